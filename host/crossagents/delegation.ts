@@ -3,6 +3,7 @@ import {
   crewBindingFromConfig,
   crewBindingSignature,
 } from '../../renderer/contracts/records/agents/crewBinding.ts'
+import { resolveBuiltInMcpToggles } from '../../renderer/contracts/records/extensions/builtInMcp.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { SharedSettings } from '../../renderer/contracts/settings/sharedSettings.ts'
 import type { SettingsStore } from '../settings/settingsStore.ts'
@@ -22,9 +23,16 @@ export function getsCrossagents(
   config: Pick<ThreadConfig, 'crew' | 'crossagentMcp'>,
   settings: SharedSettings,
 ): boolean {
-  if (settings.disabledBuiltInMcpServers.crossagents) return false
-  if (crewBindingFromConfig(config)) return true
-  return config.crossagentMcp ?? settings.enabledMcpServers.crossagents === true
+  const isAsked = crewBindingFromConfig(config) !== undefined || config.crossagentMcp
+  if (isAsked === false) return false
+  const toggles = resolveBuiltInMcpToggles({
+    settings,
+    capabilities: { mcpScope: { gui: 'launch' } },
+    mode: 'gui',
+    environment: { kind: 'native' },
+    overrides: { crossagents: isAsked === true },
+  })
+  return toggles.crossagentMcp === true
 }
 
 /** The work that one thread's agent has handed to others. What it throws is meant for that agent. */

@@ -29,7 +29,7 @@ it.each([
     sessions: { onRevoked: () => undefined } as never,
   })
   const port = await serve((request, response) => void answer(request, response))
-  const answered = await fetch(`http://127.0.0.1:${port}/api/environments/far/host/api/files/media`)
+  const answered = await fetch(`http://127.0.0.1:${port}/api/environments/far/proxy/api/files/media`)
   expect(await answered.text()).toBe('hello')
   expect(answered.headers.get('content-security-policy') ?? '').toMatch(policy)
   expect(answered.headers.get('set-cookie')).toBeNull()

@@ -6,10 +6,11 @@ import { HEADERS, PARENT_TICKET_QUERY } from '../../renderer/contracts/wire/name
 import type { PassThrough } from '../hostModule.ts'
 import { sendError } from '../http/requestHandler.ts'
 import { HostError } from '../http/hostError.ts'
+import { PROXY_HEADERS } from '../http/requestGuards.ts'
 import { requestUrl } from '../http/requestUrl.ts'
 import { requireScope } from '../http/session.ts'
 import type { Sessions } from '../http/sessions.ts'
-import { parseEnvironmentPath } from '../../renderer/contracts/wire/environmentPath.ts'
+import { parseEnvironmentProxyPath } from '../../renderer/contracts/wire/environmentPath.ts'
 import type { ManagedEnvironments } from './managedEnvironments.ts'
 import type { ParentTickets } from './parentTickets.ts'
 
@@ -17,7 +18,7 @@ type Options = { environments: ManagedEnvironments; tickets: ParentTickets; sess
 
 /** Hands requests on to the hosts of environments, once this host's own token was checked. Each host checks its own. */
 export function forwardToEnvironments({ environments, tickets, sessions }: Options): PassThrough {
-  const proxy = createProxyServer({ changeOrigin: true, xfwd: true })
+  const proxy = createProxyServer({ changeOrigin: true })
   proxy.on('proxyRes', ({ headers }) => disarm(headers))
   const sockets = new Map<Duplex, string>()
   sessions.onRevoked((sessionId) => {
@@ -27,7 +28,12 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
   /** Answers where the request goes, and leaves nothing of ours in it. */
   function admit(request: IncomingMessage): { target: string; sessionId: string } {
     const url = requestUrl(request)
-    const { id, rest } = parseEnvironmentPath(url.pathname)!
+    // As it came: a parsed address hides what was encoded twice.
+    const asked = parseEnvironmentProxyPath(request.url ?? '')
+    if (asked?.kind !== 'match') {
+      throw new HostError(400, 'invalid_path', 'The address of this request cannot be read.')
+    }
+    const { environmentId: id, rawChildPath } = asked
     const given = request.headers[HEADERS.parentAuthorization]
     const token = typeof given === 'string' ? /^Bearer (\S+)$/i.exec(given)?.[1] : undefined
     const session = token === undefined ? undefined : sessions.authenticate(token)
@@ -49,14 +55,16 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
     url.searchParams.delete(socket)
     url.searchParams.delete(media)
     delete request.headers[HEADERS.parentAuthorization]
-    // That host knows neither the page's origin nor this host's names.
+    // That host knows neither the page's origin nor this host's names, and need not let in other devices for this.
     delete request.headers.origin
-    request.url = rest + url.search
+    for (const header of PROXY_HEADERS) delete request.headers[header]
+    request.headers[HEADERS.throughParent] = '1'
+    request.url = rawChildPath + url.search
     return { target: `http://127.0.0.1:${port}`, sessionId }
   }
 
   return {
-    claims: (path) => parseEnvironmentPath(path) !== undefined,
+    claims: (path) => parseEnvironmentProxyPath(path) !== undefined,
     async answer(request, response) {
       let target
       try {

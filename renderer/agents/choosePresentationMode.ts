@@ -1,7 +1,7 @@
 import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
 import type { PresentationMode } from '../contracts/records/threads/threadConfig.ts'
 
-/** The mode in which to run an agent. Unlike `presentationModeFor`, an agent that is unknown runs in a terminal. */
+/** The mode in which to run an agent. An agent that is unknown runs in a terminal. */
 export function choosePresentationMode(
   agent: AgentStatus | undefined,
   preferredByKind: Readonly<Record<string, PresentationMode | undefined>> | undefined,
@@ -19,9 +19,4 @@ export function choosePresentationMode(
 
 export function supportsPresentationMode({ capabilities }: AgentStatus, mode: PresentationMode): boolean {
   return (capabilities.presentationModes ?? [capabilities.presentationMode]).includes(mode)
-}
-
-/** Only then can a thread change its agent in place. */
-export function areBothGui(a: PresentationMode | undefined, b: PresentationMode | undefined): boolean {
-  return a === 'gui' && b === 'gui'
 }

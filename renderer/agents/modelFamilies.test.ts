@@ -2,7 +2,6 @@ import { describe, expect, it } from 'vitest'
 import { listModelFamilies } from './modelFamilies.ts'
 import {
   applyModelPickerChange,
-  collapseFamilyModels,
   listAvailableEfforts,
   type ModelConfig,
   type ModelPickerChange,
@@ -44,11 +43,7 @@ describe('a declared family', () => {
   })
 })
 
-it('offers a family as one model, and its efforts in order', () => {
-  expect(collapseFamilyModels(capabilities)).toEqual([
-    { id: 'quick-high', label: 'Family' },
-    { id: 'plain', label: 'PLAIN' },
-  ])
+it("offers the efforts of a family's members in order", () => {
   expect(listAvailableEfforts(capabilities, { model: 'quick-high' })).toEqual(['low', 'high'])
 })
 

@@ -46,22 +46,6 @@ export function resolveEffort(capabilities: ProviderCapabilities, model: string,
   return effort && values.includes(effort) ? effort : (initial ?? '')
 }
 
-/** Why the agent would refuse a choice; none when it would not. Hosts answer with the same English texts. */
-export function validateModelSelection(
-  capabilities: ProviderCapabilities,
-  { model, reasoning, fast }: { model: string; reasoning?: string; fast?: boolean },
-): string | undefined {
-  if (!capabilities.models.some(({ id }) => id === model)) return `Unknown model: ${model}`
-  const options = getModelControlOptions(capabilities, model)
-  if (reasoning !== undefined && !options.reasoning.values.includes(reasoning)) {
-    return `Unsupported reasoning for ${model}: ${reasoning}`
-  }
-  if (fast && !options.fast.supported) return `Fast is not supported by ${model}`
-  if (fast && !options.fast.available)
-    return options.fast.disabledReason ?? `Fast is unavailable for ${model}`
-  return undefined
-}
-
 /** Without the models that the user hid, or those that the agent hides while the user hid none. */
 export function removeHiddenModels(
   capabilities: ProviderCapabilities,

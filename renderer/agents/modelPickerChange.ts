@@ -1,8 +1,4 @@
-import type {
-  CapabilityOption,
-  ModelFamily,
-  ProviderCapabilities,
-} from '../contracts/records/agents/capabilities.ts'
+import type { ModelFamily, ProviderCapabilities } from '../contracts/records/agents/capabilities.ts'
 import type { ThreadConfig } from '../contracts/records/threads/threadConfig.ts'
 import { sortEfforts } from '../state/config/effortNames.ts'
 import { findFamilyMember, listModelFamilies, type ModelFamilyMember } from './modelFamilies.ts'
@@ -136,17 +132,6 @@ export function canToggleFast(capabilities: ProviderCapabilities, config: ModelC
   }
   const { family, member } = current
   return findMember(family, { ...member, fast: !member.fast }) !== undefined
-}
-
-/** The models as a picker lists them: a family stands in the place of the member that represents it. */
-export function collapseFamilyModels(capabilities: ProviderCapabilities): CapabilityOption[] {
-  const families = listModelFamilies(capabilities)
-  if (families.length === 0) return capabilities.models
-  return capabilities.models.flatMap((model) => {
-    const family = findFamilyMember(families, model.id)?.family
-    if (!family) return model
-    return family.model === model.id ? { id: model.id, label: family.label } : []
-  })
 }
 
 /** The member with these choices, as far as the family binds them. */

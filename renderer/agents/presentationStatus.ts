@@ -8,19 +8,6 @@ import type { PresentationMode } from '../contracts/records/threads/threadConfig
  * functions show the agent as it is in one of them. Where nothing differs they return what they were given.
  */
 
-/** The mode in which the user last liked this agent, if it has that mode; else the structured one. */
-export function presentationModeFor(
-  status: AgentStatus | undefined,
-  preferredModes: Partial<Record<string, PresentationMode>>,
-): PresentationMode {
-  if (!status) return 'gui'
-  const { presentationMode, presentationModes } = status.capabilities
-  const modes = presentationModes ?? [presentationMode]
-  const preferred = preferredModes[status.kind]
-  if (preferred && modes.includes(preferred)) return preferred
-  return modes.includes('gui') ? 'gui' : (modes[0] ?? presentationMode)
-}
-
 /** `session` picks the runtime when several programs run the agent in that mode. */
 export function resolveAgentStatusForPresentation(
   status: AgentStatus,

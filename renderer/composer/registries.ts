@@ -76,22 +76,6 @@ export function getProviderRuntimesBuilder(
   return lookupByProviderKind(runtimeBuilders.default, kind)
 }
 
-/** Whether the agent can be had in a mode that its capabilities don't list. */
-export type ProviderModeCheck = (status: AgentStatus, mode: PresentationMode) => boolean
-
-const modeChecks = new Map<string, ProviderModeCheck>()
-
-export function registerProviderModeCheck(kind: string, check: ProviderModeCheck): void {
-  modeChecks.set(kind, check)
-}
-
-export function providerHandlesPresentationMode(
-  status: AgentStatus | undefined,
-  mode: PresentationMode,
-): boolean | undefined {
-  return status && lookupByProviderKind(modeChecks, status.kind)?.(status, mode)
-}
-
 export type SlashCommandProvider = {
   buildCommands: (offer: SlashCommandOffer) => SlashCommandEntry[]
   /** The commands of the agent's session are listed as well. */

@@ -33,9 +33,6 @@ export const bytes = lazy(() =>
   ),
 )
 
-/** Ids made by others may lack version bits, so this accepts any GUID form. */
-export const uuid = lazy(() => z.guid())
-
 /**
  * Length bounds in UTF-16 code units. The library's own `min` and `max` count code points, which would
  * let a text through that a host or an older client refuses.

@@ -1,7 +1,54 @@
-/** Below it everything belongs to the environment's own host. */
-export const environmentPath = (id: string) => `/api/environments/${encodeURIComponent(id)}/host`
+/*
+ * A host forwards requests to the environments behind it. What is forwarded must stay inside the environment it was
+ * meant for, whatever later servers decode.
+ */
 
-export function parseEnvironmentPath(path: string): { id: string; rest: string } | undefined {
-  const [, id, rest] = /^\/api\/environments\/([^/]+)\/host(\/.*)?$/.exec(path) ?? []
-  return id === undefined ? undefined : { id, rest: rest ?? '/' }
+const PREFIX = '/api/environments/'
+const ENVIRONMENT_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,127}$/
+
+/** Below it everything belongs to the environment's own host. */
+export const environmentPath = (id: string) => `${PREFIX}${encodeURIComponent(id)}/proxy`
+
+export type EnvironmentProxyPathMatch =
+  | { kind: 'match'; environmentId: string; rawChildPath: string; rawQuery: string }
+  | { kind: 'invalid'; reason: 'shape' | 'traversal' }
+
+/** Takes a path as it was requested, not decoded. Nothing when it asks for no environment's proxy. */
+export function parseEnvironmentProxyPath(request: string): EnvironmentProxyPathMatch | undefined {
+  const queryAt = request.indexOf('?')
+  const path = queryAt < 0 ? request : request.slice(0, queryAt)
+  if (!path.startsWith(PREFIX)) return undefined
+  const rest = path.slice(PREFIX.length)
+  const slash = rest.indexOf('/')
+  if (slash < 1) return undefined
+
+  const environmentId = rest.slice(0, slash)
+  const [first = ''] = rest.slice(slash + 1).split('/', 1)
+  if (first !== 'proxy') {
+    return isDotSegment(first) || /%2f|%5c|%2e/i.test(first)
+      ? { kind: 'invalid', reason: 'shape' }
+      : undefined
+  }
+  if (!ENVIRONMENT_ID.test(environmentId)) return { kind: 'invalid', reason: 'shape' }
+
+  const rawChildPath = rest.slice(slash + 1 + first.length) || '/'
+  if (isUnsafeProxyChildPath(rawChildPath)) return { kind: 'invalid', reason: 'traversal' }
+  return {
+    kind: 'match',
+    environmentId,
+    rawChildPath,
+    rawQuery: queryAt < 0 ? '' : request.slice(queryAt + 1),
+  }
+}
+
+function isUnsafeProxyChildPath(path: string): boolean {
+  if (!path.startsWith('/') || path.startsWith('//')) return true
+  // `%25` before them: encoded twice, so that only the last server sees the dots or the slash.
+  if (/\\|%(25)*(2f|5c)|%(25)+2e/i.test(path)) return true
+  if (/[\u0000-\u001f\u007f]/.test(path)) return true
+  return path.split('/').some((segment) => isDotSegment(segment.replaceAll(/%2e/gi, '.')))
+}
+
+function isDotSegment(segment: string): boolean {
+  return segment === '.' || segment === '..'
 }

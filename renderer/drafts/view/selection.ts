@@ -12,7 +12,6 @@ import {
   defaultModelConfig,
   resolveFamilySelection,
 } from '../../composer/controls/model/configEdits.ts'
-import { providerHandlesPresentationMode } from '../../composer/registries.ts'
 import type { ConfigEditOrigin, ModelPick, ModelPickOptions } from '../../composer/types.ts'
 import { crewBindingFromConfig } from '../../contracts/records/agents/crewBinding.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
@@ -232,7 +231,6 @@ export function changeDraftPresentationMode(
     })
     return carryFamily(selection, target, context) ?? applyDraftConfigPatch(target, context, patch ?? {})
   }
-  if (providerHandlesPresentationMode(own, presentationMode)) return target
 
   const other = context.agents.find((agent) => supportsPresentationMode(agent, presentationMode))
   if (!other) return undefined

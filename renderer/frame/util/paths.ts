@@ -31,13 +31,3 @@ export function mediaKindForPath(path: string): MediaKind | null {
   if (!mime || (kind !== 'image' && kind !== 'audio' && kind !== 'video')) return null
   return kind === 'image' && isSvgPath(path) ? null : { kind, mime }
 }
-
-const normalize = (path: string) => path.replaceAll('\\', '/').replace(/\/+$/, '')
-
-/** Whether two paths name the same place; on some systems the case of letters does not count. */
-export function pathsEqual(a: string, b: string, ignoreCase = false): boolean {
-  if (!a || !b) return false
-  const [first, second] = [normalize(a), normalize(b)]
-  if (!ignoreCase) return first === second
-  return first.localeCompare(second, undefined, { sensitivity: 'accent' }) === 0
-}

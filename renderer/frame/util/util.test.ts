@@ -6,7 +6,6 @@ import {
   isMarkdownPath,
   mediaKindForPath,
   pathBasename,
-  pathsEqual,
   splitDirAndBasename,
   stripDriveLetterSlash,
 } from './paths.ts'
@@ -28,10 +27,6 @@ it('reads paths of any system', () => {
   expect(['A.MD', 'a.markdown'].map(isMarkdownPath)).toEqual([true, false])
   expect(mediaKindForPath('a.svg')).toBeNull()
   expect(mediaKindForPath('a.PNG')).toEqual({ kind: 'image', mime: 'image/png' })
-  expect(pathsEqual('C:\\Code\\', 'C:/Code')).toBe(true)
-  expect(pathsEqual('/Code', '/code')).toBe(false)
-  expect(pathsEqual('/Code', '/code', true)).toBe(true)
-  expect(pathsEqual('', '')).toBe(false)
 })
 
 it.each([

@@ -44,10 +44,6 @@ export function bumpCatalogGenerations(catalogKey: string): void {
   bumpCatalogGeneration(catalogKey, 'projects')
 }
 
-export function resetCatalogGenerations(): void {
-  catalogs.clear()
-}
-
 function countersOf(catalogKey: string, kind: CatalogKind): Counters {
   let counters = catalogs.get(catalogKey)
   if (!counters) {

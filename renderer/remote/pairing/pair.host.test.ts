@@ -8,12 +8,7 @@ import { closeRemoteServerEventSocket } from '../connect/eventSocket.ts'
 import { rehydrateRemoteServers, remoteServers } from '../servers/state.ts'
 import { REMOTE_SERVERS_STORE } from '../servers/storedServers.ts'
 import { connectionRefreshToken } from '../vault/refreshTokens.ts'
-import {
-  ensureStandaloneOwner,
-  getStandaloneOwnerGeneration,
-  pairServer,
-  pairSshServer,
-} from './pairServer.ts'
+import { ensureStandaloneOwner, pairServer, pairSshServer } from './pairServer.ts'
 
 let host: TestHost
 const storage = createTestWebStorage()
@@ -98,14 +93,13 @@ it('closes a tunnel that leads to no pairing', async () => {
 
 it('pairs a window with the server that it belongs to', async () => {
   await expect(ensureStandaloneOwner({ endpoint: host.address })).rejects.toThrow('Invalid standalone')
-  const ownerGeneration = crypto.randomUUID()
-  await ensureStandaloneOwner({
+  const server = await ensureStandaloneOwner({
     profileNamespace: 'default',
     dataRoot: '/data',
     endpoint: host.address,
-    ownerGeneration,
+    ownerGeneration: crypto.randomUUID(),
     remoteProtocolVersion: PROTOCOL_VERSION,
     pairingUrl: host.pairingLink(),
   })
-  expect(getStandaloneOwnerGeneration()).toBe(ownerGeneration)
+  expect(server.endpoint).toBe(host.address)
 })

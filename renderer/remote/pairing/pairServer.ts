@@ -3,7 +3,6 @@ import { StandaloneAttachInfoSchema } from '../../contracts/records/hosts/attach
 import type { SshConnection } from '../../contracts/records/hosts/sshConnection.ts'
 import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
 import type { PairingRequest, RemoteServer } from '../servers/types.ts'
 import { pairHost } from './pair.ts'
 import { parsePairingLink, splitPairingToken } from './pairingLink.ts'
@@ -29,17 +28,9 @@ export async function pairSshServer(connection: SshConnection): Promise<RemoteSe
   }
 }
 
-let standaloneOwner: { generation: string; connectionKey: string } | undefined
-
 /** Pairs a desktop window with the server that it belongs to. */
 export async function ensureStandaloneOwner(attach: unknown): Promise<RemoteServer> {
   const { data: info } = StandaloneAttachInfoSchema.safeParse(attach)
   if (!info || !parsePairingLink(info.pairingUrl)) throw new Error('Invalid standalone attach configuration.')
-  const server = await pairServer({ endpoint: info.endpoint, token: info.pairingUrl })
-  standaloneOwner = { generation: info.ownerGeneration, connectionKey: remoteServerConnectionKey(server) }
-  return server
+  return pairServer({ endpoint: info.endpoint, token: info.pairingUrl })
 }
-
-/** The connection key of the server that this window belongs to. */
-export const getStandaloneOwnerDesktopId = (): string | undefined => standaloneOwner?.connectionKey
-export const getStandaloneOwnerGeneration = (): string | undefined => standaloneOwner?.generation

@@ -68,16 +68,6 @@ const transitions: readonly Transition[] = [
   { from: 'idle', on: 'reset', to: 'idle', effect: 'clearAll' },
 ]
 
-export const PAIRING_SPEC = {
-  id: 'pairing',
-  specVersion: 2,
-  duplicateDetection: {
-    fingerprint: { algorithm: 'sha256', encoding: 'hex-lowercase', separator: '\u0001' },
-    policies: ['tracker', 'consumedSet'],
-  },
-  intent: { initial: 'idle', transitions },
-} as const
-
 export function pairingIntentTransition(
   state: PairingIntentState,
   event: PairingIntentEvent,

@@ -10,6 +10,7 @@ import {
 import { resetConnectionBridgeCaches } from '../../runtime/connections/resetConnectionBridgeCaches.ts'
 import { dropKey } from '../../state/app/recordKeys.ts'
 import { forgetRecentHistories } from '../../threads/history/recentHistoryCache.ts'
+import { releaseShellsOfHost } from '../../runtime/routing/shellOwners.ts'
 import { remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import { forgetBindingRecord } from '../browserClient/boundServerChoice.ts'
 import { forgetReviews } from '../browserClient/reviewCache.ts'
@@ -72,6 +73,7 @@ async function forgetServer(server: RemoteServer): Promise<void> {
   disposeSessionRenewal(key)
   disposeHostImages(key)
   forgetCatalogSync(key)
+  releaseShellsOfHost(key)
   clearBoundedCatalogChanges(key)
   clearBulkThreadRemovalSupport(key)
   clearRuntimeHistoryNoticesSupport(key)

@@ -6,7 +6,7 @@ import type { ThreadListOptions } from '../client/catalog.ts'
 import { testThread } from '../client/testRecords.ts'
 import {
   applyCatalogSnapshot,
-  clearAllCatalogSync,
+  forgetCatalogSync,
   isCatalogSyncRetired,
   noteRemoteCatalogChange,
   resetCatalogSyncPasses,
@@ -98,7 +98,7 @@ beforeEach(() => {
   world = createWorld()
 })
 afterEach(() => {
-  clearAllCatalogSync()
+  forgetCatalogSync(KEY)
   vi.useRealTimers()
 })
 

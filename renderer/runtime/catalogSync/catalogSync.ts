@@ -82,12 +82,6 @@ export function forgetCatalogSync(key: string): void {
   if (catalogSyncStates.size === 0) stopCatalogReconcile()
 }
 
-export function clearAllCatalogSync(): void {
-  catalogSyncStates.clear()
-  retired.clear()
-  stopCatalogReconcile()
-}
-
 function ensureCatalogSyncState(key: string): CatalogSyncState | undefined {
   const stored = catalogSyncStates.get(key)
   const storedDeps = stored && depsOfState(stored)

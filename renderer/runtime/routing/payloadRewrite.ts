@@ -39,16 +39,6 @@ export function toRemoteProcedurePayload(payload: Payload): Payload {
   })
 }
 
-/**
- * Names a host in every location that names none. A window whose own back end is reached like a paired host
- * uses it, so that its own projects find their way there too.
- */
-export function withLocationsOn(desktopId: string, payload: Payload): Payload {
-  return mapRecord(payload, (_key, value) =>
-    isLocation(value) && !value.remoteServerId ? { ...value, remoteServerId: desktopId } : value,
-  )
-}
-
 /** An agent can look up threads of its own host only; it gets the others by name. */
 export function toHostThreadMentions<Segment>(
   segments: readonly Segment[],

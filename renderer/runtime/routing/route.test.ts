@@ -5,7 +5,6 @@ import type { RemoteHostClient } from '../client/remoteHostClient.ts'
 import { forgetViewedThread, rememberViewedThread } from '../history/viewedThreads.ts'
 import { parseRemoteEntityId, remoteProjectId, remoteThreadId } from '../values/remoteIds.ts'
 import { procedureRouteEntry, type ProcedureRouteEntry } from './entries.ts'
-import { withLocationsOn } from './payloadRewrite.ts'
 import { routeProcedureCall } from './route.ts'
 import { registerManagedLoopbackRoute, type RemoteRouteHost } from './routeHost.ts'
 import { shellOwnerOf, shellOwners } from './shellOwners.ts'
@@ -190,7 +189,7 @@ describe('shells', () => {
     const { host, calls } = pairedHosts()
     let isCurrent = true
     registerManagedLoopbackRoute({ desktopId: 'own', host, isCurrent: () => isCurrent })
-    await run('startShell', withLocationsOn('own', { shellId: 'shell:1', projectLocation: here }), null)
+    await run('startShell', { shellId: 'shell:1', projectLocation: { ...here, remoteServerId: 'own' } }, null)
     expect(calls[0]!.args).toEqual([{ shellId: 'shell:1', projectLocation: here }])
     isCurrent = false
     await expect(run('resizeTerminal', { threadId: 'shell:1' }, host)).rejects.toThrow(UNREACHABLE)

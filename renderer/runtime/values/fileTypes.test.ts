@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { mimeTypeForPath, pathExtension } from './fileTypes.ts'
-import { decodeFileUrlPath, localFileUrl, pathToFileUrl } from './fileUrls.ts'
+import { decodeFileUrlPath, localFileUrl } from './fileUrls.ts'
 
 it.each([
   ['archive.tar.GZ', 'gz', undefined],
@@ -16,11 +16,6 @@ it.each([
   ['/tmp/issue #1?.txt', 'tmp/issue%20%231%3F.txt'],
 ])('makes an address of %s and reads it again', (path, encoded) => {
   expect(localFileUrl(path)).toBe(`quorvane-local://local/${encoded}`)
-  expect(pathToFileUrl(path)).toBe(`file:///${encoded}`)
   const platform = path.startsWith('C:') ? 'win32' : 'linux'
-  expect(decodeFileUrlPath(pathToFileUrl(path), platform)).toBe(path.replaceAll('\\', '/'))
-})
-
-it('names the server of a network path as the host', () => {
-  expect(pathToFileUrl('\\\\server\\share\\a b.txt')).toBe('file://server/share/a%20b.txt')
+  expect(decodeFileUrlPath(localFileUrl(path), platform)).toBe(path.replaceAll('\\', '/'))
 })

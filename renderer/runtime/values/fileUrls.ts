@@ -5,13 +5,6 @@ export function localFileUrl(path: string): string {
   return `quorvane-local://local${urlPath(path)}`
 }
 
-export function pathToFileUrl(path: string): string {
-  const slashed = path.replaceAll('\\', '/')
-  if (!slashed.startsWith('//')) return `file://${urlPath(path)}`
-  const [host = '', ...rest] = slashed.slice(2).split('/')
-  return rest.length === 0 ? `file://${host}` : `file://${host}/${rest.map(encodeURIComponent).join('/')}`
-}
-
 /** Fails on text that is no URL. `platform` is that of the machine the path belongs to. */
 export function decodeFileUrlPath(url: string, platform: string | undefined = currentPlatform()): string {
   const path = decodeURIComponent(new URL(url).pathname)

@@ -11,7 +11,7 @@ import { useFileEditorStore } from '../files/useFileEditorStore.ts'
 import { useRunningRunActionIds } from '../selectors/panels.ts'
 import { useThreadPanes } from '../selectors/panes.ts'
 import { useLiveThreadIds, useThreadWorkingInBackground } from '../selectors/subAgents.ts'
-import { usePendingThreadLaunch, useProjectThreads } from '../selectors/threads.ts'
+import { selectProjectThreads, usePendingThreadLaunch } from '../selectors/threads.ts'
 import { useHiddenWorkspaceProjectIds } from '../selectors/workspaces.ts'
 import { syncRightPanelToFocusedThread, useRightPanelThreadLock } from './followFocusedThread.ts'
 import { usePanelVisibility } from './panelVisibility.ts'
@@ -134,9 +134,8 @@ it('draws nobody anew who reads what has not changed', async () => {
   const { act } = await renderHook(() => {
     renders += 1
     useThreadPanes()
-    useProjectThreads('p1')
     usePendingThreadLaunch('a')
-    useLiveThreadIds(useProjectThreads('p2'))
+    useLiveThreadIds(useAppStore((state) => selectProjectThreads(state.threads, 'p2')))
     useThreadWorkingInBackground('a')
     useRunningRunActionIds('p1')
     useHiddenWorkspaceProjectIds()

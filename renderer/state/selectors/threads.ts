@@ -26,12 +26,6 @@ function groupByProject(threads: readonly Thread[]): Map<string, Thread[]> {
   return groups
 }
 
-export function useProjectThreads(projectId: string | null | undefined): Thread[] {
-  return useAppStore(
-    useShallow(({ threads }) => (projectId ? selectProjectThreads(threads, projectId) : noThreads)),
-  )
-}
-
 type PendingLaunchView = Partial<PendingThreadLaunch>
 
 export function selectPendingThreadLaunch(state: AppState, threadId: string): PendingLaunchView {

@@ -52,10 +52,8 @@ export function itemTurnInfo(
   isTurnActive: boolean,
 ): ItemTurnInfo {
   if (item.parentItemId) return { latestCompletedAnswerId: null, finalAnswerStatus: 'none' }
-  const { completedTurnsByAnchor, latestCompletedAnswerId, finalAnswerStatusByItemId } = selectTurnProjection(
-    state,
-    threadId,
-  )
+  const { completedTurnsByAnchor, latestCompletedAnswerId, finalAnswerStatusByItemId } =
+    selectFinalAnswerProjection(state, threadId)
   const turn = completedTurnsByAnchor.get(item.id)
   const status = finalAnswerStatusByItemId.get(item.id) ?? 'none'
   return {
@@ -71,7 +69,7 @@ export function completedTurnOfEntry(
   threadId: string,
   entry: TimelineEntry,
 ): CompletedTurn | undefined {
-  const { completedTurnsByAnchor } = selectTurnProjection(state, threadId)
+  const { completedTurnsByAnchor } = selectFinalAnswerProjection(state, threadId)
   if (completedTurnsByAnchor.size === 0) return undefined
   const anchor = entryItemIds(entry).findLast((id) => completedTurnsByAnchor.has(id))
   return anchor === undefined ? undefined : completedTurnsByAnchor.get(anchor)

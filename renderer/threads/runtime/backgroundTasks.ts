@@ -48,7 +48,7 @@ export function reduceBackgroundTasks(
     (when === 'incoming-null' && incoming === null) ||
     (when === 'incoming-empty' && incoming?.length === 0) ||
     (when === 'incoming-unchanged' && taskListsEqual(previous, incoming))
-  const action = rules.find((rule) => rule.event === event && holds(rule))?.action
+  const action = backgroundTaskReduce.rules.find((rule) => rule.event === event && holds(rule))?.action
 
   if (action === 'drain' && previous) {
     const { [threadId]: _drained, ...others } = byThread

@@ -70,15 +70,6 @@ export function reduceRuntimeEventBatches(
   return { ...next, runtimeStructuralVersionByThread: raiseVersions(next, touchedByThread) }
 }
 
-export function reduceThreadRuntimeEvents(
-  state: ReducedState,
-  threadId: string,
-  events: RuntimeEvent[],
-  env?: ReduceEnv,
-): RuntimePatch {
-  return reduceRuntimeEventBatches(state, [{ threadId, events }], env)
-}
-
 /** Applies one event without raising the thread's structural version. */
 export function reduceRuntimeEvent(
   state: ReducedState,

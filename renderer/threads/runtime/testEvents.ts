@@ -1,7 +1,7 @@
 import type { RuntimeEvent, RuntimePayload } from '../../contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { testThread } from '../../state/app/testStore.ts'
-import { reduceThreadRuntimeEvents, type ReduceEnv } from './reduce.ts'
+import { reduceRuntimeEventBatches, type ReduceEnv } from './reduce.ts'
 import { emptyRuntimeState } from './runtimeSlice.ts'
 import type { RuntimeItem, ThreadRuntimeState } from './types.ts'
 
@@ -69,7 +69,7 @@ const env: ReduceEnv = { now: () => Date.parse('2026-03-01T12:00:00.000Z'), newI
 /** The state after these events, each group applied in one go. */
 export function play(state: TestState, ...groups: RuntimeEvent[][]): TestState {
   return groups.reduce((before, events) => {
-    return { ...before, ...reduceThreadRuntimeEvents(before, threadId, events, env) }
+    return { ...before, ...reduceRuntimeEventBatches(before, [{ threadId, events }], env) }
   }, state)
 }
 

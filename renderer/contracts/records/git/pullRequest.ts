@@ -248,9 +248,6 @@ export const PrListSummarySchema = lazy(() =>
 )
 export type PrListSummary = z.infer<typeof PrListSummarySchema>
 
-/** The records of a review that a client keeps for reading it offline. */
-export const ReviewSnapshotParts = { pr: PrSummarySchema, details: PrDetailsSchema, file: PrFileSchema }
-
 /** The account and repository with which a host watches a pull request. */
 export const PrReviewScopeSchema = lazy(() => z.object({ account: PrAccountSchema, repository: nonEmpty }))
 export type PrReviewScope = z.infer<typeof PrReviewScopeSchema>

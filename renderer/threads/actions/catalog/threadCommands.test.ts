@@ -18,7 +18,6 @@ import {
   threadOf,
 } from '../testActions.ts'
 import {
-  acknowledgeThreadCommand,
   archiveThreadCommand,
   renameThreadCommand,
   toggleThreadDoneCommand,
@@ -64,7 +63,6 @@ describe('a change of a thread', () => {
       { title: 'New' },
       { kind: 'rename', title: 'New' },
     ],
-    ['seen', { status: 'finished' }, acknowledgeThreadCommand, { status: 'idle' }, { kind: 'acknowledge' }],
   ]
 
   it.each(cases)(

@@ -1,9 +1,7 @@
 import { getThread } from '../../../state/selectors/records.ts'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
-import type { ThreadStatus } from '../../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { findExperimentByCandidateThread } from '../../../automation/useExperimentsStore.ts'
-import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
 import { closeThreadSession } from '../sessions/closeThreadSession.ts'
 import { finishThreadDone } from './finishThreadDone.ts'
 import { withHostThreadCommand } from './withHostThreadCommand.ts'
@@ -66,26 +64,4 @@ export function renameThreadCommand(threadId: string, title: string): void {
   if (!thread) return
   const rename = () => useAppStore.getState().renameThread(threadId, title)
   if (!withHostThreadCommand(thread, (id) => ({ kind: 'rename', threadId: id, title }), rename)) rename()
-}
-
-/** The user has seen that the thread's turn is over. */
-export function acknowledgeThreadCommand(threadId: string): void {
-  const thread = getThread(threadId)
-  if (thread?.status !== 'finished') return
-  const acknowledge = () => replaceStatus(threadId, 'finished', 'idle')
-  const command = (id: string) => ({ kind: 'acknowledge' as const, threadId: id })
-  // A status is no part of what hosts list, so it isn't undone with the rest.
-  const onFailure = (error: unknown) => {
-    if (!isOutcomeUncertainError(error)) replaceStatus(threadId, 'idle', 'finished')
-  }
-  if (!withHostThreadCommand(thread, command, acknowledge, { onFailure })) acknowledge()
-}
-
-/** Unless the thread has gone on since. */
-function replaceStatus(threadId: string, from: ThreadStatus, status: ThreadStatus): void {
-  useAppStore.setState(({ threads }) => ({
-    threads: threads.map((thread) =>
-      thread.id === threadId && thread.status === from ? { ...thread, status } : thread,
-    ),
-  }))
 }

@@ -1,6 +1,5 @@
 import { getProject } from '../../../state/selectors/records.ts'
 import type {
-  ForgeAccount,
   ProjectScripts,
   ProjectSearchSettings,
   ProjectWorktreeLocation,
@@ -53,9 +52,6 @@ export function toggleProjectPinnedBranch(projectId: string, branch: string): vo
     ? pinned.filter((name) => name !== branch)
     : [...pinned, branch]
   write(projectId, { pinnedBranches }, () => store().updateProjectPinnedBranches(projectId, pinnedBranches))
-}
-export function setProjectForgeAccount(projectId: string, ghAccount: ForgeAccount | undefined): void {
-  write(projectId, { ghAccount }, () => store().updateProjectGhAccount(projectId, ghAccount))
 }
 export function setProjectPluginOverrides(projectId: string, overrides: Record<string, boolean>): void {
   const pluginOverrides = Object.keys(overrides).length > 0 ? overrides : undefined

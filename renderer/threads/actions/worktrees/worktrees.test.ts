@@ -8,9 +8,8 @@ import { useDeleteDialogStore } from '../removal/useDeleteDialogStore.ts'
 import { startFakeHost, stopFakeHosts } from '../testActions.ts'
 import { removeProjectWorktree } from './removeProjectWorktree.ts'
 import { cancelWorktreeOperations, queueWorktreeOperation } from './worktreeOperations.ts'
-import { attachWorktreeSetupShell, runWorktreeSetupShell, worktreeSetupShellId } from './worktreeSetup.ts'
+import { runWorktreeSetupShell } from './worktreeSetup.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
-import { noteTerminalEvent } from '../../../terminal/feed/terminalFeeds.ts'
 import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 
 const windows: ProjectLocation = { kind: 'windows', path: 'C:\\work\\app\\' }
@@ -25,12 +24,6 @@ it.each([
   ['where the host likes', undefined, wsl, undefined],
 ])('new worktrees go %s', (_name, worktreeLocation, location, root) => {
   expect(resolveWorktreeRoot(global, worktreeLocation, location).root).toBe(root)
-})
-
-it('finds the setup of a worktree whatever way its path is written', () => {
-  const project = testProject('p1', { location: windows })
-  expect(worktreeSetupShellId(project, 'C:\\A\\wt')).toBe(worktreeSetupShellId(project, 'c:/a/wt/'))
-  expect(worktreeSetupShellId(project, 'C:\\A\\wt')).toMatch(/^shell:worktree-setup:[0-9a-f]{8}$/)
 })
 
 it('runs setups one after another, and not those of worktrees that went', async () => {
@@ -93,7 +86,7 @@ describe('the setup of a worktree', () => {
 
   /** The panel is open, and shows another folder. */
   function showTerminals() {
-    const panel = { isOpen: true, ensureTrackedShellTab: vi.fn(), openWorktreePanel: vi.fn() }
+    const panel = { isOpen: true, openWorktreePanel: vi.fn() }
     useShellTabStore.setState(panel)
     return panel
   }
@@ -105,20 +98,5 @@ describe('the setup of a worktree', () => {
     useShellTabStore.getState().removeTabs(() => true)
     await setup
     expect(panel.openWorktreePanel).toHaveBeenCalledTimes(isWanted ? 1 : 0)
-  })
-
-  it.each([
-    ['gets a tab while it runs', 'shell:other', 1],
-    ['gets none when it ends while the host is asked', worktreeSetupShellId(project, '/wt'), 0],
-  ])('%s', async (_name, exitedId, tabs) => {
-    const panel = showTerminals()
-    startFakeHost({
-      readTerminalSnapshot() {
-        noteTerminalEvent('desk', { type: 'thread-exited', threadId: exitedId })
-        return { processState: 'running' }
-      },
-    })
-    await attachWorktreeSetupShell(project, '/wt')
-    expect(panel.ensureTrackedShellTab).toHaveBeenCalledTimes(tabs)
   })
 })

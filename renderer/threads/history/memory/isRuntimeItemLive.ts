@@ -1,7 +1,7 @@
 import { isWorkflowRunActive } from '../../../contracts/helpers/workflowActivity.ts'
 import { isTurnActiveStatus, type Thread } from '../../../contracts/records/threads/thread.ts'
 import type { AppState } from '../../../state/app/types.ts'
-import { callRunPaths } from '../../projection/workflow/workflowToolInfo.ts'
+import { workflowToolInfo } from '../../projection/workflow/workflowToolInfo.ts'
 import { useWorkflowRunStore } from '../../workflows/useWorkflowRunStore.ts'
 import { isSubAgentToolCall, isWorkflowToolCall } from '../../runtime/toolCalls.ts'
 import type { RuntimeItem } from '../../runtime/types.ts'
@@ -57,7 +57,7 @@ export function isRuntimeItemLive(item: RuntimeItem, index: number, context: Liv
 
 /** The call that starts a workflow ends long before its agents do. */
 function isWorkflowGoingOn(item: RuntimeItem): boolean {
-  if (!callRunPaths(item.payload)) return false
+  if (!workflowToolInfo(item.payload)) return false
   const run = useWorkflowRunStore.getState().byItemId[item.id]?.run
   return !run || isWorkflowRunActive(run)
 }

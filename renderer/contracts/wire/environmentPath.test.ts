@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { parseEnvironmentProxyPath } from './proxyPaths.ts'
+import { parseEnvironmentProxyPath } from './environmentPath.ts'
 
 const traversal = { kind: 'invalid', reason: 'traversal' }
 
