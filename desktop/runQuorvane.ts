@@ -133,10 +133,10 @@ async function serve(
   showing?: Desktop | Promise<Desktop | false>,
 ): Promise<() => Promise<void>> {
   const ownerGeneration = randomUUID()
-  const stopAnswering = await answerSecondStarts(dataDir, async (wish) => {
+  const stopAnswering = await answerSecondStarts(dataDir, async (wish, scopes) => {
     const desktop = await showing
     if (!desktop || wish === 'link' || wish === 'attach') {
-      const pairingUrl = host.pairingLink({ isWindow: wish === 'attach' })
+      const pairingUrl = host.pairingLink({ isWindow: wish === 'attach', ...(scopes && { scopes }) })
       return { kind: 'link', pairingUrl, ownerGeneration }
     }
     await grant(desktop, wish)

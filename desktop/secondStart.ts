@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { StartError } from '../host/startError.ts'
+import { normalizeScopes, type Scope } from '../renderer/contracts/wire/scopes.ts'
 
 /* How a second start reaches the process that serves its data folder: a local socket that only the owner can open. */
 
@@ -44,10 +45,13 @@ export async function askRunning(
   return reply
 }
 
-/** Call it only while holding the folder's database: it clears away what a killed process left. Returns the end. */
+/**
+ * Call it only while holding the folder's database: it clears away what a killed process left. Returns the end. Who asks
+ * over SSH for somebody else names the most that the link may give, behind the wish.
+ */
 export async function answerSecondStarts(
   dataDir: string,
-  answer: (wish: Wish) => Promise<Reply>,
+  answer: (wish: Wish, scopes?: readonly Scope[]) => Promise<Reply>,
 ): Promise<() => void> {
   const folder = dirname(addressFile(dataDir))
   rmSync(folder, { recursive: true, force: true })
@@ -55,8 +59,10 @@ export async function answerSecondStarts(
   const { address, ownFolder = folder } = socketPlace(folder)
   const server = createServer((socket) => {
     socket.on('error', () => socket.destroy())
-    socket.once('data', async (wish) => {
-      const reply = await answer(wish.toString() as Wish).catch((error: Error): Reply => ({
+    socket.once('data', async (asked) => {
+      const [wish, ...scopes] = asked.toString().split(' ')
+      const limit = scopes.length > 0 ? normalizeScopes(scopes) : undefined
+      const reply = await answer(wish as Wish, limit).catch((error: Error): Reply => ({
         kind: 'failed',
         reason: error.message,
       }))

@@ -11,6 +11,7 @@ import { agentSearchPath } from './agents/agentSearchPath.ts'
 import { createEventHub } from './events/eventHub.ts'
 import { serveEventSockets } from './events/eventSockets.ts'
 import type { HostContext, HostLog } from './hostContext.ts'
+import type { CreateHostModule } from './hostModule.ts'
 import { createHostSignals } from './hostSignals.ts'
 import { createCommandReceipts } from './http/commandReceipts.ts'
 import { createDiscoveryRoute } from './http/discoveryRoute.ts'
@@ -23,7 +24,7 @@ import { createRouteTable } from './http/routeTable.ts'
 import { createPageServer } from './http/servePage.ts'
 import type { Session } from './http/session.ts'
 import { createSessionRoutes } from './http/sessionRoutes.ts'
-import { createSessions } from './http/sessions.ts'
+import { createSessions, type Invitation } from './http/sessions.ts'
 import { createTickets } from './http/tickets.ts'
 import { createMcpService } from './mcp/mcpService.ts'
 import { modules as moduleList } from './modules.ts'
@@ -41,6 +42,8 @@ export type HostOptions = {
   appVersion: string
   /** Where agents are looked for; PATH unless told otherwise. */
   agentPath?: string
+  /** In place of the product's own, for tests. */
+  modules?: readonly CreateHostModule[]
   log: HostLog
 }
 
@@ -48,7 +51,7 @@ export type RunningHost = {
   /** Without a slash at the end. */
   address: string
   /** A link that pairs one browser, or one of this machine's own windows. It works once and for some minutes. */
-  pairingLink(invitation?: { isWindow: boolean }): string
+  pairingLink(invitation?: Partial<Invitation>): string
   /** Lets other devices in until the host ends, and answers how to make links for them. */
   openToNetwork(): Promise<() => string>
   /** For the desktop shell, which runs in this process: every row, also those without a route. */
@@ -84,7 +87,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
   const { sessions } = host
   const names = createHostNames()
   const access = createRemoteAccess(host, { port: port && port + 1, names, serve })
-  const modules = [...moduleList.map((create) => create(host)), access.module]
+  const modules = [...(options.modules ?? moduleList).map((create) => create(host)), access.module]
   const tickets = createTickets<Session>({ lifetimeMs: SOCKET_TICKET_LIFETIME_MS, once: true })
   const procedures = joinProcedures(modules)
   const routes = createRouteTable([

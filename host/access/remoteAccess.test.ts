@@ -90,17 +90,24 @@ describe('what stands open', () => {
     const other = await startTestHost()
     await other.callAsWindow('setRemoteAccessEnabled', { enabled: true })
     await other.callAsWindow('setRemoteAccessAdvertisedUrl', { url: 'https://lan.test' })
-    const open = async (name: string) => {
+    const open = async (headers: Record<string, string>) => {
       const { ticket } = (await other.client.post('/api/auth/websocket-ticket', {})) as { ticket: string }
       const address = `${other.address.replace('http', 'ws')}/ws?ticket=${ticket}`
-      const socket = new WebSocket(address, { headers: { host: name } })
+      const socket = new WebSocket(address, { headers })
       await new Promise((resolve, reject) => socket.once('open', resolve).once('error', reject))
       return socket
     }
-    const [near, far] = [await open('127.0.0.1'), await open('lan.test')]
+    const near = await open({})
+    const far = await open({ host: 'lan.test' })
+    // Many proxies say where they go in place of where the request came from.
+    const renamed = { host: '127.0.0.1', 'x-forwarded-for': '203.0.113.7' }
+    const hidden = await open(renamed)
     await other.callAsWindow('setRemoteAccessEnabled', { enabled: false })
-    await expect.poll(() => far.readyState).toBe(WebSocket.CLOSED)
+    await expect.poll(() => [far.readyState, hidden.readyState]).toEqual([WebSocket.CLOSED, WebSocket.CLOSED])
     expect(near.readyState).toBe(WebSocket.OPEN)
+    await expect(other.client.get('/api/snapshot', { headers: renamed })).rejects.toMatchObject({
+      status: 403,
+    })
   })
 
   it.each([
@@ -138,6 +145,10 @@ describe('a device', () => {
     const pair = (token: string) =>
       ask('/oauth/token', { body: { grantType: 'pairing-token', credential: token } })
     expect((await pair(old)).status).toBe(401)
+    // Another window may still show the old one.
+    const { value } = host.notices.findLast(({ name }) => name === 'onRemoteAccessPairingChanged')!
+    expect(value).toMatchObject({ pairingRole: 'viewer' })
+    expect(credentialOf(value as Ready)).toBe(credential)
     expect((await pair(credential)).status).toBe(200)
     expect((await pair(credential)).status).toBe(401)
     expect(credentialOf(await read())).not.toBe(credential)

@@ -133,6 +133,7 @@ export function createRemoteAccess(host: HostContext, { port, names, serve }: Op
       wsBaseUrl: httpBaseUrl.replace(/^http/, 'ws'),
       pairingUrl: pairingLink(lan ?? tailnet ?? httpBaseUrl, current.credential),
       pairingExpiresAt: new Date(current.expiresAt).toISOString(),
+      pairingRole: current.role,
       sessions: sessions.listDevices().map(({ id, label, device, expiresAt, lastConnectedAt }) => ({
         id,
         ...(label && { label }),
@@ -215,7 +216,11 @@ export function createRemoteAccess(host: HostContext, { port, names, serve }: Op
           }),
         ),
         procedure('refreshRemoteAccessPairing', ({ preset }) => {
-          if (open) invite(preset)
+          if (open) {
+            invite(preset)
+            // The former link is dead, which another window may still show.
+            tell()
+          }
           return info()
         }),
         procedure('revokeRemoteAccessSession', ({ sessionId }) => {

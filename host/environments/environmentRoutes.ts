@@ -49,8 +49,8 @@ export function createEnvironmentRoutes(environments: ManagedEnvironments, ticke
     post('/api/environments/:id/adopt-legacy', 'projects:manage', nothing, () => {
       throw new HostError(404, 'legacy_connection_not_found', 'There is no earlier connection with this id.')
     }),
-    post('/api/environments/:id/pairing', 'session:operate', nothing, async ({ params }) => ({
-      pairing: await environments.pair(params.id, environmentPath(params.id)),
+    post('/api/environments/:id/pairing', 'session:operate', nothing, async ({ params, session }) => ({
+      pairing: await environments.pair(params.id, environmentPath(params.id), session.scopes),
     })),
     post('/api/environments/:id/websocket-ticket', 'session:read', nothing, ({ params, session }) =>
       tickets.issue(params.id, session),

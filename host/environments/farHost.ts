@@ -4,6 +4,7 @@ import { readdir, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import * as tar from 'tar'
+import type { Scope } from '../../renderer/contracts/wire/scopes.ts'
 import { projectRoot } from '../projectRoot.ts'
 import { HostError } from '../http/hostError.ts'
 import { ANSWER_MARK, type FarAnswer, farProgram, type FarRequest, RUN_NODE } from './farProgram.ts'
@@ -11,14 +12,21 @@ import { runSsh, type SshTarget } from './ssh.ts'
 
 export type FarHost = { port: number; credential: string }
 
+type StartOptions = {
+  signal?: AbortSignal
+  /** All that the credential gives there; everything unless told otherwise. */
+  scopes?: readonly Scope[]
+}
+
 /** Finds the host of a far machine, or starts it there, and sends it first where it is missing. */
-export async function startFarHost(to: SshTarget, signal?: AbortSignal): Promise<FarHost> {
+export async function startFarHost(to: SshTarget, { signal, scopes }: StartOptions = {}): Promise<FarHost> {
   const build = await ownBuild()
-  let answer = await askFarMachine(to, { action: 'start', build: build.id }, signal)
+  const start = { action: 'start', build: build.id, scopes } as const
+  let answer = await askFarMachine(to, start, signal)
   if (answer.kind === 'missing') {
     await sendBuild(to, build, answer.folder, signal)
     await askFarMachine(to, { action: 'install', build: build.id }, signal)
-    answer = await askFarMachine(to, { action: 'start', build: build.id }, signal)
+    answer = await askFarMachine(to, start, signal)
   }
   const link = answer.kind === 'running' && URL.canParse(answer.link) ? new URL(answer.link) : undefined
   const credential = link && new URLSearchParams(link.hash.slice(1)).get('token')

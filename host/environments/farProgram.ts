@@ -23,6 +23,8 @@ export type FarRequest = {
   action: 'start' | 'install' | 'stop'
   /** Names the build that this host would run there. */
   build: string
+  /** What the link gives to whoever opens it; everything unless told otherwise. */
+  scopes?: readonly string[] | undefined
 }
 
 export type FarAnswer =
@@ -63,7 +65,7 @@ function askForLink() {
     const socket = connect(path)
     let text = ''
     socket.setTimeout(30_000, () => socket.destroy())
-    socket.on('connect', () => socket.write('link')).on('data', (data) => (text += data))
+    socket.on('connect', () => socket.write(request.scopes ? 'link ' + request.scopes.join(' ') : 'link')).on('data', (data) => (text += data))
     socket.on('error', () => resolve(undefined)).on('close', () => {
       try { resolve(JSON.parse(text).pairingUrl) } catch { resolve(undefined) }
     })

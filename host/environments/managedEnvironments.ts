@@ -11,6 +11,7 @@ import type {
   ManagedEnvironment,
 } from '../../renderer/contracts/records/hosts/managedEnvironment.ts'
 import { DISCOVERY_PATH } from '../../renderer/contracts/wire/names.ts'
+import type { Scope } from '../../renderer/contracts/wire/scopes.ts'
 import { expandHome } from '../files/hostPath.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError, notFound } from '../http/hostError.ts'
@@ -36,11 +37,15 @@ type Live = {
   tunnel?: Tunnel
   /** Ended by a disconnect: then nothing comes back by itself. */
   attempt?: AbortController
+  /** Installing there takes minutes, so whoever wants the same meanwhile waits for it. */
+  opening?: Promise<boolean>
 }
 
 const STORED_AS = 'environments'
 const FIRST_RETRY_MS = 1000
 const LONGEST_RETRY_MS = 60_000
+/** Each try at a host that doesn't start costs that machine an installation. */
+const REPAIR_RETRY_MS = 5 * 60_000
 
 const STATES: Partial<Record<string, string>> = {
   ssh_host_key_refused: 'hostkey-mismatch',
@@ -48,6 +53,8 @@ const STATES: Partial<Record<string, string>> = {
   environment_identity_changed: 'identity-changed',
   far_host_failed: 'needs-repair',
 }
+/** Nothing but the user can change these. */
+const FINAL_STATES = new Set(['hostkey-mismatch', 'credential-missing', 'identity-changed'])
 
 /** The machines that this host connects to for its clients, and keeps connected. */
 export function createManagedEnvironments({ store, dataDir, log }: HostContext) {
@@ -97,10 +104,27 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
     return { ...record, state, trust, ...(lastError && { lastError }) }
   }
 
-  async function open(id: string, signal: AbortSignal): Promise<void> {
+  /** Answers whether it stands. If not, the environment says why. */
+  function open(id: string, signal: AbortSignal): Promise<boolean> {
+    const opening = openTo(id, signal)
+      .then(
+        () => true,
+        (error: unknown) => {
+          if (!signal.aborted) noteFailure(id, error)
+          return false
+        },
+      )
+      .finally(() => {
+        if (liveOf(id).opening === opening) note(id, { opening: undefined })
+      })
+    note(id, { opening })
+    return opening
+  }
+
+  async function openTo(id: string, signal: AbortSignal): Promise<void> {
     const stored = find(id)
     const before = liveOf(id).tunnel
-    const { port } = await startFarHost(sshTarget(stored), signal)
+    const { port } = await startFarHost(sshTarget(stored), { signal })
     const tunnel = await openTunnel(sshTarget(stored), port, before?.localPort)
     try {
       const childDesktopId = await readIdentity(tunnel, signal)
@@ -122,20 +146,16 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
   }
 
   async function keepTrying(id: string, signal: AbortSignal, firstDelay = FIRST_RETRY_MS): Promise<void> {
-    const next = (delay: number) => Math.min(Math.max(delay * 2, FIRST_RETRY_MS), LONGEST_RETRY_MS)
-    for (let delay = firstDelay; !signal.aborted; delay = next(delay)) {
+    for (let delay = firstDelay; !signal.aborted; delay = delayAfter(id, delay)) {
       await pause(delay, signal)
-      if (signal.aborted) return
-      try {
-        return await open(id, signal)
-      } catch (error) {
-        if (signal.aborted) return
-        noteFailure(id, error)
-        // Only what may pass by itself is tried again.
-        if (liveOf(id).state !== 'error') return
-      }
+      if (signal.aborted || (await open(id, signal)) || FINAL_STATES.has(liveOf(id).state)) return
     }
   }
+
+  const delayAfter = (id: string, delay: number) =>
+    liveOf(id).state === 'needs-repair'
+      ? REPAIR_RETRY_MS
+      : Math.min(Math.max(delay * 2, FIRST_RETRY_MS), LONGEST_RETRY_MS)
 
   function noteFailure(id: string, error: unknown): void {
     const code = error instanceof HostError ? error.code : ''
@@ -160,7 +180,8 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
 
   async function connectAnew(id: string): Promise<ManagedEnvironment> {
     const stored = find(id)
-    if (liveOf(id).tunnel?.isOpen) return describe(stored)
+    const { tunnel, opening, attempt: before } = liveOf(id)
+    if (tunnel?.isOpen) return describe(stored)
     if (!existsSync(knownHosts(id))) {
       throw new HostError(
         409,
@@ -168,14 +189,19 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
         'Check and accept the host key of this machine first.',
       )
     }
-    liveOf(id).attempt?.abort()
+    if (opening) {
+      note(id, { state: 'connecting', lastError: undefined })
+      await opening
+      return describe(find(id))
+    }
+    before?.abort()
     const attempt = new AbortController()
+    const { signal } = attempt
     note(id, { state: 'connecting', attempt, lastError: undefined })
-    await open(id, attempt.signal).catch((error: unknown) => {
-      if (attempt.signal.aborted) return
-      noteFailure(id, error)
-      if (stored.desired === 'enabled' && liveOf(id).state === 'error') void keepTrying(id, attempt.signal)
-    })
+    const isOpen = await open(id, signal)
+    if (!isOpen && stored.desired === 'enabled' && !FINAL_STATES.has(liveOf(id).state)) {
+      void keepTrying(id, signal, delayAfter(id, 0))
+    }
     return describe(find(id))
   }
 
@@ -184,7 +210,7 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
     connecting.delete(id)
     attempt?.abort()
     tunnel?.close()
-    note(id, { state: 'disconnected', attempt: undefined, lastError: undefined })
+    note(id, { state: 'disconnected', attempt: undefined, opening: undefined, lastError: undefined })
     return describe(find(id))
   }
 
@@ -251,7 +277,8 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
       if (liveOf(id).state === 'hostkey-mismatch') note(id, { state: 'disconnected', lastError: undefined })
       return describe(change(id, {}))
     },
-    async pair(id: string, endpoint: string): Promise<EnvironmentPairing> {
+    /** The client gets no more rights there than `scopes`. */
+    async pair(id: string, endpoint: string, scopes: readonly Scope[]): Promise<EnvironmentPairing> {
       await connect(id)
       const { tunnel, lastError } = liveOf(id)
       if (!tunnel?.isOpen) {
@@ -261,7 +288,7 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
           lastError?.message ?? 'The machine is not connected.',
         )
       }
-      const { credential } = await startFarHost(sshTarget(find(id)))
+      const { credential } = await startFarHost(sshTarget(find(id)), { scopes })
       return { endpoint, childDesktopId: find(id).childDesktopId ?? '', pairingCredential: credential }
     },
     /** Where the environment's host answers on this machine; nothing while it is out of reach. */

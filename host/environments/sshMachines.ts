@@ -28,7 +28,7 @@ export function createSshMachines(dataDir: string) {
     last: Promise<Tunnel> | undefined,
   ): Promise<{ tunnel: Tunnel; credential: string }> {
     const before = await last?.catch(() => undefined)
-    const { port, credential } = await startFarHost(to, ending.signal)
+    const { port, credential } = await startFarHost(to, { signal: ending.signal })
     if (before?.isOpen && before.remotePort === port) return { tunnel: before, credential }
     before?.close()
     return { tunnel: await openTunnel(to, port, before?.localPort), credential }

@@ -1,4 +1,8 @@
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { createServer, type AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { DISCOVERY_PATH } from '../../renderer/contracts/wire/names.ts'
 import { endGroup, endWithHost } from '../processGroup.ts'
@@ -20,8 +24,11 @@ const OPEN_LIMIT_MS = 30_000
 export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?: number): Promise<Tunnel> {
   const localPort = await freePort(wantedPort)
   const forward = `127.0.0.1:${localPort}:127.0.0.1:${remotePort}`
-  const options = { ExitOnForwardFailure: 'yes' }
-  const child = startSsh(sshArguments(to, options, ['-N', '-L', forward]))
+  const control = canBeControlled ? controlPlace() : undefined
+  const options: Record<string, string> = control
+    ? { ClearAllForwardings: 'yes', ControlMaster: 'yes', ControlPath: `"${control.replaceAll('%', '%%')}"` }
+    : { ExitOnForwardFailure: 'no' }
+  const child = startSsh(sshArguments(to, options, control ? ['-N'] : ['-N', '-L', forward]))
   endWithHost(child)
   let errors = ''
   child.stderr?.on('data', (chunk: Buffer) => {
@@ -34,6 +41,7 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
   }).then((reason) => {
     isOpen = false
     endGroup(child)
+    if (control) rmSync(dirname(control), { recursive: true, force: true })
     return reason
   })
   const tunnel: Tunnel = {
@@ -46,7 +54,11 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
     close: () => endGroup(child),
   }
   const limit = Date.now() + OPEN_LIMIT_MS
-  while (!(await answers(localPort))) {
+  let isForwarded = !control
+  while (!isForwarded || !(await answers(localPort))) {
+    if (control && !isForwarded && existsSync(control)) {
+      isForwarded = await addForward(control, forward, to.target)
+    }
     if (!isOpen) throw await ended
     if (Date.now() > limit) {
       tunnel.close()
@@ -56,6 +68,22 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
   }
   return tunnel
 }
+
+/**
+ * The user's own settings for that machine may forward ports, which are meant for their terminal and perhaps taken by
+ * it. Clearing them clears ours as well, unless it is added to the connection once that stands.
+ */
+async function addForward(control: string, forward: string, target: string): Promise<boolean> {
+  const child = startSsh(['-F', 'none', '-S', control, '-O', 'forward', '-L', forward, '--', target])
+  const [exitCode] = (await once(child, 'close')) as [number | null]
+  return exitCode === 0
+}
+
+/** On Windows, `ssh` takes no orders while it runs. There the user's own forwards stand beside ours. */
+const canBeControlled = process.platform !== 'win32'
+
+/** Only this account may enter it. The path of a socket must be short. */
+const controlPlace = () => join(mkdtempSync(join(tmpdir(), 'quorvane-')), 'ssh')
 
 async function answers(port: number): Promise<boolean> {
   const question = fetch(`http://127.0.0.1:${port}${DISCOVERY_PATH}`, { signal: AbortSignal.timeout(5000) })

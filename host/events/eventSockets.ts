@@ -5,7 +5,7 @@ import { WebSocketServer, type WebSocket } from 'ws'
 import { parseHostSocketClientMessage } from '../../renderer/contracts/wire/frames.ts'
 import { SESSION_EXPIRED_REASON, SOCKET_PATH, SOCKET_QUERY } from '../../renderer/contracts/wire/names.ts'
 import type { HostModule, HostSocket, SocketMessage } from '../hostModule.ts'
-import { hostNameOf, refuseForeignHost, type HostNames } from '../http/requestGuards.ts'
+import { refuseForeignHost, type HostNames } from '../http/requestGuards.ts'
 import { requestUrl } from '../http/requestUrl.ts'
 import type { Session } from '../http/session.ts'
 import type { Sessions } from '../http/sessions.ts'
@@ -46,15 +46,15 @@ export function serveEventSockets(options: Options): EventSockets {
   sessions.onRevoked((id) => {
     for (const socket of perSession.get(id) ?? []) socket.terminate()
   })
-  /** Those that a proxy on this machine has brought stay when the network is closed: only their names tell. */
-  const streams = new Map<Duplex, string>()
+  /** Those that a proxy on this machine has brought stay when the network is closed: only their requests tell. */
+  const streams = new Map<Duplex, IncomingMessage>()
   names.onClosed(() => {
-    for (const [stream, name] of streams) if (!names.has(name)) stream.destroy()
+    for (const [stream, request] of streams) if (!names.admits(request)) stream.destroy()
   })
 
   function upgrade(request: IncomingMessage, stream: Duplex, head: Buffer) {
     stream.on('error', () => stream.destroy())
-    streams.set(stream, hostNameOf(request))
+    streams.set(stream, request)
     stream.once('close', () => streams.delete(stream))
     const path = request.url?.split('?')[0] ?? ''
     const passThrough = options.modules.find((module) => module.passThrough?.claims(path))?.passThrough

@@ -8,12 +8,15 @@ export type HostNames = {
   admit(names: readonly string[]): void
   /** Back to this machine's own programs. */
   close(): void
-  has(name: string): boolean
+  /** Whether it may be answered: it came by one of these names, and from this machine unless others are let in. */
+  admits(request: IncomingMessage): boolean
   /** Tells that only this machine's own names are left: what came by another has to end. */
   onClosed(listener: () => void): void
 }
 
 const LOOPBACK_NAMES = ['127.0.0.1', 'localhost', '[::1]']
+/** Set by proxies. Many of them call themselves this machine when they hand on what others ask. */
+export const PROXY_HEADERS = ['forwarded', 'x-forwarded-for', 'x-forwarded-host', 'x-real-ip']
 
 export function createHostNames(): HostNames {
   let admitted: ReadonlySet<string> | undefined
@@ -25,12 +28,12 @@ export function createHostNames(): HostNames {
       for (const listener of listeners) listener()
     },
     onClosed: (listener) => void listeners.push(listener),
-    has(name) {
-      if (LOOPBACK_NAMES.includes(name.toLowerCase())) return true
+    admits(request) {
+      const name = hostNameOf(request).toLowerCase()
+      const isOwn = LOOPBACK_NAMES.includes(name)
+      if (!admitted) return isOwn && PROXY_HEADERS.every((header) => request.headers[header] === undefined)
       // Nobody can lead an address to another machine, as they can a name. So whichever this machine has now will do.
-      return (
-        admitted !== undefined && (isIP(name.replace(/^\[|\]$/g, '')) > 0 || admitted.has(name.toLowerCase()))
-      )
+      return isOwn || isIP(name.replace(/^\[|\]$/g, '')) > 0 || admitted.has(name)
     },
   }
 }
@@ -40,8 +43,12 @@ export function createHostNames(): HostNames {
  * address, and would then count as ours. Any port is fine, since tunnels change it.
  */
 export function refuseForeignHost(request: IncomingMessage, names: HostNames): void {
-  if (names.has(hostNameOf(request))) return
-  throw new HostError(403, 'foreign_host', 'This host does not answer under that name.')
+  if (names.admits(request)) return
+  throw new HostError(
+    403,
+    'foreign_host',
+    'This host does not answer here. To let other devices in, switch on its remote access.',
+  )
 }
 
 /** The name by which the request came here. */

@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
 import type { LocalListeningPort } from '../../renderer/contracts/procedures/groups/desktop.ts'
 import type { HostPorts, StartedPortForward } from '../../renderer/contracts/records/hosts/forwardedPort.ts'
+import { HEADERS } from '../../renderer/contracts/wire/names.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 import { parseLsof, parseNetstat, parseSs } from './listeningPorts.ts'
 
@@ -103,7 +104,7 @@ it('forwards pages and web sockets to whoever entered, on an origin of its own',
   await expect(once(stranger, 'open')).rejects.toThrow('401')
 
   // Whoever comes through another host reaches that one's address, where this port leads nowhere.
-  const far = { headers: { 'x-forwarded-for': '10.0.0.2' } }
+  const far = { headers: { [HEADERS.throughParent]: '1' } }
   await expect(host.client.post('/api/ports/enter', { id: started.forward.id }, far)).rejects.toMatchObject({
     code: 'forward_browser_unavailable',
   })

@@ -2,12 +2,13 @@ import type { IncomingMessage } from 'node:http'
 import { TLSSocket } from 'node:tls'
 import * as z from 'zod'
 import type { DetectedPort } from '../../renderer/contracts/records/hosts/forwardedPort.ts'
+import { HEADERS } from '../../renderer/contracts/wire/names.ts'
 import { openCertificate } from '../access/certificate.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
-import { hostNameOf } from '../http/requestGuards.ts'
+import { hostNameOf, PROXY_HEADERS } from '../http/requestGuards.ts'
 import { get, post, RawAnswer } from '../http/route.ts'
 import { canClose, closePort } from './closePort.ts'
 import { createPortForwards } from './portForwards.ts'
@@ -96,7 +97,8 @@ const isSecure = ({ socket }: IncomingMessage) => socket instanceof TLSSocket
 /** Whoever comes through a proxy or a tunnel reaches this one port, and none that a forward listens on. */
 function canFollow(request: IncomingMessage): boolean {
   const isNear = ['127.0.0.1', 'localhost', '[::1]'].includes(hostNameOf(request).toLowerCase())
-  return isSecure(request) || (isNear && request.headers['x-forwarded-for'] === undefined)
+  const isHandedOn = [...PROXY_HEADERS, HEADERS.throughParent].some((name) => name in request.headers)
+  return isSecure(request) || (isNear && !isHandedOn)
 }
 
 function isClosedToNetwork(access: unknown): boolean {

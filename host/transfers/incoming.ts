@@ -15,7 +15,7 @@ import { readHistoryFile } from '../history/portableHistory.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { newThread } from '../threads/newThread.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
-import { folderName, transferRef } from './outgoing.ts'
+import { folderName, KEPT_FOR_MS, transferRef } from './outgoing.ts'
 import { ATTACHMENTS, BUNDLE, HISTORY, type Manifest, sha256Of, unpackFolder } from './transferPackage.ts'
 import {
   dropCheckout,
@@ -42,7 +42,19 @@ type Plan = z.infer<typeof PlanSchema>
 /** Threads that come from another host. They exist whole or not at all. */
 export function createIncoming({ host, histories }: ThreadParts, root: string) {
   const committing = new Map<string, Promise<object>>()
+  const expiries = new Map<string, NodeJS.Timeout>()
   const placeOf = (transferId: string) => join(root, folderName(transferId))
+
+  /** A client that broke off never says that it won't send the rest. */
+  function keepForNow(transferId: string): void {
+    clearTimeout(expiries.get(transferId))
+    const expire = () => {
+      expiries.delete(transferId)
+      if (committing.has(transferId)) return
+      clear(placeOf(transferId)).catch((error: unknown) => host.log('transfers', String(error)))
+    }
+    expiries.set(transferId, setTimeout(expire, KEPT_FOR_MS).unref())
+  }
 
   /** Undoes what a transfer has made unless its thread exists. */
   async function clear(place: string): Promise<void> {
@@ -125,6 +137,7 @@ export function createIncoming({ host, histories }: ThreadParts, root: string) {
 
     /** A piece may come again when its answer was lost. */
     async receive(transferId: string, { offset, total, sha256 }: Piece, request: IncomingMessage) {
+      keepForNow(transferId)
       const place = placeOf(transferId)
       await mkdir(place, { recursive: true, mode: 0o700 })
       const about = join(place, 'about.json')

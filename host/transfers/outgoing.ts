@@ -17,7 +17,7 @@ import { BUNDLE, HISTORY, packFolder, sha256Of } from './transferPackage.ts'
 import { describeWork, packWork } from './workBundle.ts'
 
 /** Packages wait for a client that may be gone for good. */
-const KEPT_FOR_MS = 60 * 60_000
+export const KEPT_FOR_MS = 60 * 60_000
 const MAX_READ_BYTES = 8 * 1024 * 1024
 
 type Blocker = 'busy' | 'not_chat' | 'no_history' | 'unsupported_location'

@@ -20,6 +20,8 @@ export const HEADERS = {
   notAdmitted: 'x-quorvane-not-admitted',
   /** The token for the host through which an environment is reached, beside the environment's own. */
   parentAuthorization: 'x-quorvane-parent-authorization',
+  /** Set by the host through which an environment is reached: its client can open no other port there. */
+  throughParent: 'x-quorvane-through-parent',
   /** On a 401: `parent` when it was that token which the parent refused. */
   environmentAuthority: 'x-quorvane-environment-auth-authority',
 } as const

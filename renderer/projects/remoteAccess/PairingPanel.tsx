@@ -19,9 +19,9 @@ export function PairingPanel({ info, access }: Props) {
   const endpoints = listEndpoints(info)
   const endpointId = chooseEndpoint(endpoints, chosen)
   const pairing = pairingAt(info, endpointId && endpoints[endpointId])
-  const { role, isRefreshing, hasOwnLink, refresh } = access
+  const { role, isRefreshing, hasLink, refresh } = access
   // Until the host has answered, the link at hand may allow more than the page says.
-  const isShown = hasOwnLink && !isRefreshing
+  const isShown = hasLink && !isRefreshing
   const hints: Partial<Record<EndpointId, string>> = {
     local: t('Works on this computer only.'),
     lan: t('Works for devices in the same network.'),

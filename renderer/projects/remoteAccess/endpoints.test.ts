@@ -8,6 +8,7 @@ const base: ReadyAccess = {
   wsBaseUrl: 'ws://127.0.0.1:4780',
   pairingUrl: 'https://192.168.1.5:4781/#token=secret&cert=abc',
   pairingExpiresAt: '2026-01-01T00:00:00.000Z',
+  pairingRole: 'operator',
   sessions: [],
 }
 const lan = 'https://192.168.1.5:4781'

@@ -19,9 +19,8 @@ export function useRemoteAccess() {
   const [error, setError] = useState<string>()
   const [isToggling, setToggling] = useState(false)
   const [isRefreshing, setRefreshing] = useState(false)
-  const [role, setRole] = useState<PairingRole>('operator')
-  /** The host doesn't say what a link allows, so only one that was made for the shown role may be shown. */
-  const [ownLink, setOwnLink] = useState<{ url: string; role: PairingRole }>()
+  /** What the next link is to allow, until the host has made it. */
+  const [wantedRole, setWantedRole] = useState<PairingRole>()
 
   const take = useCallback((next: RemoteAccessPairingInfo) => {
     setInfo(next)
@@ -43,36 +42,28 @@ export function useRemoteAccess() {
     }
   }, [take])
 
-  const renew = useCallback(
-    async (wanted: PairingRole) => {
-      const next = await callHost('refreshRemoteAccessPairing', { preset: wanted })
-      take(next)
-      if (next.status === 'ready') setOwnLink({ url: next.pairingUrl, role: wanted })
-    },
-    [take],
-  )
   const ready = info?.status === 'ready' ? info : undefined
-  const hasOwnLink = ready !== undefined && ownLink?.url === ready.pairingUrl && ownLink.role === role
-  const pairingUrl = ready?.pairingUrl
+  const role = wantedRole ?? ready?.pairingRole ?? 'operator'
   const expiresAt = ready?.pairingExpiresAt
   useEffect(() => {
-    if (!pairingUrl || !expiresAt || isRefreshing) return undefined
-    const delay = hasOwnLink ? Date.parse(expiresAt) - Date.now() - RENEW_AHEAD_MS : 0
-    const timer = setTimeout(() => ignoreFailure(renew(role)), Math.max(0, delay))
+    if (!expiresAt || isRefreshing) return undefined
+    const renew = () => ignoreFailure(callHost('refreshRemoteAccessPairing', { preset: role }).then(take))
+    const timer = setTimeout(renew, Math.max(0, Date.parse(expiresAt) - Date.now() - RENEW_AHEAD_MS))
     return () => clearTimeout(timer)
-  }, [pairingUrl, expiresAt, hasOwnLink, isRefreshing, role, renew])
+  }, [expiresAt, isRefreshing, role, take])
 
   async function refresh(wanted: PairingRole = role): Promise<void> {
-    setRole(wanted)
+    setWantedRole(wanted)
     setRefreshing(true)
     try {
-      await renew(wanted)
+      take(await callHost('refreshRemoteAccessPairing', { preset: wanted }))
     } catch (failure) {
       const text = errorText(failure) || loadFailure()
       setInfo(undefined)
       setError(text)
       toast.danger(text)
     }
+    setWantedRole(undefined)
     setRefreshing(false)
   }
 
@@ -93,7 +84,9 @@ export function useRemoteAccess() {
     setToggling(false)
   }
 
-  return { info, ready, error, isToggling, isRefreshing, role, hasOwnLink, take, refresh, toggle }
+  // Nobody may take a link for one that allows less.
+  const hasLink = ready?.pairingRole === role
+  return { info, ready, error, isToggling, isRefreshing, role, hasLink, take, refresh, toggle }
 }
 
 const loadFailure = () => t("The state of remote access couldn't be loaded.")

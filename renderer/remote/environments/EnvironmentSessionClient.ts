@@ -3,11 +3,17 @@ import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { MediaSourceRequest, MediaTicketRenewal } from '../../contracts/records/hosts/mediaTicket.ts'
 import { HEADERS, PARENT_TICKET_QUERY } from '../../contracts/wire/names.ts'
 import type { RemoteRequestOptions, RequestFlags } from '../../runtime/client/core.ts'
-import { AUTHORITY_HEADER, isRefusedRefreshGrant, RemoteRequestError } from '../../runtime/client/errors.ts'
+import {
+  AUTHORITY_HEADER,
+  hostUnreachableError,
+  isRefusedRefreshGrant,
+  RemoteRequestError,
+} from '../../runtime/client/errors.ts'
 import { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { remoteHttpBridgeFetch } from '../../runtime/httpBridge/remoteHttpBridgeFetch.ts'
 import { createImageReadiness, type ImageReadiness } from '../../runtime/images/imageReadiness.ts'
 import { ImageResolutionCache } from '../../runtime/images/imageResolutionCache.ts'
+import { ports as runtimePorts } from '../../runtime/ports.ts'
 import type { ParentAuthority } from './parentAuthority.ts'
 
 const MAX_SOCKET_TICKETS = 32
@@ -29,7 +35,11 @@ export class EnvironmentSessionClient extends RemoteHostClient {
   #isDisposed = false
 
   constructor(endpoint: string, accessToken: string | undefined, parent: ParentAuthority) {
-    super(endpoint, accessToken, remoteHttpBridgeFetch, { responseEvidenceHeaders: [AUTHORITY_HEADER] })
+    // A policy limits the page to one host, which is never reached through another.
+    const send = runtimePorts.transportPolicy
+      ? () => Promise.reject(hostUnreachableError())
+      : remoteHttpBridgeFetch
+    super(endpoint, accessToken, send, { responseEvidenceHeaders: [AUTHORITY_HEADER] })
     this.#parent = parent
     this.setCertFingerprintPin(parent.certFingerprint)
     this.#imageCache = new ImageResolutionCache({

@@ -47,12 +47,9 @@ export function buildRemoteProjectRows(key: string, projects: readonly Project[]
       workspaceId = chosen.workspaceId
       if (chosen.isNew && workspaceId) assignments.push({ desktopId: key, remoteId: project.id, workspaceId })
     }
-    const shown = withFields(row, {
-      name,
-      workspaceId,
-      // The host's list leaves them out, or has those of its own window.
-      ...(existing?.mcpServers && { mcpServers: existing.mcpServers }),
-    })
+    // A host may leave them out. Where it tells them, another window may have changed them.
+    const mcpServers = row.mcpServers ?? existing?.mcpServers
+    const shown = withFields(row, { name, workspaceId, ...(mcpServers && { mcpServers }) })
     return mergeCatalogRow(existing, overlayOptimisticPatch('project', shown))
   })
   recordProjectWorkspaces(assignments)

@@ -60,7 +60,8 @@ export function commitManagedProjectRows(rows: readonly Project[]): void {
   )
   if (incoming.size === 0) return
   const projects = mergeRows(useAppStore.getState().projects, incoming, (local, row) => {
-    const { mcpServers } = local
+    // A host may leave them out. Where it tells them, another window may have changed them.
+    const mcpServers = row.mcpServers ?? local.mcpServers
     return mergeCatalogRow(local, mcpServers ? withFields(row, { mcpServers }) : row)
   })
   runAsHostOriginated(() => useAppStore.setState({ projects }))

@@ -64,11 +64,13 @@ it('takes threads off the screen that were archived elsewhere', () => {
   expect(state().threads[0]).toMatchObject({ archivedAt: expect.any(String) })
 })
 
-it("keeps a project's own tools whatever the host lists", () => {
+it("keeps a project's own tools where the host leaves them out, and follows it where it tells them", () => {
   const mcpServers = [{ id: 's', name: 'Search' }]
   useAppStore.setState({ projects: [testProject('p', { mcpServers })] })
-  commitManagedProjectRows([testProject('p', { name: 'New', mcpServers: [] })])
+  commitManagedProjectRows([testProject('p', { name: 'New' })])
   expect(state().projects).toEqual([testProject('p', { name: 'New', mcpServers })])
+  commitManagedProjectRows([testProject('p', { name: 'New', mcpServers: [] })])
+  expect(state().projects).toEqual([testProject('p', { name: 'New', mcpServers: [] })])
 })
 
 it('does not set back the clock of a turn that this window saw begin', () => {

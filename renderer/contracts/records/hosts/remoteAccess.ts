@@ -31,6 +31,8 @@ export const RemoteAccessPairingInfoSchema = lazy(() =>
       wsBaseUrl: z.url(),
       pairingUrl: z.url(),
       pairingExpiresAt: text,
+      /** What the link allows. All windows show the same link. */
+      pairingRole: z.enum(['operator', 'viewer']),
       sessions: z.array(RemoteAccessSessionSchema),
     }),
   ]),

@@ -1,0 +1,44 @@
+import { spawn } from 'node:child_process'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { expect, it } from 'vitest'
+import { farProgram } from '../host/environments/farProgram.ts'
+import { answerSecondStarts, type Reply } from './secondStart.ts'
+
+it.skipIf(process.platform !== 'linux')(
+  'gives a link over SSH no more rights than are asked for',
+  async () => {
+    const home = mkdtempSync(join(tmpdir(), 'quorvane-far-'))
+    const dataDir = join(home, 'quorvane')
+    mkdirSync(dataDir)
+    const pairingUrl = 'http://127.0.0.1:1/#token=t'
+    const asked: unknown[] = []
+    const stop = await answerSecondStarts(dataDir, async (...wish): Promise<Reply> => {
+      asked.push(wish)
+      return { kind: 'link', pairingUrl, ownerGeneration: '' }
+    })
+    for (const scopes of [undefined, ['session:read', 'session:operate'], []]) {
+      expect(await runThere(farProgram({ action: 'start', build: 'b', scopes }), home)).toContain(pairingUrl)
+    }
+    stop()
+    rmSync(home, { recursive: true })
+    expect(asked).toEqual([
+      ['link', undefined],
+      ['link', ['session:read', 'session:operate']],
+      ['link', []],
+    ])
+  },
+)
+
+/** As it comes to the far machine. */
+async function runThere(program: string, home: string): Promise<string> {
+  const env = { ...process.env, XDG_DATA_HOME: home }
+  const child = spawn(process.execPath, ['--input-type=module', '-'], {
+    env,
+    stdio: ['pipe', 'pipe', 'inherit'],
+  })
+  child.stdin.end(program)
+  return text(child.stdout)
+}

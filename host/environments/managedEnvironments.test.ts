@@ -1,0 +1,83 @@
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { HostContext } from '../hostContext.ts'
+import { HostError } from '../http/hostError.ts'
+import { openStore, type Store } from '../store/openStore.ts'
+import { startFarHost } from './farHost.ts'
+import { createManagedEnvironments } from './managedEnvironments.ts'
+
+const pauses = vi.hoisted((): number[] => [])
+vi.mock('node:timers/promises', () => ({ setTimeout: async (ms: number) => void pauses.push(ms) }))
+vi.mock('./farHost.ts', () => ({ startFarHost: vi.fn() }))
+vi.mock('./tunnel.ts', () => ({
+  openTunnel: async (_to: unknown, port: number) => ({
+    localPort: port,
+    isOpen: true,
+    ended: new Promise(() => undefined),
+    close: () => undefined,
+  }),
+}))
+
+let dataDir: string
+let store: Store
+let server: Server
+let farHost: { port: number; credential: string }
+beforeEach(async () => {
+  pauses.length = 0
+  vi.mocked(startFarHost).mockReset()
+  dataDir = mkdtempSync(join(tmpdir(), 'quorvane-environments-'))
+  store = openStore(join(dataDir, 'test.sqlite'))
+  server = createServer((_request, response) => response.end('{"desktopId":"far"}'))
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  farHost = { port: (server.address() as AddressInfo).port, credential: 'c' }
+})
+afterEach(() => {
+  server.close()
+  store.close()
+  rmSync(dataDir, { recursive: true })
+})
+
+/** One whose host key is trusted. */
+function environment() {
+  const environments = createManagedEnvironments({ store, dataDir, log: vi.fn() } as unknown as HostContext)
+  const { environmentId: id } = environments.create({ label: 'Cellar', target: 'cellar' })
+  const knownHosts = join(dataDir, 'ssh', 'environments', id, 'known_hosts')
+  mkdirSync(dirname(knownHosts), { recursive: true })
+  writeFileSync(knownHosts, 'cellar ssh-ed25519 key')
+  return { environments, id }
+}
+
+it('lets an attempt that is under way go on when the user asks for the same', async () => {
+  const { environments, id } = environment()
+  let finish = (_host: typeof farHost) => {}
+  vi.mocked(startFarHost).mockReturnValue(new Promise((resolve) => (finish = resolve)))
+  environments.resume()
+  await vi.waitFor(() => expect(startFarHost).toHaveBeenCalled())
+  const asked = environments.connect(id)
+  finish(farHost)
+  expect(await asked).toMatchObject({ state: 'connected' })
+  expect(startFarHost).toHaveBeenCalledOnce()
+})
+
+it('tries a host again that did not start, but not every minute', async () => {
+  const { environments, id } = environment()
+  vi.mocked(startFarHost)
+    .mockRejectedValueOnce(new HostError(502, 'far_host_failed', 'npm is missing.'))
+    .mockResolvedValue(farHost)
+  const lastError = { message: 'npm is missing.' }
+  expect(await environments.connect(id)).toMatchObject({ state: 'needs-repair', lastError })
+  await vi.waitFor(() => expect(environments.get(id)).toMatchObject({ state: 'connected' }))
+  expect(pauses).toEqual([300_000])
+})
+
+it('leaves it at that when only the user can help', async () => {
+  const { environments, id } = environment()
+  vi.mocked(startFarHost).mockRejectedValue(new HostError(403, 'ssh_host_key_refused', 'Another key.'))
+  expect(await environments.connect(id)).toMatchObject({ state: 'hostkey-mismatch' })
+  expect(pauses).toEqual([])
+})

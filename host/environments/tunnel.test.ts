@@ -1,0 +1,46 @@
+import { once } from 'node:events'
+import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { delimiter, join } from 'node:path'
+import { expect, it, vi } from 'vitest'
+import { hasSshServer, withSshMachine } from '../../e2e/world/sshMachine.ts'
+import { probeHostKey, trustHostKey } from './hostKeys.ts'
+import { openTunnel } from './tunnel.ts'
+
+it.skipIf(!hasSshServer)(
+  "stands beside the user's own forwards to that machine, and takes none of them",
+  () =>
+    withSshMachine(async ({ target, port, identityFile, home }) => {
+      const server = createServer((_request, response) => response.end('{}'))
+      await once(server.listen(0, '127.0.0.1'), 'listening')
+      const taken = (server.address() as AddressInfo).port
+      const free = createServer()
+      await once(free.listen(0, '127.0.0.1'), 'listening')
+      const wished = (free.address() as AddressInfo).port
+      await new Promise((resolve) => free.close(resolve))
+
+      // Where the program looks for the user's settings can't be changed, but which one it reads.
+      const bin = join(home, 'own-bin')
+      mkdirSync(bin)
+      const forwards = [taken, wished].map((local) => `LocalForward 127.0.0.1:${local} 127.0.0.1:1`)
+      writeFileSync(join(bin, 'config'), forwards.join('\n'))
+      const { PATH } = process.env
+      writeFileSync(join(bin, 'ssh'), `#!/bin/sh\nPATH='${PATH}'\nexec ssh -F '${bin}/config' "$@"\n`)
+      chmodSync(join(bin, 'ssh'), 0o755)
+      vi.stubEnv('PATH', `${bin}${delimiter}${PATH}`)
+
+      const to = { target, port, identityFile, knownHosts: join(home, 'trusted', 'known_hosts') }
+      await trustHostKey(to, (await probeHostKey(to)).fingerprint)
+      const tunnel = await openTunnel(to, taken)
+      expect(await (await fetch(`http://127.0.0.1:${tunnel.localPort}`)).text()).toBe('{}')
+      await expect(fetch(`http://127.0.0.1:${wished}`)).rejects.toMatchObject({
+        cause: { code: 'ECONNREFUSED' },
+      })
+      tunnel.close()
+      await tunnel.ended
+      await expect(fetch(`http://127.0.0.1:${tunnel.localPort}`)).rejects.toThrow()
+      server.close()
+      vi.unstubAllEnvs()
+    }),
+)
