@@ -20,7 +20,15 @@ const TOOLING = [
 ]
 const SOURCES = {
   client: ['renderer', 'locales', ...TOOLING],
-  host: ['host', 'main', 'desktop', 'renderer/contracts', 'e2e/harness/hostProgram.ts', ...TOOLING],
+  host: [
+    'host',
+    'main',
+    'desktop',
+    'renderer/contracts',
+    'e2e/harness/hostProgram.ts',
+    'e2e/world/hostModules',
+    ...TOOLING,
+  ],
 }
 
 let build: Promise<TestBuild> | undefined

@@ -1,226 +1,123 @@
-import { Camera, Ellipsis, RefreshCw, Unplug } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
-import { useStore } from 'zustand'
-import { CenteredLoader } from '../frame/controls/CenteredLoader.tsx'
-import { ConfirmDialog } from '../frame/controls/ConfirmDialog.tsx'
-import { IconButton } from '../frame/controls/IconButton.tsx'
-import { ContextMenu } from '../frame/controls/menu/ContextMenu.tsx'
-import type { MenuPosition } from '../frame/controls/menu/contextMenuEntry.ts'
-import { t } from '../frame/text/t.ts'
 import {
-  createDeviceWorkspace,
-  type DeviceWorkspaceModel,
-} from './devices/workspace/createDeviceWorkspace.ts'
-import { DeviceControls } from './devices/workspace/DeviceControls.tsx'
-import { DeviceList } from './devices/workspace/DeviceList.tsx'
-import { DeviceStillScreen } from './devices/workspace/DeviceStillScreen.tsx'
-import { DeviceToolsDialog } from './devices/workspace/DeviceToolsDialog.tsx'
+  type ReactNode,
+  type RefCallback,
+  useCallback,
+  useEffect,
+  useState,
+  useSyncExternalStore,
+} from 'react'
+import { createPortal } from 'react-dom'
+import { UNSAFE_PortalProvider } from 'react-aria/PortalProvider'
+import { useStore } from 'zustand'
+import type { DeviceSession } from '../contracts/records/hosts/device.ts'
+import { t } from '../frame/text/t.ts'
+import { usePanelStore } from '../state/panels/usePanelStore.ts'
+import { useDevicePreviewSession } from './devices/live/useDevicePreviewSession.ts'
+import { DeviceDetachedWindow } from './devices/window/DeviceDetachedWindow.tsx'
+import { useDeviceWindow } from './devices/window/useDeviceWindow.ts'
+import { createDeviceWorkspace } from './devices/workspace/createDeviceWorkspace.ts'
+import { DeviceTitle, DeviceWorkspaceActions } from './devices/workspace/DeviceHeader.tsx'
+import { DeviceWorkspaceBody } from './devices/workspace/DeviceWorkspaceBody.tsx'
+import type { LiveView } from './devices/workspace/liveView.ts'
 
-const FRAME_PAUSE_MS = 750
-const STARTING_POLL_MS = 2000
+type Props = {
+  threadId: string
+  visible?: boolean
+  /** Places in the panel's header. Without them the workspace has a header of its own. */
+  titleTarget?: Element | null
+  actionsTarget?: Element | null
+}
 
 /** The devices of a thread's machine, and one of them to look at and to use. */
-export function DeviceWorkspace({ threadId, visible = true }: { threadId: string; visible?: boolean }) {
+export function DeviceWorkspace({
+  threadId,
+  visible: isPanelShown = true,
+  titleTarget,
+  actionsTarget,
+}: Props) {
   // Each thread's workspace is mounted anew.
   const [model] = useState(() => createDeviceWorkspace(threadId))
-  useEffect(() => model.begin(), [model])
-  return <Workspace threadId={threadId} model={model} visible={visible} />
-}
+  useEffect(() => {
+    const adopted = usePanelStore.getState().consumePendingAdoptedDeviceSession(threadId)
+    return model.begin((adopted as DeviceSession | null) ?? undefined)
+  }, [model, threadId])
 
-function Workspace(props: { threadId: string; model: DeviceWorkspaceModel; visible: boolean }) {
-  const { threadId, model, visible } = props
-  const { inventory, session, frame, controls, inspection, isBusy, error } = useStore(model.store)
-  const [hasTools, setTools] = useState(false)
-  const [asksPowerOff, setAsksPowerOff] = useState(false)
-  const isPressed = useRef(false)
-  useStartingDevices(model, visible)
-  useStillFrames(model, visible && session !== undefined, isPressed)
+  const { target, popOutDeviceWorkspace, dockDeviceWorkspace } = useDeviceWindow(threadId, isPanelShown, () =>
+    model.store.setState({ error: t('The browser blocked the new window. Allow pop-ups for this page.') }),
+  )
+  const visible = isPanelShown || target !== null
+  const isWatched = !useIsHidden(target?.document ?? document)
 
-  const canInput = visible && !isBusy && session?.access === 'control' && session.device.input === true
-  const saveScreenshot = async () => {
-    await model.readFrame()
-    const { frame: latest } = model.store.getState()
-    if (!latest) return
-    const link = document.createElement('a')
-    link.href = `data:${latest.mimeType};base64,${latest.base64}`
-    link.download = `device-${latest.id}.${latest.mimeType === 'image/png' ? 'png' : 'jpg'}`
-    link.click()
-  }
+  const { session, hasLivePreview, usesSnapshots } = useStore(model.store)
+  const isActive = visible && isWatched && hasLivePreview && !usesSnapshots
+  const preview = useDevicePreviewSession(threadId, session, isActive, (error, sessionId) => {
+    if (model.store.getState().session?.id === sessionId) model.report(error)
+  })
+  const live: LiveView = { ...preview, isActive }
 
+  // It is the same element in both windows, so that the picture goes on when it moves.
+  const [place] = useState(() =>
+    Object.assign(document.createElement('div'), { className: 'min-h-0 flex-1' }),
+  )
+  const holdPlace = useCallback<RefCallback<HTMLDivElement>>((slot) => void slot?.append(place), [place])
+
+  const title = <DeviceTitle model={model} live={live} />
+  const actions = (
+    <DeviceWorkspaceActions model={model} live={live} onPopOut={target ? undefined : popOutDeviceWorkspace} />
+  )
+  const slot = <div ref={holdPlace} className="flex min-h-0 flex-1 flex-col" />
   return (
-    <aside
-      id={`device-workspace-${threadId}`}
-      aria-label={t('Devices')}
-      inert={!visible}
-      className="flex size-full min-h-0 flex-col"
-    >
-      <header className="flex h-9 shrink-0 items-center gap-1 border-b border-border ps-3 pe-2">
-        {/* Around it the panel says what this is. */}
-        <h2 className="min-w-0 flex-1 truncate text-xs font-medium">{session?.device.name}</h2>
-        {session ? (
-          <>
-            <span className="flex items-center gap-1 text-xs text-muted">
-              <Camera aria-hidden className="size-3.5" />
-              {session.access === 'control' ? t('In use') : t('Only looking')}
-            </span>
-            <SessionMenu
-              canPowerOff={
-                session.access === 'control' && session.device.controls?.actions.includes('powerOff') === true
-              }
-              hasTools={session.device.controls !== undefined}
-              isBusy={isBusy}
-              onTools={() => {
-                setTools(true)
-                if (session.access === 'control') void model.control({ type: 'read' })
-              }}
-              onPowerOff={() => setAsksPowerOff(true)}
-            />
-            <IconButton size="sm" label={t('Disconnect the device')} onPress={() => void model.release()}>
-              <Unplug aria-hidden />
-            </IconButton>
-          </>
-        ) : (
-          <IconButton
-            size="sm"
-            label={t('Look for devices again')}
-            isDisabled={isBusy}
-            onPress={() => void model.refresh()}
-          >
-            <RefreshCw aria-hidden />
-          </IconButton>
-        )}
-      </header>
-      {error && (
-        <p role="alert" className="mx-3 mt-3 rounded-lg border border-danger p-3 wrap-break-word">
-          {error}
-        </p>
-      )}
-      {session ? (
-        <>
-          <div className="min-h-32 flex-1 overflow-hidden bg-surface-secondary p-3">
-            {frame ? (
-              <DeviceStillScreen
-                frame={frame}
-                canInput={canInput}
-                onPress={(isDown) => (isPressed.current = isDown)}
-                onInput={(action) => void model.input(action)}
-              />
-            ) : (
-              <CenteredLoader />
-            )}
-          </div>
-          <DeviceControls
-            session={session}
-            isBusy={isBusy}
-            canInput={canInput}
-            inspection={inspection}
-            onInput={model.input}
-            onScreenshot={() => void saveScreenshot()}
-            onInspect={() => void model.inspect()}
-            onCloseInspection={model.closeInspection}
-          />
-        </>
-      ) : inventory ? (
-        <DeviceList
-          {...inventory}
-          isBusy={isBusy}
-          onOpen={(device, access) => void model.open(device, access)}
-        />
+    // Menus and dialogs open in the window of the workspace.
+    <UNSAFE_PortalProvider getContainer={target ? () => target.document.body : null}>
+      {target ? (
+        <DeviceDetachedWindow target={target} title={title} actions={actions} onDock={dockDeviceWorkspace}>
+          {slot}
+        </DeviceDetachedWindow>
       ) : (
-        !error && <CenteredLoader />
+        <div
+          id={`panel-devices-${threadId}`}
+          tabIndex={-1}
+          className="flex size-full min-h-0 flex-col outline-none"
+        >
+          {titleTarget && actionsTarget ? (
+            <>
+              {isPanelShown && createPortal(title, titleTarget)}
+              {isPanelShown && createPortal(actions, actionsTarget)}
+            </>
+          ) : (
+            <OwnHeader title={title} actions={actions} />
+          )}
+          {slot}
+        </div>
       )}
-      {session && hasTools && visible && (
-        <DeviceToolsDialog
-          device={session.device}
-          state={controls}
-          disabled={isBusy || session.access !== 'control'}
-          onAction={(control) => void model.control(control)}
-          onClose={() => setTools(false)}
-        />
+      {createPortal(
+        <DeviceWorkspaceBody
+          threadId={threadId}
+          model={model}
+          live={live}
+          visible={visible}
+          isWatched={isWatched}
+        />,
+        place,
       )}
-      <ConfirmDialog
-        isOpen={asksPowerOff && session !== undefined}
-        title={t('Switch this device off?')}
-        body={t('Apps that run on it are closed.')}
-        confirmLabel={t('Switch off')}
-        isPending={isBusy}
-        onConfirm={() => void model.control({ type: 'powerOff' }).then(() => setAsksPowerOff(false))}
-        onClose={() => setAsksPowerOff(false)}
-      />
-    </aside>
+    </UNSAFE_PortalProvider>
   )
 }
 
-/** Opens the device that the user chose, once it runs. */
-function useStartingDevices(model: DeviceWorkspaceModel, visible: boolean): void {
-  const { inventory, session, pendingOpen, isBusy } = useStore(model.store)
-  const waits = inventory?.devices.some(({ state }) => state === 'starting') === true
-  useEffect(() => {
-    if (!visible || session || !waits) return
-    const timer = setTimeout(() => void model.poll(), STARTING_POLL_MS)
-    return () => clearTimeout(timer)
-  }, [model, visible, session, waits, inventory])
-  useEffect(() => {
-    if (!visible || session || isBusy || !pendingOpen) return
-    const device = inventory?.devices.find(({ id }) => id === pendingOpen.deviceId)
-    if (!device) model.store.setState({ pendingOpen: undefined })
-    else if (device.state === 'running') void model.open(device, pendingOpen.access)
-  }, [model, visible, session, isBusy, pendingOpen, inventory])
-}
+const OwnHeader = ({ title, actions }: { title: ReactNode; actions: ReactNode }) => (
+  <header className="flex h-9 shrink-0 items-center gap-1 border-b border-border ps-3 pe-2">
+    <div className="min-w-0 flex-1 text-xs font-medium">{title}</div>
+    {actions}
+  </header>
+)
 
-function useStillFrames(
-  model: DeviceWorkspaceModel,
-  isWatching: boolean,
-  isPressed: { readonly current: boolean },
-): void {
-  useEffect(() => {
-    if (!isWatching) return
-    let timer = 0
-    let isOver = false
-    const next = async () => {
-      if (!isPressed.current && !document.hidden) await model.readFrame()
-      if (!isOver) timer = window.setTimeout(next, FRAME_PAUSE_MS)
-    }
-    void next()
-    return () => {
-      isOver = true
-      clearTimeout(timer)
-    }
-  }, [model, isWatching, isPressed])
-}
-
-function SessionMenu(props: {
-  canPowerOff: boolean
-  hasTools: boolean
-  isBusy: boolean
-  onTools: () => void
-  onPowerOff: () => void
-}) {
-  const { canPowerOff, hasTools, isBusy, onTools, onPowerOff } = props
-  const [position, setPosition] = useState<MenuPosition>()
-  return (
-    <>
-      <IconButton
-        size="sm"
-        label={t('More actions')}
-        onPress={({ target }) => {
-          const { right, bottom } = target.getBoundingClientRect()
-          setPosition({ x: right - 180, y: bottom + 4 })
-        }}
-      >
-        <Ellipsis aria-hidden />
-      </IconButton>
-      <ContextMenu
-        position={position}
-        items={[
-          ...(hasTools ? [{ id: 'tools', label: t('Device tools'), isDisabled: isBusy }] : []),
-          ...(canPowerOff
-            ? [{ id: 'powerOff', label: t('Switch off'), variant: 'danger' as const, isDisabled: isBusy }]
-            : []),
-        ]}
-        onAction={(id) => (id === 'tools' ? onTools() : onPowerOff())}
-        onClose={() => setPosition(undefined)}
-      />
-    </>
+function useIsHidden(page: Document): boolean {
+  const subscribe = useCallback(
+    (listener: () => void) => {
+      page.addEventListener('visibilitychange', listener)
+      return () => page.removeEventListener('visibilitychange', listener)
+    },
+    [page],
   )
+  return useSyncExternalStore(subscribe, () => page.hidden)
 }

@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import { TrackedSurface } from '../shell/analytics/SurfaceTracking.tsx'
 import { HoldChildrenWhileHidden } from '../shell/chrome/PanelActivity.tsx'
 import { usePanelStore } from '../state/panels/usePanelStore.ts'
@@ -29,6 +29,9 @@ export function ProjectAuxiliaryPanel({
     if (fellBackToGit) usePanelStore.getState().setRightPanelTab('git')
   }, [fellBackToGit])
 
+  const [deviceTitle, setDeviceTitle] = useState<Element | null>(null)
+  const [deviceActions, setDeviceActions] = useState<Element | null>(null)
+
   function close() {
     if (state.activeTab === 'subagent') usePanelStore.getState().setSubAgentPanelContext(null)
     if (includeTerminal) useShellTabStore.getState().closePanel()
@@ -42,9 +45,9 @@ export function ProjectAuxiliaryPanel({
         tabs={state.tabs}
         activeTab={state.activeTab}
         split={state.split}
-        contents={panelContents(state, visible)}
-        title={<PanelTitle state={state} />}
-        actions={<PanelActions state={state} />}
+        contents={panelContents(state, visible, { title: deviceTitle, actions: deviceActions })}
+        title={<PanelTitle state={state} deviceSlot={setDeviceTitle} />}
+        actions={<PanelActions state={state} deviceSlot={setDeviceActions} />}
         conversationLine={conversationLineOf(state)}
         onSelectTab={(tab) => selectPanelTab(tab, state)}
         onClose={close}

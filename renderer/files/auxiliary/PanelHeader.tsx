@@ -1,4 +1,5 @@
 import { ArrowLeft, Maximize2 } from 'lucide-react'
+import type { RefCallback } from 'react'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
 import { pathBasename } from '../../frame/util/paths.ts'
@@ -13,10 +14,15 @@ import { UsageTabHeaderActions } from '../../usage/panel/UsageTabHeaderActions.t
 import { PortsTabHeaderActions } from '../ports/PortsTabHeaderActions.tsx'
 import type { AuxiliaryPanelState } from './useAuxiliaryPanelState.ts'
 
-type Props = { state: AuxiliaryPanelState }
+type Props = {
+  state: AuxiliaryPanelState
+  /** Gets the element that the device workspace fills. */
+  deviceSlot: RefCallback<Element>
+}
 
 export function PanelTitle({
-  state: { activeTab, target, notesProjectId, terminalTarget, filesRoot, subAgent },
+  state: { activeTab, isOpen, target, notesProjectId, terminalTarget, filesRoot, subAgent },
+  deviceSlot,
 }: Props) {
   const label = usePanelTabLabels()[activeTab]
   const projectIds: Record<string, string | undefined> = {
@@ -35,12 +41,13 @@ export function PanelTitle({
       />
     )
   }
+  if (activeTab === 'devices' && isOpen.devices) return <span ref={deviceSlot} />
   if (activeTab === 'terminal' && name && terminalTarget?.worktreePath)
     return `${name} / ${pathBasename(terminalTarget.worktreePath)}`
   return (activeTab === 'files' ? filesRoot?.rootLabel : name) ?? label
 }
 
-export function PanelActions({ state: { activeTab, isOpen, filesRoot, subAgent } }: Props) {
+export function PanelActions({ state: { activeTab, isOpen, filesRoot, subAgent }, deviceSlot }: Props) {
   const panels = usePanelStore.getState()
   if (activeTab === 'subagent' && subAgent?.returnToThreadInfo) {
     return (
@@ -54,6 +61,7 @@ export function PanelActions({ state: { activeTab, isOpen, filesRoot, subAgent }
       </IconButton>
     )
   }
+  if (activeTab === 'devices' && isOpen.devices) return <span ref={deviceSlot} className="contents" />
   if (activeTab === 'usage' && isOpen.usage) return <UsageTabHeaderActions />
   if (activeTab === 'ports' && isOpen.ports) return <PortsTabHeaderActions />
   const expanders: Record<string, (() => void) | undefined> = {

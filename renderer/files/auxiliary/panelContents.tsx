@@ -26,6 +26,8 @@ const SideChatBody = createDeferredComponent(
 export function panelContents(
   state: AuxiliaryPanelState,
   visible: boolean,
+  /** Where the device workspace shows its title and actions, while the header is about it. */
+  deviceHeader: Record<'title' | 'actions', Element | null>,
 ): Partial<Record<RightPanelTab, ReactNode>> {
   const {
     activeTab,
@@ -66,6 +68,8 @@ export function panelContents(
         key={deviceThread.id}
         threadId={deviceThread.id}
         visible={isShown('devices')}
+        titleTarget={deviceHeader.title}
+        actionsTarget={deviceHeader.actions}
       />
     ),
     docks: has('docks') && thread && (

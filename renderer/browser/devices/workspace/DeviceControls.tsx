@@ -1,90 +1,159 @@
-import { ArrowLeft, Camera, CornerDownLeft, Delete, House, ScanText, Send, X } from 'lucide-react'
-import { useState } from 'react'
-import type { DeviceActionRequest, DeviceSession } from '../../../contracts/records/hosts/device.ts'
+import {
+  ArrowLeft,
+  Box,
+  Camera,
+  CornerDownLeft,
+  Delete,
+  House,
+  Keyboard,
+  RefreshCw,
+  ScanText,
+  Send,
+  Smartphone,
+  SquareStack,
+  X,
+} from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import { useStore } from 'zustand'
+import { Button } from '../../../frame/controls/Button.tsx'
 import { CopyValueButton } from '../../../frame/controls/CopyValueButton.tsx'
-import { IconButton } from '../../../frame/controls/IconButton.tsx'
-import { msg, t } from '../../../frame/text/t.ts'
+import { IconButton, type IconButtonProps } from '../../../frame/controls/IconButton.tsx'
+import { PixelLoader } from '../../../frame/controls/PixelLoader.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { type DeviceWorkspaceModel, offersControl } from './createDeviceWorkspace.ts'
+import { DeviceFoldControls } from './DeviceFoldControls.tsx'
+import type { LiveView } from './liveView.ts'
 
-type Props = {
-  session: DeviceSession
-  isBusy: boolean
-  canInput: boolean
-  inspection: string | undefined
-  onInput: (action: DeviceActionRequest) => Promise<void>
-  onScreenshot: () => void
-  onInspect: () => void
-  onCloseInspection: () => void
-}
+type Props = { model: DeviceWorkspaceModel; live: LiveView; visible: boolean; canInput: boolean }
 
-export function DeviceControls({ session, isBusy, canInput, inspection, ...on }: Props) {
-  const key = (name: 'home' | 'back' | 'enter' | 'backspace', label: string, icon: React.ReactNode) => (
-    <IconButton
-      size="sm"
-      label={label}
-      tooltipPlacement="top"
-      isDisabled={!canInput}
-      onPress={() => void on.onInput({ kind: 'key', key: name })}
-    >
+/** All that is under the screen of a device. */
+export function DeviceControls({ model, live, visible, canInput }: Props) {
+  const state = useStore(model.store)
+  const { session, isBusy, inspection, isFramed, isTilted, hasLivePreview, usesSnapshots } = state
+  const [hasKeyboard, setKeyboard] = useState(true)
+  if (!session) return null
+  const { device, access } = session
+  const isAndroid = device.platform === 'android'
+  const canFold = visible && access === 'control' && !isBusy
+  const pressButton = live.isActive && live.state && state.streamStatus === 'streaming' && state.pressButton
+
+  const key = (name: 'home' | 'back' | 'enter' | 'backspace', label: string, icon: ReactNode) => (
+    <Tool label={label} isDisabled={!canInput} onPress={() => void model.input({ kind: 'key', key: name })}>
       {icon}
-    </IconButton>
+    </Tool>
   )
   return (
     <div className="flex shrink-0 flex-col gap-2 border-t border-border p-2">
-      <div role="toolbar" aria-label={t('Device controls')} className="flex items-center gap-1">
-        {key('home', t(msg('Home', 'key of a device')), <House aria-hidden />)}
-        {session.device.platform === 'android' && key('back', t('Back'), <ArrowLeft aria-hidden />)}
-        {key('enter', t('Enter'), <CornerDownLeft aria-hidden />)}
-        {key('backspace', t('Backspace'), <Delete aria-hidden />)}
-        <span className="flex-1" />
-        <IconButton
-          size="sm"
-          label={t('Save a picture')}
-          tooltipPlacement="top"
-          isDisabled={isBusy}
-          onPress={on.onScreenshot}
-        >
-          <Camera aria-hidden />
-        </IconButton>
-        <IconButton
-          size="sm"
-          label={t('Read the screen as text')}
-          tooltipPlacement="top"
-          isActive={inspection !== undefined}
-          isDisabled={isBusy || !session.device.accessibility}
-          onPress={on.onInspect}
-        >
-          <ScanText aria-hidden />
-        </IconButton>
+      {live.error && (
+        <div role="alert" className="flex flex-wrap items-center gap-2 rounded-lg border border-danger p-2">
+          <p className="min-w-40 flex-1">{live.error}</p>
+          <Button size="sm" variant="secondary" isDisabled={isBusy} onPress={live.retry}>
+            {t('Try again')}
+          </Button>
+          <Button
+            size="sm"
+            variant="secondary"
+            isDisabled={isBusy}
+            onPress={() => model.store.setState({ usesSnapshots: true })}
+          >
+            {t('Show still pictures')}
+          </Button>
+        </div>
+      )}
+      {offersControl(device, 'fold') ? (
+        <DeviceFoldControls
+          model={model}
+          canFold={canFold}
+          onFold={(angle) => void model.control({ type: 'fold', angle }, live.isActive)}
+        />
+      ) : (
+        device.foldable && <p className="text-xs text-muted">{t("This device can't be folded from here.")}</p>
+      )}
+      <div className="flex flex-wrap items-center gap-x-3 gap-y-1">
+        <Tools label={t('Go to')}>
+          {key('home', t('Home'), <House aria-hidden />)}
+          {isAndroid && key('back', t('Back'), <ArrowLeft aria-hidden />)}
+          {isAndroid && canInput && pressButton && (
+            <Tool label={t('Recent apps')} onPress={() => pressButton('recents')}>
+              <SquareStack aria-hidden />
+            </Tool>
+          )}
+        </Tools>
+        <Tools label={t('Type')}>
+          {key('enter', t('Enter'), <CornerDownLeft aria-hidden />)}
+          {key('backspace', t('Backspace'), <Delete aria-hidden />)}
+          {access === 'control' && (
+            <Tool
+              label={hasKeyboard ? t('Hide the text field') : t('Show the text field')}
+              isActive={hasKeyboard}
+              onPress={() => setKeyboard(!hasKeyboard)}
+            >
+              <Keyboard aria-hidden />
+            </Tool>
+          )}
+        </Tools>
+        <Tools label={t('Picture')}>
+          <Tool label={t('Save a picture')} isDisabled={isBusy} onPress={() => void model.screenshot()}>
+            <Camera aria-hidden />
+          </Tool>
+          <Tool
+            label={t('Read the screen as text')}
+            isActive={inspection !== undefined}
+            isDisabled={isBusy || !device.accessibility}
+            onPress={() => void model.inspect()}
+          >
+            <ScanText aria-hidden />
+          </Tool>
+          {hasLivePreview && !usesSnapshots && (
+            <Tool label={t('Connect again')} isDisabled={isBusy} onPress={live.retry}>
+              <RefreshCw aria-hidden />
+            </Tool>
+          )}
+          <Tool
+            label={isFramed ? t('Hide the frame') : t('Show a frame')}
+            isActive={isFramed}
+            onPress={() => model.store.setState({ isFramed: !isFramed })}
+          >
+            <Smartphone aria-hidden />
+          </Tool>
+          <Tool
+            label={t('Turn it in space')}
+            isActive={isTilted}
+            onPress={() => model.store.setState({ isTilted: !isTilted })}
+          >
+            <Box aria-hidden />
+          </Tool>
+        </Tools>
       </div>
-      {session.access === 'control' && <TextEntry canInput={canInput} onInput={on.onInput} />}
+      {access === 'control' && hasKeyboard && <TextEntry model={model} canInput={canInput} isBusy={isBusy} />}
       {inspection !== undefined && (
-        <section className="flex max-h-60 flex-col rounded-lg border border-border">
-          <header className="flex items-center gap-1 ps-3 pe-1">
-            <h3 className="flex-1 text-xs font-medium">{t('On the screen')}</h3>
-            <CopyValueButton
-              value={inspection}
-              label={t('Copy')}
-              failureMessage={t("The text couldn't be copied.")}
-            />
-            <IconButton size="sm" label={t('Close')} onPress={on.onCloseInspection}>
-              <X aria-hidden />
-            </IconButton>
-          </header>
-          <pre className="overflow-auto px-3 pb-3 font-mono text-xs whitespace-pre-wrap">{inspection}</pre>
-        </section>
+        <Inspection text={inspection} onClose={() => model.store.setState({ inspection: undefined })} />
       )}
     </div>
   )
 }
 
-function TextEntry({ canInput, onInput }: Pick<Props, 'canInput' | 'onInput'>) {
+const Tools = ({ label, children }: { label: string; children: ReactNode }) => (
+  <div role="group" aria-label={label} className="flex items-center gap-1">
+    {children}
+  </div>
+)
+
+const Tool = (props: IconButtonProps) => <IconButton size="sm" tooltipPlacement="top" {...props} />
+
+function TextEntry({ model, canInput, isBusy }: Pick<Props, 'model' | 'canInput'> & { isBusy: boolean }) {
   const [text, setText] = useState('')
+  const send = async () => {
+    await model.input({ kind: 'text', text })
+    // A text that did not arrive stays.
+    if (!model.store.getState().error) setText('')
+  }
   return (
     <form
       className="flex gap-1"
       onSubmit={(event) => {
         event.preventDefault()
-        if (text && canInput) void onInput({ kind: 'text', text }).then(() => setText(''))
+        if (text && canInput) void send()
       }}
     >
       <input
@@ -95,9 +164,35 @@ function TextEntry({ canInput, onInput }: Pick<Props, 'canInput' | 'onInput'>) {
         className="h-7 min-w-0 flex-1 rounded-md border border-border bg-transparent px-2 outline-focus focus-visible:outline-2 disabled:opacity-45"
         onChange={(event) => setText(event.currentTarget.value)}
       />
-      <IconButton type="submit" size="sm" label={t('Send')} isDisabled={!canInput || !text}>
-        <Send aria-hidden />
+      <IconButton
+        type="submit"
+        size="sm"
+        label={t('Send')}
+        className="quorvane-composer-send"
+        isDisabled={!canInput || !text}
+      >
+        {isBusy && text ? <PixelLoader size="xs" /> : <Send aria-hidden />}
       </IconButton>
     </form>
+  )
+}
+
+function Inspection({ text, onClose }: { text: string; onClose: () => void }) {
+  return (
+    <section className="flex max-h-60 flex-col rounded-lg border border-border">
+      <header className="flex items-center gap-1 ps-3 pe-1">
+        <h3 className="flex-1 text-xs font-medium">{t('On the screen')}</h3>
+        <CopyValueButton
+          value={text}
+          label={t('On the screen')}
+          copyLabel={t('Copy')}
+          failureMessage={t('The text could not be copied.')}
+        />
+        <IconButton size="sm" label={t('Close')} onPress={onClose}>
+          <X aria-hidden />
+        </IconButton>
+      </header>
+      <pre className="overflow-auto px-3 pb-3 font-mono text-xs whitespace-pre-wrap">{text}</pre>
+    </section>
   )
 }

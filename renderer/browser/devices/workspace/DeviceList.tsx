@@ -1,35 +1,34 @@
-import { Ellipsis, Eye, Hand, Smartphone } from 'lucide-react'
+import { Ellipsis, Eye, Hand, type LucideIcon, Play, Plus, Smartphone } from 'lucide-react'
 import { useState } from 'react'
-import type {
-  DeviceAccess,
-  DeviceEntry,
-  DevicePlatformStatus,
-} from '../../../contracts/records/hosts/device.ts'
+import type { DeviceEntry, DevicePlatformStatus } from '../../../contracts/records/hosts/device.ts'
 import { EmptyState } from '../../../frame/controls/EmptyState.tsx'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
 import { ContextMenu } from '../../../frame/controls/menu/ContextMenu.tsx'
 import type { MenuPosition } from '../../../frame/controls/menu/contextMenuEntry.ts'
 import { t } from '../../../frame/text/t.ts'
+import type { DeviceWorkspaceModel } from './createDeviceWorkspace.ts'
+import { belowEndOf } from './DeviceHeader.tsx'
 
-type Open = (device: DeviceEntry, access: DeviceAccess) => void
 type Props = {
   devices: readonly DeviceEntry[]
   platforms: readonly DevicePlatformStatus[]
   isBusy: boolean
-  onOpen: Open
+  model: DeviceWorkspaceModel
 }
 
-export function DeviceList({ devices, platforms, isBusy, onOpen }: Props) {
+export function DeviceList({ devices, platforms, isBusy, model }: Props) {
   const notes = platforms.filter(
     ({ status, diagnostic }) => status !== 'unsupported_host' && (status !== 'ready' || diagnostic),
   )
+  const ios = platforms.find(({ platform }) => platform === 'ios')
+  const canCreateFoldable = ios?.foldableRuntimeAvailable === true && ios.foldableDeviceExists === false
   return (
     <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto p-3">
       <p className="text-muted">{t('See what your app looks like on a device, and show it to the agent.')}</p>
       {notes.map((note) => (
         <PlatformNote key={note.platform} {...note} />
       ))}
-      {devices.length === 0 ? (
+      {devices.length === 0 && !canCreateFoldable ? (
         notes.length === 0 && (
           <EmptyState
             icon={Smartphone}
@@ -39,8 +38,19 @@ export function DeviceList({ devices, platforms, isBusy, onOpen }: Props) {
         )
       ) : (
         <ul className="flex flex-col">
+          {canCreateFoldable && (
+            <li className={ROW}>
+              <RowButton
+                icon={Plus}
+                name={t('Create a folding simulator')}
+                details={['iOS', t('Folds')]}
+                isBusy={isBusy}
+                onPress={() => void model.createFoldable()}
+              />
+            </li>
+          )}
           {devices.map((device) => (
-            <DeviceRow key={device.id} device={device} isBusy={isBusy} onOpen={onOpen} />
+            <DeviceRow key={device.id} device={device} isBusy={isBusy} model={model} />
           ))}
         </ul>
       )}
@@ -48,10 +58,14 @@ export function DeviceList({ devices, platforms, isBusy, onOpen }: Props) {
   )
 }
 
-function PlatformNote({ status, diagnostic }: DevicePlatformStatus) {
+function PlatformNote({ status, diagnostic, foldableRuntimeAvailable }: DevicePlatformStatus) {
   return (
     <div className="flex flex-col gap-1 rounded-lg border border-border p-3">
-      <p>{platformText(status)}</p>
+      <p>
+        {status === 'ready' && foldableRuntimeAvailable === false
+          ? t('Xcode has no simulator that folds.')
+          : platformText(status)}
+      </p>
       {diagnostic && (
         <details className="text-xs text-muted">
           <summary>{t('Details')}</summary>
@@ -78,33 +92,36 @@ function platformText(status: DevicePlatformStatus['status']): string {
   }
 }
 
-function DeviceRow({ device, isBusy, onOpen }: { device: DeviceEntry; isBusy: boolean; onOpen: Open }) {
+const ROW = 'group/device relative flex items-center rounded-md hover:bg-row-hover'
+
+type RowProps = { device: DeviceEntry; isBusy: boolean; model: DeviceWorkspaceModel }
+
+function DeviceRow({ device, isBusy, model }: RowProps) {
   const [menu, setMenu] = useState<MenuPosition>()
-  const { name, platform, state } = device
-  const details = [platform === 'ios' ? 'iOS' : 'Android', stateText(state)].join(' · ')
+  const { name, platform, state, foldable } = device
+  const actions: Record<string, () => void> = {
+    view: () => void model.open(device, 'view'),
+    control: () => void model.open(device, 'control'),
+    start: () => void model.start(device),
+  }
   return (
-    <li className="group/device relative flex items-center rounded-md hover:bg-row-hover">
-      <button
-        type="button"
-        title={name}
-        disabled={isBusy}
-        className="flex min-h-10 min-w-0 flex-1 items-center gap-3 rounded-md px-2 py-1 text-start outline-focus focus-visible:outline-2 disabled:opacity-45"
-        onClick={() => onOpen(device, 'view')}
-      >
-        <Smartphone aria-hidden className="size-4 shrink-0" />
-        <span className="flex min-w-0 flex-col">
-          <span className="truncate">{name}</span>
-          <span className="text-xs text-muted">{details}</span>
-        </span>
-      </button>
+    <li className={ROW}>
+      <RowButton
+        icon={Smartphone}
+        name={name}
+        details={[
+          platform === 'ios' ? 'iOS' : 'Android',
+          stateText(state),
+          ...(foldable ? [t('Folds')] : []),
+        ]}
+        isBusy={isBusy}
+        onPress={actions.view!}
+      />
       <IconButton
         size="sm"
         label={t('Actions for {name}', { name })}
         isDisabled={isBusy}
-        onPress={({ target }) => {
-          const { right, bottom } = target.getBoundingClientRect()
-          setMenu({ x: right - 180, y: bottom + 4 })
-        }}
+        onPress={({ target }) => setMenu(belowEndOf(target))}
       >
         <Ellipsis aria-hidden />
       </IconButton>
@@ -113,11 +130,37 @@ function DeviceRow({ device, isBusy, onOpen }: { device: DeviceEntry; isBusy: bo
         items={[
           { id: 'view', label: t('Look at it'), icon: <Eye aria-hidden /> },
           { id: 'control', label: t('Use it'), icon: <Hand aria-hidden /> },
+          ...(state === 'stopped' ? [{ id: 'start', label: t('Start'), icon: <Play aria-hidden /> }] : []),
         ]}
-        onAction={(access) => onOpen(device, access === 'control' ? 'control' : 'view')}
+        onAction={(id) => actions[id]?.()}
         onClose={() => setMenu(undefined)}
       />
     </li>
+  )
+}
+
+function RowButton(props: {
+  icon: LucideIcon
+  name: string
+  details: readonly string[]
+  isBusy: boolean
+  onPress: () => void
+}) {
+  const { icon: Icon, name, details, isBusy, onPress } = props
+  return (
+    <button
+      type="button"
+      title={name}
+      disabled={isBusy}
+      className="flex min-h-10 min-w-0 flex-1 items-center gap-3 rounded-md px-2 py-1 text-start outline-focus focus-visible:outline-2 disabled:opacity-45"
+      onClick={onPress}
+    >
+      <Icon aria-hidden className="size-4 shrink-0" />
+      <span className="flex min-w-0 flex-col">
+        <span className="truncate">{name}</span>
+        <span className="text-xs text-muted">{details.join(' · ')}</span>
+      </span>
+    </button>
   )
 }
 

@@ -11,6 +11,7 @@ const KEYS: Record<string, 'enter' | 'backspace' | 'home' | undefined> = {
 
 type Props = {
   frame: DeviceFrame
+  isFramed: boolean
   canInput: boolean
   /** While a finger is down the picture stays as it is. */
   onPress: (isDown: boolean) => void
@@ -18,7 +19,7 @@ type Props = {
 }
 
 /** The device's screen as it was a moment ago. Taps and swipes on it reach the device. */
-export function DeviceStillScreen({ frame, canInput, onPress, onInput }: Props) {
+export function DeviceStillScreen({ frame, isFramed, canInput, onPress, onInput }: Props) {
   const press = useRef<ScreenPress>(undefined)
   const image = useRef<HTMLImageElement>(null)
   const pointOf = (event: PointerEvent) =>
@@ -60,7 +61,7 @@ export function DeviceStillScreen({ frame, canInput, onPress, onInput }: Props) 
         src={`data:${frame.mimeType};base64,${frame.base64}`}
         alt=""
         draggable={false}
-        className="max-h-full max-w-full select-none"
+        className={`max-h-full max-w-full select-none ${isFramed ? 'rounded-[18px] border border-white/25 bg-black p-1' : ''}`}
       />
     </button>
   )

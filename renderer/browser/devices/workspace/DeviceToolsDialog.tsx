@@ -9,7 +9,7 @@ import { Button } from '../../../frame/controls/Button.tsx'
 import { Modal } from '../../../frame/controls/Modal.tsx'
 import { Select } from '../../../frame/controls/select/Select.tsx'
 import { TextField } from '../../../frame/controls/TextField.tsx'
-import { t } from '../../../frame/text/t.ts'
+import { type Message, msg, t } from '../../../frame/text/t.ts'
 
 type Props = {
   device: DeviceEntry
@@ -27,6 +27,8 @@ export function DeviceToolsDialog({ onClose, ...form }: Props) {
   )
 }
 
+type PermissionControl = Extract<DeviceControl, { type: 'permission' }>
+
 const TEXT_SIZES = { small: 0.85, standard: 1, large: 1.15, extraLarge: 1.3 }
 
 function DeviceToolsForm({ device, state, disabled, onAction }: Omit<Props, 'onClose'>) {
@@ -43,23 +45,12 @@ function DeviceToolsForm({ device, state, disabled, onAction }: Omit<Props, 'onC
   const size = Object.entries(TEXT_SIZES).find(([, scale]) => scale === state?.fontScale)?.[0]
   return (
     <section aria-label={t('Device tools')} className="flex flex-col gap-4">
-      {offers('openUrl') && (
-        <OneFieldForm
-          label={t('Address')}
-          placeholder="https://example.com"
-          action={t('Open')}
+      {offers('openUrl') && <AddressForm disabled={disabled} onAction={onAction} />}
+      {(offers('launchApp') || offers('permission')) && (
+        <AppForm
+          canLaunch={offers('launchApp')}
+          canPermit={offers('permission')}
           disabled={disabled}
-          toControl={(url) => ({ type: 'openUrl', url })}
-          onAction={onAction}
-        />
-      )}
-      {offers('launchApp') && (
-        <OneFieldForm
-          label={t('App')}
-          placeholder="com.example.app"
-          action={t('Start')}
-          disabled={disabled}
-          toControl={(applicationId) => ({ type: 'launchApp', applicationId })}
           onAction={onAction}
         />
       )}
@@ -81,6 +72,7 @@ function DeviceToolsForm({ device, state, disabled, onAction }: Omit<Props, 'onC
           <Select
             label={t('Text size')}
             isDisabled={disabled}
+            placeholder={t('Choose…')}
             value={size}
             options={[
               { id: 'small', label: t('Small') },
@@ -95,6 +87,7 @@ function DeviceToolsForm({ device, state, disabled, onAction }: Omit<Props, 'onC
           <Select
             label={t('Orientation')}
             isDisabled={disabled}
+            placeholder={t('Choose…')}
             value={null}
             options={[
               { id: 'portrait', label: t('Portrait') },
@@ -124,35 +117,129 @@ function DeviceToolsForm({ device, state, disabled, onAction }: Omit<Props, 'onC
           />
         )}
       </div>
+      {offers('location') && <LocationForm disabled={disabled} onAction={onAction} />}
       <p className="text-xs text-muted">{t('These change the device itself, for all of its apps.')}</p>
     </section>
   )
 }
 
-function OneFieldForm(props: {
-  label: string
-  placeholder: string
-  action: string
-  disabled: boolean
-  toControl: (text: string) => DeviceControl
-  onAction: (control: DeviceControl) => void
-}) {
-  const { label, placeholder, action, disabled, toControl, onAction } = props
+type FormProps = { disabled: boolean; onAction: (control: DeviceControl) => void }
+
+const check = (control: unknown) => DeviceControlSchema.safeParse(control).data
+
+function AddressForm({ disabled, onAction }: FormProps) {
   const [text, setText] = useState('')
-  const control = toControl(text.trim())
-  const canSend = !disabled && DeviceControlSchema.safeParse(control).success
+  const control = check({ type: 'openUrl', url: text.trim() })
+  const open = () => control && !disabled && onAction(control)
   return (
     <div className="flex items-end gap-2">
       <TextField
-        label={label}
-        placeholder={placeholder}
+        label={t('Address')}
+        placeholder="https://example.com"
         value={text}
         isDisabled={disabled}
         onChange={setText}
-        onEnter={() => canSend && onAction(control)}
+        onEnter={open}
       />
-      <Button variant="secondary" isDisabled={!canSend} onPress={() => onAction(control)}>
-        {action}
+      <Button variant="secondary" isDisabled={disabled || !control} onPress={open}>
+        {t('Open')}
+      </Button>
+    </div>
+  )
+}
+
+const PERMISSIONS: Record<PermissionControl['permission'], Message> = {
+  camera: msg('Camera'),
+  microphone: msg('Microphone'),
+  photos: msg('Photos'),
+  contacts: msg('Contacts'),
+  calendar: msg('Calendar'),
+  location: msg('Location'),
+  notifications: msg('Notifications'),
+  motion: msg('Motion'),
+}
+
+function AppForm({
+  canLaunch,
+  canPermit,
+  disabled,
+  onAction,
+}: FormProps & { canLaunch: boolean; canPermit: boolean }) {
+  const [text, setText] = useState('')
+  const [permission, setPermission] = useState('camera')
+  const applicationId = text.trim()
+  const launch = check({ type: 'launchApp', applicationId })
+  const start = () => launch && !disabled && canLaunch && onAction(launch)
+  const decide = (decision: PermissionControl['decision']) => {
+    const control = check({ type: 'permission', applicationId, permission, decision })
+    if (control) onAction(control)
+  }
+  return (
+    <div className="flex flex-col gap-2">
+      <div className="flex items-end gap-2">
+        <TextField
+          label={t('App')}
+          placeholder="com.example.app"
+          value={text}
+          isDisabled={disabled}
+          onChange={setText}
+          onEnter={start}
+        />
+        {canLaunch && (
+          <Button variant="secondary" isDisabled={disabled || !launch} onPress={start}>
+            {t('Start')}
+          </Button>
+        )}
+      </div>
+      {canPermit && (
+        <div className="flex items-end gap-2">
+          <Select
+            label={t('Permission')}
+            isDisabled={disabled}
+            value={permission}
+            options={Object.entries(PERMISSIONS).map(([id, label]) => ({ id, label: t(label) }))}
+            onChange={setPermission}
+          />
+          <Button variant="secondary" isDisabled={disabled || !launch} onPress={() => decide('grant')}>
+            {t('Allow')}
+          </Button>
+          <Button variant="secondary" isDisabled={disabled || !launch} onPress={() => decide('revoke')}>
+            {t('Withdraw')}
+          </Button>
+        </div>
+      )}
+    </div>
+  )
+}
+
+function LocationForm({ disabled, onAction }: FormProps) {
+  const [latitude, setLatitude] = useState('')
+  const [longitude, setLongitude] = useState('')
+  // A blank field would count as 0.
+  const isFilled = latitude.trim() !== '' && longitude.trim() !== ''
+  const control =
+    isFilled && check({ type: 'location', latitude: Number(latitude), longitude: Number(longitude) })
+  const set = () => control && !disabled && onAction(control)
+  return (
+    <div className="flex items-end gap-2">
+      <TextField
+        label={t('Latitude')}
+        inputMode="decimal"
+        value={latitude}
+        isDisabled={disabled}
+        onChange={setLatitude}
+        onEnter={set}
+      />
+      <TextField
+        label={t('Longitude')}
+        inputMode="decimal"
+        value={longitude}
+        isDisabled={disabled}
+        onChange={setLongitude}
+        onEnter={set}
+      />
+      <Button variant="secondary" isDisabled={disabled || !control} onPress={set}>
+        {t('Set')}
       </Button>
     </div>
   )

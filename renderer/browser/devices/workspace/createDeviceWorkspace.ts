@@ -1,50 +1,93 @@
 import { createStore } from 'zustand/vanilla'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
-import type {
-  DeviceAccess,
-  DeviceActionRequest,
-  DeviceControl,
-  DeviceControlState,
-  DeviceEntry,
-  DeviceFrame,
-  DeviceInventory,
-  DeviceSession,
+import {
+  type DeviceAccess,
+  type DeviceActionRequest,
+  type DeviceControl,
+  type DeviceControlState,
+  type DeviceEntry,
+  type DeviceFrame,
+  type DeviceInventory,
+  type DeviceSession,
+  hasDeviceLivePreview,
 } from '../../../contracts/records/hosts/device.ts'
 import { declaresCapability } from '../../../contracts/records/hosts/hostEnvironment.ts'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { withThreadDeviceClient } from '../deviceClient.ts'
+import type { DeviceStreamStatus } from '../kit/createDeviceStream.ts'
+import { SESSION_GONE } from '../sessionGone.ts'
 
-export type DeviceWorkspaceState = {
-  inventory?: DeviceInventory
-  session?: DeviceSession
-  frame?: DeviceFrame
-  controls?: DeviceControlState
+/** What goes with a session. */
+type SessionState = {
+  session: DeviceSession | undefined
+  frame: DeviceFrame | undefined
+  controls: DeviceControlState | undefined
   /** The screen as text. */
-  inspection?: string
+  inspection: string | undefined
+  /** Still pictures, though the device could be seen live. */
+  usesSnapshots: boolean
+  streamStatus: DeviceStreamStatus
+  /** Presses a button of the device over its live picture. */
+  pressButton: ((name: string) => void) | null
+  /** Where the hinge is on its way to. */
+  foldTarget: number | undefined
+  /** Where the user holds the hinge's slider. */
+  heldAngle: number | undefined
+  hasTools: boolean
+  asksPowerOff: boolean
+}
+
+export type DeviceWorkspaceState = SessionState & {
+  inventory?: DeviceInventory
+  hasLivePreview: boolean
+  /** Agents of this host may open sessions of their own. */
+  lendsToAgents: boolean
   isBusy: boolean
-  error?: string
+  error?: string | undefined
   /** What to open once a device that is being started runs. */
-  pendingOpen?: { deviceId: string; access: DeviceAccess }
+  pendingOpen?: { deviceId: string; access: DeviceAccess } | undefined
+  isFramed: boolean
+  isTilted: boolean
 }
 
 export type DeviceWorkspaceModel = ReturnType<typeof createDeviceWorkspace>
 
-/** The host has ended the session by itself, so there is nothing left to detach. */
-const GONE = [401, 403, 404, 410]
+const NO_SESSION: SessionState = {
+  session: undefined,
+  frame: undefined,
+  controls: undefined,
+  inspection: undefined,
+  usesSnapshots: false,
+  streamStatus: 'idle',
+  pressButton: null,
+  foldTarget: undefined,
+  heldAngle: undefined,
+  hasTools: false,
+  asksPowerOff: false,
+}
 
-const noSession = { session: undefined, frame: undefined, controls: undefined, inspection: undefined }
+export const offersControl = ({ controls }: DeviceEntry, type: DeviceControl['type']): boolean =>
+  controls?.actions.includes(type) === true
 
 /**
  * One thread's hold on a device. Operations don't queue: a new one takes the place of the last, whose late results are
  * dropped, and a session that nobody waits for any more is given back at once.
  */
 export function createDeviceWorkspace(threadId: string) {
-  const store = createStore<DeviceWorkspaceState>()(() => ({ isBusy: false }))
+  const store = createStore<DeviceWorkspaceState>()(() => ({
+    ...NO_SESSION,
+    hasLivePreview: false,
+    lendsToAgents: false,
+    isBusy: false,
+    isFramed: false,
+    isTilted: false,
+  }))
   const { getState, setState } = store
   let isOver = false
   let latest = 0
+  let isAdopting = false
   /** What the last picture failed with. Other errors stay until the user goes on. */
   let frameError: string | undefined
 
@@ -53,8 +96,8 @@ export function createDeviceWorkspace(threadId: string) {
 
   function report(error: unknown) {
     if (isOver) return
-    const isGone = error instanceof RemoteRequestError && GONE.includes(error.status)
-    setState({ error: translateErrorMessage(error), ...(isGone && noSession) })
+    const isGone = error instanceof RemoteRequestError && SESSION_GONE.includes(error.status)
+    setState({ error: translateErrorMessage(error), ...(isGone && NO_SESSION) })
   }
 
   async function run(operation: (isCurrent: () => boolean) => Promise<unknown>): Promise<void> {
@@ -71,32 +114,37 @@ export function createDeviceWorkspace(threadId: string) {
   }
 
   async function readInventory(isWanted: () => boolean = () => !isOver) {
-    const inventory = await withThreadDeviceClient(threadId, async (client) => {
-      if (!declaresCapability(await client.environment(), 'deviceWorkspace')) {
+    const found = await withThreadDeviceClient(threadId, async (client) => {
+      const environment = await client.environment()
+      if (!declaresCapability(environment, 'deviceWorkspace')) {
         throw new Error(t("This machine doesn't offer devices."))
       }
-      return client.deviceInventory()
+      return {
+        inventory: await client.deviceInventory(),
+        hasLivePreview: hasDeviceLivePreview(environment),
+        lendsToAgents: environment.capabilities.deviceWorkspace?.agentSessions !== false,
+      }
     })
-    if (isWanted()) setState({ inventory })
+    if (isWanted()) setState(found)
   }
 
   async function release() {
     const { session } = getState()
-    setState(noSession)
+    setState(NO_SESSION)
     if (session) await detach(session)
   }
 
-  async function attach(device: DeviceEntry, access: DeviceAccess, isCurrent: () => boolean) {
+  async function attach(
+    device: DeviceEntry,
+    access: DeviceAccess,
+    agentAccess: DeviceAccess | 'none',
+    isCurrent: () => boolean,
+  ): Promise<DeviceSession | undefined> {
     await release()
     const { inventory } = getState()
     if (!inventory || !isCurrent()) return
-    const request = {
-      version: 1 as const,
-      generation: inventory.generation,
-      deviceId: device.id,
-      access,
-      agentAccess: access,
-    }
+    const { generation } = inventory
+    const request = { version: 1 as const, generation, deviceId: device.id, access, agentAccess }
     const session = await withThreadDeviceClient(threadId, (client, id) =>
       client.attachDevice(id, request),
     ).catch((error: unknown) => {
@@ -104,12 +152,26 @@ export function createDeviceWorkspace(threadId: string) {
       if (error instanceof RemoteRequestError && error.status === 409) ignoreFailure(readInventory())
       throw error
     })
-    if (isCurrent()) setState({ session })
-    else await detach(session)
+    if (isCurrent()) return session
+    await detach(session)
+  }
+
+  /** Through a short session of its own, which nobody sees and the agent has no part in. */
+  async function start(device: DeviceEntry, isCurrent: () => boolean) {
+    const session = await attach(device, 'control', 'none', isCurrent)
+    if (!session) return
+    try {
+      await act(session, { kind: 'start' })
+    } finally {
+      await detach(session)
+    }
+    if (isCurrent()) await readInventory(isCurrent)
   }
 
   const act = (session: DeviceSession, action: DeviceActionRequest) =>
     withThreadDeviceClient(threadId, (client, id) => client.deviceAction(id, session.id, action))
+  const actControl = async (session: DeviceSession, control: DeviceControl) =>
+    (await act(session, { kind: 'control', version: 1, control })).controls
 
   /** Does something with the present session, unless it has ended meanwhile. */
   const withSession = (step: (session: DeviceSession, isStill: () => boolean) => Promise<unknown>) =>
@@ -118,27 +180,72 @@ export function createDeviceWorkspace(threadId: string) {
       if (session) await step(session, () => isCurrent() && getState().session === session)
     })
 
+  async function takeFrame(session: DeviceSession, signal?: AbortSignal): Promise<DeviceFrame> {
+    return withThreadDeviceClient(threadId, (client, id) => client.deviceFrame(id, session.id, signal))
+  }
+
+  function setControls(controls: DeviceControlState, isLive: boolean) {
+    const last = getState().controls
+    const hasOtherDisplay =
+      last?.activeDisplay && controls.activeDisplay && last.activeDisplay !== controls.activeDisplay
+    setState({
+      controls: { ...(last?.hingeAngle !== undefined && { hingeAngle: last.hingeAngle }), ...controls },
+      ...(hasOtherDisplay && !isLive && { frame: undefined }),
+    })
+  }
+
   return {
     store,
+    report,
     refresh: () => run((isCurrent) => readInventory(isCurrent)),
     /** Without marking the workspace busy: for the first read and while a device starts. */
     poll: () => readInventory().catch(report),
+
     open: (device: DeviceEntry, access: DeviceAccess) =>
       run(async (isCurrent) => {
         setState({ pendingOpen: undefined })
-        if (device.state === 'running') await attach(device, access, isCurrent)
-        else if (isCurrent()) setState({ pendingOpen: { deviceId: device.id, access } })
+        if (device.state === 'running') {
+          const session = await attach(device, access, access, isCurrent)
+          if (session) setState({ session })
+          return
+        }
+        await start(device, isCurrent)
+        if (isCurrent()) setState({ pendingOpen: { deviceId: device.id, access } })
+      }),
+    start: (device: DeviceEntry) =>
+      run((isCurrent) => {
+        setState({ pendingOpen: undefined })
+        return start(device, isCurrent)
+      }),
+    createFoldable: () =>
+      run(async (isCurrent) => {
+        const inventory = await withThreadDeviceClient(threadId, (client) => client.createDuoDevice())
+        if (isCurrent()) setState({ inventory })
       }),
     release: () => run(release),
 
-    async readFrame(): Promise<void> {
+    /** Takes over what the thread's agent has opened. The next try makes up for a failed one. */
+    async adopt(): Promise<void> {
+      if (isAdopting || getState().isBusy || getState().session) return
+      isAdopting = true
+      try {
+        const session = await withThreadDeviceClient(threadId, (client, id) => client.adoptDeviceSession(id))
+        if (!session) return
+        if (isOver || getState().session) await detach(session)
+        else setState({ session, usesSnapshots: false })
+      } catch {
+        // Nothing was taken over.
+      } finally {
+        isAdopting = false
+      }
+    },
+
+    async readFrame(signal?: AbortSignal): Promise<void> {
       const { session } = getState()
       if (!session) return
-      const isStill = () => !isOver && getState().session === session
+      const isStill = () => !isOver && !signal?.aborted && getState().session === session
       try {
-        const frame = await withThreadDeviceClient(threadId, (client, id) =>
-          client.deviceFrame(id, session.id),
-        )
+        const frame = await takeFrame(session, signal)
         if (!isStill()) return
         setState({ frame, ...(frameError === getState().error && { error: undefined }) })
         frameError = undefined
@@ -148,22 +255,52 @@ export function createDeviceWorkspace(threadId: string) {
         frameError = getState().error
       }
     },
-    input: (action: DeviceActionRequest) => withSession((session) => act(session, action)),
-    control: (control: DeviceControl) =>
+    screenshot: () =>
       withSession(async (session, isStill) => {
-        const canRead = session.device.controls?.actions.includes('read') === true
-        let result = await act(session, { kind: 'control', version: 1, control })
-        if (control.type === 'powerOff') {
-          if (!isStill()) return
-          await release()
-          await readInventory()
-          return
-        }
-        if (control.type !== 'read' && canRead) {
-          result = await act(session, { kind: 'control', version: 1, control: { type: 'read' } })
-        }
-        if (isStill() && result.controls) setState({ controls: result.controls })
+        const frame = await takeFrame(session)
+        if (!isStill()) return
+        setState({ frame })
+        const link = document.createElement('a')
+        link.href = `data:${frame.mimeType};base64,${frame.base64}`
+        link.download = `device-${frame.id}.${frame.mimeType === 'image/png' ? 'png' : 'jpg'}`
+        link.click()
       }),
+    input: (action: DeviceActionRequest) => withSession((session) => act(session, action)),
+
+    control: (control: DeviceControl, isLive: boolean) =>
+      withSession(async (session, isStill) => {
+        if (control.type === 'fold') setState({ foldTarget: control.angle })
+        try {
+          let controls = await actControl(session, control)
+          if (control.type === 'powerOff') {
+            if (!isStill()) return
+            await release()
+            await readInventory()
+            return
+          }
+          if (control.type !== 'read' && offersControl(session.device, 'read')) {
+            controls = await actControl(session, { type: 'read' })
+          }
+          if (!isStill()) return
+          if (controls) setState({ controls })
+          // The next picture shows the new pose.
+          if (control.type === 'fold' && !isLive) setState({ frame: undefined })
+        } finally {
+          if (control.type === 'fold') setState({ foldTarget: undefined })
+        }
+      }),
+    /** The user may fold a device by hand, too. */
+    async readControls(isLive: boolean): Promise<void> {
+      const { session } = getState()
+      if (!session) return
+      try {
+        const controls = await actControl(session, { type: 'read' })
+        if (controls && !isOver && getState().session === session) setControls(controls, isLive)
+      } catch {
+        // It is read again soon.
+      }
+    },
+
     inspect: () =>
       withSession(async (session, isStill) => {
         const { text } = await withThreadDeviceClient(threadId, (client, id) =>
@@ -171,17 +308,17 @@ export function createDeviceWorkspace(threadId: string) {
         )
         if (isStill()) setState({ inspection: text })
       }),
-    closeInspection: () => setState({ inspection: undefined }),
 
-    /** Reads what there is. Returns the end, which gives the device back. */
-    begin(): () => void {
+    /** Reads what there is, and takes a session that was opened elsewhere. Returns the end, which gives it back. */
+    begin(adopted?: DeviceSession): () => void {
       isOver = false
+      if (adopted) setState({ session: adopted })
       void this.poll()
       return () => {
         isOver = true
         const { session } = getState()
         if (session) ignoreFailure(detach(session))
-        setState({ ...noSession, isBusy: false })
+        setState({ ...NO_SESSION, isBusy: false })
       }
     },
   }

@@ -196,15 +196,6 @@ export type DevicePreview = z.infer<typeof DevicePreviewSchema>
 
 export const DevicePreviewTicketSchema = lazy(() => z.object({ ticket: nonEmpty, expiresAt: z.number() }))
 
-/** Sent when the screen changes its size; input sent after it carries its epoch. */
-export const DevicePreviewGeometrySchema = lazy(() =>
-  z.looseObject({ type: z.literal('device-preview-geometry'), epoch: z.union([z.number(), nonEmpty]) }),
-)
-export type DevicePreviewGeometry = z.infer<typeof DevicePreviewGeometrySchema>
-
-/** What a host may send before the first credit comes back. Clients buffer 4 MiB at most. */
-export const DEVICE_PREVIEW_CREDIT_BYTES = 4 * 1024 * 1024
-
 export function hasDeviceLivePreview(host: Pick<HostEnvironmentDescriptor, 'capabilities'>): boolean {
   return declaresCapability(host, 'deviceLivePreview')
 }

@@ -1,6 +1,7 @@
 import { Menu } from '@heroui/react/menu'
 import { type SyntheticEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { useUNSAFE_PortalContext } from 'react-aria/PortalProvider'
 import { Popover } from 'react-aria-components/Popover'
 import { t } from '../../text/t.ts'
 import { type ContextMenuEntry, disabledMenuIds, type MenuPosition } from './contextMenuEntry.ts'
@@ -32,9 +33,11 @@ function OpenContextMenu({
   withBackdrop = false,
 }: ContextMenuProps & { position: MenuPosition }) {
   const anchor = useRef<HTMLDivElement>(null)
+  // Some screens stand in a window of their own.
+  const container = useUNSAFE_PortalContext().getContainer?.() ?? document.body
   const [draggedId, setDraggedId] = useState<string>()
   const close = useEffectEvent(onClose)
-  useEffect(() => registerOpenMenu(() => close()), [])
+  useEffect(() => registerOpenMenu(() => close(), container.ownerDocument), [container])
 
   const choose = (id: string) => {
     onClose()
@@ -96,7 +99,7 @@ function OpenContextMenu({
         </Menu>
       </Popover>
     </div>,
-    document.body,
+    container,
   )
 }
 

@@ -16,14 +16,15 @@ const INSIDE_OVERLAYS = [
 /** The close functions of the open menus, the top-most last. */
 const openMenus: (() => void)[] = []
 
-/** Tells that a menu is open, so that a press elsewhere closes it. Returns its removal. */
-export function registerOpenMenu(close: () => void): () => void {
-  if (openMenus.length === 0) window.addEventListener('pointerdown', closeTopMenuOnPressOutside, true)
+/** Tells that a menu is open, so that a press elsewhere in its page closes it. Returns its removal. */
+export function registerOpenMenu(close: () => void, page: Document = document): () => void {
+  // A second menu of the page adds nothing: the listener is the same.
+  page.addEventListener('pointerdown', closeTopMenuOnPressOutside, true)
   openMenus.push(close)
   return () => {
     const index = openMenus.lastIndexOf(close)
     if (index >= 0) openMenus.splice(index, 1)
-    if (openMenus.length === 0) window.removeEventListener('pointerdown', closeTopMenuOnPressOutside, true)
+    if (openMenus.length === 0) page.removeEventListener('pointerdown', closeTopMenuOnPressOutside, true)
   }
 }
 
@@ -34,7 +35,8 @@ export function closeAllContextMenus(): void {
 
 function closeTopMenuOnPressOutside(event: PointerEvent) {
   if (event.button !== 0) return
-  if (event.target instanceof Element && event.target.closest(INSIDE_OVERLAYS)) return
+  // An element of another window is no instance of this one's classes.
+  if ((event.target as Partial<Element> | null)?.closest?.(INSIDE_OVERLAYS)) return
   const close = openMenus.at(-1)
   // The press reaches its target first.
   if (close) setTimeout(close)

@@ -1,0 +1,208 @@
+import { createStore } from 'zustand/vanilla'
+import type { DevicePlatform } from '../../../contracts/records/hosts/device.ts'
+import {
+  PREVIEW_TAGS,
+  type PreviewInput,
+  type PreviewScreen,
+  PreviewScreenSchema,
+} from '../../../contracts/wire/devicePreview.ts'
+import { RemoteRequestError } from '../../../runtime/client/errors.ts'
+import type { DevicePreviewTransport } from '../preview/createDevicePreviewTransport.ts'
+import { DevicePreviewEnvelopeReader } from '../preview/DevicePreviewEnvelopeReader.ts'
+import { createPictureDecoder } from './createPictureDecoder.ts'
+import { type UprightPicture, uprightPicture } from './pictureTurn.ts'
+
+export type DeviceStreamStatus = 'idle' | 'connecting' | 'streaming' | 'reconnecting' | 'error'
+
+export type DeviceStreamOptions = {
+  platform: DevicePlatform
+  baseUrl: string
+  device: string
+  transport: DevicePreviewTransport
+  inputEnabled: boolean
+}
+
+export type DeviceStreamState = {
+  status: DeviceStreamStatus
+  screen: PreviewScreen
+  /** Nothing before the first one. */
+  picture?: UprightPicture
+  /** Presses a button of the device by its name. */
+  pressButton: (name: string) => void
+}
+
+export type DeviceStream = ReturnType<typeof createDeviceStream>
+
+const FIRST_PAUSE_MS = 500
+const MAX_FAILURES = 5
+/** Pasted texts go in pieces: even with every character escaped, one has room in a message. */
+const MAX_TEXT_PIECE = 4096
+
+/** The live picture of a device on a canvas, and the way for input back. It connects again by itself. */
+export function createDeviceStream(options: DeviceStreamOptions) {
+  const { platform, baseUrl, device, transport, inputEnabled } = options
+  let canvas: HTMLCanvasElement | null = null
+  let inputSocket: WebSocket | undefined
+  const send = (input: PreviewInput) => inputSocket?.send(JSON.stringify(input))
+
+  const store = createStore<DeviceStreamState>()(() => ({
+    status: 'idle',
+    screen: { orientation: 'portrait' },
+    pressButton: (name) => send({ type: 'button', name }),
+  }))
+  const { getState, setState } = store
+
+  function draw(frame: VideoFrame) {
+    const { displayWidth: width, displayHeight: height } = frame
+    if (canvas) {
+      if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height })
+      canvas.getContext('2d')?.drawImage(frame, 0, 0)
+    }
+    const { status, picture: last, screen } = getState()
+    const picture = uprightPicture(width, height, screen.orientation)
+    const isAsBefore =
+      last?.width === picture.width && last.height === picture.height && last.turn === picture.turn
+    if (status !== 'streaming' || !isAsBefore) setState({ status: 'streaming', picture })
+  }
+
+  const urlOf = (path: string, isSocket = false) =>
+    `${isSocket ? baseUrl.replace(/^http/, 'ws') : baseUrl}${path}?device=${encodeURIComponent(device)}`
+
+  /** Ends only by failing. */
+  async function watch(signal: AbortSignal): Promise<never> {
+    const connection = new AbortController()
+    const until = AbortSignal.any([signal, connection.signal])
+    const decoder = createPictureDecoder({
+      onPicture: draw,
+      onLost: () =>
+        inputSocket ? send({ type: 'reset-video' }) : connection.abort(new Error('No picture.')),
+    })
+    const reader = createRecordReader((tag, payload) => {
+      if (tag === PREVIEW_TAGS.screen) setState({ screen: readScreen(payload) })
+      else decoder.take(tag, payload)
+    })
+    try {
+      if (platform === 'android' || inputEnabled) {
+        const path = platform === 'android' ? '/ws' : '/helper/ws'
+        const socket = await transport.createWebSocket(urlOf(path, true), until)
+        inputSocket = socket
+        socket.addEventListener('close', () => connection.abort(new Error('The socket was closed.')))
+        socket.addEventListener('message', ({ data }) => {
+          if (data instanceof ArrayBuffer) reader.push(new Uint8Array(data))
+        })
+      }
+      if (platform === 'android') return await failureOf(until)
+      const stream = `/helper/${encodeURIComponent(device)}/stream.avcc`
+      const { body } = await transport.fetch(urlOf(stream), { signal: until })
+      if (!body) throw new Error('The host sends no picture.')
+      for (const pieces = body.getReader(); ;) {
+        const { value } = await pieces.read()
+        if (!value) throw new Error('The picture has ended.')
+        reader.push(value)
+      }
+    } finally {
+      connection.abort()
+      inputSocket = undefined
+      decoder.close()
+    }
+  }
+
+  async function keepWatching(signal: AbortSignal): Promise<void> {
+    let failures = 0
+    setState({ status: 'connecting' })
+    for (;;) {
+      try {
+        await watch(signal)
+      } catch (error) {
+        if (signal.aborted) return
+        if (getState().status === 'streaming') failures = 0
+        failures += 1
+        if (failures > MAX_FAILURES || isRefusal(error)) return setState({ status: 'error' })
+      }
+      setState({ status: getState().picture ? 'reconnecting' : 'connecting' })
+      await new Promise((resolve) => setTimeout(resolve, FIRST_PAUSE_MS * 2 ** (failures - 1)))
+      if (signal.aborted) return
+    }
+  }
+
+  return {
+    store,
+    /** Where pictures are drawn from now on, as they come. */
+    drawOn(target: HTMLCanvasElement | null) {
+      canvas = target
+    },
+    /** Returns the end. */
+    begin(): () => void {
+      const ending = new AbortController()
+      if (typeof VideoDecoder === 'undefined') setState({ status: 'error' })
+      else void keepWatching(ending.signal)
+      return () => ending.abort()
+    },
+    input: {
+      sendTouch: (point: Point | undefined) => send({ type: 'touch', points: point ? [point] : [] }),
+      sendMultiTouch: (points: Point[]) => send({ type: 'touch', points }),
+      cancelInput: () => send({ type: 'cancel' }),
+      sendScroll: (at: Point, x: number, y: number) => send({ type: 'scroll', at, x, y }),
+      /** False for keys that belong to the window. */
+      sendKey({ type, key, code }: Pick<KeyboardEvent, 'type' | 'key' | 'code'>): boolean {
+        if (key.length > 1 && !DEVICE_KEYS.has(key)) return false
+        send({ type: 'key', phase: type === 'keydown' ? 'down' : 'up', key, code })
+        return true
+      },
+      async pasteText(text: string): Promise<void> {
+        const characters = [...text]
+        while (characters.length > 0) {
+          send({ type: 'text', text: characters.splice(0, MAX_TEXT_PIECE / 2).join('') })
+        }
+      },
+      fold: (angle: number) => send({ type: 'fold', angle }),
+    },
+  }
+}
+
+export type Point = { x: number; y: number }
+
+const DEVICE_KEYS = new Set([
+  'Enter',
+  'Backspace',
+  'Delete',
+  'Home',
+  'End',
+  'PageUp',
+  'PageDown',
+  'ArrowUp',
+  'ArrowDown',
+  'ArrowLeft',
+  'ArrowRight',
+])
+
+/** Another try would be refused as well. */
+const isRefusal = (error: unknown): boolean =>
+  error instanceof RemoteRequestError && [400, 401, 403, 404, 410, 501].includes(error.status)
+
+const failureOf = (signal: AbortSignal): Promise<never> =>
+  new Promise((_, reject) => {
+    const fail = () => reject(signal.reason as Error)
+    if (signal.aborted) fail()
+    else signal.addEventListener('abort', fail, { once: true })
+  })
+
+/** Puts the parts of each record together. */
+function createRecordReader(take: (tag: number, payload: Uint8Array<ArrayBuffer>) => void) {
+  let parts: Uint8Array[] = []
+  return new DevicePreviewEnvelopeReader((tag, part, isLast) => {
+    parts.push(part)
+    if (!isLast) return
+    const payload = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0))
+    let at = 0
+    for (const piece of parts) {
+      payload.set(piece, at)
+      at += piece.length
+    }
+    parts = []
+    take(tag, payload)
+  })
+}
+
+const readScreen = (payload: Uint8Array): PreviewScreen =>
+  PreviewScreenSchema.parse(JSON.parse(new TextDecoder().decode(payload)))

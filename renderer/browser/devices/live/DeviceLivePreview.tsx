@@ -1,0 +1,22 @@
+import { DeviceStreamProvider } from '../kit/DeviceStreamProvider.tsx'
+import { DeviceLiveScreen, type DeviceLiveScreenProps } from './DeviceLiveScreen.tsx'
+import type { DevicePreviewState } from './holdDevicePreview.ts'
+
+/** An open preview as a screen that can be touched. */
+export function DeviceLivePreview({
+  state: { preview, baseUrl, transport },
+  ...screen
+}: DeviceLiveScreenProps & { state: DevicePreviewState }) {
+  return (
+    <DeviceStreamProvider
+      key={`${preview.sessionId}:${preview.id}`}
+      platform={preview.platform}
+      baseUrl={baseUrl}
+      device={preview.clientDeviceId}
+      transport={transport}
+      inputEnabled={preview.access === 'control'}
+    >
+      <DeviceLiveScreen {...screen} />
+    </DeviceStreamProvider>
+  )
+}

@@ -1,0 +1,20 @@
+import { RemoteRequestError } from '../../../runtime/client/errors.ts'
+
+/** Tells the host how much more it may send. */
+export const devicePreviewCreditMessage = (bytes: number, packets: number): string =>
+  JSON.stringify({ type: 'device-preview-credit', version: 1, bytes, packets })
+
+export const devicePreviewStreamClosedError = (): RemoteRequestError =>
+  new RemoteRequestError(
+    'Device-preview stream closed. Reopen the preview.',
+    503,
+    'device_preview_unavailable',
+  )
+
+const encoder = new TextEncoder()
+
+/** -1 for what is neither a text nor bytes. */
+export function messageByteLength(message: unknown): number {
+  if (typeof message === 'string') return encoder.encode(message).byteLength
+  return message instanceof ArrayBuffer ? message.byteLength : -1
+}

@@ -1,0 +1,56 @@
+import { PanelRight } from 'lucide-react'
+import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { createPortal } from 'react-dom'
+import { IconButton } from '../../../frame/controls/IconButton.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { mirrorLook } from './mirrorLook.ts'
+
+type Props = {
+  /** An empty window of this page's own. */
+  target: Window
+  title: ReactNode
+  actions: ReactNode
+  onDock: () => void
+  children: ReactNode
+}
+
+/** Fills another window with the device workspace, and closes it when the workspace leaves. */
+export function DeviceDetachedWindow({ target, title, actions, onDock, children }: Props) {
+  const content = useRef<HTMLDivElement>(null)
+  const dock = useEffectEvent(onDock)
+  useLayoutEffect(() => mirrorLook(target), [target])
+  useEffect(() => {
+    const close = () => target.close()
+    const leave = () => dock()
+    target.document.title = t('Devices')
+    target.addEventListener('beforeunload', leave)
+    // A reload of this page would leave a window behind that nothing fills.
+    addEventListener('pagehide', close)
+    content.current?.focus()
+    target.focus()
+    return () => {
+      target.removeEventListener('beforeunload', leave)
+      removeEventListener('pagehide', close)
+      close()
+    }
+  }, [target])
+
+  return createPortal(
+    <div
+      ref={content}
+      tabIndex={-1}
+      className="flex h-dvh flex-col bg-content text-foreground outline-none"
+      data-device-window=""
+    >
+      <header className="flex h-9 shrink-0 items-center gap-1 border-b border-border ps-3 pe-2">
+        <h1 className="min-w-0 flex-1 text-sm font-medium">{title}</h1>
+        {actions}
+        <IconButton size="sm" label={t('Back to the panel')} onPress={onDock}>
+          <PanelRight aria-hidden />
+        </IconButton>
+      </header>
+      {children}
+    </div>,
+    target.document.body,
+  )
+}

@@ -1,0 +1,43 @@
+const STYLES = 'style, link[rel="stylesheet"]'
+
+/** Dialogs measure the window that their code runs in. */
+const OWN_HEIGHT =
+  '.modal__backdrop, .alert-dialog__backdrop { --visual-viewport-height: 100dvh !important; }'
+
+/** Gives another window the styles and the theme of this one, and keeps them in step. Returns the end. */
+export function mirrorLook({ document: target }: Window): () => void {
+  const base = target.createElement('base')
+  base.href = document.baseURI
+  const height = target.createElement('style')
+  height.textContent = OWN_HEIGHT
+  const added: Element[] = [base, height]
+  target.head.append(base, height)
+
+  const copyStyles = (nodes: Iterable<Node>) => {
+    for (const node of nodes) {
+      if (!(node instanceof Element) || !node.matches(STYLES)) continue
+      const copy = target.importNode(node, true)
+      added.push(copy)
+      height.before(copy)
+    }
+  }
+  const copyAttributes = () => {
+    const [from, to] = [document.documentElement, target.documentElement]
+    for (const { name } of [...to.attributes]) if (!from.hasAttribute(name)) to.removeAttribute(name)
+    for (const { name, value } of from.attributes) to.setAttribute(name, value)
+  }
+  copyStyles(document.querySelectorAll(STYLES))
+  copyAttributes()
+  // Screens that load later bring styles of their own.
+  const styles = new MutationObserver((changes) =>
+    changes.forEach(({ addedNodes }) => copyStyles(addedNodes)),
+  )
+  styles.observe(document.head, { childList: true })
+  const attributes = new MutationObserver(copyAttributes)
+  attributes.observe(document.documentElement, { attributes: true })
+  return () => {
+    styles.disconnect()
+    attributes.disconnect()
+    for (const element of added) element.remove()
+  }
+}

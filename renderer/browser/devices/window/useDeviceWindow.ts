@@ -1,0 +1,108 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { useAppStore } from '../../../state/app/store.ts'
+import type { PanelState } from '../../../state/panels/panelState.ts'
+import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
+import { selectFocusedPaneId } from '../../../state/selectors/panes.ts'
+
+const NAME = 'quorvane-device-preview-v1'
+const REFOCUS_MS = 300
+
+const isDevicesPanelShown = ({ rightPanelTab, rightPanelSplit }: PanelState): boolean =>
+  rightPanelTab === 'devices' || rightPanelSplit?.tab === 'devices'
+
+const idsOf = (threadId: string) => ({
+  panel: `panel-devices-${threadId}`,
+  tools: [`thread-tool-devices-${threadId}`, `thread-tools-${threadId}`],
+})
+
+/** Whether the workspace stands in a window of its own, and the ways there and back. */
+export function useDeviceWindow(threadId: string, visible: boolean, onBlocked: () => void) {
+  const [opened, setOpened] = useState<Window | null>(null)
+  const isDetached = usePanelStore(
+    (panels) => panels.deviceWorkspaceThreadId === threadId && panels.deviceWorkspaceDetached,
+  )
+  const target = isDetached ? opened : null
+  const panels = usePanelStore.getState
+
+  function popOutDeviceWorkspace() {
+    const window = open(`about:blank#${NAME}`, NAME, 'popup')
+    if (!window) return onBlocked()
+    setOpened(window)
+    panels().setDeviceWorkspaceDetached(true)
+  }
+  function dockDeviceWorkspace() {
+    panels().setDeviceWorkspaceDetached(false)
+    setOpened(null)
+    window.focus()
+    requestAnimationFrame(() => {
+      if (isInFront(threadId)) document.getElementById(idsOf(threadId).panel)?.focus()
+    })
+  }
+  function closeDeviceWorkspace() {
+    panels().setDeviceWorkspaceThreadId(null)
+  }
+
+  const leave = useEffectEvent((event: KeyboardEvent) => {
+    const { deviceWorkspaceThreadId, deviceWorkspaceDetached } = panels()
+    if (event.key !== 'Escape' || event.defaultPrevented || deviceWorkspaceThreadId !== threadId) return
+    if (!deviceWorkspaceDetached && !isDevicesPanelShown(panels())) return
+    if (!isOurs(event.target, threadId)) return
+    event.preventDefault()
+    if (deviceWorkspaceDetached) dockDeviceWorkspace()
+    else closeDeviceWorkspace()
+  })
+  useEffect(() => {
+    if (!visible) return
+    const listen = (event: KeyboardEvent) => leave(event)
+    const windows = target ? [window, target] : [window]
+    for (const each of windows) each.addEventListener('keydown', listen)
+    return () => windows.forEach((each) => each.removeEventListener('keydown', listen))
+  }, [visible, target])
+
+  useEffect(() => {
+    if (visible && !isDetached && document.activeElement === document.body && isInFront(threadId)) {
+      document.getElementById(idsOf(threadId).panel)?.focus()
+    }
+  }, [visible, isDetached, threadId])
+  useEffect(() => () => focusWhatIsLeft(threadId), [threadId])
+
+  return { target, popOutDeviceWorkspace, dockDeviceWorkspace }
+}
+
+/** The workspace stands docked in the panel, for the thread that the user is at. */
+function isInFront(threadId: string): boolean {
+  const panels = usePanelStore.getState()
+  return (
+    panels.deviceWorkspaceThreadId === threadId &&
+    !panels.deviceWorkspaceDetached &&
+    isDevicesPanelShown(panels) &&
+    selectFocusedPaneId(useAppStore.getState()) === threadId
+  )
+}
+
+/** Elements of another window are no instances of this one's classes. */
+function isOurs(target: EventTarget | null, threadId: string): boolean {
+  if (!target || !('closest' in target)) return false
+  const element = target as Element
+  const { panel, tools } = idsOf(threadId)
+  const surroundings = document.getElementById(panel)?.closest('[data-quorvane-panel]')
+  return (
+    element.closest('[data-device-window]') !== null ||
+    surroundings?.contains(element) === true ||
+    tools.some((id) => element.closest(`#${CSS.escape(id)}`))
+  )
+}
+
+/** The focus went with the closed workspace: the next key press should still go to what stood beside it. */
+function focusWhatIsLeft(threadId: string): void {
+  const focus = () => {
+    const panels = usePanelStore.getState()
+    if (panels.deviceWorkspaceThreadId !== null || !isDevicesPanelShown(panels)) return
+    if (selectFocusedPaneId(useAppStore.getState()) !== threadId) return
+    if (document.activeElement !== document.body) return
+    const { panel, tools } = idsOf(threadId)
+    const places = [panel, ...tools].map((id) => document.getElementById(id))
+    places.find((element) => element?.checkVisibility() && !element.closest('[inert]'))?.focus()
+  }
+  requestAnimationFrame(() => setTimeout(focus, REFOCUS_MS))
+}
