@@ -56,17 +56,17 @@ export const shellProcedures: Rows = {
     await windows().main.focus()
   },
   async browserPrint({ tabId }, { host, system }) {
-    await system.openFolder(await host.context.browser.savePdf(tabId))
+    await system.openFile(await host.context.browser.savePdf(tabId))
     return { ok: true }
   },
   async browserPreviewClientPdf({ data }, { dataDir, system }) {
-    await system.openFolder(await keepPdf(dataDir, data))
+    await system.openFile(await keepPdf(dataDir, data))
   },
   async browserDownloadAction({ id, action }, { host, system }) {
     const { downloads } = host.context.browser
     switch (action) {
       case 'open':
-        return system.openFolder(downloads.pathOf(id))
+        return system.openFile(downloads.pathOf(id))
       case 'show-in-folder':
         return system.reveal(downloads.pathOf(id))
       case 'cancel':

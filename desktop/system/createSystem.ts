@@ -25,6 +25,7 @@ export function createSystem(runner: CommandRunner, platform = process.platform)
       await start(commands.openAddress(url.href))
     },
     openFolder: (path: string) => start(commands.openFolder(resolve(path))),
+    openFile: (path: string) => start(commands.openFile(resolve(path))),
     reveal: (path: string) => start(commands.reveal(resolve(path))),
     async openMicrophoneSettings() {
       if (!commands.microphoneSettings)

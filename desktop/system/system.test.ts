@@ -22,9 +22,12 @@ describe.each([
   ['win32', 'C:\\work\\'],
 ] as const)('on %s', (platform, folder) => {
   it('keeps a hostile name out of every script', () => {
-    const { openFolder, reveal, pickFolder } = systemCommands(platform)
+    const { openFile, openFolder, reveal, pickFolder } = systemCommands(platform)
     const path = folder + HOSTILE
+    // With anything behind it, the file would be a folder.
+    expect(openFile(path).args.at(-1)).toBe(path)
     for (const { program, args, env = {} } of [
+      openFile(path),
       openFolder(path),
       reveal(`${path}/file`),
       ...pickFolder(path),

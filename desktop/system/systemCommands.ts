@@ -6,6 +6,8 @@ export type Command = { program: string; args: string[]; env?: Record<string, st
 export type SystemCommands = {
   openAddress(address: string): Command
   openFolder(path: string): Command
+  /** With the program that the user has chosen for its kind. */
+  openFile(path: string): Command
   reveal(path: string): Command
   /** The first that is installed is used. It prints the folder, or nothing when the user cancels. */
   pickFolder(start: string): Command[]
@@ -20,6 +22,7 @@ const powershell = (script: string) => command('powershell', '-NoProfile', '-STA
 const linux: SystemCommands = {
   openAddress: (address) => command('xdg-open', address),
   openFolder: (path) => command('xdg-open', path),
+  openFile: (path) => command('xdg-open', path),
   // File managers agree on no way to select an entry, and opening the entry itself might run it.
   reveal: (path) => command('xdg-open', posix.dirname(path)),
   pickFolder: (start) => [
@@ -40,6 +43,7 @@ const mac: SystemCommands = {
   openAddress: (address) => command('open', address),
   // Named, because plain `open` starts a folder that is an application.
   openFolder: (path) => command('open', '-a', 'Finder', path),
+  openFile: (path) => command('open', path),
   reveal: (path) => command('open', '-R', path),
   pickFolder: (start) => [
     command(
@@ -75,6 +79,7 @@ const openOnWindows = (what: string) => command('rundll32', 'url.dll,FileProtoco
 const windows: SystemCommands = {
   openAddress: openOnWindows,
   openFolder: (path) => openOnWindows(win32.join(path, '\\')),
+  openFile: openOnWindows,
   // Explorer splits its arguments at commas, and would open what follows one.
   reveal: (path) =>
     path.includes(',') ? windows.openFolder(win32.dirname(path)) : command('explorer', '/select,', path),

@@ -10,15 +10,15 @@ export function createBrowserModule({ browser }: HostContext): HostModule {
   const mirror = mirrorPages(browser)
   const state = () => ({ state: mirroredState(browser) })
   return {
+    // Signed-in pages are to be seen here, and addresses may hold what signs one in: looking takes the right to act.
     routes: [
-      get('/api/browser/state', 'session:read', state),
+      get('/api/browser/state', 'session:operate', state),
       post('/api/browser/command', 'session:operate', BrowserCommandSchema, async ({ body }) => {
         await carryOut(body)
         return state()
       }),
     ],
     procedures: browserProcedures(browser),
-    // Signed-in pages are to be seen here, so looking takes the right to act.
     socketMessages: [
       { type: 'browser-watch', scope: 'session:operate', handle: (socket) => mirror.watch(socket) },
       { type: 'browser-unwatch', scope: 'session:operate', handle: (socket) => mirror.unwatch(socket) },

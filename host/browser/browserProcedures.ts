@@ -1,5 +1,6 @@
 import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
+import { capturePicture } from './capturePicture.ts'
 import type { EmbeddedBrowser } from './embeddedBrowser.ts'
 import { findInPage, stopFinding } from './pageFind.ts'
 
@@ -46,11 +47,8 @@ export function browserProcedures(browser: EmbeddedBrowser): Procedure[] {
     procedure('browserClearCache', ({ tabId }) => send(tabId, 'Network.clearBrowserCache')),
     procedure('browserCapturePreview', async ({ tabId }) => {
       const { target } = await page(tabId)
-      const { data } = await target.send<{ data: string }>('Page.captureScreenshot', {
-        format: 'jpeg',
-        quality: 70,
-      })
-      return { dataUrl: `data:image/jpeg;base64,${data}` }
+      const picture = await capturePicture(target, { format: 'jpeg', quality: 70 })
+      return { dataUrl: `data:image/jpeg;base64,${picture.toString('base64')}` }
     }),
     procedure('browserSetZoomFactor', ({ tabId, zoomFactor }) => browser.zoom(tabId, zoomFactor)),
     procedure('browserSetDeviceEmulation', ({ tabId, emulation }) => browser.emulate(tabId, emulation)),

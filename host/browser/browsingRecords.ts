@@ -7,10 +7,20 @@ export type BrowsingRecords = ReturnType<typeof createBrowsingRecords>
 const BOOKMARKS = 'browser-bookmarks'
 const BAR = 'browser-bookmark-bar'
 const MOST_ADDRESS_LETTERS = 4000
+const MOST_VISITED = 10_000
+const VISITS_BETWEEN_TRIMS = 500
 
 /** Bookmarks, and the addresses that were visited. */
 export function createBrowsingRecords(store: Store) {
   const bookmarks = () => readHostValue<BrowserBookmark[]>(store, BOOKMARKS) ?? []
+  let visits = 0
+  const forgetOldest = () =>
+    store
+      .prepare(
+        `DELETE FROM browser_history
+         WHERE url IN (SELECT url FROM browser_history ORDER BY visited_at DESC LIMIT -1 OFFSET ?)`,
+      )
+      .run(MOST_VISITED)
   const withoutUrl = (url: string) => bookmarks().filter((bookmark) => bookmark.url !== url)
   return {
     bookmarks,
@@ -32,6 +42,8 @@ export function createBrowsingRecords(store: Store) {
           )
           .run(url, Date.now()),
       )
+      if (visits % VISITS_BETWEEN_TRIMS === 0) forgetOldest()
+      visits += 1
     },
     titled: (url: string, title: string) =>
       void store.quickTransaction(() =>

@@ -1,5 +1,5 @@
-import { existsSync, renameSync, rmSync, copyFileSync } from 'node:fs'
-import { mkdir, rm } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { copyFile, mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join, parse } from 'node:path'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import type { BrowserDownload, BrowserEvent } from '../../renderer/contracts/records/hosts/browser.ts'
@@ -34,7 +34,7 @@ export function createDownloads(options: {
     tell({ type: 'download-updated', download: withoutPath(next) })
   }
 
-  function follow({ guid, totalBytes, receivedBytes, state }: Progress) {
+  async function follow({ guid, totalBytes, receivedBytes, state }: Progress) {
     if (!downloads.has(guid)) return
     const sizes = {
       receivedBytes: Math.round(receivedBytes),
@@ -44,7 +44,7 @@ export function createDownloads(options: {
     const endTime = Date.now()
     if (state === 'canceled') return update(guid, { ...sizes, state: 'cancelled', endTime })
     try {
-      const path = keep(join(unfinishedDir, guid), folder, downloads.get(guid)!.filename)
+      const path = await keepDownload(join(unfinishedDir, guid), folder, downloads.get(guid)!.filename)
       update(guid, { ...sizes, state: 'completed', endTime, path, filename: parse(path).base })
     } catch {
       update(guid, { ...sizes, state: 'interrupted', endTime })
@@ -127,18 +127,24 @@ export function safeFileName(suggested: string): string {
   return RESERVED.test(name) ? `_${name}` : name
 }
 
-function keep(from: string, folder: string, filename: string): string {
+/** Answers where it is now. Others of its name stay as they are, also one that ends in the same moment. */
+export async function keepDownload(from: string, folder: string, filename: string): Promise<string> {
   const { name, ext } = parse(filename)
   for (let number = 0; ; number += 1) {
     const path = join(folder, number ? `${name} (${number})${ext}` : filename)
-    if (existsSync(path)) continue
     try {
-      renameSync(from, path)
-    } catch {
-      // The folder may lie on another disk.
-      copyFileSync(from, path)
-      rmSync(from)
+      await writeFile(path, '', { flag: 'wx' })
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue
+      throw error
     }
-    return path
+    try {
+      // The folder may lie on another disk.
+      await rename(from, path).catch(() => copyFile(from, path).then(() => rm(from)))
+      return path
+    } catch (error) {
+      await rm(path, { force: true })
+      throw error
+    }
   }
 }

@@ -13,17 +13,21 @@ import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 const PAGES: Record<string, string> = {
   '/shop': `<title>Shop</title><a href="/cart" target="_blank" style="font-size: 60px">Cart</a><p>Bread, <b>bread</b> and butter</p>
     <input style="position: fixed; top: 300px; left: 0; height: 60px; width: 300px" oninput="document.title = this.value">
-    <script>setTimeout(() => (document.title = 'Open shop'), 50)</script>`,
+    <script>setTimeout(() => (document.title = 'Open shop'), 50)</script>
+    <link rel="icon" href="/icon.svg">`,
   '/cart': '<title>Cart</title>Nothing yet',
   '/long': `<title>Long</title><body style="margin: 0"><div style="height: 3000px"></div>
     <div id="end" style="height: 400px; background: blue"></div><script>scrollTo(0, 3000)</script>`,
   '/order': `<title>Order</title><script>setTimeout(() => (document.title = confirm('Buy it all?') ? 'Bought' : 'Kept'), 50)</script>`,
 }
 
+const ICON = '<svg xmlns="http://www.w3.org/2000/svg"/>'
+
 async function startSite(): Promise<string> {
   const site = createServer(({ url }, response) => {
+    if (url === '/icon.svg') return response.writeHead(200, { 'content-type': 'image/svg+xml' }).end(ICON)
     const page = PAGES[url ?? '']
-    response.writeHead(page ? 200 : 204, { 'content-type': 'text/html' }).end(page)
+    return response.writeHead(page ? 200 : 204, { 'content-type': 'text/html' }).end(page)
   })
   await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
   onTestFinished(() => void site.close())
@@ -53,18 +57,33 @@ it('shows the same tab to a mirror, which clicks and types in it, and a window t
   expect((await stateOf(host)).activeTabId).not.toBe(shop!.tabId)
 })
 
+it("brings a page's icon along, so that no window asks a stranger for it", async () => {
+  const [host, site] = [await startTestHost(), await startSite()]
+  const icons = async () => (await stateOf(host)).tabs.map(({ faviconUrl }) => faviconUrl)
+  const { tabId } = (await host.callAsWindow('browserCreateTab', { url: `${site}/shop` })) as {
+    tabId: string
+  }
+  await expect.poll(icons).toEqual([`data:image/svg+xml;base64,${Buffer.from(ICON).toString('base64')}`])
+  await host.callAsWindow('browserNavigate', { tabId, url: `${site}/cart` })
+  await expect.poll(icons).toEqual([''])
+})
+
 it('consents to nothing in the name of a user who can not be asked', async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   await host.callAsWindow('browserCreateTab', { url: `${site}/order` })
   await expect.poll(() => titles(host)).toEqual(['Kept'])
 })
 
-it('keeps the files of this machine from whoever mirrors its browser', async () => {
+it('keeps the files of this machine from whoever mirrors its browser, and all of it from viewers', async () => {
   const host = await startTestHost()
   const command = (body: object) => host.client.post('/api/browser/command', body)
   await expect(command({ kind: 'create-tab', url: 'file:///etc/passwd' })).rejects.toMatchObject({
     status: 422,
   })
+
+  const viewer = await host.pair(['session:read'])
+  await expect(viewer.get('/api/browser/state')).rejects.toMatchObject({ status: 403 })
+  expect(await viewer.get('/api/host/describe')).toMatchObject({ capabilities: { browserPanel: false } })
 
   const socket = await host.client.connect()
   await host.callAsWindow('browserCreateTab', { url: 'file:///' })

@@ -17,12 +17,14 @@ import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { createBrowsingRecords } from './browsingRecords.ts'
+import { capturePicture } from './capturePicture.ts'
 import { createDownloads } from './downloads.ts'
 import { keepPdf } from './keepPdf.ts'
 import { type LivePage, openLivePage } from './livePage.ts'
 import { type PageBrowser, type PageTarget, NoBrowserError, startPageBrowser } from './pageBrowser.ts'
 import { FIRST_PAGE_SIZE, pageMetrics, type PageSize } from './pageMetrics.ts'
 import type { PictureViewer } from './pageStream.ts'
+import { keepPickedPicture } from './pickedPictures.ts'
 import { type Picking, pickElement } from './pickElement.ts'
 import { insertTab, moveTab, removeTab, ungroup } from './tabOrder.ts'
 
@@ -341,8 +343,7 @@ export function createEmbeddedBrowser({
     },
 
     async capture(tabId: string): Promise<Uint8Array> {
-      const { target } = await livePage(tabId)
-      return Buffer.from((await target.send<{ data: string }>('Page.captureScreenshot')).data, 'base64')
+      return capturePicture((await livePage(tabId)).target)
     },
     /** A browser without windows has no printer either: the system's viewer prints the document. */
     async savePdf(tabId: string): Promise<string> {
@@ -376,7 +377,9 @@ export function createEmbeddedBrowser({
     async pick(tabId: string): Promise<BrowserPickerOutcome> {
       picking?.cancel()
       const url = () => findTab(tabId)?.url ?? ''
-      const own = pickElement(await livePage(tabId), url, join(dataDir, 'browser', 'picked'))
+      const own = pickElement(await livePage(tabId), url, (picture) =>
+        keepPickedPicture(dataDir, store, picture),
+      )
       picking = own
       const outcome = await own.outcome
       if (picking === own) {

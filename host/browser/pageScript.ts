@@ -17,7 +17,8 @@ export const PAGE_SCRIPT = `(() => {
   let cursor = 'default'
   const look = () => {
     const icon = document.querySelector('link[rel~="icon" i]')
-    const news = JSON.stringify({ title: document.title, icon: icon?.href || '', cursor })
+    const own = location.protocol.startsWith('http') ? location.origin + '/favicon.ico' : ''
+    const news = JSON.stringify({ title: document.title, icon: icon?.href || own, cursor })
     if (news !== last) tell((last = news))
   }
   const watch = () => {

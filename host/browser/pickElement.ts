@@ -1,15 +1,14 @@
-import { randomUUID } from 'node:crypto'
-import { mkdir, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename } from 'node:path'
 import type { BrowserPickerOutcome } from '../../renderer/contracts/records/hosts/browser.ts'
+import { capturePicture } from './capturePicture.ts'
 import type { LivePage } from './livePage.ts'
 
 /** As a person would write it: the id where there is one, else the way from the nearest. */
 const SELECTOR = `function () {
   const steps = []
-  for (let element = this; element instanceof Element && steps.length < 6; element = element.parentElement) {
+  for (let element = this; element?.nodeType === 1 && steps.length < 6; element = element.parentElement) {
     const name = element.localName
-    if (element.id && document.querySelectorAll('#' + CSS.escape(element.id)).length === 1) {
+    if (element.id && this.ownerDocument.querySelectorAll('#' + CSS.escape(element.id)).length === 1) {
       steps.unshift('#' + CSS.escape(element.id))
       break
     }
@@ -30,8 +29,12 @@ type Layout = { cssVisualViewport: { pageX: number; pageY: number } }
 
 export type Picking = { outcome: Promise<BrowserPickerOutcome>; cancel(): void }
 
-/** Marks what the pointer is over until the user presses, and keeps a picture of that element in `folder`. */
-export function pickElement(page: LivePage, url: () => string, folder: string): Picking {
+/** Marks what the pointer is over until the user presses, and has a picture of that element kept. */
+export function pickElement(
+  page: LivePage,
+  url: () => string,
+  keep: (picture: Uint8Array) => Promise<string>,
+): Picking {
   const { target } = page
   let settle: (outcome: BrowserPickerOutcome) => void = () => {}
   // The page keeps the listeners of every pick.
@@ -53,18 +56,11 @@ export function pickElement(page: LivePage, url: () => string, folder: string): 
   }
 
   async function capture(backendNodeId: number) {
-    const { object } = await target.send<{ object: { objectId: string } }>('DOM.resolveNode', {
-      backendNodeId,
-    })
     await target.send('Overlay.setInspectMode', { mode: 'none', highlightConfig: HIGHLIGHT })
-    const { result } = await target.send<{ result: { value: unknown } }>('Runtime.callFunctionOn', {
-      functionDeclaration: SELECTOR,
-      objectId: object.objectId,
-      returnByValue: true,
-    })
+    const selector = await page.callOn<string>(backendNodeId, SELECTOR)
     const rect = await measure(backendNodeId)
     const { cssVisualViewport: shown } = await target.send<Layout>('Page.getLayoutMetrics')
-    const { data } = await target.send<{ data: string }>('Page.captureScreenshot', {
+    const picture = await capturePicture(target, {
       // Counted from the top of the document, however far that is scrolled.
       clip: {
         x: rect.x + shown.pageX,
@@ -74,16 +70,13 @@ export function pickElement(page: LivePage, url: () => string, folder: string): 
         scale: 1,
       },
     })
-    await mkdir(folder, { recursive: true })
-    const attachmentName = `element-${randomUUID().slice(0, 8)}.png`
-    const attachmentPath = join(folder, attachmentName)
-    await writeFile(attachmentPath, Buffer.from(data, 'base64'))
+    const attachmentPath = await keep(picture)
     settle({
       ok: true,
       attachmentPath,
-      attachmentName,
+      attachmentName: basename(attachmentPath),
       mimeType: 'image/png',
-      selector: String(result.value),
+      selector,
       sourceUrl: url(),
       rect,
     })

@@ -21,8 +21,12 @@ export function createCatalogModule(host: HostContext): HostModule {
   return {
     capabilities: { projectCommandResults: { versions: [1] } },
     routes: [
-      get('/api/host/describe', 'session:read', () => ({
-        capabilities: { ...DEFAULT_HOST_CAPABILITIES, browserPanel: findEngine() !== undefined },
+      get('/api/host/describe', 'session:read', ({ session }) => ({
+        capabilities: {
+          ...DEFAULT_HOST_CAPABILITIES,
+          // The user is signed in on the pages there: a viewer has no business with them.
+          browserPanel: findEngine() !== undefined && session.scopes.includes('session:operate'),
+        },
       })),
       get('/api/projects/:projectId/settings', 'projects:manage', ({ params }) => {
         const project = catalog.project(params.projectId)

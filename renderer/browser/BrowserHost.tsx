@@ -13,6 +13,7 @@ import { selectBrowserPanelAvailable } from '../remote/browserClient/selectBound
 import { useRemoteServersStore } from '../remote/servers/store.ts'
 import { subscribeDismissAll } from '../shell/overlays/dismissAll.ts'
 import { usePanelStore } from '../state/panels/usePanelStore.ts'
+import { serveBrowserWindow } from './mainWindow.ts'
 import { BrowserPanel } from './panel/BrowserPanel.tsx'
 import { type BrowserPlacementMode, useBrowserPlacement } from './placement/browserPlacement.ts'
 import { followDockSlot } from './placement/followDockSlot.ts'
@@ -27,6 +28,7 @@ const panels = usePanelStore.getState
  */
 export function BrowserHost() {
   useBrowserSync()
+  useEffect(serveBrowserWindow, [])
   const mode = useBrowserPlacement()
   const isAvailable = useRemoteServersStore(selectBrowserPanelAvailable)
   const isAutomated = useBrowserTabsStore(

@@ -58,7 +58,7 @@ async function startPicker(onTargets: (targets: BrowserPickTarget[]) => void): P
   setPendingPickerAttachment(null)
   setPickerActive(true)
   try {
-    const targets = await inMainWindow('pickTargets', null)
+    const targets = await inMainWindow('pickTargets')
     const [target, ...others] = targets
     if (!target) return void toast.danger(t('Open a thread or a draft first, to pick the element for.'))
     onTargets(targets)
@@ -90,7 +90,7 @@ async function deliver(
   threadId: string,
   route: Exclude<BrowserPickRoute, 'ask'>,
 ): Promise<void> {
-  const { tone, text } = await inMainWindow('deliverPick', { capture, threadId, route })
+  const { tone, text } = await inMainWindow('deliverPick', capture, threadId, route)
   toast[tone](text)
 }
 

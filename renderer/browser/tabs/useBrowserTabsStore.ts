@@ -22,14 +22,16 @@ interface ActivationIntent {
   previousTabId: string | null
   isDispatched: boolean
 }
-export interface PickerAttachment {
-  path: string
-  name: string
+/** An element of a page, with its picture on this machine. */
+export interface BrowserPickCapture {
+  attachmentPath: string
+  attachmentName: string
   mimeType: string
   selector: string
   sourceUrl: string
   /** Just below the element, in window coordinates. */
-  anchor?: { x: number; y: number }
+  anchorX?: number
+  anchorY?: number
 }
 
 interface BrowserTabsState {
@@ -54,7 +56,7 @@ interface BrowserTabsState {
   /** An agent is using the browser. */
   automationActive: boolean
   /** An element that the user picked, on its way into the composer. */
-  pendingPickerAttachment: PickerAttachment | null
+  pendingPickerAttachment: BrowserPickCapture | null
   usageLoginConfirmation: { requestId: string; providerLabel: string } | null
   usageLoginDeviceCode: { providerId: string; providerLabel: string; code: string } | null
 }
@@ -72,7 +74,7 @@ interface BrowserTabsActions {
   setPickerActive: (isActive: boolean) => void
   setAttention: (tabId: string | null) => void
   setAutomationActive: (isActive: boolean) => void
-  setPendingPickerAttachment: (attachment: PickerAttachment | null) => void
+  setPendingPickerAttachment: (attachment: BrowserPickCapture | null) => void
   setUsageLoginConfirmation: (confirmation: BrowserTabsState['usageLoginConfirmation']) => void
   clearUsageLoginConfirmation: (requestId: string) => void
   setUsageLoginDeviceCode: (deviceCode: BrowserTabsState['usageLoginDeviceCode']) => void

@@ -101,7 +101,8 @@ function BookmarkStar({ url }: { url: string | undefined }) {
 function PickerButton({ picker, isDisabled }: { picker: ElementPicker; isDisabled: boolean }) {
   const { pendingPickerAttachment: pending, pickerActive } = picker
   const [below, setBelow] = useState<MenuPosition>({ x: 0, y: 0 })
-  const position = pending ? (pending.anchor ?? below) : undefined
+  const { anchorX: x, anchorY: y } = pending ?? {}
+  const position = pending ? (x === undefined || y === undefined ? below : { x, y }) : undefined
   return (
     <>
       <IconButton

@@ -71,7 +71,7 @@ export function runBrowserMenuCommand(id: string, tab: BrowserTab | undefined): 
 }
 
 async function openSettings(): Promise<void> {
-  await inMainWindow('openSettings', null)
+  await inMainWindow('openSettings')
   if (isBrowserWindow()) await callHost('focusWindow')
 }
 

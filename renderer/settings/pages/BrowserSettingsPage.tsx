@@ -1,11 +1,14 @@
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { rich } from '../../frame/text/rich.ts'
 import { t } from '../../frame/text/t.ts'
 import { BROWSER_ROWS as ROWS } from '../search/rows/browser.ts'
 import { settingsSectionLabel } from '../sectionList.tsx'
 import { SettingsPage } from '../SettingsForm.tsx'
-import { SelectRow } from '../widgets/settingRows.tsx'
+import { SelectRow, SwitchRow } from '../widgets/settingRows.tsx'
 
-/** Of this machine alone. What only agents' access to pages would need isn't here: they have none. */
+const CODE = <code className="font-mono" />
+
+/** Of this machine alone. Whoever gives agents tools for its pages asks for the last two. */
 export function BrowserSettingsPage() {
   const { browser, setBrowserSetting } = useSharedSettingsStore()
   return (
@@ -27,6 +30,21 @@ export function BrowserSettingsPage() {
         ]}
         value={browser.linkPresentationMode}
         onChange={(mode) => setBrowserSetting('linkPresentationMode', mode)}
+      />
+      <SwitchRow
+        row={ROWS.allowEval}
+        description={rich('With <code>eval</code>, by agents that have browser tools.', { code: CODE })}
+        value={browser.allowEval}
+        onChange={(isAllowed) => setBrowserSetting('allowEval', isAllowed)}
+      />
+      <SwitchRow
+        row={ROWS.allowDataAccess}
+        description={rich(
+          'Their <code>cookies</code> and <code>localStorage</code>, by agents that have browser tools.',
+          { code: CODE },
+        )}
+        value={browser.allowDataAccess}
+        onChange={(isAllowed) => setBrowserSetting('allowDataAccess', isAllowed)}
       />
     </SettingsPage>
   )

@@ -14,4 +14,14 @@ export const BROWSER_ROWS = defineRows('browser', {
     keywords: 'panel overlay',
     desktopOnly: true,
   },
+  allowEval: {
+    title: msg('Let agents run scripts in pages'),
+    keywords: 'eval javascript evaluate permission',
+    desktopOnly: true,
+  },
+  allowDataAccess: {
+    title: msg('Let agents read the data of pages'),
+    keywords: 'cookies localstorage storage permission',
+    desktopOnly: true,
+  },
 })

@@ -1,0 +1,71 @@
+import type { PageTarget } from './pageBrowser.ts'
+
+const MOST_BYTES = 256 * 1024
+/** Drawings are kept as they are: nothing in a page turns them into pixels without asking its site's policy. */
+const MOST_DRAWING_BYTES = 16 * 1024
+
+const SHRINK = `async (data) => {
+  const bytes = Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0))
+  const image = await createImageBitmap(new Blob([bytes]))
+  const scale = 32 / Math.max(image.width, image.height)
+  const canvas = new OffscreenCanvas(32, 32)
+  const [width, height] = [image.width * scale, image.height * scale]
+  const context = canvas.getContext('2d')
+  context.imageSmoothingQuality = 'high'
+  context.drawImage(image, (32 - width) / 2, (32 - height) / 2, width, height)
+  const small = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer())
+  return btoa(String.fromCharCode(...small))
+}`
+
+/**
+ * The icon that a page names, as a small data address. Its own browser loads it: a window or a phone that did so would
+ * show itself to every site, and could be sent to any address of its network.
+ */
+export async function readPageIcon(
+  page: PageTarget,
+  call: (script: string, data: string) => Promise<string>,
+  address: string,
+): Promise<string> {
+  const image = address.startsWith('data:') ? readDataAddress(address) : await load(page, address)
+  const base64 = image?.data.toString('base64')
+  if (!image || !base64) return ''
+  if (!image.type.includes('svg')) return `data:image/png;base64,${await call(SHRINK, base64)}`
+  return image.data.length > MOST_DRAWING_BYTES ? '' : `data:image/svg+xml;base64,${base64}`
+}
+
+type Image = { type: string; data: Buffer }
+
+function readDataAddress(address: string): Image | undefined {
+  const [, type = '', base64, data = ''] = /^data:([\w/+.-]*)[^,]*?(;base64)?,(.*)$/s.exec(address) ?? []
+  if (data.length > MOST_BYTES) return undefined
+  return { type, data: base64 ? Buffer.from(data, 'base64') : Buffer.from(decodeURIComponent(data)) }
+}
+
+type Loaded = { resource: { httpStatusCode?: number; stream?: string; headers?: Record<string, string> } }
+type Piece = { data: string; base64Encoded?: boolean; eof: boolean }
+
+/** Takes web addresses only. */
+async function load(page: PageTarget, url: string): Promise<Image | undefined> {
+  const { resource } = await page.send<Loaded>('Network.loadNetworkResource', {
+    frameId: page.id,
+    url,
+    options: { disableCache: false, includeCredentials: true },
+  })
+  const { stream, httpStatusCode, headers = {} } = resource
+  if (!stream) return undefined
+  try {
+    const pieces: Buffer[] = []
+    for (let size = 0, isWhole = false; !isWhole;) {
+      const piece = await page.send<Piece>('IO.read', { handle: stream, size: MOST_BYTES })
+      const bytes = Buffer.from(piece.data, piece.base64Encoded ? 'base64' : 'utf8')
+      pieces.push(bytes)
+      size += bytes.length
+      isWhole = piece.eof
+      if (size > MOST_BYTES) return undefined
+    }
+    const [, type = ''] = Object.entries(headers).find(([name]) => /^content-type$/i.test(name)) ?? []
+    return httpStatusCode === 200 ? { type: type.toLowerCase(), data: Buffer.concat(pieces) } : undefined
+  } finally {
+    await page.send('IO.close', { handle: stream })
+  }
+}

@@ -1,0 +1,73 @@
+import { ignoreFailure } from '../contracts/helpers/ignoreFailure.ts'
+import { t } from '../frame/text/t.ts'
+import { readBridge } from '../runtime/bridge.ts'
+import { usePanelStore } from '../state/panels/usePanelStore.ts'
+import { deliverPick, type PickNotice } from './picker/deliverPick.ts'
+import { type BrowserPickTarget, currentPickTargets } from './picker/pickTargets.ts'
+import type { BrowserPickCapture } from './tabs/useBrowserTabsStore.ts'
+
+/*
+ * The browser's own window has neither threads nor settings. What it needs of them, it has the main window do.
+ */
+
+const tasks = {
+  pickTargets: async (): Promise<BrowserPickTarget[]> => currentPickTargets(),
+  deliverPick: (
+    capture: BrowserPickCapture,
+    threadId: string,
+    route: 'composer' | 'terminal',
+  ): Promise<PickNotice> => deliverPick(capture, threadId, route),
+  async openSettings(): Promise<void> {
+    const panels = usePanelStore.getState()
+    panels.setBrowserOverlayMaximized(false)
+    panels.setBrowserOverlayOpen(false)
+    panels.openSettingsSection('browser')
+  },
+}
+type Tasks = typeof tasks
+type Name = keyof Tasks
+type Answer<Task extends Name> = Awaited<ReturnType<Tasks[Task]>>
+
+type Message = { id: string } & ({ task: Name; values: unknown[] } | { answer: unknown })
+
+const CHANNEL = 'quorvane-browser-window-v1'
+/** It may copy a picture to another machine. While it reloads, nobody answers. */
+const PATIENCE_MS = 20_000
+
+export const isBrowserWindow = (): boolean => readBridge()?.windowKind === 'browser'
+
+const perform = (task: Name, values: unknown[]) =>
+  (tasks[task] as (...given: unknown[]) => Promise<unknown>)(...values)
+
+export function serveBrowserWindow(): () => void {
+  const channel = new BroadcastChannel(CHANNEL)
+  channel.addEventListener('message', ({ data }: MessageEvent<Message>) => {
+    if (!('task' in data)) return
+    const { id, task, values } = data
+    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has none
+    ignoreFailure(perform(task, values).then((answer) => channel.postMessage({ id, answer })))
+  })
+  return () => channel.close()
+}
+
+/** Does it here, if this is the main window. */
+export async function inMainWindow<Task extends Name>(
+  task: Task,
+  ...values: Parameters<Tasks[Task]>
+): Promise<Answer<Task>> {
+  if (!isBrowserWindow()) return perform(task, values) as Promise<Answer<Task>>
+  const channel = new BroadcastChannel(CHANNEL)
+  const id = crypto.randomUUID()
+  try {
+    return await new Promise<Answer<Task>>((resolve, reject) => {
+      channel.addEventListener('message', ({ data }: MessageEvent<Message>) => {
+        if (data.id === id && 'answer' in data) resolve(data.answer as Answer<Task>)
+      })
+      setTimeout(() => reject(new Error(t('The main window does not answer. Try again.'))), PATIENCE_MS)
+      // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has none
+      channel.postMessage({ id, task, values })
+    })
+  } finally {
+    channel.close()
+  }
+}

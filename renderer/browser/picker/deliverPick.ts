@@ -1,0 +1,69 @@
+import { useBrowserAttachInboxStore } from '../../composer/inbox/useBrowserAttachInboxStore.ts'
+import { t } from '../../frame/text/t.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { selectedElementCaption } from '../../frame/util/selectorBlocks.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { localFileUrl } from '../../runtime/values/fileUrls.ts'
+import { resolveHostFileAccess } from '../../runtime/values/hostFileAccess.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { getDraftPaneProjectId, isDraftPaneId } from '../../state/drafts/draftPaneId.ts'
+import type { BrowserPickCapture } from '../tabs/useBrowserTabsStore.ts'
+import type { BrowserPickRoute } from './pickTargets.ts'
+
+/** How it went, for the window in which the user has picked. */
+export type PickNotice = { tone: 'success' | 'warning' | 'danger'; text: string }
+
+/** Hands an element to a thread or a draft of this window. */
+export async function deliverPick(
+  picked: BrowserPickCapture,
+  threadId: string,
+  route: Exclude<BrowserPickRoute, 'ask'>,
+): Promise<PickNotice> {
+  let capture: BrowserPickCapture
+  try {
+    capture = await relocatePickedImage(picked, threadId)
+  } catch (error) {
+    return { tone: 'danger', text: translateErrorMessage(error) }
+  }
+  const toComposer = () => useBrowserAttachInboxStore.getState().enqueue({ threadId, ...capture })
+  if (route === 'composer') {
+    toComposer()
+    return { tone: 'success', text: t('The element is in the composer.') }
+  }
+  try {
+    await callHost('stageThreadInput', { threadId, ...pickTerminalInput(capture) })
+    return { tone: 'success', text: t('The element is in the terminal.') }
+  } catch {
+    toComposer()
+    return {
+      tone: 'warning',
+      text: t('The terminal did not take the element. It is in the composer instead.'),
+    }
+  }
+}
+
+function pickTerminalInput({ attachmentPath: path, mimeType, selector, sourceUrl }: BrowserPickCapture) {
+  const prompt = selectedElementCaption(selector, sourceUrl)
+  return {
+    prompt,
+    segments: [
+      { kind: 'attachment' as const, path, mimeType },
+      { kind: 'text' as const, content: prompt },
+    ],
+  }
+}
+
+/** The picture lies on this machine; a thread of another one needs a copy that travels with its message. */
+async function relocatePickedImage(
+  capture: BrowserPickCapture,
+  threadId: string,
+): Promise<BrowserPickCapture> {
+  const { threads, projects } = useAppStore.getState()
+  const record = isDraftPaneId(threadId)
+    ? projects.find(({ id }) => id === getDraftPaneProjectId(threadId))
+    : threads.find(({ id }) => id === threadId)
+  const save = record && resolveHostFileAccess(record).saveClipboardImage
+  if (!save) return capture
+  const data = await callHost('readLocalImageFile', { url: localFileUrl(capture.attachmentPath) })
+  return { ...capture, attachmentPath: await save({ data: new Uint8Array(data), extension: 'png' }) }
+}
