@@ -41,7 +41,7 @@ export const isForgeRefusal = (error: unknown, ...kinds: (keyof typeof REFUSALS)
   error instanceof HostError && kinds.some((kind) => REFUSALS[kind][0] === error.code)
 
 /** Asks through the user's `gh`, which signs in, and knows the forge's address and the way there. */
-export function callForge(program: string, env: Record<string, string>): ForgeCall {
+export function callForge(program: string, env: Record<string, string>, isPatient = false): ForgeCall {
   return {
     async query(query, variables, schema) {
       const answer = await run(['graphql', '--input', '-'], JSON.stringify({ query, variables }))
@@ -70,7 +70,10 @@ export function callForge(program: string, env: Record<string, string>): ForgeCa
   }
 
   async function run(args: string[], input?: string) {
-    const { exitCode, output, succeeded } = await runGh(program, ['api', '--include', ...args], env, input)
+    const { exitCode, output, succeeded } = await runGh(program, ['api', '--include', ...args], env, {
+      input,
+      isPatient,
+    })
     if (exitCode === SIGNED_OUT) throw forgeRefusal('signedOut')
     const [, status, headers = '', body = ''] = /^HTTP\/\S+ (\d+)(.*?)\r?\n\r?\n(.*)$/s.exec(output) ?? []
     if (!status) throw forgeRefusal('unreachable')

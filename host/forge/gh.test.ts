@@ -4,6 +4,18 @@ import { expect, it } from 'vitest'
 import { testFolder } from '../git/testRepository.ts'
 import { runGh } from './gh.ts'
 
+it('leaves room for what somebody waits for, however many lists are slow', async () => {
+  const { path } = testFolder()
+  const [program, go] = [join(path, 'gh'), join(path, 'go')]
+  writeFileSync(program, `#!/bin/sh\nuntil [ "$1" = merge ] || [ -e '${go}' ]; do sleep 0.1; done\n`, {
+    mode: 0o755,
+  })
+  const lists = Array.from({ length: 9 }, () => runGh(program, ['list'], {}, { isPatient: true }))
+  expect(await runGh(program, ['merge'])).toMatchObject({ succeeded: true })
+  writeFileSync(go, '')
+  await Promise.all(lists)
+})
+
 it('runs at most four at once, however many are asked for', async () => {
   const { path } = testFolder()
   const [program, log] = [join(path, 'gh'), join(path, 'log')]

@@ -10,6 +10,8 @@ const MAX_RUN_MS = 60_000
 const MAX_OUTPUT_BYTES = 32 * 1024 * 1024
 /** A list of pull requests asks for every project together. */
 const MAX_RUNNING = 4
+/** One place is always left for what somebody waits for. */
+const MAX_PATIENT = MAX_RUNNING - 1
 
 type Environment = Record<string, string>
 export type GhResult = { succeeded: boolean; exitCode: number; output: string; errors: string }
@@ -19,25 +21,44 @@ export function findGh({ agentPath }: Pick<HostContext, 'agentPath'>): string | 
   return findExecutable('gh', agentPath)
 }
 
-let running = 0
-const waiting: (() => void)[] = []
+type Waiting = { isPatient: boolean; start: () => void }
+const waiting: Waiting[] = []
+const running = { all: 0, patient: 0 }
 
-/** Answers also when `gh` fails. Texts go in as `input`: arguments are limited in length and seen by other programs. */
+function startNext(): void {
+  const next =
+    waiting.find(({ isPatient }) => !isPatient) ?? (running.patient < MAX_PATIENT ? waiting[0] : undefined)
+  if (!next || running.all >= MAX_RUNNING) return
+  waiting.splice(waiting.indexOf(next), 1)
+  running.all += 1
+  if (next.isPatient) running.patient += 1
+  next.start()
+}
+
+export type GhOptions = {
+  /** Texts go in here: arguments are limited in length and seen by other programs. */
+  input?: string | undefined
+  /** For what is read by itself again and again. It lets a merge go first. */
+  isPatient?: boolean | undefined
+}
+
+/** Answers also when `gh` fails. */
 export async function runGh(
   program: string,
   args: readonly string[],
   env: Environment = {},
-  input = '',
+  { input = '', isPatient = false }: GhOptions = {},
 ): Promise<GhResult> {
-  if (running >= MAX_RUNNING) await new Promise<void>((resolve) => waiting.push(resolve))
-  else running += 1
+  await new Promise<void>((start) => {
+    waiting.push({ isPatient, start })
+    startNext()
+  })
   try {
     return await runOnce(program, args, env, input)
   } finally {
-    // The place goes straight to the next.
-    const next = waiting.shift()
-    if (next) next()
-    else running -= 1
+    running.all -= 1
+    if (isPatient) running.patient -= 1
+    startNext()
   }
 }
 

@@ -30,7 +30,12 @@ export type ForgeReach = ForgeCall & {
   account: PrAccount
 }
 
-export async function reachForge(host: HostContext, request: ForgeRequest): Promise<ForgeReach> {
+/** `isPatient`: nobody waits for what is asked, so it lets everything else go first. */
+export async function reachForge(
+  host: HostContext,
+  request: ForgeRequest,
+  isPatient = false,
+): Promise<ForgeReach> {
   const folder = locationHostPath(request.projectLocation)
   const { remote, owner, name, hostname } = await findRemote(folder, request)
   const program = requireGh(host)
@@ -47,7 +52,7 @@ export async function reachForge(host: HostContext, request: ForgeRequest): Prom
 
   const account = { host: hostname, login }
   const env = login === active ? { GH_HOST: hostname } : await accountEnvironment(program, account)
-  const call = callForge(program, env)
+  const call = callForge(program, env, isPatient)
   return {
     folder,
     remote,

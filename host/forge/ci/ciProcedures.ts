@@ -27,8 +27,9 @@ export function createCiProcedures(host: HostContext): Procedure[] {
 
   return [
     procedure('ghListWorkflows', async (request) => {
-      const { read, account } = await reach(request)
-      const { workflows } = await read('actions/workflows?per_page=100', WorkflowsSchema)
+      const { readAll, account } = await reach(request)
+      const pages = await readAll('actions/workflows', WorkflowsSchema)
+      const workflows = pages.flatMap((page) => page.workflows)
       return { workflows, account: { host: account.host, login: account.login } }
     }),
     procedure('ghListWorkflowRuns', async ({ workflowId, ...request }) => {
@@ -38,11 +39,12 @@ export function createCiProcedures(host: HostContext): Procedure[] {
       return { runs: runs.map((run) => runRecord(run)) }
     }),
     procedure('ghGetWorkflowRun', async ({ runId, ...request }) => {
-      const { read } = await reach(request)
-      const [run, { jobs }] = await Promise.all([
+      const { read, readAll } = await reach(request)
+      const [run, pages] = await Promise.all([
         read(`actions/runs/${runId}`, RunSchema),
-        read(`actions/runs/${runId}/jobs?per_page=100`, JobsSchema),
+        readAll(`actions/runs/${runId}/jobs`, JobsSchema),
       ])
+      const jobs = pages.flatMap((page) => page.jobs)
       return { run: runRecord(run, jobs.map(jobRecord)) }
     }),
     procedure('ghGetWorkflowDefinition', async ({ workflowId, ref, ...request }) => {
@@ -72,13 +74,25 @@ export function createCiProcedures(host: HostContext): Procedure[] {
   ]
 }
 
+/** As many as the forge puts on a page. */
+const PAGE_SIZE = 100
+/** A run has 256 jobs of a matrix, and may have several of those. */
+const MAX_PAGES = 10
+
 function restOf({ repository, rest }: ForgeReach) {
   const place = (path: string) => `repos/${repository}${path && `/${path}`}`
+  async function read<Data>(path: string, schema: z.ZodType<Data>): Promise<Data> {
+    const answer = schema.safeParse(parseJson(await rest(place(path))))
+    if (!answer.success) throw forgeRefusal('unreadable')
+    return answer.data
+  }
   return {
-    async read<Data>(path: string, schema: z.ZodType<Data>): Promise<Data> {
-      const answer = schema.safeParse(parseJson(await rest(place(path))))
-      if (!answer.success) throw forgeRefusal('unreadable')
-      return answer.data
+    read,
+    async readAll<Page extends { total_count: number }>(path: string, schema: z.ZodType<Page>) {
+      const pages: Page[] = []
+      do pages.push(await read(`${path}?per_page=${PAGE_SIZE}&page=${pages.length + 1}`, schema))
+      while (pages.length < MAX_PAGES && pages.length * PAGE_SIZE < pages[0]!.total_count)
+      return pages
     },
     /** Nothing when there is no such file. */
     async readText(path: string): Promise<string | undefined> {
@@ -108,7 +122,7 @@ const outcome = { status: word, conclusion: word }
 
 const RepositorySchema = z.object({ default_branch: z.string() })
 const WorkflowSchema = z.object({ id: z.int(), name: z.string(), path: z.string(), state: z.string() })
-const WorkflowsSchema = z.object({ workflows: z.array(WorkflowSchema) })
+const WorkflowsSchema = z.object({ total_count: z.int(), workflows: z.array(WorkflowSchema) })
 
 const RunSchema = z.object({
   id: z.int(),
@@ -141,7 +155,7 @@ const JobSchema = z.object({
     .nullish()
     .transform((steps) => steps ?? []),
 })
-const JobsSchema = z.object({ jobs: z.array(JobSchema) })
+const JobsSchema = z.object({ total_count: z.int(), jobs: z.array(JobSchema) })
 
 function runRecord(run: z.infer<typeof RunSchema>, jobs: ActionsJob[] = []): ActionsRun {
   return {

@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import { diffFilePath } from '../../../renderer/contracts/helpers/diffFilePath.ts'
 import { iterateDiffLines } from '../../../renderer/contracts/helpers/iterateDiffLines.ts'
 import { parseJson } from '../../../renderer/contracts/helpers/parseJson.ts'
 import { quoteForAgent } from '../../../renderer/contracts/helpers/quoteForAgent.ts'
@@ -73,7 +74,7 @@ export function readGuide(answer: string, diff: string): PrReviewGuide {
 function newLinesByFile(diff: string) {
   const files = new Map<string, { number: number; text: string }[]>()
   for (const piece of diff.split(/\n(?=diff --git )/)) {
-    const path = /^\+\+\+ b\/(.+?)\t?$/m.exec(piece)?.[1] ?? /^--- a\/(.+?)\t?$/m.exec(piece)?.[1]
+    const path = diffFilePath(piece)
     if (path === undefined) continue
     const lines = [...iterateDiffLines(piece)]
     files.set(

@@ -9,7 +9,10 @@ const stop = (fields: object) => ({ title: 'Prices', body: 'They round up.', ...
 const answer = JSON.stringify({
   summary: 'Cakes are sold.',
   stops: [
-    stop({ files: ['cakes.ts', 'made-up.ts'], excerpts: [{ path: 'cakes.ts', startLine: 2, endLine: 9 }] }),
+    stop({
+      files: ['gâteaux.ts', 'made-up.ts'],
+      excerpts: [{ path: 'gâteaux.ts', startLine: 2, endLine: 9 }],
+    }),
     stop({ lookClosely: 'yes', excerpts: [{ path: 'made-up.ts', startLine: 1, endLine: 1 }] }),
   ],
 })
@@ -21,7 +24,7 @@ describe.skipIf(!hasGh)('review guides', () => {
       models: { one: 'One' },
       says: `Here you are:\n\`\`\`json\n${answer}\n\`\`\``,
     })
-    shop.commit('cakes', 'Sell cakes', { 'cakes.ts': 'one\ntwo\nthree\n' })
+    shop.commit('cakes', 'Sell cakes', { 'gâteaux.ts': 'one\ntwo\nthree\n' })
     shop.open({ title: 'Sell cakes', head: 'cakes' })
 
     const read = () => call('forgeGetPrReviewGuide', { prNumber: 1 })
@@ -38,14 +41,14 @@ describe.skipIf(!hasGh)('review guides', () => {
         summary: 'Cakes are sold.',
         stops: [
           {
-            files: ['cakes.ts'],
-            excerpts: [{ path: 'cakes.ts', startLine: 2, endLine: 3, text: 'two\nthree' }],
+            files: ['gâteaux.ts'],
+            excerpts: [{ path: 'gâteaux.ts', startLine: 2, endLine: 3, text: 'two\nthree' }],
           },
           { lookClosely: false, excerpts: [] },
         ],
       },
     })
-    shop.commit('cakes', 'More cakes', { 'cakes.ts': 'one\n' })
+    shop.commit('cakes', 'More cakes', { 'gâteaux.ts': 'one\n' })
     expect(await read()).toMatchObject({ stale: true })
   })
 })

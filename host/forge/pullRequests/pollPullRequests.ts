@@ -22,7 +22,7 @@ export function createPollPullRequests(host: HostContext) {
     const pause = paused.get(folder)
     if (pause && !retry && Date.now() < pause.until) return blocked(pause.problem)
     try {
-      const forge = await reachForge(host, { projectLocation, branch })
+      const forge = await reachForge(host, { projectLocation, branch }, true)
       // Without a branch this is for the branches of all worktrees, and one that is merged still shows there.
       const states = state === 'open' ? (['OPEN'] as const) : undefined
       const listed = await listPullRequests(forge, { states: states && [...states], branch, isPoll: true })

@@ -38,7 +38,7 @@ export function createPullRequestProcedures(host: HostContext): Procedure[] {
 
   /** Clients ask for all projects, and one without a forge has no pull requests. */
   async function list(request: ForgeRequest, states?: ('OPEN' | 'CLOSED' | 'MERGED')[]) {
-    const forge = await reachForge(host, request).catch((error: unknown) => {
+    const forge = await reachForge(host, request, true).catch((error: unknown) => {
       if (error instanceof HostError && error.code === 'forge_no_remote') return undefined
       throw error
     })

@@ -15,7 +15,7 @@ export type SeenPullRequest = {
   pr: PrSummary
   details: PrDetails
   threads: readonly PrReviewThread[]
-  /** As whom the host reads it. The agent answers under this name, and must not start the next one by that. */
+  /** As whom the host reads it. Agents answer under this name too, and must not start the next one by that. */
   viewer: string
 }
 
@@ -42,6 +42,25 @@ const isFailed = (check: PrCheck) =>
   outcomeOf(check) === 'ERROR' ||
   (outcomeOf(check) !== 'CANCELLED' && FAILED_CHECK_CONCLUSIONS.has(outcomeOf(check)))
 
+/**
+ * People often review what their agents wrote, and both use one account. Agents reply, so a thread that was only begun is
+ * the user's. A reply is the agent's when one was at work as it turned up.
+ */
+export function sortOwnReplies(
+  { ownReplies: known }: Pick<StoredWatch, 'ownReplies'>,
+  { threads, viewer }: SeenPullRequest,
+  isAgentAtWork: boolean,
+): Record<string, boolean> {
+  const replies = threads.filter(
+    ({ comments }) => comments.length > 1 && comments.at(-1)!.author.login === viewer,
+  )
+  // What was there before the watch may be either, and an agent for nothing costs more than a reminder.
+  const isByUser = known !== undefined && !isAgentAtWork
+  return Object.fromEntries(
+    replies.map((thread) => [commentCause(thread), known?.[commentCause(thread)] ?? isByUser]),
+  )
+}
+
 export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: number): WatchPlan {
   const { watch, head } = stored
   const { pr, details, threads, viewer } = seen
@@ -55,11 +74,12 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
     return { kind: 'fix', causes: [CHECKS], prompt: fixPrompt(watch, pr, { failed }) }
 
   const open = threads.filter(({ isResolved, isOutdated }) => !isResolved && !isOutdated)
+  const isByAgent = (thread: PrReviewThread) =>
+    thread.comments.length > 1 &&
+    thread.comments.at(-1)!.author.login === viewer &&
+    !stored.ownReplies?.[commentCause(thread)]
   const waiting = open.filter(
-    (thread) =>
-      thread.comments.length > 0 &&
-      thread.comments.at(-1)!.author.login !== viewer &&
-      !isHandled(commentCause(thread)),
+    (thread) => thread.comments.length > 0 && !isByAgent(thread) && !isHandled(commentCause(thread)),
   )
   if (waiting.length > 0)
     return {
@@ -95,7 +115,7 @@ function fixPrompt(watch: PrWatch, pr: PrSummary, { failed = [], threads = [] }:
   const task =
     failed.length > 0
       ? `Checks of pull request #${watch.prNumber} have failed. Find out why, and repair what the changes broke.`
-      : `Reviewers have commented on pull request #${watch.prNumber}. Do what they rightly ask for, and say what you left as it is, and why.`
+      : `Reviewers have commented on pull request #${watch.prNumber}. Do what they rightly ask for, and say what you left as it is, and why. If you answer on the forge, reply in their threads and begin none.`
   return [
     task,
     `You work in a checkout of its branch ${JSON.stringify(watch.headBranch)}. Bring that up to date with its remote first; it should end up with the commit ${pr.headSha} or a later one. Commit what you change, and push it to the same branch without force. Do not merge the pull request.`,

@@ -7,7 +7,7 @@ import type { HostContext } from '../../hostContext.ts'
 import type { RunEnd, RunRequest } from '../../schedules/performRun.ts'
 import type { Clock } from '../../schedules/scheduler.ts'
 import { isForgeRefusal } from '../callForge.ts'
-import { CHECKS, outlastsHead, planWatch, type SeenPullRequest } from './planWatch.ts'
+import { CHECKS, outlastsHead, planWatch, type SeenPullRequest, sortOwnReplies } from './planWatch.ts'
 import type { StoredWatch, WatchStore } from './watchStore.ts'
 
 export const POLL_MS = 30_000
@@ -89,7 +89,8 @@ export function createPrWatcher(
     const isInUse = await world.isInUse(project, before.watch)
 
     const { headSha } = seen.pr
-    const stored = change(projectId, prNumber, ({ watch, head, fixError }) => ({
+    const isAgentAtWork = isInUse || fixes.has(keyOf(before.watch))
+    const stored = change(projectId, prNumber, ({ watch, head, fixError, ...last }) => ({
       watch: {
         ...watch,
         headBranch: seen.details.headBranch,
@@ -97,6 +98,8 @@ export function createPrWatcher(
         activeThreadId: activeThreadOf(watch),
         blockedReason: blockedReasonOf(watch, seen),
       },
+      wasInUse: isAgentAtWork,
+      ownReplies: sortOwnReplies(last, seen, isAgentAtWork || last.wasInUse === true),
       head:
         head?.sha === headSha
           ? head
@@ -108,7 +111,7 @@ export function createPrWatcher(
     if (plan.kind === 'end') return records.remove(projectId, prNumber)
     if (watch.blockedReason || watch.activeThreadId || plan.kind === 'wait') return
     // Whoever opened the pull request is often still at it. Two agents would undo each other's work.
-    if (plan.kind === 'fix') return isInUse ? undefined : startFix(project, stored, plan)
+    if (plan.kind === 'fix') return isInUse ? undefined : startFix(project, stored, headSha, plan)
     const { prMergeMethod } = host.settings.read()
     const allowed = seen.pr.source?.capabilities.mergeMethods
     const method = allowed && !allowed.includes(prMergeMethod) ? allowed[0] : prMergeMethod
@@ -120,6 +123,7 @@ export function createPrWatcher(
   function startFix(
     project: Project,
     { watch }: StoredWatch,
+    headSha: string,
     plan: { causes: readonly string[]; prompt: string },
   ): void {
     const { projectId, prNumber, agentKind, config } = watch
@@ -127,9 +131,17 @@ export function createPrWatcher(
     const threadId = randomUUID()
     const stop = new AbortController()
     const note = (next: (stored: StoredWatch) => Partial<StoredWatch>) => change(projectId, prNumber, next)
+    // Newer commits may have come meanwhile, and nobody has looked at their checks.
     const noteCause = () =>
-      note(({ head }) => ({ head: head && { ...head, handled: [...head.handled, ...plan.causes] } }))
-    note((stored) => ({ fixError: undefined, watch: { ...stored.watch, activeThreadId: threadId } }))
+      note(({ head }) => {
+        const handled = head?.sha === headSha ? plan.causes : plan.causes.filter(outlastsHead)
+        return { head: head && { ...head, handled: [...head.handled, ...handled] } }
+      })
+    note((stored) => ({
+      fixError: undefined,
+      wasInUse: true,
+      watch: { ...stored.watch, activeThreadId: threadId },
+    }))
 
     async function fix(): Promise<string | undefined> {
       const place = await world.checkout(project, watch)

@@ -11,6 +11,13 @@ export type StoredWatch = {
     /** Why threads were started on it. Each cause gets one. */
     handled: string[]
   }
+  /** Whether an agent was changing the branch at the last look. */
+  wasInUse?: boolean | undefined
+  /**
+   * By cause, whether the user wrote a reply that stands under the name which agents use too. Absent before the first
+   * look.
+   */
+  ownReplies?: Readonly<Record<string, boolean>>
   /** Of the last thread. What goes wrong on the way to the forge is told as long as it lasts. */
   fixError?: string | undefined
 }

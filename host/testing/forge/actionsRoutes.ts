@@ -1,7 +1,7 @@
 import { parse } from 'yaml'
 import type { ForgeRun } from './records.ts'
 import type { ForgeRepository } from './repository.ts'
-import type { RestAnswer, RestRoute } from './restRoutes.ts'
+import type { RestAnswer, RestRequest, RestRoute } from './restRoutes.ts'
 
 const notFound: RestAnswer = { status: 404, body: { message: 'Not Found' } }
 const refused = (message: string): RestAnswer => ({ status: 422, body: { message } })
@@ -30,13 +30,13 @@ function start(run: ForgeRun, isStarted: (job: ForgeRun['jobs'][number]) => bool
 const onRun = (
   method: RestRoute['method'],
   action: string,
-  answer: (run: ForgeRun, repository: ForgeRepository) => RestAnswer,
+  answer: (run: ForgeRun, request: RestRequest, repository: ForgeRepository) => RestAnswer,
 ): RestRoute => ({
   method,
   path: new RegExp(`^actions/runs/(\\d+)${action}$`),
-  answer(repository, { parts: [id] }) {
-    const run = repository.runs.find((one) => one.id === Number(id))
-    return run ? answer(run, repository) : notFound
+  answer(repository, request) {
+    const run = repository.runs.find((one) => one.id === Number(request.parts[0]))
+    return run ? answer(run, request, repository) : notFound
   },
 })
 
@@ -49,6 +49,12 @@ const rerun = (action: string, isStarted: (job: ForgeRun['jobs'][number]) => boo
     start(run, isStarted)
     return { status: 201, body: {} }
   })
+
+function paged<One>(all: readonly One[], query: URLSearchParams): One[] {
+  const size = Number(query.get('per_page') ?? 30)
+  const start = (Number(query.get('page') ?? 1) - 1) * size
+  return all.slice(start, start + size)
+}
 
 /** Newest first, without their jobs. */
 const listed = (runs: readonly ForgeRun[]) => ({
@@ -77,7 +83,9 @@ export const actionsRoutes: RestRoute[] = [
   {
     method: 'GET',
     path: /^actions\/workflows$/,
-    answer: ({ workflows }) => ({ body: { total_count: workflows.length, workflows } }),
+    answer: ({ workflows }, { query }) => ({
+      body: { total_count: workflows.length, workflows: paged(workflows, query) },
+    }),
   },
   {
     method: 'GET',
@@ -119,7 +127,9 @@ export const actionsRoutes: RestRoute[] = [
     },
   },
   onRun('GET', '', ({ jobs: _jobs, ...run }) => ({ body: run })),
-  onRun('GET', '/jobs', ({ jobs }) => ({ body: { total_count: jobs.length, jobs } })),
+  onRun('GET', '/jobs', ({ jobs }, { query }) => ({
+    body: { total_count: jobs.length, jobs: paged(jobs, query) },
+  })),
   rerun('rerun', () => true),
   rerun('rerun-failed-jobs', ({ conclusion }) => conclusion !== 'success'),
   onRun('POST', '/cancel', (run) => {
@@ -128,7 +138,7 @@ export const actionsRoutes: RestRoute[] = [
     finishRun(run, 'cancelled')
     return { status: 202, body: {} }
   }),
-  onRun('DELETE', '', (run, repository) => {
+  onRun('DELETE', '', (run, _request, repository) => {
     repository.runs.splice(repository.runs.indexOf(run), 1)
     return {}
   }),

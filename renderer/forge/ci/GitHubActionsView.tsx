@@ -62,8 +62,14 @@ function CiPage({
   const { selectedProject, selectedWorkflow, selectedRun, definition, loadingDefinition } = data
   const shownRun = useLastRun(selectedRun)
 
-  // A workflow that turns out not to start by hand takes its form back.
-  const isRefused = !loadingDefinition && definition?.dispatchable === false
+  const isUnstartable = !loadingDefinition && definition?.dispatchable === false
+  // A workflow that turns out not to start by hand takes its form back. On another branch it may.
+  const isRefused = isUnstartable && data.definitionRef === undefined
+  const refProblem = isUnstartable
+    ? t('On this branch the workflow does not run by hand. Choose another branch.')
+    : loadingDefinition
+      ? undefined
+      : data.definitionError
   const isDispatchOpen = dispatchId !== undefined && dispatchId === data.selectedWorkflowId && !isRefused
   const requestDispatch = (id: number) => {
     if (id !== data.selectedWorkflowId) data.selectWorkflow(id)
@@ -94,12 +100,13 @@ function CiPage({
         definition={definition}
         projectId={selectedProject.id}
         isOpen={isDispatchOpen}
-        onOpenChange={(isOpen) => setDispatchId(isOpen ? selectedWorkflow.id : undefined)}
-        isDefinitionLoading={!definition || (loadingDefinition && !definition.dispatchable)}
+        onOpenChange={(isOpen) => {
+          setDispatchId(isOpen ? selectedWorkflow.id : undefined)
+          if (!isOpen && refProblem) data.selectDefinitionRef(undefined)
+        }}
+        isDefinitionLoading={!definition?.dispatchable}
         failure={
-          data.definitionError && data.definitionRef && !loadingDefinition
-            ? { ref: data.definitionRef, error: data.definitionError }
-            : undefined
+          data.definitionRef && refProblem ? { ref: data.definitionRef, error: refProblem } : undefined
         }
         isPending={data.isDispatching}
         onRefChange={data.selectDefinitionRef}

@@ -43,7 +43,10 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
   const isInWorkspace = useActiveWorkspaceProjectFilter()
   const activeProjects = useAppStore(
     useShallow(({ projects }) =>
-      projects.filter((one) => !one.disabled && !isHomeProject(one) && isInWorkspace(one)),
+      // A link may lead to a run of a project that the active workspace leaves out.
+      projects.filter(
+        (one) => !one.disabled && !isHomeProject(one) && (isInWorkspace(one) || one.id === target.projectId),
+      ),
     ),
   )
   const project = activeProjects.find(({ id }) => id === target.projectId) ?? activeProjects[0]
@@ -127,7 +130,8 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     },
   })
 
-  const shownRuns = runs.value ?? []
+  const [deleted, setDeleted] = useState<readonly number[]>([])
+  const shownRuns = (runs.value ?? []).filter(({ id }) => !deleted.includes(id))
   const selectedRun = run.value ?? shownRuns.find(({ id }) => id === runId)
   const { dispatchedAt } = choices
   const isAwaited =
@@ -205,6 +209,8 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     const request = { ...inProject(), runId: doomed.id }
     if (!(await act(doomed, () => callHost('ghDeleteWorkflowRun', request), t('Run deleted')))) return
     runs.change((held) => held.filter(({ id }) => id !== doomed.id))
+    // A list that was asked for before this may still bring it back.
+    setDeleted((before) => [...before, doomed.id])
     amend({ doomedRun: undefined, ...(runId === doomed.id && { runId: undefined, workflowId }) })
   }
 
@@ -248,7 +254,8 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
       choose({ workflowId })
       togglePinned(project.id, id)
     },
-    selectDefinitionRef(next: string): void {
+    /** Without one, that of the default branch. */
+    selectDefinitionRef(next: string | undefined): void {
       if (next !== ref && definition.value?.ref !== next) choose({ ref: next })
     },
     refresh: () => reload('workflows', 'runs', 'run'),

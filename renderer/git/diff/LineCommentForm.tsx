@@ -7,6 +7,9 @@ type Props = {
   label: string
   placeholder?: string
   initial?: string
+  /** What was typed before the form was taken away, and how it is told of what is typed now. */
+  typed?: string | undefined
+  onType?: (text: string) => void
   submitLabel: string
   /** Gets the text without space around it, and never an empty one. */
   onSubmit: (text: string) => void
@@ -20,12 +23,14 @@ export function LineCommentForm({
   label,
   placeholder,
   initial = '',
+  typed,
+  onType,
   submitLabel,
   onSubmit,
   onClose,
   onEditingChange,
 }: Props) {
-  const [text, setText] = useState(initial)
+  const [text, setText] = useState(typed ?? initial)
   const body = text.trim()
   useEffect(() => {
     onEditingChange?.(true)
@@ -45,14 +50,17 @@ export function LineCommentForm({
   return (
     <div className="quorvane-diff-comment flex flex-col gap-2 border-y border-border bg-content p-2 font-sans text-sm">
       <TextArea
-        autoFocus
+        autoFocus={!typed || typed === initial}
         fullWidth
         rows={3}
         className="resize-y"
         aria-label={label}
         placeholder={placeholder}
         value={text}
-        onChange={({ target }) => setText(target.value)}
+        onChange={({ target }) => {
+          setText(target.value)
+          onType?.(target.value)
+        }}
         onKeyDown={handleKeyDown}
       />
       <div className="flex justify-end gap-2">

@@ -211,7 +211,7 @@ function OpenActions({ actions, isBusy, merge }: OpenProps) {
           {canBypass && (
             <IconButton
               size="sm"
-              label={t("Merge past the branch's rules")}
+              label={merge.bypassLabel}
               isActive={bypass}
               isDisabled={isBusy}
               onPress={() => setBypass(!bypass)}

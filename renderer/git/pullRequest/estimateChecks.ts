@@ -2,6 +2,7 @@ import type { ActionsRun } from '../../contracts/records/git/actionsRun.ts'
 import type { PrCheck } from '../../contracts/records/git/pullRequest.ts'
 import { parseActionsRunId } from '../../forge/pull-requests/actions/mergeState.ts'
 import { formatDurationSeconds } from '../../frame/controls/formatDurationSeconds.ts'
+import { i18n } from '../../frame/text/i18n.ts'
 import { classifyCiCheck } from '../../sidebar/pullRequests/ciChecks.ts'
 import { ALL_CHECKS, durationsOf, isCiCheckActive, isDuration, loadPrCheckHistory } from './checkDurations.ts'
 
@@ -134,7 +135,7 @@ export function robustDurationMean(samples: readonly number[]): number | undefin
 }
 
 export const remainingTimeText = ({ remainingMs }: PrCheckEstimate): string =>
-  remainingMs < 1000 ? '<1s' : formatDurationSeconds(Math.ceil(remainingMs / 1000))
+  remainingMs < 1000 ? `<${formatDurationSeconds(1)}` : formatDurationSeconds(Math.ceil(remainingMs / 1000))
 
 export const endTimeText = ({ estimatedEndMs }: PrCheckEstimate): string =>
-  new Date(estimatedEndMs).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
+  new Date(estimatedEndMs).toLocaleTimeString(i18n.locale, { hour: 'numeric', minute: '2-digit' })

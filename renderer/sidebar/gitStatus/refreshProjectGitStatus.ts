@@ -25,13 +25,13 @@ type Options = Partial<Checkouts> & {
   fetchRemote?: boolean | undefined
 }
 
-type Run = { waiting?: RefreshRequest | undefined }
+type Run = { waiting?: RefreshRequest | undefined; ended: Promise<void> }
 
 const runs = new Map<string, Run>()
 
 /**
  * Brings what is known of a project's repository up to date. One refresh runs at a time; the changes told of meanwhile
- * become a single further one. Never rejects.
+ * become a single further one. Resolves once what was asked for is read, and never rejects.
  */
 export async function refreshProjectGitStatus(
   project: GitRead['project'],
@@ -47,16 +47,22 @@ export async function refreshProjectGitStatus(
   if (!isActive()) return
   const request = { reason, scope, fetchRemote, includeMainStatus, worktreePaths }
   const running = runs.get(project.id)
-  if (running) return void (running.waiting = mergeRefreshRequests(running.waiting, request))
+  if (running) {
+    running.waiting = mergeRefreshRequests(running.waiting, request)
+    return running.ended
+  }
 
-  const run: Run = {}
+  const run: Run = { ended: Promise.resolve() }
   runs.set(project.id, run)
   const isCurrent = () => runs.get(project.id) === run && isActive()
-  await refresh({ project, isCurrent, isQuick: reason === 'watcher' }, request)
-  if (runs.get(project.id) !== run) return
-  runs.delete(project.id)
-  const { waiting } = run
-  if (waiting) void refreshProjectGitStatus(project, waiting.reason, waiting.scope, waiting)
+  const refreshed = refresh({ project, isCurrent, isQuick: reason === 'watcher' }, request)
+  run.ended = refreshed.then(() => {
+    if (runs.get(project.id) !== run) return undefined
+    runs.delete(project.id)
+    const { waiting } = run
+    return waiting && refreshProjectGitStatus(project, waiting.reason, waiting.scope, waiting)
+  })
+  return refreshed
 }
 
 /** Ends all that runs or waits for a project that is no longer followed. What the store holds stays. */

@@ -37,8 +37,9 @@ export type PrMergeStateSummary = {
   isSoftBlock: boolean
   isBlocked: boolean
   blockReason: string | undefined
-  /** An administrator may merge all the same. */
+  /** An administrator may merge all the same; anybody, when only checks failed that the forge doesn't insist on. */
   canBypass: boolean
+  bypassLabel: string
   isBehind: boolean
 }
 
@@ -49,7 +50,8 @@ const REASONS: Record<string, Message> = {
   UNSTABLE: msg("Some checks haven't passed."),
   HAS_HOOKS: msg('The repository runs checks of its own before it accepts a merge.'),
 }
-const FREE = new Set(['CLEAN', 'DRAFT', 'UNKNOWN'])
+/** With hooks of its own the forge takes any merge, and then asks them: nobody could merge if they counted as a block. */
+const FREE = new Set(['CLEAN', 'DRAFT', 'UNKNOWN', 'HAS_HOOKS'])
 
 export function summarizeMergeState(
   summary: PrSummary | null | undefined,
@@ -85,7 +87,10 @@ export function summarizeMergeState(
     isBlocked,
     blockReason: reason && t(reason),
     canBypass:
-      capabilities?.adminMerge !== false && isBlocked && effective !== 'DIRTY' && effective !== 'HAS_HOOKS',
+      isBlocked &&
+      effective !== 'DIRTY' &&
+      (capabilities?.adminMerge !== false || (effective === 'UNSTABLE' && !isAwaitingReview)),
+    bypassLabel: effective === 'UNSTABLE' ? t('Merge all the same') : t("Merge past the branch's rules"),
     isBehind: mergeStateStatus === 'BEHIND',
   }
 }

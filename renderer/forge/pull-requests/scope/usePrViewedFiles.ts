@@ -8,6 +8,7 @@ import {
   compareFingerprints,
   type FileFingerprint,
   forgeViewedState,
+  markOf,
   type PrViewedState,
   readDeviceMarks,
   type ViewedMarks,
@@ -52,7 +53,7 @@ function useDeviceMarks(scopeKey: string): PrViewedFiles {
     storage: 'device',
     loading: false,
     refresh: () => undefined,
-    state: (path, change) => viewedStateOf(marks[path], change),
+    state: (path, change) => viewedStateOf(markOf(marks, path), change),
     mark: (path, fingerprint) => write({ ...marks, [path]: fingerprint }),
     clear(path) {
       const { [path]: _, ...others } = marks

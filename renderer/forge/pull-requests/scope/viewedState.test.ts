@@ -17,6 +17,7 @@ it('makes marks exact once the diff is there, and leaves those that it contradic
   const current = [
     { path: 'a', fingerprint: 'ready:1:0:x' },
     { path: 'b', fingerprint: 'ready:3:0:y' },
+    { path: 'constructor', fingerprint: 'ready:1:0:z' },
   ]
   expect(absorbFingerprints(marks, current)).toEqual({ a: 'ready:1:0:x', b: 'pending:1:0' })
 })

@@ -6,6 +6,10 @@ export type PrViewedState = 'unread' | 'viewed' | 'changed'
 /** By path: the file's fingerprint when it was marked. */
 export type ViewedMarks = Readonly<Record<string, string>>
 
+/** A file may be called `constructor`. */
+export const markOf = (marks: ViewedMarks, path: string): string | undefined =>
+  Object.hasOwn(marks, path) ? marks[path] : undefined
+
 /** A fingerprint made before the diff was there says less than one made after: then the counts have to do. */
 export function compareFingerprints(marked: string | undefined, current: string): PrViewedState {
   if (!marked) return 'unread'
@@ -50,7 +54,7 @@ export type FileFingerprint = { path: string; fingerprint: string }
 /** Gives marks that were made before the diff was there their exact fingerprints. */
 export function absorbFingerprints(marks: ViewedMarks, current: readonly FileFingerprint[]): ViewedMarks {
   const exact = current.filter(({ path, fingerprint }) => {
-    const marked = marks[path]
+    const marked = markOf(marks, path)
     return (
       marked?.startsWith('pending:') &&
       fingerprint.startsWith('ready:') &&

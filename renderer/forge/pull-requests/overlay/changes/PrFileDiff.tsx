@@ -1,18 +1,20 @@
-import { useCallback, useEffect, useEffectEvent, useMemo } from 'react'
+import { useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react'
 import type { PrReviewThread } from '../../../../contracts/records/git/pullRequest.ts'
 import { FallbackBoundary } from '../../../../frame/controls/FallbackBoundary.tsx'
 import { t } from '../../../../frame/text/t.ts'
 import { DiffLinesView, type NewCommentPlace } from '../../../../git/diff/DiffLinesView.tsx'
 import { useReviewDiff } from '../../../../git/diff/useReviewDiff.ts'
 import { useAskSession } from '../ask/askSession.ts'
-import { type PrDraftComment, usePrDraftCommentStore } from '../review/usePrDraftCommentStore.ts'
+import { useOpenComments, useOpenCommentStore } from '../review/useOpenCommentStore.ts'
+import type { PrDraftComment } from '../review/usePrDraftCommentStore.ts'
 import type { ChangedFileEntry } from './changedFiles.ts'
 import {
+  BeginComment,
   DraftCommentCard,
   LineCommentsBlock,
   type LineCommentHandlers,
   type LineQuestion,
-  NewLineCommentForm,
+  NewCommentForm,
   ReviewThreadCard,
 } from './lineCommentCards.tsx'
 import { diffLineSets, type LineComments, placeLineComments } from './placeLineComments.ts'
@@ -52,40 +54,59 @@ export function PrFileDiff(props: Props) {
     return () => report(false)
   }, [diff.shown])
 
-  const { placed, unplacedThreads, unplacedDrafts } = useMemo(
-    () => placeLineComments(diffLineSets(patch), threads, drafts, headSha),
-    [patch, threads, drafts, headSha],
+  // While a comment is written the diff stays as it is, and what stands under its lines with it.
+  const [isEditing, setEditing] = useState(false)
+  const [shown, setShown] = useState({ entry, patch, headSha })
+  const isOld = shown.entry !== entry || shown.patch !== patch || shown.headSha !== headSha
+  if (!isEditing && isOld) setShown({ entry, patch, headSha })
+  const { onEditingChange } = props
+  const handleEditingChange = useCallback(
+    (isOpen: boolean) => {
+      setEditing(isOpen)
+      onEditingChange(isOpen)
+    },
+    [onEditingChange],
   )
-  const handlers = useCommentHandlers(draftKey, entry)
+
+  const allOpen = useOpenComments(draftKey)
+  const { placed, unplacedThreads, unplacedDrafts, unplacedOpen } = useMemo(() => {
+    const isNew = (id: string) => drafts.every((draft) => draft.id !== id)
+    const open = commentsEnabled ? allOpen.filter((one) => one.path === path && isNew(one.id)) : []
+    const fingerprint = open.length > 0 ? shown.entry.fingerprint : undefined
+    const now = { headSha: shown.headSha, fingerprint }
+    return placeLineComments(diffLineSets(shown.patch), threads, drafts, open, now)
+  }, [shown, threads, drafts, allOpen, path, commentsEnabled])
+  useEffect(() => () => useOpenCommentStore.getState().endEmpty(draftKey, path), [draftKey, path])
+
+  const handlers = useCommentHandlers(draftKey, entry, headSha)
   const renderComments = useCallback(
-    (data: LineComments, onEditingChange: (isEditing: boolean) => void) => (
-      <LineCommentsBlock {...handlers} data={data} onEditingChange={onEditingChange} />
+    (data: LineComments, onEditing: (isEditing: boolean) => void) => (
+      <LineCommentsBlock {...handlers} data={data} onEditingChange={onEditing} />
     ),
     [handlers],
   )
   const renderNewComment = useCallback(
-    (place: NewCommentPlace) => (
-      <NewLineCommentForm
-        place={place}
-        headSha={headSha!}
-        patch={entry.patch}
-        onSubmit={(body, writtenOn) =>
-          usePrDraftCommentStore.getState().add(draftKey, {
+    ({ side, lineNumber: line, onClose }: NewCommentPlace) => (
+      <BeginComment
+        onClose={onClose}
+        onBegin={() =>
+          useOpenCommentStore.getState().begin(draftKey, {
+            id: crypto.randomUUID(),
             path,
-            side: place.side === 'old' ? 'LEFT' : 'RIGHT',
-            line: place.lineNumber,
-            body,
-            headSha: writtenOn,
+            side: side === 'old' ? 'LEFT' : 'RIGHT',
+            line,
+            headSha: shown.headSha!,
+            fingerprint: shown.entry.fingerprint,
           })
         }
       />
     ),
-    [draftKey, path, headSha, entry.patch],
+    [draftKey, path, shown],
   )
 
   return (
     <>
-      {unplacedThreads.length + unplacedDrafts.length > 0 && (
+      {unplacedThreads.length + unplacedDrafts.length + unplacedOpen.length > 0 && (
         <section
           aria-label={t('Comments outside the shown lines')}
           className="flex flex-col gap-2 border-b border-border p-2"
@@ -98,10 +119,13 @@ export function PrFileDiff(props: Props) {
             <DraftCommentCard
               key={draft.id}
               draft={draft}
-              isOutdated={draft.headSha !== headSha}
+              isOutdated={draft.headSha !== shown.headSha}
               {...handlers}
-              onEditingChange={props.onEditingChange}
+              onEditingChange={handleEditingChange}
             />
+          ))}
+          {unplacedOpen.map((comment) => (
+            <NewCommentForm key={comment.id} comment={comment} {...handlers} />
           ))}
         </section>
       )}
@@ -112,7 +136,7 @@ export function PrFileDiff(props: Props) {
             // A new or deleted file has no other side to show.
             layout={entry.kind === 'added' || entry.kind === 'deleted' ? 'unified' : options.mode}
             wrapLines={options.wrap}
-            onEditingChange={props.onEditingChange}
+            onEditingChange={handleEditingChange}
             renderNewComment={commentsEnabled && headSha ? renderNewComment : undefined}
             comments={placed}
             renderComments={renderComments}
@@ -133,20 +157,16 @@ const NoText = () => <p className="px-3 py-3 text-xs text-muted">{t('There is no
 
 function useCommentHandlers(
   draftKey: string,
-  { patch }: ChangedFileEntry,
+  entry: ChangedFileEntry,
+  headSha: string | undefined,
 ): Omit<LineCommentHandlers, 'onEditingChange'> {
   const session = useAskSession()
   const send = session?.available ? session.send : undefined
   return useMemo(() => {
-    const { update, removeMany } = usePrDraftCommentStore.getState()
     const ask = (question: LineQuestion) =>
-      void send?.(t('What does this comment mean, and is it right?'), lineMaterial(question, patch))
-    return {
-      onUpdate: (id, body) => update(draftKey, id, body),
-      onDelete: (id) => removeMany(draftKey, [id]),
-      onAsk: send && ask,
-    }
-  }, [draftKey, patch, send])
+      void send?.(t('What does this comment mean, and is it right?'), lineMaterial(question, entry.patch))
+    return { draftKey, headSha, fingerprintNow: () => entry.fingerprint, onAsk: send && ask }
+  }, [draftKey, entry, headSha, send])
 }
 
 function lineMaterial({ path, line, side, text }: LineQuestion, patch = ''): string {

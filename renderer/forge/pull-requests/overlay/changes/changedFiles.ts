@@ -1,7 +1,8 @@
+import { headerLines } from '../../../../contracts/helpers/diffFilePath.ts'
 import { sha256Hex } from '../../../../contracts/helpers/sha256.ts'
 import type { PrFile } from '../../../../contracts/records/git/pullRequest.ts'
 import { compareGitFileChanges } from '../../../../git/list/compareGitFileChanges.ts'
-import { headerLines, type PatchMap } from './rawDiff.ts'
+import type { PatchMap } from './rawDiff.ts'
 
 export type FileChangeKind = 'added' | 'deleted' | 'renamed' | 'binary' | 'modified'
 

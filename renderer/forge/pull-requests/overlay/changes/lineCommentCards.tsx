@@ -1,22 +1,24 @@
 import { Check, MessageSquareQuote, Pencil, Sparkles, Trash2 } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useEffectEvent, useLayoutEffect } from 'react'
 import type { DiffSide, PrReviewThread } from '../../../../contracts/records/git/pullRequest.ts'
 import { Button } from '../../../../frame/controls/Button.tsx'
 import { RelativeTime } from '../../../../frame/controls/RelativeTime.tsx'
 import { t } from '../../../../frame/text/t.ts'
-import type { NewCommentPlace } from '../../../../git/diff/DiffLinesView.tsx'
 import { LineCommentForm } from '../../../../git/diff/LineCommentForm.tsx'
 import { EditableCommentBody } from '../../parts/EditableCommentBody.tsx'
 import { PrAuthorAvatar } from '../../parts/PrAuthorAvatar.tsx'
-import type { PrDraftComment } from '../review/usePrDraftCommentStore.ts'
+import { type OpenComment, useOpenCommentStore } from '../review/useOpenCommentStore.ts'
+import { type PrDraftComment, usePrDraftCommentStore } from '../review/usePrDraftCommentStore.ts'
 import type { LineComments } from './placeLineComments.ts'
 
 /** What a question to an agent says about a line. */
 export type LineQuestion = { path: string; line: number; side: DiffSide; text: string }
 
 export type LineCommentHandlers = {
-  onUpdate: (draftId: string, body: string) => void
-  onDelete: (draftId: string) => void
+  draftKey: string
+  /** Of the file's change as it is now. */
+  fingerprintNow: () => string
+  headSha: string | undefined
   /** Only while an agent can be asked. */
   onAsk?: ((question: LineQuestion) => void) | undefined
   onEditingChange?: (isEditing: boolean) => void
@@ -31,6 +33,9 @@ export function LineCommentsBlock({ data, ...handlers }: LineCommentHandlers & {
       ))}
       {data.drafts.map((draft) => (
         <DraftCommentCard key={draft.id} draft={draft} {...handlers} />
+      ))}
+      {data.open.map((comment) => (
+        <NewCommentForm key={comment.id} comment={comment} {...handlers} />
       ))}
     </div>
   )
@@ -58,7 +63,7 @@ export function ReviewThreadCard({
           ) : (
             <MessageSquareQuote aria-hidden className="size-3.5" />
           )}
-          {isResolved ? t('Resolved') : t('Not resolved')}
+          {isResolved ? t('Resolved') : t('Unresolved')}
           {isOutdated && <span>· {t('Outdated')}</span>}
         </>
       }
@@ -82,28 +87,34 @@ export function ReviewThreadCard({
 export function DraftCommentCard({
   draft,
   isOutdated = false,
-  onUpdate,
-  onDelete,
+  draftKey,
+  fingerprintNow,
   onAsk,
   onEditingChange,
 }: LineCommentHandlers & { draft: PrDraftComment; isOutdated?: boolean }) {
-  const [isEditing, setEditing] = useState(false)
-  const { id, path, line, side, body } = draft
+  const { id, path, line, side, body, headSha } = draft
+  const isEditing = useOpenCommentStore((state) => state.texts[id] !== undefined)
+  const { begin, type, end } = useOpenCommentStore.getState()
+  const { update, remove } = usePrDraftCommentStore.getState()
   if (isEditing) {
+    const close = () => end(draftKey, id)
     return (
       <LineCommentForm
         label={t('Comment on line {line}', { line })}
         initial={body}
+        typed={useOpenCommentStore.getState().texts[id]}
+        onType={(text) => type(id, text)}
         submitLabel={t('Save')}
         onSubmit={(text) => {
-          onUpdate(id, text)
-          setEditing(false)
+          update(draftKey, id, text)
+          close()
         }}
-        onClose={() => setEditing(false)}
+        onClose={close}
         onEditingChange={onEditingChange}
       />
     )
   }
+  const edit = () => begin(draftKey, { id, path, side, line, headSha, fingerprint: fingerprintNow() }, body)
   return (
     <Card
       label={t('Comment of your review')}
@@ -121,11 +132,11 @@ export function DraftCommentCard({
             <AskAboutLineButton onAsk={() => onAsk({ path, line, side, text: body })} />
           )}
           {!isOutdated && (
-            <Button size="sm" variant="ghost" onPress={() => setEditing(true)}>
+            <Button size="sm" variant="ghost" onPress={edit}>
               <Pencil /> {t('Edit')}
             </Button>
           )}
-          <Button size="sm" variant="ghost" onPress={() => onDelete(id)}>
+          <Button size="sm" variant="ghost" onPress={() => remove(draftKey, id)}>
             <Trash2 /> {t('Delete')}
           </Button>
         </>
@@ -137,35 +148,45 @@ export function DraftCommentCard({
 }
 
 /**
- * Under the line that was pointed at. Newer changes wait until it closes, so the line belongs to the commit at which it was
- * opened, unless a newer one left the file alone.
+ * Under the line that was pointed at. Newer changes of the file wait until it closes, so its line belongs to the commit at
+ * which it was opened, unless a newer one left the file alone.
  */
-export function NewLineCommentForm({
-  place,
+export function NewCommentForm({
+  comment,
+  draftKey,
+  fingerprintNow,
   headSha,
-  patch,
-  onSubmit,
-}: {
-  place: NewCommentPlace
-  headSha: string
-  patch: string | undefined
-  onSubmit: (text: string, headSha: string) => void
-}) {
-  const { lineNumber, onClose, onEditingChange } = place
-  const [opened] = useState({ headSha, patch })
+  onEditingChange,
+}: LineCommentHandlers & { comment: OpenComment }) {
+  const { type, end } = useOpenCommentStore.getState()
+  const { id, path, side, line, fingerprint } = comment
+  const close = () => end(draftKey, id)
   return (
     <LineCommentForm
-      label={t('Comment on line {line}', { line: lineNumber })}
+      label={t('Comment on line {line}', { line })}
       placeholder={t('It is sent with your review.')}
+      typed={useOpenCommentStore.getState().texts[id]}
+      onType={(text) => type(id, text)}
       submitLabel={t('Add to review')}
-      onSubmit={(text) => {
-        onSubmit(text, opened.patch === patch ? headSha : opened.headSha)
-        onClose()
+      onSubmit={(body) => {
+        const writtenOn = (fingerprint === fingerprintNow() && headSha) || comment.headSha
+        usePrDraftCommentStore.getState().add(draftKey, { path, side, line, body, headSha: writtenOn })
+        close()
       }}
-      onClose={onClose}
+      onClose={close}
       onEditingChange={onEditingChange}
     />
   )
+}
+
+/** The diff's own box lasts as long as the diff is drawn, so it only makes way for one that we keep. */
+export function BeginComment({ onBegin, onClose }: { onBegin: () => void; onClose: () => void }) {
+  const begin = useEffectEvent(() => {
+    onBegin()
+    onClose()
+  })
+  useLayoutEffect(() => begin(), [])
+  return null
 }
 
 export const AskAboutLineButton = ({ onAsk }: { onAsk: () => void }) => (

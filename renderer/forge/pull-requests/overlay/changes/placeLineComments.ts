@@ -1,11 +1,12 @@
 import type { DiffSide, PrReviewThread } from '../../../../contracts/records/git/pullRequest.ts'
 import { iterateDiffLines } from '../../../../contracts/helpers/iterateDiffLines.ts'
+import type { OpenComment } from '../review/useOpenCommentStore.ts'
 import type { PrDraftComment } from '../review/usePrDraftCommentStore.ts'
 
 /** The line numbers that a diff shows on each side. */
 export type DiffLineSets = Record<DiffSide, ReadonlySet<number>>
 
-export type LineComments = { threads: PrReviewThread[]; drafts: PrDraftComment[] }
+export type LineComments = { threads: PrReviewThread[]; drafts: PrDraftComment[]; open: OpenComment[] }
 type SideComments = Record<string, { data: LineComments }>
 
 /** In the form in which the diff view takes what stands under its lines. */
@@ -25,19 +26,24 @@ export function placeLineComments(
   lines: DiffLineSets,
   threads: readonly PrReviewThread[],
   drafts: readonly PrDraftComment[],
-  headSha: string | undefined,
+  /** New ones that are being written. */
+  open: readonly OpenComment[],
+  now: { headSha: string | undefined; fingerprint: string | undefined },
 ) {
   const placed: PlacedComments = { oldFile: {}, newFile: {} }
   const at = (side: DiffSide, line: number | undefined): LineComments | undefined => {
     if (line === undefined || !lines[side].has(line)) return undefined
     const file = side === 'LEFT' ? placed.oldFile : placed.newFile
-    return (file[line] ??= { data: { threads: [], drafts: [] } }).data
+    return (file[line] ??= { data: { threads: [], drafts: [], open: [] } }).data
   }
   return {
     placed,
     unplacedThreads: threads.filter((thread) => !at(thread.side, thread.line)?.threads.push(thread)),
     unplacedDrafts: drafts.filter(
-      (draft) => draft.headSha !== headSha || !at(draft.side, draft.line)?.drafts.push(draft),
+      (draft) => draft.headSha !== now.headSha || !at(draft.side, draft.line)?.drafts.push(draft),
+    ),
+    unplacedOpen: open.filter(
+      (one) => one.fingerprint !== now.fingerprint || !at(one.side, one.line)?.open.push(one),
     ),
   }
 }

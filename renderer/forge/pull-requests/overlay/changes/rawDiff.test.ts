@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import { commitDiffFiles, splitRawDiffByFile, unquoteGitPath } from './rawDiff.ts'
+import { unquoteGitPath } from '../../../../contracts/helpers/diffFilePath.ts'
+import { commitDiffFiles, splitRawDiffByFile } from './rawDiff.ts'
 
 it.each([
   ['letters as bytes', '"caf\\303\\251.txt"', 'café.txt'],

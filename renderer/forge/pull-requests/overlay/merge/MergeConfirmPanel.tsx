@@ -7,7 +7,7 @@ import type { PrMergeFlow } from './usePrMergeFlow.ts'
 
 /** The last look before a merge: what is in its way, and the way past it for those who may. */
 export function MergeConfirmPanel({ flow, heading }: { flow: PrMergeFlow; heading?: ReactNode }) {
-  const { isBlocked, isSoftBlock, blockReason, canBypass, mergeMethods } = flow.readiness
+  const { isBlocked, isSoftBlock, blockReason, canBypass, bypassLabel, mergeMethods } = flow.readiness
   return (
     <div className="flex flex-col gap-3">
       {heading}
@@ -22,7 +22,7 @@ export function MergeConfirmPanel({ flow, heading }: { flow: PrMergeFlow; headin
           {canBypass && (
             <SwitchLabel isSelected={flow.bypass} onChange={flow.setBypass}>
               <ShieldOff aria-hidden className="size-3.5 shrink-0" />
-              {t("Merge past the branch's rules")}
+              {bypassLabel}
             </SwitchLabel>
           )}
         </div>

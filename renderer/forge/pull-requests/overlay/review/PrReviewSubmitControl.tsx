@@ -20,6 +20,7 @@ import { usePrDetails, usePrSummary } from '../../scope/usePrSummary.ts'
 import { usePrOverlayNavigation } from '../PrOverlayNavigation.tsx'
 import { PrPendingDraftsSummary } from './PrPendingDraftsSummary.tsx'
 import { submitReview } from './submitReview.ts'
+import { endUnchanged } from './useOpenCommentStore.ts'
 import { type PrDraftComment, usePrDraftComments, usePrDraftCommentStore } from './usePrDraftCommentStore.ts'
 
 type Props = {
@@ -66,7 +67,7 @@ export function PrReviewSubmitControl(props: Props) {
   const body = usePrDraftCommentStore((state) => state.bodies[draftKey] ?? '')
   const kept = usePrDraftComments(draftKey)
   const isSending = usePrDraftCommentStore((state) => state.sending.has(draftKey))
-  const { setBody, setSending, removeMany, removeOutdated } = usePrDraftCommentStore.getState()
+  const { setBody, setSending, removeSent, removeOutdated } = usePrDraftCommentStore.getState()
   const [decision, setDecision] = useState<PrReviewDecision>('comment')
   const [isOpen, setOpen] = useState(false)
   const [error, setError] = useState('')
@@ -109,10 +110,8 @@ export function PrReviewSubmitControl(props: Props) {
       const on = { projectLocation, prNumber }
       const earlier = details?.reviews ?? []
       await submitReview({ on, source: scoped ?? source, decision, body, drafts, headSha, earlier })
-      removeMany(
-        draftKey,
-        drafts.map(({ id }) => id),
-      )
+      removeSent(draftKey, drafts)
+      endUnchanged(draftKey, drafts)
       setBody(draftKey, '')
       if (!isStillShown()) return
       toast.success(sentText(decision, drafts.length > 0))

@@ -38,7 +38,9 @@ type DraftCommentState = Stored & {
   setBody: (draftKey: string, body: string) => void
   add: (draftKey: string, draft: Omit<PrDraftComment, 'id'>) => void
   update: (draftKey: string, id: string, body: string) => void
-  removeMany: (draftKey: string, ids: readonly string[]) => void
+  remove: (draftKey: string, id: string) => void
+  /** All but those that were changed on the way. */
+  removeSent: (draftKey: string, sent: readonly PrDraftComment[]) => void
   removeOutdated: (draftKey: string, headSha: string) => void
 }
 
@@ -71,8 +73,11 @@ export const usePrDraftCommentStore = create<DraftCommentState>()((set, get) => 
     add: (draftKey, draft) => change(draftKey, (held) => [...held, { ...draft, id: crypto.randomUUID() }]),
     update: (draftKey, id, body) =>
       change(draftKey, (held) => held.map((draft) => (draft.id === id ? { ...draft, body } : draft))),
-    removeMany: (draftKey, ids) =>
-      change(draftKey, (held) => held.filter((draft) => !ids.includes(draft.id))),
+    remove: (draftKey, id) => change(draftKey, (held) => held.filter((draft) => draft.id !== id)),
+    removeSent: (draftKey, sent) =>
+      change(draftKey, (held) =>
+        held.filter(({ id, body }) => !sent.some((one) => one.id === id && one.body === body)),
+      ),
     removeOutdated: (draftKey, headSha) =>
       change(draftKey, (held) => held.filter((draft) => draft.headSha === headSha)),
   }
