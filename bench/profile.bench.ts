@@ -16,17 +16,22 @@ const { prompts } = store
 store.close()
 
 const host = await startTestHost({ dataDir })
+async function time(kind: string): Promise<number> {
+  const start = performance.now()
+  await host.client.post(`/api/profile/${kind}-stats`, { utcOffsetMinutes: 60, window: 'all' })
+  return performance.now() - start
+}
 for (const kind of ['core', 'token']) {
+  // Only once: the sums of past days are kept.
+  const first = await time(kind)
+  await host.restart()
+  const started = await time(kind)
   const times: number[] = []
-  for (let round = 0; round < 9; round += 1) {
-    const start = performance.now()
-    await host.client.post(`/api/profile/${kind}-stats`, { utcOffsetMinutes: 60, window: 'all' })
-    times.push(performance.now() - start)
-  }
-  const [first, ...others] = times
-  const median = others.sort((a, b) => a - b)[4]!
+  for (let round = 0; round < 8; round += 1) times.push(await time(kind))
+  const median = times.sort((a, b) => a - b)[4]!
+  const figures = [first, started, median].map((ms) => ms.toFixed())
   console.log(
-    `profile, ${kind} statistics over ${prompts} prompts: first ${first!.toFixed()} ms, then ${median.toFixed()} ms (target 200)`,
+    `profile, ${kind} statistics over ${prompts} prompts: ever first ${figures[0]} ms, first after a start ${figures[1]} ms, then ${figures[2]} ms (target 200)`,
   )
 }
 await host.stop()

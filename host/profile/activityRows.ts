@@ -1,3 +1,4 @@
+import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Store } from '../store/openStore.ts'
 import type { PromptChoice } from './activityLog.ts'
 
@@ -24,6 +25,10 @@ export type TurnRow = {
   pricedTurns: number
   pricedTokens: number
 }
+
+/** The sums of all days before `until`, as they are counted at one place on earth. */
+type SpentDays = { offsetMs: number; until: number; rows: readonly TurnRow[] }
+const MAX_PLACES = 3
 
 /** What ran beside the turns, or an answer to an agent's question. */
 export type RunRow = { kind: string; name?: string; provider?: string; model?: string; count: number }
@@ -78,14 +83,26 @@ export function createActivityRows(store: Store) {
   const first = store.prepare(`
     SELECT min(at) AS at FROM usage_events INDEXED BY usage_events_by_time WHERE kind = ?`)
 
-  const readSpent = (days: Days, view: View) =>
-    spent.all<TurnRow>(...spanOf(days, view), view.provider, view.offsetMs)
+  const readSpent = (days: Days, offsetMs: number) =>
+    spent.all<TurnRow>(...spanOf(days, { offsetMs, provider: null }), null, offsetMs)
 
-  /** Days that are over don't change any more, and to add up years of them takes longer than all the rest. */
-  let past: { key: string; rows: readonly TurnRow[] } | undefined
-  function spentBefore(today: number, view: View): readonly TurnRow[] {
-    const key = JSON.stringify([today, view])
-    if (past?.key !== key) past = { key, rows: readSpent({ from: 0, to: today }, view) }
+  /**
+   * Days that are over don't change any more, and to add up years of them takes longer than all the rest. So their sums
+   * are kept, for the few places on earth from which somebody asked last.
+   */
+  let pasts: readonly SpentDays[] | undefined
+  function spentBefore(today: number, offsetMs: number): readonly TurnRow[] {
+    pasts ??= readHostValue<SpentDays[]>(store, 'spent-days') ?? []
+    const known = pasts.find((past) => past.offsetMs === offsetMs && past.until <= today)
+    if (known?.until === today) return known.rows
+    const { until = 0, rows = [] } = known ?? {}
+    const past = {
+      offsetMs,
+      until: today,
+      rows: [...rows, ...readSpent({ from: until, to: today }, offsetMs)],
+    }
+    pasts = [past, ...pasts.filter((other) => other.offsetMs !== offsetMs)].slice(0, MAX_PLACES)
+    writeHostValue(store, 'spent-days', pasts)
     return past.rows
   }
 
@@ -123,8 +140,13 @@ export function createActivityRows(store: Store) {
     /** What was used up, by day, agent and model. The last day is today. */
     spent(days: Days, view: View): TurnRow[] {
       const today = days.to - 1
-      const before = spentBefore(today, view).filter(({ day }) => day >= days.from)
-      return [...before, ...readSpent({ from: today, to: days.to }, view)]
+      const rows = [
+        ...spentBefore(today, view.offsetMs),
+        ...readSpent({ from: today, to: days.to }, view.offsetMs),
+      ]
+      return rows.filter(
+        ({ day, provider }) => day >= days.from && (view.provider === null || provider === view.provider),
+      )
     },
   }
 }

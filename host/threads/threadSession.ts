@@ -404,6 +404,7 @@ export class ThreadSession {
       ...session.takeSpent(),
       threadId,
       sessionId: session.id,
+      isResumed: session.isResumed,
       provider: definition.kind,
       model: this.#config.model,
       durationMs,

@@ -39,13 +39,16 @@ it('keeps what each turn added to the running cost', () => {
     ['a', 3],
     ['b', 4],
     ['b', 0.5],
+    ['imported', 100, true],
+    ['imported', 101, true],
   ] as const
-  for (const [sessionId, sessionCostUsd] of sums) {
-    usage.recordTurn({ threadId: 't', provider: 'claude', model: 'large', tokens, sessionId, sessionCostUsd })
+  for (const [sessionId, sessionCostUsd, isResumed] of sums) {
+    const turn = { threadId: 't', provider: 'claude', model: 'large', tokens, sessionId, sessionCostUsd }
+    usage.recordTurn({ ...turn, isResumed })
   }
-  expect(usage.turnsOf('t').map(({ costUsd }) => costUsd)).toEqual([1, undefined, 2, 4, 0.5])
+  expect(usage.turnsOf('t').map(({ costUsd }) => costUsd)).toEqual([1, undefined, 2, 4, 0.5, undefined, 1])
   expect(sumByModel(usage.turnsOf('t'))).toMatchObject([
-    { model: 'large', total: 50, pricedTotal: 40, costUsd: 7.5 },
+    { model: 'large', total: 70, pricedTotal: 50, costUsd: 8.5 },
   ])
 })
 

@@ -18,6 +18,8 @@ export type SpentInTurn = Spent & {
   model: string | undefined
   /** Agents tell the cost of the whole session, also of one that they took up again. */
   sessionId: string
+  /** The session has a past, which may have cost something elsewhere. */
+  isResumed?: boolean
   /** Of the whole turn, told once it is over. */
   durationMs?: number | undefined
 }
@@ -38,11 +40,13 @@ export function createUsageLog(store: Store, onTurn?: (provider: string) => void
     SELECT record ->> 'sessionCostUsd' AS sum FROM usage_events
     WHERE thread_id = ? AND record ->> 'sessionId' = ? AND sum IS NOT NULL ORDER BY key DESC LIMIT 1`)
   return {
-    recordTurn({ threadId, ...turn }) {
+    recordTurn({ threadId, isResumed = false, ...turn }) {
       const { sessionCostUsd: sum, sessionId } = turn
-      const before = lastSum.get<{ sum: number }>(threadId, sessionId)?.sum ?? 0
+      // What an imported session cost before can't be told from its first turn here.
+      const before = lastSum.get<{ sum: number }>(threadId, sessionId)?.sum ?? (isResumed ? undefined : 0)
+      const isKnown = sum !== undefined && before !== undefined
       // A sum that shrank has begun anew, as after a command that clears the conversation.
-      const costUsd = sum === undefined || sum < before ? sum : sum - before
+      const costUsd = isKnown ? (sum < before ? sum : sum - before) : undefined
       insert.run(Date.now(), 'turn', threadId, JSON.stringify({ ...turn, costUsd }))
       if (onTurn) store.afterCommit(() => onTurn(turn.provider))
     },

@@ -15,6 +15,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { threadAnalyticsProperties } from '../../threads/actions/analytics/threadAnalytics.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { subscribeLaneVisibility } from './laneVisibility.ts'
+import { sendCountsWhenLeft } from './sendCountsWhenLeft.ts'
 
 const FLUSH_INTERVAL_MS = 10_000
 
@@ -62,21 +63,12 @@ function beginTrackingRun(): () => void {
     if (state.view !== before.view) tracker.setView(appViewDefinition(state.view))
     if (state.threads !== before.threads) trackFinishedTurns(before.threads, state.threads)
   })
-  const flushWhenHidden = () => {
-    if (document.hidden) void flushProductAnalytics()
-  }
-  const handlePageHide = () => {
-    tracker.finish()
-    void flushProductAnalytics()
-  }
-  document.addEventListener('visibilitychange', flushWhenHidden)
-  window.addEventListener('pagehide', handlePageHide)
+  const stopSending = sendCountsWhenLeft(tracker.finish)
   return () => {
     tracker.finish()
     stopLane()
     stopStore()
-    document.removeEventListener('visibilitychange', flushWhenHidden)
-    window.removeEventListener('pagehide', handlePageHide)
+    stopSending()
   }
 }
 

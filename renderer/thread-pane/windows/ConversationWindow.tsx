@@ -5,6 +5,7 @@ import { captureRendererException } from '../../frame/telemetry/crashReporting.t
 import { listProjectWslDistros } from '../../projects/listProjectWslDistros.ts'
 import { useRemoteServerConnection } from '../../remote/connect/useRemoteServerConnection.ts'
 import { readBridge } from '../../runtime/bridge.ts'
+import { sendCountsWhenLeft } from '../../shell/analytics/sendCountsWhenLeft.ts'
 import { acknowledgeSeenThreads } from '../../shell/effects/acknowledgeSeenThreads.ts'
 import { readAgentStatuses } from '../../shell/layout/useStartupAgentStatuses.ts'
 import { applyWindowPanelState } from '../../shell/windows/sideChats.ts'
@@ -46,6 +47,7 @@ export function ConversationWindow<Info>({ readInfo, featureArea, isRemote, chil
 function WindowDuties() {
   useKeybindingDispatcher()
   useEffect(acknowledgeSeenThreads, [])
+  useEffect(() => sendCountsWhenLeft(), [])
   useEffect(() => ignoreFailure(readAgentStatuses(listProjectWslDistros())), [])
   useEffect(
     () =>

@@ -1,6 +1,5 @@
 import type { ProfileDevice } from '../../../contracts/records/usage/profile.ts'
 import { stripDesktopLabelPrefix } from '../../../projects/machines/machineLabels.ts'
-import { selectBrowserBridgeClientServer } from '../../../remote/browserClient/selectBoundServer.ts'
 import { remoteServerConnectionKey } from '../../../remote/servers/remoteServerConnectionKey.ts'
 import type { RemoteServersStore } from '../../../remote/servers/store.ts'
 import type { RemoteServerStatus } from '../../../remote/servers/types.ts'
@@ -17,17 +16,17 @@ export type PairedDevice = {
 
 /** The host that the window works with answers as its own device, not as a paired one. */
 export function buildRemoteProfileDevices(
-  state: RemoteServersStore,
-  isRemoteTransport: boolean,
+  servers: RemoteServersStore['servers'],
+  statuses: Readonly<Record<string, PairedDevice['status'] | undefined>>,
+  own: RemoteServersStore['servers'][number] | undefined,
 ): PairedDevice[] {
-  const own = isRemoteTransport ? selectBrowserBridgeClientServer(state) : undefined
   const ownKey = own && remoteServerConnectionKey(own)
-  return state.servers.flatMap((server) => {
+  return servers.flatMap((server) => {
     const connectionKey = remoteServerConnectionKey(server)
     if (connectionKey === ownKey) return []
     const label = stripDesktopLabelPrefix(server.label)
     const device = { id: PREFIX + connectionKey, label, platform: server.platform ?? 'linux' }
-    const status = state.runtime[connectionKey]?.status ?? 'offline'
+    const status = statuses[connectionKey] ?? 'offline'
     return [{ connectionKey, device, status, canRead: server.scopes.includes('session:read') }]
   })
 }

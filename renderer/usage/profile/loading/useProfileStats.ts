@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
 import type {
   ProfileDevice,
   ProfileIdentity,
@@ -144,8 +145,16 @@ function useCacheScope(): string {
 }
 
 function usePairedDevices() {
-  const state = useRemoteServersStore((store) => store)
-  return useMemo(() => buildRemoteProfileDevices(state, isRemoteHttpWebsocketTransport()), [state])
+  const servers = useRemoteServersStore((state) => state.servers)
+  // What else a host tells changes all the time.
+  const statuses = useRemoteServersStore(
+    useShallow(({ runtime }) =>
+      Object.fromEntries(Object.entries(runtime).map(([key, host]) => [key, host?.status])),
+    ),
+  )
+  const client = useRemoteServersStore(selectBrowserBridgeClientServer)
+  const own = isRemoteHttpWebsocketTransport() ? client : undefined
+  return useMemo(() => buildRemoteProfileDevices(servers, statuses, own), [servers, statuses, own])
 }
 
 /** Neither answer is worth a message: the statistics bring both as well. */
