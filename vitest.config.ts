@@ -43,7 +43,7 @@ export default defineConfig({
           ...inNode,
           name: 'programs',
           include: startingPrograms,
-          maxWorkers: Math.max(2, Math.floor(availableParallelism() / 3)),
+          maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
           sequence: { groupOrder: 1 },
         },
       },
@@ -78,7 +78,7 @@ export default defineConfig({
           // A browser starved by a busy machine misses a hover or a frame. The report names what was tried again.
           retry: 2,
           testTimeout: 300_000,
-          maxWorkers: Math.max(2, Math.round(availableParallelism() / 3)),
+          maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
           maxConcurrency: Math.max(2, Math.floor(availableParallelism() / 2)),
           sequence: { groupOrder: 2 },
         },
