@@ -7,6 +7,7 @@ import { dynamicActivate } from '../text/i18n.ts'
 import { readSystemLanguages, resolveAppLocale } from '../text/locales.ts'
 import { useActiveLocale } from '../text/useActiveLocale.ts'
 import { AskedConfirmation } from '../controls/AskedConfirmation.tsx'
+import { keepFocusInDialogs } from '../controls/keepFocusInDialogs.ts'
 import { NativeTextMenu } from '../textMenu/NativeTextMenu.tsx'
 import { ToastRegion } from '../toast/ToastRegion.tsx'
 import { ResolvedThemeContext } from './resolvedTheme.ts'
@@ -28,6 +29,7 @@ export function AppProvider({ children, contentReady = false, syncWindowChrome =
   const settings = useAppearanceSettings()
   const appearance = useTheme(settings, { contentReady, syncWindowChrome })
   useLocaleSetting(settings.locale)
+  useEffect(keepFocusInDialogs, [])
   return (
     <Language>
       <ResolvedThemeContext value={appearance}>
@@ -40,20 +42,13 @@ export function AppProvider({ children, contentReady = false, syncWindowChrome =
   )
 }
 
-/**
- * A new language mounts the content anew, so that no text needs a hook and no memo keeps an old one. The kit's
- * dates, numbers and calendars follow it, and so do screen readers.
- */
+/** The kit's texts, dates and numbers follow the language, and so do screen readers. */
 function Language({ children }: { children: ReactNode }) {
   const locale = useActiveLocale()
   useEffect(() => {
     document.documentElement.lang = locale
   }, [locale])
-  return (
-    <I18nProvider key={locale} locale={locale}>
-      {children}
-    </I18nProvider>
-  )
+  return <I18nProvider locale={locale}>{children}</I18nProvider>
 }
 
 function useLocaleSetting(locale: string) {

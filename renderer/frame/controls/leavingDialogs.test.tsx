@@ -1,0 +1,72 @@
+import { type ReactNode, useState } from 'react'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../theme/theme.css'
+import { keepFocusInDialogs } from './keepFocusInDialogs.ts'
+import { Modal } from './Modal.tsx'
+import { MobileSheet } from './sheet/MobileSheet.tsx'
+import { TextField } from './TextField.tsx'
+
+let stop = () => {}
+beforeEach(() => void (stop = keepFocusInDialogs()))
+afterEach(() => {
+  stop()
+  vi.restoreAllMocks()
+})
+
+type Frame = (props: {
+  isOpen: boolean
+  setOpen: (isOpen: boolean) => void
+  children: ReactNode
+}) => ReactNode
+
+const dialog: Frame = ({ isOpen, setOpen, children }) => (
+  <Modal isOpen={isOpen} onOpenChange={setOpen} title="Import">
+    {children}
+  </Modal>
+)
+const sheet: Frame = ({ isOpen, setOpen, children }) => (
+  <MobileSheet isOpen={isOpen} onClose={() => setOpen(false)} label="Import">
+    {children}
+  </MobileSheet>
+)
+
+function Import({ frame }: { frame: Frame }) {
+  const [isOpen, setOpen] = useState(true)
+  const [isBusy, setBusy] = useState(false)
+  const start = (
+    <button type="button" disabled={isBusy} onClick={() => setBusy(true)}>
+      Start
+    </button>
+  )
+  return frame({ isOpen, setOpen, children: start })
+}
+
+it.each([
+  { name: 'dialog', frame: dialog },
+  { name: 'sheet', frame: sheet },
+])('Escape closes a $name whose focused button was disabled', async ({ frame }) => {
+  await render(<Import frame={frame} />)
+  await page.getByRole('button', { name: 'Start' }).click()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('dialog', { name: 'Import' })).not.toBeInTheDocument()
+})
+
+it('leaves the page even if it is closed before the keyboard of a phone has let it appear', async () => {
+  vi.spyOn(navigator, 'maxTouchPoints', 'get').mockReturnValue(1)
+  const dialogWithField = (isOpen: boolean) => (
+    <>
+      {/* It is still leaving when it would have appeared. */}
+      <style>{'[data-exiting] { animation-duration: 1.5s !important }'}</style>
+      <Modal isOpen={isOpen} onOpenChange={() => {}} title="Add remote">
+        <TextField autoFocus label="Address" value="" onChange={() => {}} />
+      </Modal>
+    </>
+  )
+  const { rerender } = await render(dialogWithField(true))
+  const backdrop = () => document.querySelector<HTMLElement>('.modal__backdrop')
+  expect(backdrop()?.style.opacity).toBe('0')
+  await rerender(dialogWithField(false))
+  await expect.poll(backdrop).toBeNull()
+})
