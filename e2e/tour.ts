@@ -12,8 +12,13 @@ const SIDE_BY_SIDE = 3
 
 const { values: flags, positionals: names } = parseArgs({
   allowPositionals: true,
-  options: Object.fromEntries(FLAGS.map((flag) => [flag, { type: 'boolean' as const }])),
+  options: Object.fromEntries<{ type: 'boolean' | 'string' }>([
+    ...FLAGS.map((flag) => [flag, { type: 'boolean' }] as const),
+    ['lang', { type: 'string' }],
+  ]),
 })
+/** Stops are reached in English; the open screen then changes its language. */
+const language = typeof flags.lang === 'string' ? flags.lang : undefined
 if (flags['last-build']) process.env.QUORVANE_LAST_BUILD = 'true'
 // A mistyped label should not cost the half minute that a slow CI machine is given.
 process.env.QUORVANE_PATIENCE_MS ??= '15000'
@@ -34,8 +39,8 @@ async function walk() {
   const walker = async () => {
     for (const { name, stop, setting } of queue) {
       try {
-        const { pictures, findings } = await walkStop(name, stop, setting, appearancesOn(setting))
-        tell(`✓ ${name} (${setting})`, [...pictures, ...findings.map((finding) => `axe ${finding}`)])
+        const { pictures, findings } = await walkStop(name, stop, setting, appearancesOn(setting), language)
+        tell(`✓ ${name} (${setting})`, [...pictures, ...findings])
       } catch (error) {
         failed.push(`${name} (${setting})`)
         tell(`✗ ${name} (${setting})`, [(error as Error).message])
@@ -74,6 +79,7 @@ function settingsOf(stop: Stop): Setting[] {
 function appearancesOn(setting: Setting): Appearance[] {
   const asked = APPEARANCES.filter((appearance) => flags[appearance])
   if (asked.length > 0) return asked
+  if (language) return ['light']
   return setting === 'phone' ? ['dark'] : APPEARANCES
 }
 

@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url'
 import type { AxeResults } from 'axe-core'
 import type { Page } from 'playwright-core'
 import type { Appearance, Setting } from './appWindow.ts'
+import { showLanguage } from './showLanguage.ts'
 import { ROOT } from './testBuild.ts'
 import { type App, type AppOptions, withApp } from './withApp.ts'
 
@@ -45,19 +46,21 @@ export function walkStop(
   stop: Stop,
   setting: Setting,
   appearances: Appearance[],
+  language?: string,
 ): Promise<Visit> {
-  const path = (ending: string) => join(ROOT, 'test-results', 'tour', `${name}.${setting}.${ending}.png`)
+  const place = join(ROOT, 'test-results', 'tour', `${name}.${setting}`)
+  const path = (ending: string) => `${place}.${language ? `${language}.` : ''}${ending}.png`
   // An old picture would pass for a new one.
   for (const ending of [...appearances, 'failed']) rmSync(path(ending), { force: true })
   const options = { appearance: appearances[0], ...stop, failurePicture: path('failed') }
   return withApp(setting, options, async (app) => {
     await stop.reach(app)
     const pictures: string[] = []
-    const findings = new Set<string>()
+    const findings = new Set<string>(language && (await showLanguage(app.page, language)))
     for (const appearance of appearances) {
       await app.setAppearance(appearance)
       pictures.push(await app.picture(path(appearance)))
-      for (const finding of await seriousFindings(app.page)) findings.add(finding)
+      if (!language) for (const finding of await seriousFindings(app.page)) findings.add(`axe ${finding}`)
     }
     return { pictures, findings: [...findings] }
   })

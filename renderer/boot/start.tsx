@@ -1,6 +1,7 @@
 import { createRoot, type ErrorInfo, type Root } from 'react-dom/client'
 import { initCrashReporting, captureRendererException } from '../frame/telemetry/crashReporting.ts'
 import { bootstrapAppLocaleFromCache } from '../frame/text/bootstrapAppLocaleFromCache.ts'
+import { i18n } from '../frame/text/i18n.ts'
 import { webAppInstallOffer } from '../frame/util/webAppInstallOffer.ts'
 import { readBridge } from '../runtime/bridge.ts'
 import { loadWindowRoot } from '../shell/windows/loadWindowRoot.ts'
@@ -65,12 +66,17 @@ async function renderApp() {
   const { initializeClientDraftRecovery, watchUnsavedDrafts } = await import('./draftRecovery.ts')
   watchUnsavedDrafts()
   await initializeClientDraftRecovery()
-  if (phase !== 'running') return
-  root.render(
-    <RendererErrorBoundary>
-      <App />
-    </RendererErrorBoundary>,
-  )
+  const draw = () => {
+    if (phase !== 'running') return
+    root.render(
+      <RendererErrorBoundary>
+        <App />
+      </RendererErrorBoundary>,
+    )
+  }
+  draw()
+  // Texts are read while drawing, so a new language needs no more than that all is drawn anew. Nothing is mounted anew.
+  i18n.on('change', draw)
 }
 
 function reportRenderError(error: unknown, { componentStack }: ErrorInfo) {

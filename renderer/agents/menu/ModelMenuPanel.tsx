@@ -1,7 +1,7 @@
+import { memo } from '../../frame/text/memo.ts'
 import { Search } from 'lucide-react'
 import {
   type KeyboardEvent,
-  memo,
   type Ref,
   type RefObject,
   useDeferredValue,

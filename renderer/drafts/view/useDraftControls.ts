@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { useTextMemo } from '../../frame/text/memo.ts'
 import { choosePresentationMode, supportsPresentationMode } from '../../agents/choosePresentationMode.ts'
 import { buildComposerCapabilities } from '../../agents/composerCapabilities.ts'
 import { hiddenModelsKeyOfEntry } from '../../agents/menu/providerEntries.ts'
@@ -104,7 +105,7 @@ export function useDraftSlashCommands(
   const capabilities = agent?.capabilities
   const { commands: skillCommands, resolved } = useSkillCommands(draftSkillPlace(project, selection))
   useEnsureRemoteAgentSlashCommands(project.remoteServerId, agentKind, agent !== undefined)
-  const commands = useMemo(
+  const commands = useTextMemo(
     () =>
       buildComposerSlashCommands(undefined, capabilities?.slashCommands, {
         agentKind,

@@ -1,4 +1,5 @@
-import { useDeferredValue, useMemo, useState } from 'react'
+import { useTextMemo } from '../../frame/text/memo.ts'
+import { useDeferredValue, useState } from 'react'
 import { removeHiddenModels } from '../../agents/modelOptions.ts'
 import { resolvePresentationCapabilities } from '../../agents/presentationStatus.ts'
 import { buildVisibleModelsGroups } from '../../agents/visibleModels/buildVisibleModelsGroups.ts'
@@ -23,7 +24,7 @@ export function CrossagentModelPicker({ agents }: { agents: readonly AgentStatus
   const [isOpen, setOpen] = useState(false)
   const [text, setText] = useState('')
   const query = useDeferredValue(text).trim().toLowerCase()
-  const groups = useMemo(
+  const groups = useTextMemo(
     () =>
       buildVisibleModelsGroups({
         agents: agents.map((agent) => withOneSurface(agent, hiddenModels[agent.kind])),

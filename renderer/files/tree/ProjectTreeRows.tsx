@@ -1,5 +1,6 @@
+import { memo } from '../../frame/text/memo.ts'
 import { ChevronRight } from 'lucide-react'
-import { type KeyboardEvent, memo } from 'react'
+import { type KeyboardEvent } from 'react'
 import type { ProjectTreeEntry } from '../../contracts/records/projects/projectFile.ts'
 import { handleActivationKey } from '../../frame/controls/handleActivationKey.ts'
 import { ResponsiveContextMenuTrigger } from '../../frame/controls/menu/ResponsiveContextMenuTrigger.tsx'

@@ -1,4 +1,5 @@
 import NumberFlow, { type NumberFlowProps, useCanAnimate } from '@number-flow/react'
+import { useActiveLocale } from '../text/useActiveLocale.ts'
 
 export interface AnimatedNumberProps extends Pick<
   NumberFlowProps,
@@ -18,13 +19,14 @@ export function AnimatedNumber({
   willChange,
 }: AnimatedNumberProps) {
   const canAnimate = useCanAnimate()
+  const locale = useActiveLocale()
   const options = { useGrouping: false, ...format }
   const classes = `tabular-nums ${className}`
   if (!canAnimate) {
     return (
       <span className={classes}>
         {prefix}
-        {new Intl.NumberFormat(undefined, options).format(value)}
+        {new Intl.NumberFormat(locale, options).format(value)}
         {suffix}
       </span>
     )
@@ -33,6 +35,7 @@ export function AnimatedNumber({
     <NumberFlow
       isolate
       value={value}
+      locales={locale}
       format={options}
       prefix={prefix}
       suffix={suffix}

@@ -1,4 +1,4 @@
-import { memo } from 'react'
+import { memo } from '../../frame/text/memo.ts'
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
 import { FileDiff } from '../diff/FileDiff.tsx'
 import { isTooLarge } from '../diff/diffLimits.ts'

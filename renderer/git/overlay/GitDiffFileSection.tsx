@@ -1,5 +1,6 @@
+import { memo } from '../../frame/text/memo.ts'
 import { ChevronRight } from 'lucide-react'
-import { memo, useEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { DiffStatChip } from '../../frame/controls/DiffStatChip.tsx'
 import { t } from '../../frame/text/t.ts'
 import type { DiffLayout } from '../diff/DiffLinesView.tsx'

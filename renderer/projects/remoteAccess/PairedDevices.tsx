@@ -3,6 +3,7 @@ import { useState } from 'react'
 import type { RemoteAccessSession } from '../../contracts/records/hosts/remoteAccess.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { errorText } from '../../frame/text/errorText.ts'
+import { i18n } from '../../frame/text/i18n.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
@@ -10,12 +11,11 @@ import { SettingsBadge } from '../../settings/SettingsForm.tsx'
 import type { RemoteAccess } from './useRemoteAccess.ts'
 
 const formatTime = (time: string) =>
-  new Date(time).toLocaleString(document.documentElement.lang || undefined, {
+  new Date(time).toLocaleString(i18n.locale, {
     dateStyle: 'medium',
     timeStyle: 'short',
   })
-const formatDay = (time: string) =>
-  new Date(time).toLocaleDateString(document.documentElement.lang || undefined, { dateStyle: 'medium' })
+const formatDay = (time: string) => new Date(time).toLocaleDateString(i18n.locale, { dateStyle: 'medium' })
 
 type Props = { sessions: readonly RemoteAccessSession[]; take: RemoteAccess['take'] }
 

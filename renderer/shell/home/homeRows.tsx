@@ -1,5 +1,6 @@
+import { memo } from '../../frame/text/memo.ts'
 import { ChevronRight, Plus } from 'lucide-react'
-import { memo } from 'react'
+
 import { ThreadProviderIcon } from '../../agents/icon/ThreadProviderIcon.tsx'
 import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'

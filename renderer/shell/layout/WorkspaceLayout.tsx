@@ -1,6 +1,7 @@
 import { startTransition, Suspense } from 'react'
 import { appName } from '../../boot/productName.ts'
 import { DeferredBrowserHost, DeferredFileEditorPanel } from '../../frame/deferred/deferredFeatures.ts'
+import { memo } from '../../frame/text/memo.ts'
 import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
 import { MainGitPanel } from '../../git/MainGitPanel.tsx'
 import { readBridge } from '../../runtime/bridge.ts'
@@ -19,9 +20,9 @@ import { WorkspaceToolbar } from '../toolbar/WorkspaceToolbar.tsx'
 import { dismissSidePanel } from './dismissSidePanel.ts'
 import { usePhoneHeader } from './usePhoneHeader.tsx'
 
-/* Made once: a new title or header on a phone then redraws none of them. */
-const sidebar = <AppSidebar />
-const content = <MainContent />
+/* A new title or header on a phone redraws none of them. */
+const Sidebar = memo(AppSidebar)
+const Content = memo(MainContent)
 
 /** The sidebar, the panes and the panels around them. */
 export function WorkspaceLayout() {
@@ -37,8 +38,8 @@ export function WorkspaceLayout() {
       onTitleClick={() => startTransition(() => useAppStore.getState().openHome())}
       onCompactBack={navigateMobileBack}
       sidebarHeaderChildren={(!isCompact || phoneHeader.compactHome) && <WorkspaceToolbar />}
-      sidebar={sidebar}
-      content={content}
+      sidebar={<Sidebar />}
+      content={<Content />}
       rightPanel={!isCompact && <MainRightPanel />}
       gitPanel={!isCompact && <MainGitPanel />}
       onRequestClosePanels={closeRightPanel}

@@ -1,6 +1,7 @@
+import { memo } from '../../frame/text/memo.ts'
 import { DeferredThreadPaneContainer } from '../../frame/deferred/deferredFeatures.ts'
 import { X } from 'lucide-react'
-import { memo, useCallback, useMemo } from 'react'
+import { useCallback, useMemo } from 'react'
 import { useShallow } from 'zustand/shallow'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'

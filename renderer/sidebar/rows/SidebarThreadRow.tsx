@@ -1,5 +1,6 @@
+import { memo } from '../../frame/text/memo.ts'
 import { Activity, Check, CircleAlert, GitBranch, MessageCircleQuestion, Star } from 'lucide-react'
-import { memo } from 'react'
+
 import { threadIconTone } from '../../agents/icon/threadIconTone.ts'
 import { ThreadProviderIcon } from '../../agents/icon/ThreadProviderIcon.tsx'
 import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'

@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { useTextMemo } from '../../frame/text/memo.ts'
 import { hiddenModelsKeyFor } from '../../agents/menu/providerEntries.ts'
 import { getModelControlOptions, hasEffortChoice } from '../../agents/modelOptions.ts'
 import {
@@ -89,7 +90,7 @@ export function useThreadSlashCommands(
   const capabilities = agentStatus?.capabilities
   const skillCommands = useSkillCommands(skillPlace).commands
   useEnsureRemoteAgentSlashCommands(remoteServerId, agentKind, !slashCommands?.length)
-  return useMemo(
+  return useTextMemo(
     () =>
       buildComposerSlashCommands(slashCommands, capabilities?.slashCommands, {
         agentKind,

@@ -1,5 +1,6 @@
+import { memo } from '../../frame/text/memo.ts'
 import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
-import { memo, Suspense, use, useEffect, useState } from 'react'
+import { Suspense, use, useEffect, useState } from 'react'
 import { DEFAULT_TERMINAL_SIZE } from '../../contracts/wire/names.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { PanelVisibleContext } from '../../shell/chrome/panelContexts.ts'

@@ -1,5 +1,6 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useShallow } from 'zustand/shallow'
+import { useTextMemo } from '../../frame/text/memo.ts'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { isSideChatOrThreadWindow } from '../../runtime/bridge.ts'
@@ -53,7 +54,7 @@ export function useThreadDockState(threadId: string): ThreadDockState {
   const [dismissedIds, setDismissedIds] = useState<readonly string[]>([])
   useRevivedPlan(threadId)
 
-  return useMemo(() => {
+  return useTextMemo(() => {
     const planId = todoDockState?.sourceItemId
     const tokens = [
       goalDockState && `goal:${goalDockState.sourceItemId}`,

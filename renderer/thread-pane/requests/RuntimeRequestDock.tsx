@@ -1,5 +1,6 @@
+import { useTextMemo } from '../../frame/text/memo.ts'
 import { CircleHelp, ShieldAlert } from 'lucide-react'
-import { type ReactNode, useId, useMemo, useState } from 'react'
+import { type ReactNode, useId, useState } from 'react'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
@@ -37,7 +38,7 @@ export function RuntimeRequestDock({
   onLeave,
   ...planActions
 }: RuntimeRequestDockProps) {
-  const read = useMemo(() => readRequest(request), [request])
+  const read = useTextMemo(() => readRequest(request), [request])
   const pendingOutcome = usePendingRequestOutcome(threadId, request)
   const isDisabled = pendingOutcome !== undefined
 

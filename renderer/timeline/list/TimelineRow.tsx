@@ -1,5 +1,6 @@
-import { memo, useLayoutEffect, useMemo } from 'react'
+import { useLayoutEffect, useMemo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
+import { memo } from '../../frame/text/memo.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { completedTurnOfEntry } from '../../threads/projection/finalAnswers.ts'
 import { entryItemIds, type TimelineEntry } from '../../threads/projection/timelineEntries.ts'

@@ -1,4 +1,5 @@
-import { memo, useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { memo } from '../../frame/text/memo.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { escapeHtml } from './code/escapeHtml.ts'
 import { cachedHighlight, highlightCode, type Highlighted } from './code/highlightCode.ts'

@@ -1,5 +1,6 @@
-import { memo, type MouseEvent } from 'react'
+import { type MouseEvent } from 'react'
 import { defaultRemarkPlugins, Streamdown, type Components } from 'streamdown'
+import { memo } from '../../frame/text/memo.ts'
 import { FallbackBoundary } from '../../frame/controls/FallbackBoundary.tsx'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
 import { DOCUMENT_ELEMENTS, FragmentLink, type ElementProps } from './renderer/documentElements.tsx'

@@ -1,4 +1,5 @@
-import { memo, Suspense } from 'react'
+import { Suspense } from 'react'
+import { memo } from '../../frame/text/memo.ts'
 import { FallbackBoundary } from '../../frame/controls/FallbackBoundary.tsx'
 import { DeferredItemMarkdownInner } from '../../frame/deferred/deferredFeatures.ts'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'

@@ -1,4 +1,4 @@
-import { memo } from 'react'
+import { memo } from '../../frame/text/memo.ts'
 import { AgentProviderIcon } from '../../agents/icon/AgentProviderIcon.tsx'
 import { pickUsageRings } from '../../contracts/records/usage/usageRings.ts'
 import type { UsageWindow } from '../../contracts/records/usage/usageSnapshot.ts'

@@ -1,4 +1,5 @@
-import { memo, useState } from 'react'
+import { useState } from 'react'
+import { memo } from '../../frame/text/memo.ts'
 import type { UsageWindow } from '../../contracts/records/usage/usageSnapshot.ts'
 import { handleActivationKey } from '../../frame/controls/handleActivationKey.ts'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'

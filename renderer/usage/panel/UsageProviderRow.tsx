@@ -1,6 +1,7 @@
+import { memo } from '../../frame/text/memo.ts'
 import { useSortable } from '@dnd-kit/react/sortable'
 import { ChevronDown, GripVertical, RefreshCw } from 'lucide-react'
-import { memo, type ReactNode } from 'react'
+import { type ReactNode } from 'react'
 import { AgentProviderIcon } from '../../agents/icon/AgentProviderIcon.tsx'
 import type { ProviderUsageSnapshot } from '../../contracts/records/usage/usageSnapshot.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'

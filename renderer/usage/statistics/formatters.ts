@@ -1,3 +1,6 @@
+import { formatUnit } from '../../frame/controls/unitFormats.ts'
+import { i18n } from '../../frame/text/i18n.ts'
+
 /* Numbers, money, times and days as the profile page writes them. */
 
 const SCALES = [
@@ -32,16 +35,17 @@ export function formatDurationMs(ms: number): string {
   if (!Number.isFinite(ms) || ms <= 0) return '-'
   const total = Math.round(ms / 1000)
   const [hours, minutes, seconds] = [Math.floor(total / 3600), Math.floor((total % 3600) / 60), total % 60]
-  if (hours > 0) return `${hours}h ${minutes}m`
-  return minutes > 0 ? `${minutes}m ${seconds}s` : `${seconds}s`
+  if (hours > 0) return `${formatUnit(hours, 'hour')} ${formatUnit(minutes, 'minute')}`
+  const rest = formatUnit(seconds, 'second')
+  return minutes > 0 ? `${formatUnit(minutes, 'minute')} ${rest}` : rest
 }
-
-const dayFormat = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', timeZone: 'UTC' })
 
 /** The calendar day that the text names, wherever the reader is. */
 export function formatDayLabel(day: string): string {
   const date = readDay(day)
-  return date ? dayFormat.format(date) : day
+  return date
+    ? date.toLocaleDateString(i18n.locale, { month: 'short', day: 'numeric', timeZone: 'UTC' })
+    : day
 }
 
 export function formatWeekdayName(day: string, locale: string): string {

@@ -1,3 +1,4 @@
+import { useTextMemo } from '../../../frame/text/memo.ts'
 import { Input } from '@heroui/react/input'
 import { ToggleButton } from '@heroui/react/toggle-button'
 import { useMemo } from 'react'
@@ -189,7 +190,7 @@ function TimeOfDayRow({ draft, onChange }: DraftProps) {
 function TimeZoneRow({ draft, onChange }: DraftProps) {
   const value =
     draft.repeatMode === 'cron' && draft.timeZone === DEVICE_LOCAL ? deviceTimeZone() : draft.timeZone
-  const options = useMemo(() => {
+  const options = useTextMemo(() => {
     const zones = new Set([value, deviceTimeZone(), 'UTC', ...Intl.supportedValuesOf('timeZone')])
     return [...zones].map((id) => ({
       id,

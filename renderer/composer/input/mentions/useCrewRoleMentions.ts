@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { useTextMemo } from '../../../frame/text/memo.ts'
 import { formatModelSelectionLabel } from '../../../agents/modelLabels.ts'
 import { getProviderManifest } from '../../../agents/providerManifest.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
@@ -12,7 +12,7 @@ export function useCrewRoleMentions(
   crew: CrewMember | undefined,
   agents?: readonly AgentStatus[],
 ): CrewMention[] {
-  return useMemo(
+  return useTextMemo(
     () =>
       (crewBindingFromConfig({ crew })?.roles ?? []).map(({ label, selection }) => {
         const agent = agents?.find(({ kind }) => kind === selection.agentKind)

@@ -1,5 +1,5 @@
-import { useMemo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
+import { useTextMemo } from '../../../frame/text/memo.ts'
 import { useProjectGroup } from '../../../projects/groups/useProjectGroups.ts'
 import { findRemoteServer } from '../../../remote/servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../../../remote/servers/state.ts'
@@ -30,7 +30,7 @@ export function useThreadMentionCandidates(
     useShallow(({ runtime }) => Object.keys(runtime).filter((key) => runtime[key]?.status === 'online')),
   )
 
-  return useMemo(() => {
+  return useTextMemo(() => {
     if (threads.length === 0) return NONE
     // With one machine in all, its name tells nothing.
     const hasSeveralMachines = new Set(projects.map(({ remoteServerId }) => remoteServerId)).size > 1

@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { useTextMemo } from '../../../frame/text/memo.ts'
 import { buildVisibleModelsGroups } from '../../../agents/visibleModels/buildVisibleModelsGroups.ts'
 import { resolveHiddenModelsByKey } from '../../../agents/visibleModels/resolveHiddenModelsByKey.ts'
 import { VisibleModelsPicker } from '../../../agents/visibleModels/VisibleModelsPicker.tsx'
@@ -23,7 +24,7 @@ export function VisibleModelsRow({ agents, providerOrder = NO_ORDER }: Props) {
   const host = useAgentHostAdapter()
   const hidden = useHostHiddenModels()
   const canEdit = useCanEditAgentSettings()
-  const { groups, surfaceProviders } = useMemo(
+  const { groups, surfaceProviders } = useTextMemo(
     () => buildVisibleModelsGroups({ agents, providerOrder, runtimeSlotsByBaseKind: RUNTIME_SLOTS_BY_KIND }),
     [agents, providerOrder],
   )

@@ -1,6 +1,6 @@
-import { useMemo } from 'react'
 import { create } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
+import { useTextMemo } from '../../../frame/text/memo.ts'
 import { useAgentDiscoveryStore } from '../../../agents/statuses/useAgentDiscoveryStore.ts'
 import { listProjectWslDistros } from '../../../projects/listProjectWslDistros.ts'
 import { useSettingsHostServer } from '../../../remote/browserClient/useSettingsHostStore.ts'
@@ -41,7 +41,7 @@ export function useSettingsMachines(): SettingsMachine[] {
     ),
   )
   const bound = useSettingsHostServer()
-  return useMemo(
+  return useTextMemo(
     () =>
       buildSettingsMachines({
         enumeratedDistros,

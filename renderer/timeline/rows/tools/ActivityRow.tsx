@@ -1,4 +1,4 @@
-import { memo } from 'react'
+import { memo } from '../../../frame/text/memo.ts'
 import { DiffStatChip } from '../../../frame/controls/DiffStatChip.tsx'
 import type { RuntimeItem } from '../../../threads/runtime/types.ts'
 import { useRowDisclosure } from '../RowLine.tsx'

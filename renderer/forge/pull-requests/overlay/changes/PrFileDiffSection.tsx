@@ -1,5 +1,6 @@
+import { memo } from '../../../../frame/text/memo.ts'
 import { Check, ChevronRight } from 'lucide-react'
-import { memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import type { PrReviewThread } from '../../../../contracts/records/git/pullRequest.ts'
 import { Button } from '../../../../frame/controls/Button.tsx'
 import { DiffStatChip } from '../../../../frame/controls/DiffStatChip.tsx'
