@@ -1,7 +1,8 @@
 #!/usr/bin/env node
-// npm run messages: writes the texts for translators, tidies the translations and counts what they lack.
-// `open <language> [folder…]` lists the texts that wait for a translation, `check [folder…]` only looks for mistakes
-// in texts, `reword <id> "<English>" …` keeps translations and given ids when the English is worded anew.
+// npm run messages: writes the texts for translators, and counts what each language lacks. `open <language> [folder…]`
+// lists the texts that wait for a translation, `tidy <language>` joins its files and drops what has no English any more,
+// `check [folder…]` only looks for mistakes in texts, and `reword <id> "<English>" …` keeps translations and given ids
+// when the English is worded anew.
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { register } from 'tsx/esm/api'
@@ -18,30 +19,37 @@ const catalog = englishCatalog()
 
 const [command = 'write', ...rest] = process.argv.slice(2)
 if (command === 'write') write()
+else if (command === 'tidy') tidy(rest[0])
 else if (command === 'open') listOpen(rest[0], rest.slice(1))
 else if (command === 'check') check(rest.length > 0 ? rest : ['renderer'])
 else if (command === 'reword') reword(rest)
-else fail(`Unknown command: ${command}. There are write, open, check and reword.`)
+else fail(`Unknown command: ${command}. There are write, tidy, open, check and reword.`)
 
 function write() {
   const { messages } = readSources(['renderer'])
   writeJson('source.json', messages)
-  const ids = Object.keys(messages)
-  console.log(`${ids.length} texts are in locales/source.json.`)
+  console.log(`${Object.keys(messages).length} texts are in locales/source.json.`)
   for (const language of translatedLanguages()) {
-    const translations = Object.entries(readTranslations(language)).filter(([, text]) => text)
-    const current = translations.filter(([id]) => Object.hasOwn(messages, id))
-    writeCatalog(`${language}/messages.json`, Object.fromEntries(current))
-    for (const file of translationFiles(language)) {
-      if (file !== 'messages.json') rmSync(join(LOCALES, language, file))
-    }
-    const dropped = translations.length - current.length
-    console.log(
-      `${language}: ${ids.length - current.length} open` +
-        (dropped > 0 ? `, ${dropped} dropped because their English is gone or has changed` : ''),
-    )
+    const translations = readTranslations(language)
+    const open = Object.keys(messages).filter((id) => !translations[id])
+    console.log(`${language}: ${open.length} open`)
   }
   reportProblems(messages, [])
+}
+
+/** Only the language that is asked for: others may be at work on theirs. */
+function tidy(language) {
+  if (!translatedLanguages().includes(language)) fail('Usage: npm run messages -- tidy <language>')
+  const { messages } = readSources(['renderer'])
+  const files = translationFiles(language)
+  const translations = Object.entries(readTranslations(language)).filter(([, text]) => text)
+  const current = translations.filter(([id]) => Object.hasOwn(messages, id))
+  writeCatalog(`${language}/messages.json`, Object.fromEntries(current))
+  for (const file of files) if (file !== 'messages.json') rmSync(join(LOCALES, language, file))
+  const dropped = translations.length - current.length
+  if (dropped > 0) console.log(`${dropped} dropped, because their English is gone or has changed.`)
+  console.log(`${Object.keys(messages).length - current.length} open`)
+  reportProblems(messages, [], [language])
 }
 
 /** As lines of a catalog, under the place where each text is shown. */
@@ -62,9 +70,9 @@ function check(folders) {
   reportProblems(messages, problems)
 }
 
-function reportProblems(messages, problems) {
+function reportProblems(messages, problems, languages = translatedLanguages()) {
   const english = Object.fromEntries(Object.entries(messages).map(([id, message]) => [id, message.english]))
-  for (const language of translatedLanguages()) {
+  for (const language of languages) {
     const found = problemsOfTranslations(readTranslations(language), english, language)
     problems.push(...found.map((problem) => `locales/${language}: ${problem}`))
   }

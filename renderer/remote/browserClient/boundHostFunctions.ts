@@ -1,3 +1,4 @@
+import { t } from '../../frame/text/t.ts'
 import type { HostBridge } from '../../runtime/bridge.ts'
 import type { BrowserCommand } from '../../contracts/wire/browserCommand.ts'
 import type { BrowserMirrorState } from '../../contracts/wire/frames.ts'
@@ -69,7 +70,7 @@ export const boundHostFunctions = {
   async browserCreateTab({ url }) {
     const { tabs, activeTabId } = await commandBrowser({ kind: 'create-tab', ...(url && { url }) })
     const tab = tabs.find(({ tabId }) => tabId === activeTabId) ?? tabs.at(-1)
-    if (!tab) throw new Error('The desktop did not open a tab.')
+    if (!tab) throw new Error(t('The desktop did not open a tab.'))
     return tab
   },
   browserCloseTab: ({ tabId }) => tellBrowser({ kind: 'close-tab', tabId }),

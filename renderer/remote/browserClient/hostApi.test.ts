@@ -34,7 +34,7 @@ it('says what only a desktop can do', async () => {
 it.each(['javascript:alert(1)', 'data:text/html,<script>', 'file:///etc/passwd', 'vscode://x', 'no address'])(
   'does not open %s',
   async (address) => {
-    await expect(callHost('openExternal', address as never)).rejects.toThrow('can not be opened')
+    await expect(callHost('openExternal', address as never)).rejects.toThrow("can't be opened")
     expect(open).not.toHaveBeenCalled()
   },
 )

@@ -1,4 +1,5 @@
 import { parseUrl } from '../../contracts/helpers/parseUrl.ts'
+import { t } from '../../frame/text/t.ts'
 import { offerDownload } from '../../frame/util/offerDownload.ts'
 import type { HostBridge } from '../../runtime/bridge.ts'
 import { getKeybindings, setKeybindings } from './browserKeybindings.ts'
@@ -27,7 +28,7 @@ export const pageFunctions = {
 
   async openExternal(address) {
     const url = parseUrl(address)
-    if (!url || !OPENABLE.has(url.protocol)) throw new Error('This address can not be opened in a browser.')
+    if (!url || !OPENABLE.has(url.protocol)) throw new Error(t("This address can't be opened in a browser."))
     window.open(url.href, '_blank', 'noopener,noreferrer')
   },
   focusWindow: async () => window.focus(),

@@ -4,6 +4,7 @@ import { lazy, text } from '../../contracts/kit.ts'
 import { procedureDescriptor } from '../../contracts/procedures/catalogue.ts'
 import { isRemoteRoutedProcedure, RemoteOwnerRouteTable } from '../../contracts/procedures/routes.ts'
 import { PrDetailsSchema, PrFileSchema, PrSummarySchema } from '../../contracts/records/git/pullRequest.ts'
+import { t } from '../../frame/text/t.ts'
 import { isTransientHostError, RemoteRequestError } from '../../runtime/client/errors.ts'
 import { remoteServers } from '../servers/state.ts'
 import { BrowserCache } from './BrowserCache.ts'
@@ -95,7 +96,7 @@ export async function callForgeProcedureCached(
   if (!owner.online) {
     const cached = await readCached()
     if (cached !== undefined) return cached
-    throw new RemoteRequestError('The selected host is offline.', 0, 'offline')
+    throw new RemoteRequestError(t('The selected host is offline.'), 0, 'offline')
   }
   let result: unknown
   try {

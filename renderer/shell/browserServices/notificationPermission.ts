@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { t } from '../../frame/text/t.ts'
 
 /** Raised when the user was asked here. Browsers that report changes of permissions raise it, too. */
 let revision = 0
@@ -29,6 +30,6 @@ export const useNotificationPermissionRevision = (): number => useSyncExternalSt
 export async function enableBrowserNotifications(): Promise<void> {
   const permission = await Notification.requestPermission()
   noteChange()
-  if (permission !== 'granted') throw new Error('Notifications were not allowed.')
+  if (permission !== 'granted') throw new Error(t("Notifications weren't allowed."))
   useSharedSettingsStore.getState().setNotificationsEnabled(true)
 }

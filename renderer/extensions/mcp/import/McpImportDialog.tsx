@@ -211,7 +211,7 @@ function useDiscovery(request: Request | undefined) {
   const key = JSON.stringify([attempt, request])
   const load = useCallback(async () => {
     const [, asked] = JSON.parse(key) as [number, Request | null]
-    if (!asked) throw new Error('The project is gone.')
+    if (!asked) throw new Error(t('This project no longer exists.'))
     return callHost('discoverExternalMcpServers', asked)
   }, [key])
   return { found: useLoaded(load), refresh: () => setAttempt(attempt + 1) }

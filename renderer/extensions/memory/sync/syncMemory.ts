@@ -2,6 +2,7 @@ import * as z from 'zod'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { repositoryKeyOf } from '../../../contracts/wire/gitRemote.ts'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { t } from '../../../frame/text/t.ts'
 import { getProjectGroups } from '../../../projects/groups/useProjectGroups.ts'
 import { withClient } from '../../../remote/clients/withClient.ts'
 import { remoteServerConnectionKey } from '../../../remote/servers/remoteServerConnectionKey.ts'
@@ -45,7 +46,7 @@ export async function syncMemoryAcrossEnvironments(): Promise<
 export async function syncMemoryWithDetails(): Promise<Omit<MemorySyncResult, 'failure'>> {
   const { failure, ...result } = await runMemorySync()
   if (!failure || result.syncedHosts > 0) return result
-  throw failure.error instanceof Error ? failure.error : new Error('Failed to sync with paired hosts.')
+  throw failure.error instanceof Error ? failure.error : new Error(t('Failed to sync with paired hosts.'))
 }
 
 export function isMemoryShared(): boolean {
