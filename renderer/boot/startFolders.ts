@@ -3,18 +3,13 @@ import { ports as settingsPorts } from '../contracts/settings/ports.ts'
 import { startSharedSettings } from '../contracts/settings/sharedSettingsStore.ts'
 import { readStoredFlag } from '../contracts/settings/storedValues.ts'
 import { startDraftStorage } from '../drafts/store/startDraftStorage.ts'
-import { captureRendererException } from '../frame/telemetry/crashReporting.ts'
 import { translateErrorMessage } from '../frame/text/describeError.ts'
 import { t } from '../frame/text/t.ts'
 import { toast } from '../frame/toast/toast.ts'
 import { fillRemotePorts } from '../remote/fillRemotePorts.ts'
 import { startRemoteHosts } from '../remote/startRemoteHosts.ts'
 import { callHost, isQuickComposerWindow, isSideChatOrThreadWindow, readBridge } from '../runtime/bridge.ts'
-import { fillRuntimePorts } from '../runtime/ports.ts'
-import { fillStatePorts } from '../state/ports.ts'
 import { startThreadActions } from '../threads/actions/startThreadActions.ts'
-import { messageLinks } from '../timeline/media/collection/messageLinks.ts'
-import { useThreadMediaCount } from '../timeline/media/collection/threadMedia.ts'
 
 /**
  * Joins the folders of the client, before anything renders. A lower folder declares in its `ports.ts` what it needs of
@@ -22,11 +17,6 @@ import { useThreadMediaCount } from '../timeline/media/collection/threadMedia.ts
  * fills stands for a window without that feature.
  */
 export function startFolders(): void {
-  fillRuntimePorts({
-    translateErrorMessage,
-    showDangerToast: (text) => toast.danger(text),
-    captureException: captureRendererException,
-  })
   settingsPorts.settingsHost = {
     getSharedSettings: () => callHost('getSharedSettings'),
     setSharedSettings: (settings) => callHost('setSharedSettings', settings),
@@ -35,7 +25,6 @@ export function startFolders(): void {
     setAgentSecretSetting: (secret) => callHost('setAgentSecretSetting', secret),
     onSharedSettingsChanged: readBridge()?.onSharedSettingsChanged,
   }
-  fillStatePorts({ useThreadMediaCount, messageLinks })
   fillRemotePorts()
   startDraftStorage()
   startThreadActions()

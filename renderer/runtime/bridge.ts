@@ -4,11 +4,10 @@ import {
   type ProcedureArgs,
   type ProcedureResult,
 } from '../contracts/procedures/catalogue.ts'
-import { getClientRuntime, type ClientRuntime } from './clientRuntime.ts'
+import { getClientRuntime, isBrowserHost, type ClientRuntime } from './clientRuntime.ts'
 import { HostCallUnavailableError } from './hostCallUnavailable.ts'
 import type { HostObject } from './hostObjects.ts'
 import type { NativeHost } from '../contracts/shell/nativeHost.ts'
-import { ports } from './ports.ts'
 import { isRoutableProcedure } from './routing/entries.ts'
 import { routeProcedureCall } from './routing/route.ts'
 
@@ -109,8 +108,11 @@ function createBridge({ procedures, native }: ClientRuntime): HostBridge {
   ) as HostBridge
 }
 
+/** In a browser, the window's own answer also tells the stores. */
+const answersItself = (name: string) => isBrowserHost() && name === 'refreshAgentStatuses'
+
 function routed(name: string, member: HostFunction, owner: HostObject): HostFunction {
-  if (!isRoutableProcedure(name) || ports.answersItself(name)) return (...args) => member.apply(owner, args)
+  if (!isRoutableProcedure(name) || answersItself(name)) return (...args) => member.apply(owner, args)
   return (...args) => {
     let payload: unknown
     try {

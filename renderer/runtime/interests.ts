@@ -1,7 +1,7 @@
 import { isSameList } from '../contracts/helpers/isSameList.ts'
 import { markRuntimeHistoryCoverageLost } from './history/historyScans.ts'
-import { ports } from './ports.ts'
 import { isRemoteEntityId } from './values/remoteIds.ts'
+import { captureRendererException } from '../frame/telemetry/crashReporting.ts'
 
 /*
  * Hosts send a window only the events it asks for. Views say here which threads they watch; the wires (the
@@ -168,7 +168,7 @@ function deliver(): void {
       try {
         listener(snapshot)
       } catch (error) {
-        ports.captureException(error, { featureArea: 'live-event-routing' })
+        captureRendererException(error, { featureArea: 'live-event-routing' })
       }
     }
   }

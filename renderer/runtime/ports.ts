@@ -9,15 +9,8 @@ import type { RemoteRouteHost } from './routing/routeHost.ts'
  */
 
 export interface RuntimePorts {
-  /** Any failure as one line for the user. */
-  translateErrorMessage: (error: unknown) => string
-  showDangerToast: (text: string) => void
-  captureException: (error: unknown, context: { featureArea: string }) => void
-
   /** Finds the paired host that owns a row; none while no host is paired. */
   routeHost: RemoteRouteHost | null
-  /** Whether this window answers a procedure itself that it could also hand to the host it works with. */
-  answersItself: (procedure: string) => boolean
   /** When set, every host client and event socket must be made by it. */
   transportPolicy: RemoteTransportPolicy | null
   /** The connection of the host that holds a row. */
@@ -50,11 +43,7 @@ export interface RemoteTransportPolicy {
 }
 
 export const ports: RuntimePorts = {
-  translateErrorMessage: (error) => (error instanceof Error ? error.message : String(error)),
-  showDangerToast: (text) => console.error(text),
-  captureException: (error, { featureArea }) => console.error(`[${featureArea}]`, error),
   routeHost: null,
-  answersItself: () => false,
   transportPolicy: null,
   hostAdapterOfRecord: () => undefined,
   browserFiles: null,

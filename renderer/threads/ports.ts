@@ -3,7 +3,7 @@ import type { Thread } from '../contracts/records/threads/thread.ts'
 import type { ThreadSnapshot } from '../contracts/records/threads/threadSnapshot.ts'
 import type { CatalogKind } from '../runtime/catalogSync/owners.ts'
 import type { EventSequenceTracker } from '../runtime/connections/eventSequenceTracker.ts'
-import { absentActionPorts, type ActionPorts } from './actionPorts.ts'
+import type { HostConnectionAdapter, OwnedRecord } from './hostConnectionAdapter.ts'
 import type { SequenceArbitration } from './events/RuntimeEventQueue.ts'
 
 /*
@@ -11,7 +11,9 @@ import type { SequenceArbitration } from './events/RuntimeEventQueue.ts'
  * with `fillThreadPorts`. Each is read when it is needed, so the order does not matter.
  */
 
-export interface ThreadPorts extends ActionPorts {
+export interface ThreadPorts {
+  /** The host that owns a thread or project. Rows without one belong to this window. */
+  owningHostAdapter: (record: OwnedRecord) => HostConnectionAdapter | undefined
   /** Reads a thread's history from the host that owns it. None: the host functions of this window are asked. */
   loadThreadHistoryFromHost: LoadThreadHistoryFromHost | null
   historyResumeProvider: HistoryResumeProvider | null
@@ -20,11 +22,6 @@ export interface ThreadPorts extends ActionPorts {
   /** None for threads that no numbered event stream serves. */
   hostSessionOf: (thread: Thread) => ThreadHostSession | undefined
   browserThreadSnapshots: BrowserThreadSnapshotCache | null
-  /** Lays over a host's row what the user changed and the host has not confirmed yet. */
-  overlayOptimisticPatch: (kind: 'thread', incoming: Thread) => Thread
-  /** The incoming row, with the start of the live turn that this window saw begin. */
-  preserveActiveTurnStart: (held: Thread, incoming: Thread) => Thread
-
   /** Paints a host's list again in the host's own order. */
   requestCatalogOrderRefresh: (connectionKey: string, kind: CatalogKind) => void
   /** Filled by the main window alone, so that the user is told once. */
@@ -32,14 +29,12 @@ export interface ThreadPorts extends ActionPorts {
 }
 
 export const ports: ThreadPorts = {
-  ...absentActionPorts,
+  owningHostAdapter: () => undefined,
   loadThreadHistoryFromHost: null,
   historyResumeProvider: null,
   loadOlderTurns: async () => undefined,
   hostSessionOf: () => undefined,
   browserThreadSnapshots: null,
-  overlayOptimisticPatch: (_kind, incoming) => incoming,
-  preserveActiveTurnStart: (_held, incoming) => incoming,
   requestCatalogOrderRefresh: () => undefined,
   showRemoteUserNotification: () => undefined,
 }

@@ -1,5 +1,4 @@
 import { fillStatePorts } from '../../state/ports.ts'
-import { fillThreadPorts } from '../../threads/ports.ts'
 import { readClientDraftAsset, stageClientDraftAsset } from './assets.ts'
 import { hasClientDraftDatabase } from './database.ts'
 import {
@@ -8,14 +7,12 @@ import {
   retainClientDraftAsset,
   setDraftAssetReferenceSource,
 } from './reclaim.ts'
-import { discardClientSubmission, settleClientSubmission } from './send.ts'
-import { stageSubmissionAttachments } from './staging.ts'
+import { discardClientSubmission } from './send.ts'
 import { withClientDraftWriteLock } from './submissions.ts'
 import { onClientDraftWindowHide, onClientDraftWindowsChanged, registerClientDraftWindow } from './windows.ts'
 
 /** Hands the database down to the stores of drafts and to launching, which it imports itself. */
 export function startDraftStorage(): void {
-  fillThreadPorts({ settleClientSubmission, stageSubmissionAttachments })
   if (!hasClientDraftDatabase()) return
   onClientDraftWindowsChanged(() => reclaimClientDraftAssets([]))
   fillStatePorts({

@@ -6,8 +6,8 @@ import {
 import type { EventSpace } from '../../contracts/wire/frames.ts'
 import type { HostEventListener } from '../hostTransport.ts'
 import { isManagedHostEventInterest, snapshotRendererEventInterests } from '../interests.ts'
-import { ports } from '../ports.ts'
 import { isRoutableProcedure } from '../routing/entries.ts'
+import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
 
 /** What every window of the desktop shell is given. */
 export interface DesktopShell {
@@ -80,7 +80,7 @@ export class ManagedIpcTransport {
         listener(event, sequence, space)
       } catch (error) {
         // The other listeners would miss the event for good.
-        ports.captureException(error, { featureArea: 'host-events' })
+        captureRendererException(error, { featureArea: 'host-events' })
       }
     }
   }

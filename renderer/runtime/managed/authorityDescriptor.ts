@@ -6,11 +6,11 @@ import {
   supportsBulkThreadRemoval,
   supportsRuntimeHistoryNotices,
 } from '../connections/hostFlags.ts'
-import { ports } from '../ports.ts'
 import { failManagedAuthority, publishManagedAuthority } from './authority.ts'
 import { getManagedLoopbackHost, type ManagedLoopbackHost } from './loopbackHost.ts'
 import { DESKTOP_PAIRING_SCOPES } from './loopbackRequests.ts'
 import type { ManagedLoopbackSession } from './ManagedLoopbackSession.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
 
 export interface LoopbackHostRecord {
   readonly host: ManagedLoopbackHost
@@ -37,7 +37,7 @@ async function fetchManagedAuthorityDescriptor(record: LoopbackHostRecord): Prom
       return
     } catch (error) {
       if (!isCurrent()) return
-      if (attempt === ATTEMPTS) return failManagedAuthority(ports.translateErrorMessage(error))
+      if (attempt === ATTEMPTS) return failManagedAuthority(translateErrorMessage(error))
       await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
     }
   }

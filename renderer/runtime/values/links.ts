@@ -1,12 +1,10 @@
 import { callHost } from '../bridge.ts'
 import { isBrowserHost } from '../clientRuntime.ts'
-import { ports } from '../ports.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 
 /** For links whose opening nobody waits for: a failure is told by a toast. */
 export function openExternalWithToast(url: string): void {
-  callHost('openExternal', url).catch((error: unknown) => {
-    ports.showDangerToast(ports.translateErrorMessage(error))
-  })
+  callHost('openExternal', url).catch(showFailure)
 }
 
 /** Always the user's own browser: inside the desktop shell, `openExternal` may open a tab of the app. */

@@ -1,9 +1,8 @@
-import { beforeEach, expect, it } from 'vitest'
+import { expect, it } from 'vitest'
 import type { RuntimeItem, ThreadRuntimeState } from '../../threads/runtime/types.ts'
 import { createTestStore, testThread } from '../app/testStore.ts'
-import { fillStatePorts, type MessageLinks } from '../ports.ts'
 import { useGoalDockDismissStore, useSubAgentDockDismissStore } from './dismissedDocks.ts'
-import { resolveLinkTarget } from './resolveLinkTarget.ts'
+import { type MessageLinks, resolveLinkTarget } from './resolveLinkTarget.ts'
 import { selectThreadFileOutputs } from './threadFileOutputs.ts'
 import { selectThreadGoalSummary, selectVisibleThreadGoal } from './threadGoal.ts'
 import { hasVisibleTasks, taskListKey } from './useBackgroundTasksDockStore.ts'
@@ -126,11 +125,6 @@ it.each([
   const output = resolveLinkTarget(address, links)
   if (expected) expect(output).toMatchObject(expected)
   else expect(output).toBeNull()
-})
-
-beforeEach(() => {
-  fillStatePorts({ messageLinks: links })
-  return () => fillStatePorts({ messageLinks: null })
 })
 
 it('lists the files of a thread once each, newest first', async () => {

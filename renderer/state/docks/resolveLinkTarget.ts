@@ -2,7 +2,20 @@ import { parseUrl } from '../../contracts/helpers/parseUrl.ts'
 import { stripDriveLetterSlash } from '../../frame/util/paths.ts'
 import { isImageFile, pathBaseName } from '../../runtime/values/fileTypes.ts'
 import { isVideoSource } from '../../threads/projection/videos.ts'
-import type { MessageLinks } from '../ports.ts'
+
+export type MessageLinks = {
+  /** The addresses that a text in Markdown links to, in order. */
+  listAddresses: (markdown: string) => string[]
+  /** Rewrites what an agent writes in its own way; none for most agents. */
+  formatterFor: (agentKind: string) => ((markdown: string) => string) | undefined
+  /** Reads the links that we make of paths. None for any other address. */
+  parseLocalLink: (address: string) => PathReference | 'unreadable' | undefined
+  /** Reads "src/a.ts:12" and the like. */
+  parseProjectPath: (text: string) => PathReference | undefined
+}
+export type PathReference =
+  | { kind: 'file'; path: string; line?: number; endLine?: number }
+  | { kind: 'folder'; path: string }
 
 /** A file that a thread made or pointed at. */
 export type ThreadFileOutput = {

@@ -4,9 +4,10 @@ import { isSameSeen, seenItems, type SeenItems } from '../../threads/projection/
 import { itemPayloadOfType } from '../../threads/projection/itemPayload.ts'
 import { isVideoSource } from '../../threads/projection/videos.ts'
 import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import { messageLinks } from '../../timeline/media/collection/messageLinks.ts'
 import { useAppStore } from '../app/store.ts'
 import type { AppState } from '../app/types.ts'
-import { type MessageLinks, ports } from '../ports.ts'
+import type { MessageLinks } from './resolveLinkTarget.ts'
 import { threadsById } from '../selectors/records.ts'
 import { localFile, resolveLinkTarget, type ThreadFileOutput } from './resolveLinkTarget.ts'
 
@@ -19,7 +20,7 @@ const noOutputs: ThreadFileOutput[] = []
 const nothing: Outputs = { all: noOutputs, files: noOutputs, artifacts: noOutputs }
 
 type Formatter = ReturnType<MessageLinks['formatterFor']>
-type Cached = { seen: SeenItems; links: MessageLinks | null; formatter: Formatter; outputs: Outputs }
+type Cached = { seen: SeenItems; formatter: Formatter; outputs: Outputs }
 const outputsByIds = new WeakMap<readonly string[], Cached>()
 
 /** Newest message first. */
@@ -36,23 +37,20 @@ export function selectThreadFileOutputs(state: AppState, threadId: string | null
   if (threadId === null || !items) return nothing
   const seen = seenItems(state, threadId)
   if (seen.ids.length === 0) return nothing
-  const { messageLinks: links } = ports
   const agentKind = threadsById(state.threads).get(threadId)?.agentKind
-  const formatter = agentKind === undefined ? undefined : links?.formatterFor(agentKind)
+  const formatter = agentKind === undefined ? undefined : messageLinks.formatterFor(agentKind)
   const cached = outputsByIds.get(seen.ids)
-  if (cached && isSameSeen(cached.seen, seen) && cached.links === links && cached.formatter === formatter) {
+  if (cached && isSameSeen(cached.seen, seen) && cached.formatter === formatter) {
     return cached.outputs
   }
-  const found = seen.ids
-    .toReversed()
-    .flatMap((id) => (items[id] ? outputsOfItem(items[id], links, formatter) : []))
+  const found = seen.ids.toReversed().flatMap((id) => (items[id] ? outputsOfItem(items[id], formatter) : []))
   const all = mergeFileOutputs(found)
   const outputs = {
     all,
     files: all.filter(({ category }) => category === 'file'),
     artifacts: all.filter(({ category }) => category === 'artifact'),
   }
-  outputsByIds.set(seen.ids, { seen, links, formatter, outputs })
+  outputsByIds.set(seen.ids, { seen, formatter, outputs })
   return outputs
 }
 
@@ -72,20 +70,16 @@ export function mergeFileOutputs(found: readonly ThreadFileOutput[]): ThreadFile
   return [...merged.values()]
 }
 
-type ItemOutputs = { links: MessageLinks | null; formatter: Formatter; outputs: ThreadFileOutput[] }
+type ItemOutputs = { formatter: Formatter; outputs: ThreadFileOutput[] }
 const outputsByItem = new WeakMap<RuntimeItem, ItemOutputs>()
 
-function outputsOfItem(
-  item: RuntimeItem,
-  links: MessageLinks | null,
-  formatter: Formatter,
-): ThreadFileOutput[] {
+function outputsOfItem(item: RuntimeItem, formatter: Formatter): ThreadFileOutput[] {
   if (item.parentItemId || item.state !== 'completed') return noOutputs
   if (item.type !== 'user_message' && item.type !== 'assistant_message') return noOutputs
   const cached = outputsByItem.get(item)
-  if (cached && cached.links === links && cached.formatter === formatter) return cached.outputs
-  const outputs = [...attachedFiles(item), ...linkedFiles(item, links, formatter)]
-  outputsByItem.set(item, { links, formatter, outputs })
+  if (cached && cached.formatter === formatter) return cached.outputs
+  const outputs = [...attachedFiles(item), ...linkedFiles(item, formatter)]
+  outputsByItem.set(item, { formatter, outputs })
   return outputs
 }
 
@@ -102,14 +96,12 @@ function attachedFiles(item: RuntimeItem): ThreadFileOutput[] {
   })
 }
 
-function linkedFiles(
-  item: RuntimeItem,
-  links: MessageLinks | null,
-  formatter: Formatter,
-): ThreadFileOutput[] {
-  if (!links || item.type !== 'assistant_message') return noOutputs
+function linkedFiles(item: RuntimeItem, formatter: Formatter): ThreadFileOutput[] {
+  if (item.type !== 'assistant_message') return noOutputs
   const text = assistantItemText(item)
   const markdown = formatter ? formatter(text) : text
   if (!markdown.includes('[')) return noOutputs // Reading Markdown is the costly part.
-  return links.listAddresses(markdown).flatMap((address) => resolveLinkTarget(address, links) ?? [])
+  return messageLinks
+    .listAddresses(markdown)
+    .flatMap((address) => resolveLinkTarget(address, messageLinks) ?? [])
 }

@@ -8,7 +8,10 @@ import { testProject, testThread } from '../app/testStore.ts'
 import { useThreadWindowsStore } from '../app/threadWindows.ts'
 import { mainBranchPrKey } from '../git/prKeys.ts'
 import { useGitStatusStore } from '../git/useGitStatusStore.ts'
-import { fillHydrationPorts, ports } from './ports.ts'
+import { isManagedRootHost } from '../../remote/catalog/managedHost.ts'
+import { ensureDefaultWorkspaces } from '../../remote/rows/ensureDefaultWorkspaces.ts'
+import { ensureThreadHistoryHydrated } from '../../threads/history/hydration.ts'
+import { markThreadDoneCommand } from '../../threads/actions/catalog/threadCommands.ts'
 import { commitManagedExperimentChange } from '../../automation/experiments/rootExperimentAuthority.ts'
 import { useExperimentsStore } from '../../automation/useExperimentsStore.ts'
 import { applyPrWatchStatusEvent } from './prWatchStatus.ts'
@@ -18,6 +21,10 @@ import { watchMergedPullRequests } from './watchMergedPullRequests.ts'
 
 vi.mock('../../git/actions/mergeBaseSync.ts', { spy: true })
 vi.mock('../../automation/experiments/rootExperimentAuthority.ts', { spy: true })
+vi.mock('../../threads/actions/catalog/threadCommands.ts', { spy: true })
+vi.mock('../../threads/history/hydration.ts', { spy: true })
+vi.mock('../../remote/rows/ensureDefaultWorkspaces.ts', { spy: true })
+vi.mock('../../remote/catalog/managedHost.ts', { spy: true })
 
 const settled = () => new Promise((resolve) => setTimeout(resolve, 5))
 const running = (id: string, fields: Partial<Thread> = {}) =>
@@ -29,11 +36,13 @@ const snapshot = (threadId: string) => ({
   canResumeWithConfig: false,
 })
 
-const initialPorts = { ...ports }
 let closed: string[]
 let host: Record<string, unknown>
 
 beforeEach(() => {
+  vi.mocked(ensureThreadHistoryHydrated).mockResolvedValue(undefined as never)
+  vi.mocked(ensureDefaultWorkspaces).mockResolvedValue(undefined as never)
+  vi.mocked(isManagedRootHost).mockReturnValue(false)
   closed = []
   useExperimentsStore.setState({ experiments: {} })
   host = {
@@ -54,7 +63,6 @@ afterEach(() => {
   vi.unstubAllGlobals()
   replaceSideChatThreadIds([])
   useThreadWindowsStore.getState().setOwnWindowThreadIds([])
-  Object.assign(ports, initialPorts)
 })
 
 async function hydrate(isRuntimeOwner: boolean) {
@@ -206,9 +214,7 @@ describe('a merged pull request', () => {
 
   it('marks the threads of its worktree done, once their agents rest', async () => {
     const done: string[] = []
-    fillHydrationPorts({
-      markThreadDoneCommand: async (id) => done.push(id),
-    })
+    vi.mocked(markThreadDoneCommand).mockImplementation((id) => void done.push(id))
     useAppStore.setState({
       threads: [testThread('rests', { worktreePath: '/w' }), running('works', { worktreePath: '/w' })],
     })

@@ -13,13 +13,16 @@ import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { replaceSideChatThreadIds } from '../app/sideChats.ts'
 import { useAppStore } from '../app/store.ts'
 import { getProject } from '../selectors/records.ts'
-import { ports } from './ports.ts'
 import { watchPrWatchStatus } from './prWatchStatus.ts'
 import { reconcileExperimentWorktrees } from './reconcileExperimentWorktrees.ts'
 import { reportHydrationFailure } from './reportHydrationFailure.ts'
 import { threadWindowsRead } from './syncThreadWindows.ts'
 import { candidateThreadIds, threadsToKeepRunning } from './threadsToKeepRunning.ts'
 import { watchMergedPullRequests } from './watchMergedPullRequests.ts'
+import { ensureDefaultWorkspaces } from '../../remote/rows/ensureDefaultWorkspaces.ts'
+import { ensureThreadHistoryHydrated } from '../../threads/history/hydration.ts'
+import { isManagedRootHost } from '../../remote/catalog/managedHost.ts'
+import { setAutoResumeInactiveThreads } from '../../threads/actions/sessions/resumeThread.ts'
 
 const ARCHIVED_THREADS_KEPT_DAYS = 30
 
@@ -41,7 +44,7 @@ export function runAppHydration(isRuntimeOwner: boolean, progress: Progress): ()
   return () => {
     run.isCurrent = false
     for (const stop of run.stops) stop()
-    ports.setAutoResumeInactiveThreads(false)
+    setAutoResumeInactiveThreads(false)
   }
 }
 
@@ -49,10 +52,10 @@ type Run = { isCurrent: boolean; stops: (() => void)[] }
 
 async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: Progress, run: Run) {
   const store = useAppStore.getState
-  ports.setAutoResumeInactiveThreads(false)
-  const preserveHostOwnedRootRows = ports.isManagedRootHost()
+  setAutoResumeInactiveThreads(false)
+  const preserveHostOwnedRootRows = isManagedRootHost()
   const experimentsRead = preserveHostOwnedRootRows ? hydrateManagedExperimentState() : undefined
-  if (isRuntimeOwner || isBrowserHost()) ports.ensureDefaultWorkspaces().catch(reportHydrationFailure)
+  if (isRuntimeOwner || isBrowserHost()) ensureDefaultWorkspaces().catch(reportHydrationFailure)
   if (isRuntimeOwner) {
     startTransition(() => {
       store().markThreadsInactiveOnLaunch({ preserveHostOwnedRootRows })
@@ -65,7 +68,7 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
   else leaveMissingExperiment()
   if (!isRuntimeOwner) {
     onLoaded()
-    ports.setAutoResumeInactiveThreads(true)
+    setAutoResumeInactiveThreads(true)
     onSnapshotsReady()
     return
   }
@@ -105,7 +108,7 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
     // The candidates of a running experiment are being started by the host, whatever this window could read.
     startTransition(() => setCandidateStatus('inactive', 'launching'))
   }
-  ports.setAutoResumeInactiveThreads(true)
+  setAutoResumeInactiveThreads(true)
   onSnapshotsReady()
   run.stops.push(readSnapshotsOnViewChange())
 }
@@ -153,7 +156,7 @@ function loadShownHistories(): void {
   const kept = threadsToKeepRunning(view, listExperiments())
   for (const { id, presentationMode, status } of threads) {
     if (!kept.has(id) || presentationMode !== 'gui' || isActiveThreadStatus(status)) continue
-    ports.ensureThreadHistoryHydrated(id).catch(reportHydrationFailure)
+    ensureThreadHistoryHydrated(id).catch(reportHydrationFailure)
   }
 }
 
@@ -202,7 +205,7 @@ const WAIT_WITHOUT_IDLE_CALLBACKS_MS = 2000
 function scheduleAutoArchive(): () => void {
   const archive = () => {
     const days = useSharedSettingsStore.getState().autoArchiveDoneAfterDays
-    if (ports.isManagedRootHost() || days <= 0) return
+    if (isManagedRootHost() || days <= 0) return
     startTransition(() => useAppStore.getState().archiveOldDoneThreads(days))
   }
   if (typeof requestIdleCallback === 'undefined') {

@@ -5,9 +5,9 @@ import { queuePrMergeBaseSync } from '../../git/actions/mergeBaseSync.ts'
 import { useAppStore } from '../app/store.ts'
 import { branchPrKey, mainBranchPrKey } from '../git/prKeys.ts'
 import { useGitStatusStore } from '../git/useGitStatusStore.ts'
-import { ports } from './ports.ts'
 import { reportHydrationFailure } from './reportHydrationFailure.ts'
 import { useGitStateSnapshotStore } from './useGitStateSnapshotStore.ts'
+import { markThreadDoneCommand } from '../../threads/actions/catalog/threadCommands.ts'
 
 /**
  * When a pull request is merged, its base branch is brought up to date and the threads of its worktree are done.
@@ -25,7 +25,7 @@ export function watchMergedPullRequests(): () => void {
     }
     waiting.delete(threadId)
     if (!thread || thread.done || thread.archived) return
-    ports.markThreadDoneCommand(threadId).catch(reportHydrationFailure)
+    markThreadDoneCommand(threadId)
   }
 
   const stopGit = useGitStatusStore.subscribe(({ prData }, { prData: previous }) => {

@@ -3,7 +3,6 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { useAppStore } from '../app/store.ts'
 import { useThreadHasDockContent } from '../docks/threadDocks.ts'
 import { useThreadFileOutputs } from '../docks/threadFileOutputs.ts'
-import { ports } from '../ports.ts'
 import { useFocusedPaneId } from '../selectors/panes.ts'
 import { useThread } from '../selectors/records.ts'
 import { useBottomPanelDockSlots } from './bottomDocks.ts'
@@ -12,6 +11,7 @@ import type { BottomPanelDocks, PanelState, RightPanelTab } from './panelState.t
 import { usePanelStore } from './usePanelStore.ts'
 import { type ShellTabs, useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 import { useSideChatPanelStore } from '../../thread-pane/side-chat/useSideChatPanelStore.ts'
+import { useThreadMediaCount } from '../../timeline/media/collection/threadMedia.ts'
 
 /* Which areas around the panes are open. A panel may be open and have nothing to show for the focused thread. */
 
@@ -67,7 +67,7 @@ export function usePanelVisibility(): PanelVisibility {
   const docks = useBottomPanelDockSlots()
   const docksHaveContent = useThreadDocksHaveContent()
   const fileCount = useThreadFileOutputs(paneId).length
-  const hasMedia = ports.useThreadMediaCount(paneId) + fileCount > 0
+  const hasMedia = useThreadMediaCount(paneId) + fileCount > 0
   const hasSideChat = useSideChatPanelStore(({ entry }) => entry !== null && entry.source.id === paneId)
   const subAgent = usePanelStore((state) => state.subAgentPanelContext)
   const hasSubAgent = useAppStore(

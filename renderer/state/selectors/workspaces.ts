@@ -8,7 +8,8 @@ import {
 } from '../../contracts/records/projects/workspaceMembership.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { useAppStore } from '../app/store.ts'
-import { ports } from '../ports.ts'
+import { isCompactBrowserClient } from '../../runtime/clientRuntime.ts'
+import { useActiveWorkspaceId, useBoundWorkspaceId } from '../../remote/rows/activeWorkspace.ts'
 
 const idsByList = new WeakMap<readonly Workspace[], ReadonlySet<string>>()
 
@@ -22,9 +23,9 @@ const useKnownWorkspaceIds = () => useSharedSettingsStore(({ workspaces }) => kn
 
 /** None shows everything. */
 function useShownWorkspaceId(): string | undefined {
-  const boundId = ports.useBoundWorkspaceId()
-  const activeId = ports.useActiveWorkspaceId()
-  return ports.isWorkspaceBoundClient() ? boundId : activeId
+  const boundId = useBoundWorkspaceId()
+  const activeId = useActiveWorkspaceId()
+  return isCompactBrowserClient() ? boundId : activeId
 }
 
 /** Whether a project belongs to what the window shows. */

@@ -1,10 +1,6 @@
 import { appNotices } from '../../state/app/notices.ts'
-import { fillHydrationPorts } from '../../state/hydration/ports.ts'
-import { ensureThreadHistoryHydrated } from '../history/hydration.ts'
 import { runtimeEventPipelineHooks } from '../events/getRuntimeEventPipeline.ts'
-import { markThreadDoneCommand } from './catalog/threadCommands.ts'
 import { watchQueuedMessages } from './input/watchQueuedMessages.ts'
-import { setAutoResumeInactiveThreads } from './sessions/resumeThread.ts'
 import { handleShellExited, routeShellEvent } from './terminals/shellEvents.ts'
 import { useTerminalOutputStore } from '../../terminal/shell/useTerminalOutputStore.ts'
 import { onRemoteTerminalExited } from '../../terminal/feed/terminalFeeds.ts'
@@ -12,11 +8,6 @@ import { onRemoteTerminalExited } from '../../terminal/feed/terminalFeeds.ts'
 /** Joins thread actions to the start of the window and to its host's events. Call it before the first render. */
 export function startThreadActions(): void {
   const { appendOutput, clearOutput } = useTerminalOutputStore.getState()
-  fillHydrationPorts({
-    ensureThreadHistoryHydrated,
-    setAutoResumeInactiveThreads,
-    markThreadDoneCommand: async (threadId) => markThreadDoneCommand(threadId),
-  })
   watchQueuedMessages()
   onRemoteTerminalExited(handleShellExited)
   appNotices.threadForgotten.listen(clearOutput)

@@ -1,5 +1,5 @@
 import type { DesktopFrame } from '../../../contracts/wire/desktopFrames.ts'
-import { ports } from '../../ports.ts'
+import { captureRendererException } from '../../../frame/telemetry/crashReporting.ts'
 
 const SLICE_MS = 8
 const COMPACT_AFTER = 512
@@ -50,7 +50,7 @@ export class FrameBacklog {
         if (typeof entry === 'function') entry()
         else this.#route(entry)
       } catch (error) {
-        ports.captureException(error, { featureArea: 'host-events' })
+        captureRendererException(error, { featureArea: 'host-events' })
       }
     }
     this.#entries = this.#entries.slice(this.#next)

@@ -15,7 +15,7 @@ import type { Project } from '../../../contracts/records/projects/project.ts'
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import { announceLaunchThread } from '../../../threads/actions/launch/announceLaunchThread.ts'
 import { closeThreadSession } from '../../../threads/actions/sessions/closeThreadSession.ts'
-import { ports } from '../../../threads/ports.ts'
+import { isProjectHostOffline } from '../../../remote/servers/availability.ts'
 
 export type Handoff = {
   agentKind: string
@@ -35,7 +35,7 @@ export async function continueThreadInProvider(
   project: Project,
   handoff: Handoff,
 ): Promise<void> {
-  if (ports.isProjectHostOffline(project))
+  if (isProjectHostOffline(project))
     throw new Error(t("The project's host is offline. Connect to it, then start the thread."))
   const isInPlace =
     handoff.mode === 'switch' && source.presentationMode === 'gui' && handoff.presentationMode === 'gui'

@@ -2,8 +2,8 @@ import { captureRendererException } from '../../../frame/telemetry/crashReportin
 import { withFields } from '../../../state/app/recordKeys.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import type { CatalogEdit, CatalogRow, CatalogRowKind } from '../../hostConnectionAdapter.ts'
-import { ports } from '../../ports.ts'
 import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
+import { commitOptimisticCatalogEdit } from '../../../remote/catalog/optimisticEdits.ts'
 
 export type EditCallbacks = { onSuccess?: () => void; onFailure?: (error: unknown) => void }
 
@@ -51,7 +51,7 @@ function commit<Kind extends CatalogRowKind>(
   { write, coalesceKey, onSuccess, onFailure, onSettled }: Omit<RowEdit<Kind>, 'row' | 'change'>,
   restore: (row: CatalogRow<Kind>) => void,
 ): void {
-  const committed = ports.commitOptimisticCatalogEdit<Kind>({
+  const committed = commitOptimisticCatalogEdit<Kind>({
     kind,
     row,
     patch,

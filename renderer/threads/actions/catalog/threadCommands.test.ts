@@ -3,7 +3,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject, testThread } from '../../../state/app/testStore.ts'
-import { fillThreadPorts } from '../../ports.ts'
+import { runAsHostOriginated } from '../../../remote/catalog/hostOriginated.ts'
 import { setProjectName } from '../projects/projectSettings.ts'
 import { deleteThreadCommand } from '../removal/deleteThreadCommand.ts'
 import { deleteThreadWithWorktree } from '../removal/deleteThreadWithWorktree.ts'
@@ -100,8 +100,7 @@ describe('a change of a thread', () => {
 
   it('that came from the host is not sent back to it', () => {
     const { commands } = startOwningHost()
-    fillThreadPorts({ isHostOriginatedApplication: () => true })
-    renameThreadCommand('t1', 'From the host')
+    runAsHostOriginated(() => renameThreadCommand('t1', 'From the host'))
     expect(threadOf('t1')?.title).toBe('From the host')
     expect(commands).toHaveLength(0)
   })

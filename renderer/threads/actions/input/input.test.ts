@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { isManagedRootHost } from '../../../remote/catalog/managedHost.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { pendingGuiLaunches } from '../../../state/threads/launchTracking.ts'
 import {
@@ -17,6 +18,10 @@ import { insertSendUserMessage } from './optimisticInputs.ts'
 import { resolveThreadRequest } from './resolveThreadRequest.ts'
 import { sendPromptToThread } from './sendPromptToThread.ts'
 import { queueThreadFollowUp, setThreadPendingSteer } from './stageForRunningAgent.ts'
+
+vi.mock('../../../remote/catalog/managedHost.ts', { spy: true })
+// The threads are this window's own.
+vi.mocked(isManagedRootHost).mockReturnValue(false)
 
 const accept = () => undefined
 const messages = () => itemsOf('t1').filter(({ type }) => type === 'user_message')

@@ -4,10 +4,10 @@ import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import type { PresentationMode, ThreadConfig } from '../../../contracts/records/threads/threadConfig.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import type { ThreadRowIdentity } from '../../hostConnectionAdapter.ts'
-import { ports } from '../../ports.ts'
 import { getExperimentById } from '../../../automation/useExperimentsStore.ts'
 import { launchAgentContext } from '../titles/launchAgentContext.ts'
 import type { SubmissionOptions } from './submission.ts'
+import { currentWorkspaceId } from '../../../remote/rows/activeWorkspace.ts'
 
 export type NewLaunch = Partial<ThreadRowIdentity> &
   SubmissionOptions & {
@@ -33,7 +33,7 @@ export function createLaunchThreadRow(launch: NewLaunch): Thread {
     remoteId: launch.remoteId,
     projectId: project.id,
     // Outside any project there is nobody to ask what a thread belongs to.
-    workspaceId: isHome ? ports.activeWorkspaceId() : undefined,
+    workspaceId: isHome ? currentWorkspaceId() : undefined,
     agentKind,
     config: launch.config,
     prompt: titlePrompt,

@@ -1,8 +1,8 @@
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { HOME_PROJECT_ID } from '../../../contracts/records/projects/project.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject } from '../../../state/app/testStore.ts'
-import { fillThreadPorts } from '../../ports.ts'
+import { settleClientSubmission } from '../../../drafts/store/send.ts'
 import {
   hostGone,
   itemsOf,
@@ -20,6 +20,8 @@ import { launchThread } from './launchThread.ts'
 import { launchProjectSubmission } from './launchProjectSubmission.ts'
 import { reportThreadLaunchError } from './reportThreadLaunchError.ts'
 import type { ProjectSubmission } from './submission.ts'
+
+vi.mock('../../../drafts/store/send.ts', { spy: true })
 
 const accept = () => ({ threadId: 'new' })
 const project = testProject('p1')
@@ -55,7 +57,7 @@ describe('a new thread', () => {
       getThreadSnapshots: () => [{ threadId: 'new', ...snapshot }],
     })
     const drafts: string[] = []
-    fillThreadPorts({ settleClientSubmission: async (_id, state) => drafts.push(state) })
+    vi.mocked(settleClientSubmission).mockImplementation(async (_id, state) => void drafts.push(state))
     const launched = launchClientSubmission(project, submission)
     expect(threadOf('new')?.title).toBe('Fix the login page')
     expect(typesOf('new')).toEqual(['user_message'])

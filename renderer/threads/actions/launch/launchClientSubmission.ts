@@ -1,9 +1,9 @@
 import type { Project } from '../../../contracts/records/projects/project.ts'
-import { ports } from '../../ports.ts'
 import { clientDraftRetirementError } from '../outcomes/clientDraftRetirementError.ts'
 import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
 import { launchProjectSubmission } from './launchProjectSubmission.ts'
 import type { ProjectSubmission, SubmissionOptions, SubmissionOutcome } from './submission.ts'
+import { settleClientSubmission } from '../../../drafts/store/send.ts'
 
 /**
  * Starts a new thread from a draft that is kept on disk, and notes there what became of it: a prompt must be neither lost
@@ -24,7 +24,7 @@ export async function launchClientSubmission(
   }
   const isAccepted = outcome === 'accepted'
   try {
-    await ports.settleClientSubmission(clientSubmissionId, isAccepted ? 'accepted' : 'failed')
+    await settleClientSubmission(clientSubmissionId, isAccepted ? 'accepted' : 'failed')
   } catch (error) {
     await settleQuietly(clientSubmissionId, 'uncertain')
     throw clientDraftRetirementError(error, isAccepted)
@@ -34,5 +34,5 @@ export async function launchClientSubmission(
 
 /** The launch has failed already, which is what the user must hear of. */
 async function settleQuietly(submissionId: string | undefined, state: 'uncertain' | 'failed'): Promise<void> {
-  await ports.settleClientSubmission(submissionId, state).catch(() => undefined)
+  await settleClientSubmission(submissionId, state).catch(() => undefined)
 }

@@ -16,6 +16,8 @@ import {
   type SubmissionOptions,
   type SubmissionOutcome,
 } from './submission.ts'
+import { isProjectHostOffline } from '../../../remote/servers/availability.ts'
+import { setProjectDraftConfigOnHost } from '../../../remote/catalog/intents.ts'
 
 const noWorktree: Pick<ProjectSubmission, 'existingWorktreePath' | 'worktreeBranch'> = {}
 
@@ -61,7 +63,7 @@ export async function launchProjectSubmission(
 }
 
 function refuseWhenOffline(project: Project): void {
-  if (!ports.isProjectHostOffline(project)) return
+  if (!isProjectHostOffline(project)) return
   const error = new Error(t("The project's host is offline. Connect to it, then start the thread."))
   toast.danger(error.message)
   markErrorAlreadyShown(error)
@@ -76,7 +78,7 @@ function rememberDraftConfig(
   const worktreeMode = !isHomeProject(project) && worktreeIsNewBranch === true
   const draftConfig = launchDraftConfig({ agentKind, config, worktreeMode })
   useAppStore.getState().updateProjectDraftConfig(project.id, draftConfig)
-  ports.setProjectDraftConfigOnHost(project.id, draftConfig)
+  setProjectDraftConfigOnHost(project.id, draftConfig)
 }
 
 function newThreadIdentity(project: Project, threadId?: string): Partial<ThreadRowIdentity> {

@@ -26,6 +26,7 @@ import { warnUncertainThreadCommand } from '../outcomes/warnUncertainThreadComma
 import { newLaunchUserMessageId, showLaunchMessage } from './insertLaunchUserMessage.ts'
 import { isEmptyLaunch, type LaunchRequest } from './launchRequest.ts'
 import { startSession } from './startSession.ts'
+import { stageSubmissionAttachments } from '../../../drafts/store/staging.ts'
 
 /**
  * Shows the first message, then asks the owning host to start the thread's agent. Resolves when the host accepted the
@@ -63,7 +64,7 @@ async function stageAttachments({ thread, segments }: LaunchRequest): Promise<Pr
   )
   if (!segments || !isKeptHere) return segments
   const hostThreadId = ports.owningHostAdapter(thread)?.hostId ?? thread.id
-  return ports.stageSubmissionAttachments(thread, segments, hostThreadId)
+  return stageSubmissionAttachments(thread, segments, hostThreadId)
 }
 
 /** Recent models and crews are offered first next time. */

@@ -9,7 +9,6 @@ import {
   recordHostThreadCreation,
 } from '../../../state/threads/hostThreadCreation.ts'
 import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
-import { ports } from '../../ports.ts'
 import { withThreadConfigSubmission } from '../input/withThreadConfigSubmission.ts'
 import { isCommandFailedError, isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
 import {
@@ -19,6 +18,7 @@ import {
 } from '../outcomes/startThreadOnHost.ts'
 import type { LaunchRequest } from './launchRequest.ts'
 import type { StartOutcome } from './startSession.ts'
+import { setThreadWorkspaceOnHost } from '../../../remote/catalog/intents.ts'
 
 /**
  * The first start of a thread on the host that owns it. When the answer to an earlier try was lost, that very start is
@@ -49,7 +49,7 @@ export async function startNewThreadOnHost(
   if (await pendingHostThreadCreation(thread.id)?.removal) return 'cancelled'
   clearPendingHostThreadCreation(thread.id)
   if (!metadataCreated && host.sharesClientWorkspaces && thread.workspaceId && !start.workspaceId) {
-    ports.setThreadWorkspaceOnHost(thread.id, thread.workspaceId)
+    setThreadWorkspaceOnHost(thread.id, thread.workspaceId)
   }
   if (replay) await sendWhatCameLater(host, launch, replay)
   return 'started'

@@ -13,8 +13,9 @@ import { resolveProjectFilter } from '../../../sidebar/model/projectFilter.ts'
 import { useSidebarUiStore } from '../../../sidebar/useSidebarUiStore.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
-import { ports } from '../../ports.ts'
 import { navigateToThread } from './navigateToThread.ts'
+import { currentWorkspaceId } from '../../../remote/rows/activeWorkspace.ts'
+import { isProjectHostOffline } from '../../../remote/servers/availability.ts'
 
 export type Direction = 'next' | 'previous'
 
@@ -63,7 +64,7 @@ function listShownProjects(projects: readonly Project[]): Project[] {
         !isHomeProject(project) &&
         !project.disabled &&
         isInScope(project) &&
-        (isCompactLayout() || !ports.isProjectHostOffline(project)),
+        (isCompactLayout() || !isProjectHostOffline(project)),
     ),
   ]
   const isFlat = isCompactLayout() || usePanelStore.getState().threadListLayout === 'flat'
@@ -86,7 +87,7 @@ function listedThreads(): (thread: Thread) => boolean {
 
 function workspaceScope() {
   const { workspaces } = useSharedSettingsStore.getState()
-  return { workspaceId: ports.activeWorkspaceId(), known: new Set(workspaces.map(({ id }) => id)) }
+  return { workspaceId: currentWorkspaceId(), known: new Set(workspaces.map(({ id }) => id)) }
 }
 
 function inSidebarOrder(threads: readonly Thread[]): readonly Thread[] {

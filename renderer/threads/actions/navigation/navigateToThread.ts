@@ -4,7 +4,6 @@ import type { AppState } from '../../../state/app/types.ts'
 import type { WorkspaceView } from '../../../state/view/workspaceView.ts'
 import { isHistoryHydrated } from '../../history/historyLoads.ts'
 import { retainThreadHistory } from '../../history/retainThreadHistory.ts'
-import { ports } from '../../ports.ts'
 import { findExperimentByCandidateThread } from '../../../automation/useExperimentsStore.ts'
 import {
   holdAutoResume,
@@ -14,6 +13,7 @@ import {
 } from '../sessions/resumeThread.ts'
 import { onNextPaint } from './onNextPaint.ts'
 import { routeWindowNavigation } from './routeWindowNavigation.ts'
+import { setActiveWorkspaceId } from '../../../remote/rows/activeWorkspace.ts'
 
 export type NavigationOptions = {
   /** Brings the thread's workspace along. */
@@ -126,7 +126,7 @@ function wakeThread({ threadId, reopenRuntime = true }: Opening): void {
 function showWorkspaceOf({ projectId, workspaceId }: AppState['threads'][number]): void {
   const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
   const target = workspaceId ?? project?.workspaceId
-  if (target) ports.setActiveWorkspaceId(target)
+  if (target) setActiveWorkspaceId(target)
 }
 
 function isPane({ view }: AppState, threadId: string): boolean {

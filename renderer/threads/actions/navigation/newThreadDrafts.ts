@@ -4,9 +4,9 @@ import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettin
 import { useAppStore } from '../../../state/app/store.ts'
 import { getDraftPaneProjectId } from '../../../state/drafts/draftPaneId.ts'
 import { selectActiveProjectId } from '../../../state/selectors/panes.ts'
-import { ports } from '../../ports.ts'
 import { projectsInWorkspace } from './cycleThread.ts'
 import { beginThreadNavigation } from './navigateToThread.ts'
+import { isProjectHostOffline } from '../../../remote/servers/availability.ts'
 
 /** Lets the user write a new thread's first prompt, in the project that they most likely mean. */
 export function openNewThreadDraft(projectId = defaultDraftProject()?.id): void {
@@ -57,7 +57,7 @@ function defaultDraftProject(): Project | undefined {
   const { projects, lastDraftProjectId } = state
   const { homeScopeEnabled } = useSharedSettingsStore.getState()
   const isInScope = projectsInWorkspace()
-  const isReachableHome = (project: Project) => isHomeProject(project) && !ports.isProjectHostOffline(project)
+  const isReachableHome = (project: Project) => isHomeProject(project) && !isProjectHostOffline(project)
   const isEligible = (project: Project) =>
     isHomeProject(project) ? isReachableHome(project) : !project.disabled && isInScope(project)
   const eligible = projects.filter(isEligible)

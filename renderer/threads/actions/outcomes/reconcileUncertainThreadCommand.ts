@@ -1,10 +1,10 @@
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { ports as hydrationPorts } from '../../../state/hydration/ports.ts'
 import { ports } from '../../ports.ts'
 import { probeAndRefreshHostThread } from './probeHostThreadPresence.ts'
 import { withTimeLimit } from './withTimeLimit.ts'
+import { isManagedRootHost } from '../../../remote/catalog/managedHost.ts'
 
 const UNCERTAIN_RECONCILE_TIMEOUT_MS = 30_000
 
@@ -27,7 +27,7 @@ async function readRuntimeSnapshot(threadId: string): Promise<boolean> {
   reconcileRuntimeSnapshots(
     snapshots.filter((snapshot) => snapshot.threadId === threadId),
     new Set([threadId]),
-    { preserveHostOwnedRootRows: hydrationPorts.isManagedRootHost() },
+    { preserveHostOwnedRootRows: isManagedRootHost() },
   )
   return true
 }

@@ -3,7 +3,7 @@ import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettin
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { ports } from '../../ports.ts'
+import { currentWorkspaceId, setActiveWorkspaceId } from '../../../remote/rows/activeWorkspace.ts'
 
 /** Removes a workspace; its projects move to another one. */
 export function removeWorkspaceCommand(workspaceId: string): void {
@@ -16,7 +16,7 @@ export function removeWorkspaceCommand(workspaceId: string): void {
   const movedCount = projects.filter((project) => project.workspaceId === workspaceId).length
   refileProjects(workspaceId, target.id)
   useSharedSettingsStore.getState().removeWorkspace(workspaceId)
-  if (ports.activeWorkspaceId() === workspaceId) ports.setActiveWorkspaceId(target.id)
+  if (currentWorkspaceId() === workspaceId) setActiveWorkspaceId(target.id)
   if (movedCount > 0)
     toast.info(
       t('{movedCount, plural, one {# project was} other {# projects were}} moved to {target}.', {

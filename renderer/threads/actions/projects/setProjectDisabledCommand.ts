@@ -3,10 +3,10 @@ import type { Project } from '../../../contracts/records/projects/project.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
-import { ports } from '../../ports.ts'
 import { closeFolderPanels } from '../panels/closeFolderPanels.ts'
 import { withHostProjectCommand } from './withHostProjectCommand.ts'
 import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
+import { isProjectHostOffline } from '../../../remote/servers/availability.ts'
 
 /** A disabled project keeps its threads, and costs nothing. */
 export function setProjectDisabledCommand(projectId: string, disabled: boolean): void {
@@ -25,7 +25,7 @@ function putProjectAway(projectId: string): void {
   const project = projects.find(({ id }) => id === projectId)
   // The user may have enabled it again while its host was asked.
   if (!project?.disabled) return
-  if (!ports.isProjectHostOffline(project)) {
+  if (!isProjectHostOffline(project)) {
     const releaseWslDistro = unusedWslDistro(project, projects)
     const unwatched = callHost('gitUnwatchProject', {
       projectId,

@@ -11,6 +11,7 @@ import { ports } from '../../ports.ts'
 import { withHostThreadCommand } from '../catalog/withHostThreadCommand.ts'
 import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
 import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
+import { forgetThreadVisuals } from '../../../remote/rows/forgetRows.ts'
 
 /** Says itself when a host refuses. The row is for threads that have left the store already. */
 export function deleteThreadCommand(threadId: string, row?: Thread): void {
@@ -62,7 +63,7 @@ async function removeThread(thread: Thread): Promise<'a host' | 'this window' | 
 
 /** Puts away what was open for a thread that is gone. */
 export function forgetRemovedThread(thread: Thread): void {
-  ports.forgetThreadVisuals(thread)
+  forgetThreadVisuals(thread)
   clearPendingHostThreadCreation(thread.id)
   const closed = readBridge()?.closeSideChatPanel?.(thread.id)
   ignoreFailure(closed?.catch(reportCommandFailure))

@@ -3,7 +3,6 @@ import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { registerHostThreadRemoval } from '../../../state/threads/hostThreadCreation.ts'
 import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
-import { ports } from '../../ports.ts'
 import { catalogHostAdapter } from '../catalog/catalogHostAdapter.ts'
 import { archiveThreadCommand } from '../catalog/threadCommands.ts'
 import { findExperimentByCandidateThread } from '../../../automation/useExperimentsStore.ts'
@@ -17,6 +16,7 @@ import {
 } from './deleteThreadCommand.ts'
 import { worktreeGroupsCoveredBy } from './worktreeGroups.ts'
 import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
+import { archiveThreadsOptimistically } from '../../../remote/catalog/optimisticRemovals.ts'
 
 type Removal = 'archive' | 'delete' | 'delete with worktrees'
 
@@ -89,7 +89,7 @@ async function removeThreadsOnHost(
   const settleRemovals = (isRemoved: boolean) => removals.forEach((settle) => settle(isRemoved))
   const unpin = ids.map((id) => host.pinThread(id))
   try {
-    await ports.archiveThreadsOptimistically(ids, () =>
+    await archiveThreadsOptimistically(ids, () =>
       host.sendThreadCommand({
         kind: 'remove-threads',
         threadId: hostIds[0]!,

@@ -16,6 +16,7 @@ import type { WorktreeGroup } from '../removal/worktreeGroups.ts'
 import { forgetWorktreeState } from './forgetWorktreeState.ts'
 import { removeProjectWorktree } from './removeProjectWorktree.ts'
 import { cancelWorktreeOperations, worktreeOperationKey } from './worktreeOperations.ts'
+import { archiveThreadsOptimistically } from '../../../remote/catalog/optimisticRemovals.ts'
 
 /**
  * Deletes threads together with the worktree that only they use. `onGroupChanged` runs instead when the host knows of
@@ -54,7 +55,7 @@ async function deleteOnHost(
 
   const unpin = threadIds.map((threadId) => host.pinThread(threadId))
   try {
-    await ports.archiveThreadsOptimistically(threadIds, () =>
+    await archiveThreadsOptimistically(threadIds, () =>
       host.sendThreadCommand({
         kind: 'delete-worktree-group',
         threadId: hostIds[0]!,

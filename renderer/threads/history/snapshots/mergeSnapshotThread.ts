@@ -8,7 +8,8 @@ import { applyPendingThreadConfig, prunePendingThreadConfigs } from '../../../st
 import { reconcileSnapshotThread } from '../../../state/threads/reconcileSnapshotThread.ts'
 import { preserveSessionConfigOptions } from '../../../state/threads/sessionConfigOptions.ts'
 import { shownPanes } from '../../../state/view/viewPanes.ts'
-import { ports } from '../../ports.ts'
+import { overlayOptimisticPatch } from '../../../remote/catalog/patches.ts'
+import { preserveActiveTurnStart } from '../../../remote/rows/mergeIncomingThreadRow.ts'
 
 /** The rows after a snapshot told how its thread stands. Rows that say the same stay the same objects. */
 export function mergeSnapshotThread(
@@ -29,13 +30,13 @@ export function mergeSnapshotThread(
     const isSeen = shownPanes(view).includes(id) || isSideChatThread(id)
     const reported: Thread =
       isSeen && status === 'finished' ? { ...snapshot.thread, status: 'idle' } : snapshot.thread
-    const merged = mergeThreadRecord(local, ports.overlayOptimisticPatch('thread', reported))
+    const merged = mergeThreadRecord(local, overlayOptimisticPatch('thread', reported))
     const reconciled = reconcileSnapshotThread(local, merged, {
       runtimeStateCurrent: true,
       completedTurns: snapshot.completedTurns,
       runtimeItems: snapshot.runtimeItems,
     })
-    const timed = ports.preserveActiveTurnStart(local, reconciled)
+    const timed = preserveActiveTurnStart(local, reconciled)
     return applyPendingThreadConfig(preserveSessionConfigOptions(local, timed), pendingConfigs[id])
   }
 }

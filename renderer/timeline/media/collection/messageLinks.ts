@@ -5,7 +5,7 @@ import {
 } from '../../../agents/transcript/localLinks.ts'
 import { getProviderTranscriptHooks } from '../../../agents/transcript/providerTranscriptHooks.ts'
 import { parseProjectPathRef } from '../../../files/projectPathRef.ts'
-import type { MessageLinks } from '../../../state/ports.ts'
+import type { MessageLinks } from '../../../state/docks/resolveLinkTarget.ts'
 import { scanMarkdownLinks } from './scanMarkdownLinks.ts'
 
 /** How the list of a thread's files reads its messages. */
