@@ -1,6 +1,8 @@
 import type { Stops } from '../harness/walkStop.ts'
 import type { App } from '../harness/withApp.ts'
 import { openBrowser, visit } from '../steps/browser.ts'
+import { openDevices, takeDevice } from '../steps/devices.ts'
+import { addStandInDevices } from '../world/addStandInDevices.ts'
 import { installStandInAdb } from '../world/installStandInAdb.ts'
 import { startSite } from '../world/startSite.ts'
 
@@ -31,14 +33,43 @@ export const stops: Stops = {
       await app.page.getByText('No saved passwords').waitFor()
     },
   },
+  'device-live': {
+    on: ['desktop', 'browser'],
+    prepare: addStandInDevices,
+    async reach(app) {
+      await openDevices(app)
+      await takeDevice(app, 'iPhone Duo')
+      await app.press(app.page.getByRole('button', { name: 'Half open' }))
+      await app.page.locator('[data-fold-angle="90"]').waitFor()
+    },
+  },
+  'device-tools': {
+    on: ['browser'],
+    prepare: addStandInDevices,
+    async reach(app) {
+      await openDevices(app)
+      await takeDevice(app, 'Pixel 8')
+      await app.press(app.page.getByRole('button', { name: 'More actions' }).last())
+      await app.press(app.page.getByRole('menuitem', { name: 'Device tools' }))
+      await app.page.getByRole('button', { name: /^Light Appearance/ }).waitFor()
+    },
+  },
+  'agent-at-a-screen': {
+    on: ['desktop', 'browser'],
+    prepare: addStandInDevices,
+    async reach({ page, press, openThread, world }) {
+      await openThread(world.threads.finished)
+      await press(page.getByRole('button', { name: 'Thread tools' }))
+      await press(page.getByRole('menuitem', { name: 'Thread info' }))
+      await page.getByRole('img', { name: "The agent's view" }).waitFor()
+    },
+  },
   'on-a-phone-by-cable': {
     on: ['desktop', 'browser'],
     prepare: installStandInAdb,
     async reach(app) {
-      const { page, press, world } = app
-      await app.openThread(world.threads.finished)
-      await press(page.getByRole('button', { name: 'Show browser' }))
-      await press(page.getByRole('button', { name: 'Devices', exact: true }))
+      const { page, press } = app
+      await openDevices(app)
       await press(page.getByRole('button', { name: 'Actions for Pixel 8' }))
       await press(page.getByRole('menuitem', { name: 'Use it' }))
       await page.getByRole('button', { name: 'Screen of the device' }).locator('img').waitFor()

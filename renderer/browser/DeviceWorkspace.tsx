@@ -59,7 +59,7 @@ export function DeviceWorkspace({
   const [place] = useState(() =>
     Object.assign(document.createElement('div'), { className: 'min-h-0 flex-1' }),
   )
-  const holdPlace = useCallback<RefCallback<HTMLDivElement>>((slot) => void slot?.append(place), [place])
+  const holdPlace = useCallback<RefCallback<HTMLDivElement>>((slot) => slot?.append(place), [place])
 
   const title = <DeviceTitle model={model} live={live} />
   const actions = (

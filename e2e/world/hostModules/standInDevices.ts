@@ -121,7 +121,7 @@ export const createStandInDevices: CreateHostModule = () => {
     socket.on('close', () => clearInterval(timer))
     if (channel !== 'ios-video') socket.send('{"type":"device-preview-geometry","epoch":1}')
     socket.on('message', (data) => {
-      const message: unknown = JSON.parse(String(data))
+      const message: unknown = JSON.parse((data as Buffer).toString('utf8'))
       const granted = PreviewCreditSchema.safeParse(message).data
       if (granted) {
         credit.bytes += granted.bytes
@@ -195,8 +195,9 @@ export const createStandInDevices: CreateHostModule = () => {
       post(`${path}/preview/renew`, 'session:operate', PreviewIdSchema, ({ params, body }) =>
         previewOf(sessionOf(params), body),
       ),
-      post(`${path}/preview/close`, 'session:operate', PreviewIdSchema, ({ params, body }) => {
-        previews.delete(previewOf(sessionOf(params), body).id)
+      // Its session may have gone first.
+      post(`${path}/preview/close`, 'session:operate', PreviewIdSchema, ({ body }) => {
+        previews.delete(body.previewId)
       }),
       post(`${path}/preview/websocket-ticket`, 'session:operate', PreviewIdSchema, ({ params, body }) => {
         const ticket = randomUUID()

@@ -1,5 +1,5 @@
 import { File, FileBox, Files, Package } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
 import type { ThreadDockId } from '../../contracts/helpers/threadDocksOrder.ts'
 import { crewBindingFromConfig } from '../../contracts/records/agents/crewBinding.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
@@ -21,6 +21,8 @@ import { ThreadContextDock } from './ThreadContextDock.tsx'
 import { ThreadGalleryDock } from './ThreadGalleryDock.tsx'
 import { ThreadInfoDock } from './ThreadInfoDock.tsx'
 import { ThreadOutputLinksDock } from './ThreadOutputLinksDock.tsx'
+import { ComputerUseVisionDock } from './vision/ComputerUseVisionDock.tsx'
+import { useAgentVision } from './vision/useAgentVision.ts'
 
 /** By kind; nothing for a dock that has nothing to say. */
 export function useThreadDocks(thread: Thread, visible: boolean): Partial<Record<ThreadDockId, ReactNode>> {
@@ -37,7 +39,17 @@ export function useThreadDocks(thread: Thread, visible: boolean): Partial<Record
   const mediaCount = useThreadMediaCount(threadId)
   const crewBinding = crewBindingFromConfig(thread.config)
   const projectLocation = project && resolveWorktreeLocation(project.location, thread.worktreePath)
+  const [isVisionCollapsed, setVisionCollapsed] = useState(false)
+  const vision = useAgentVision(thread, visible, !isVisionCollapsed)
   return {
+    vision: vision && (
+      <ComputerUseVisionDock
+        thread={thread}
+        vision={vision}
+        collapsed={isVisionCollapsed}
+        onCollapsedChange={setVisionCollapsed}
+      />
+    ),
     goal: goal && (
       <GoalDock threadId={threadId} state={goal} placement="right" onDismiss={state.onGoalDockDismiss} />
     ),

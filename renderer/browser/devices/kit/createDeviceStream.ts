@@ -35,8 +35,8 @@ export type DeviceStream = ReturnType<typeof createDeviceStream>
 
 const FIRST_PAUSE_MS = 500
 const MAX_FAILURES = 5
-/** Pasted texts go in pieces: even with every character escaped, one has room in a message. */
-const MAX_TEXT_PIECE = 4096
+/** Even with every character escaped, one has room in a message. */
+const TEXT_PIECES = /.{1,2000}/gsu
 
 /** The live picture of a device on a canvas, and the way for input back. It connects again by itself. */
 export function createDeviceStream(options: DeviceStreamOptions) {
@@ -150,10 +150,7 @@ export function createDeviceStream(options: DeviceStreamOptions) {
         return true
       },
       async pasteText(text: string): Promise<void> {
-        const characters = [...text]
-        while (characters.length > 0) {
-          send({ type: 'text', text: characters.splice(0, MAX_TEXT_PIECE / 2).join('') })
-        }
+        for (const piece of text.match(TEXT_PIECES) ?? []) send({ type: 'text', text: piece })
       },
       fold: (angle: number) => send({ type: 'fold', angle }),
     },

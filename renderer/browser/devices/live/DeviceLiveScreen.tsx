@@ -67,9 +67,9 @@ export function DeviceLiveScreen(props: DeviceLiveScreenProps) {
         data-frame={framed ? 'framed' : 'flat'}
         data-hinge-angle={hingeAngle}
         data-folding={folding}
-        className={`relative bg-black transition-[width,aspect-ratio] duration-300 motion-reduce:transition-none ${
+        className={`relative transition-[width,aspect-ratio] duration-300 motion-reduce:transition-none ${
           framed ? 'rounded-[18px] border border-white/25 p-1' : 'rounded-lg'
-        } ${isBent ? '' : 'overflow-hidden'}`}
+        } ${isBent ? 'border-transparent' : 'overflow-hidden bg-black'}`}
         style={{ aspectRatio: `${width} / ${height}`, width: `min(100%, 100cqh * ${width / height})` }}
       >
         <div ref={source} className={`size-full ${isBent ? 'invisible' : ''}`}>

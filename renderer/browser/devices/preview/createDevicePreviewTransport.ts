@@ -38,7 +38,7 @@ export function createDevicePreviewTransport(
       const method = init?.method ?? request?.method ?? 'GET'
       if (method.toUpperCase() !== 'GET') return new Response(null, { status: 403 })
 
-      const path = pathBelow(base, request?.url ?? String(input), clientDeviceId)
+      const path = pathBelow(base, input instanceof Request ? input.url : String(input), clientDeviceId)
       const helper = `/helper/${encodeURIComponent(clientDeviceId)}`
       if (platform === 'ios' && path === `${helper}/stream.avcc`) {
         const url = await ask((client) =>

@@ -18,11 +18,10 @@ type Props = {
 export function DeviceDetachedWindow({ target, title, actions, onDock, children }: Props) {
   const content = useRef<HTMLDivElement>(null)
   const dock = useEffectEvent(onDock)
-  useLayoutEffect(() => mirrorLook(target), [target])
+  useLayoutEffect(() => mirrorLook(target, t('Devices')), [target])
   useEffect(() => {
     const close = () => target.close()
     const leave = () => dock()
-    target.document.title = t('Devices')
     target.addEventListener('beforeunload', leave)
     // A reload of this page would leave a window behind that nothing fills.
     addEventListener('pagehide', close)

@@ -5,25 +5,26 @@ const OWN_HEIGHT =
   '.modal__backdrop, .alert-dialog__backdrop { --visual-viewport-height: 100dvh !important; }'
 
 /** Gives another window the styles and the theme of this one, and keeps them in step. Returns the end. */
-export function mirrorLook({ document: target }: Window): () => void {
-  const base = target.createElement('base')
-  base.href = document.baseURI
+export function mirrorLook({ document: target }: Window, title: string): () => void {
+  target.title = title
   const height = target.createElement('style')
   height.textContent = OWN_HEIGHT
-  const added: Element[] = [base, height]
-  target.head.append(base, height)
+  const added: Element[] = [height]
+  target.head.append(height)
 
   const copyStyles = (nodes: Iterable<Node>) => {
     for (const node of nodes) {
       if (!(node instanceof Element) || !node.matches(STYLES)) continue
       const copy = target.importNode(node, true)
+      // The other page has no address from which a short one could be completed.
+      if (node instanceof HTMLLinkElement) copy.setAttribute('href', node.href)
       added.push(copy)
       height.before(copy)
     }
   }
   const copyAttributes = () => {
     const [from, to] = [document.documentElement, target.documentElement]
-    for (const { name } of [...to.attributes]) if (!from.hasAttribute(name)) to.removeAttribute(name)
+    for (const name of to.getAttributeNames()) if (!from.hasAttribute(name)) to.removeAttribute(name)
     for (const { name, value } of from.attributes) to.setAttribute(name, value)
   }
   copyStyles(document.querySelectorAll(STYLES))

@@ -52,7 +52,7 @@ export function useDeviceWindow(threadId: string, visible: boolean, onBlocked: (
     else closeDeviceWorkspace()
   })
   useEffect(() => {
-    if (!visible) return
+    if (!visible && !target) return
     const listen = (event: KeyboardEvent) => leave(event)
     const windows = target ? [window, target] : [window]
     for (const each of windows) each.addEventListener('keydown', listen)

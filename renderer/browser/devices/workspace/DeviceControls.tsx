@@ -43,7 +43,7 @@ export function DeviceControls({ model, live, visible, canInput }: Props) {
     </Tool>
   )
   return (
-    <div className="flex shrink-0 flex-col gap-2 border-t border-border p-2">
+    <div className="mx-auto flex w-full max-w-xl shrink-0 flex-col gap-2 p-2">
       {live.error && (
         <div role="alert" className="flex flex-wrap items-center gap-2 rounded-lg border border-danger p-2">
           <p className="min-w-40 flex-1">{live.error}</p>

@@ -27,7 +27,7 @@ const BADGES: Record<Badge, Message> = {
   unavailable: msg('Not available', 'picture of a device'),
   reconnecting: msg('Reconnecting', 'picture of a device'),
   connecting: msg('Connecting', 'picture of a device'),
-  snapshots: msg('Still pictures'),
+  snapshots: msg('Stills', 'picture of a device'),
 }
 const TONES: Partial<Record<Badge, string>> = { live: 'text-success', unavailable: 'text-danger' }
 

@@ -12,7 +12,7 @@ type Props = {
   live: LiveView
   canInput: boolean
   /** True while a finger is on a still picture. */
-  isPressed: RefObject<boolean>
+  isPressedRef: RefObject<boolean>
 }
 
 /** The screen of the device in use: live, or as it was a moment ago. */
@@ -25,7 +25,7 @@ export function DeviceScreen(props: Props) {
   )
 }
 
-function Picture({ model, live, canInput, isPressed }: Props) {
+function Picture({ model, live, canInput, isPressedRef }: Props) {
   const state = useStore(model.store)
   const { session, frame, controls, foldTarget, heldAngle } = state
   const isFramed = state.isFramed || state.isTilted
@@ -51,7 +51,7 @@ function Picture({ model, live, canInput, isPressed }: Props) {
         frame={frame}
         isFramed={isFramed}
         canInput={canInput}
-        onPress={(isDown) => (isPressed.current = isDown)}
+        onPress={(isDown) => (isPressedRef.current = isDown)}
         onInput={(action) => void model.input(action)}
       />
     )

@@ -10,6 +10,7 @@ import { DeviceScreen } from './DeviceScreen.tsx'
 import { DeviceToolsDialog } from './DeviceToolsDialog.tsx'
 import type { LiveView } from './liveView.ts'
 import { useDevicePolls, usePendingOpen } from './useDevicePolls.ts'
+import { useKeptFocus } from './useKeptFocus.ts'
 
 type Props = {
   threadId: string
@@ -23,15 +24,18 @@ type Props = {
 export function DeviceWorkspaceBody({ threadId, model, live, visible, isWatched }: Props) {
   const state = useStore(model.store)
   const { inventory, session, controls, isBusy, isTilted, error, hasTools, asksPowerOff } = state
-  const isPressed = useRef(false)
+  const isPressedRef = useRef(false)
+  const region = useRef<HTMLElement>(null)
+  useKeptFocus(region, model)
   const sight = { visible, isWatched, isLive: live.isActive }
-  useDevicePolls(model, sight, isPressed)
+  useDevicePolls(model, sight, isPressedRef)
   usePendingOpen(model, sight)
 
   const canControl = visible && !isBusy && session?.access === 'control'
   const canInput = canControl && !isTilted && session.device.input === true
   return (
     <aside
+      ref={region}
       id={`device-workspace-${threadId}`}
       aria-label={t('Devices')}
       inert={!visible}
@@ -44,8 +48,8 @@ export function DeviceWorkspaceBody({ threadId, model, live, visible, isWatched 
       )}
       {session ? (
         <>
-          <div className="min-h-32 flex-1 overflow-hidden bg-surface-secondary p-3">
-            <DeviceScreen model={model} live={live} canInput={canInput} isPressed={isPressed} />
+          <div className="min-h-32 flex-1 overflow-hidden border-b border-border bg-surface-secondary p-3">
+            <DeviceScreen model={model} live={live} canInput={canInput} isPressedRef={isPressedRef} />
           </div>
           <DeviceControls model={model} live={live} visible={visible} canInput={canInput} />
         </>

@@ -1,0 +1,71 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect } from 'vitest'
+import { journey } from './harness/journey.ts'
+import type { App } from './harness/withApp.ts'
+import { openDevices, takeDevice } from './steps/devices.ts'
+import { addStandInDevices } from './world/addStandInDevices.ts'
+
+/** What has reached the devices. */
+const logOf = ({ world }: App): unknown[] =>
+  readFileSync(join(world.folder, 'devices', 'devices.log'), 'utf8')
+    .trim()
+    .split('\n')
+    .map((line) => JSON.parse(line) as unknown)
+
+journey(
+  'uses a device that is seen live, in the panel and in a window of its own',
+  { on: ['browser', 'desktop'], prepare: addStandInDevices },
+  async (app) => {
+    const { page, press } = app
+    await openDevices(app)
+    await takeDevice(app, 'Pixel 8')
+
+    // The picture moves: a bar grows in it.
+    const screen = page.getByRole('application')
+    const before = await screen.screenshot()
+    await expect.poll(async () => before.equals(await screen.screenshot())).toBe(false)
+
+    await screen.click({ position: { x: 30, y: 30 } })
+    await page.keyboard.press('a')
+    await press(page.getByRole('button', { name: 'Recent apps' }))
+    const text = page.getByRole('textbox', { name: 'Text for the device' })
+    await text.fill('a; reboot')
+    await text.press('Enter')
+    await expect
+      .poll(() => logOf(app))
+      .toEqual([
+        { device: 'pixel', type: 'touch', points: [{ x: expect.any(Number), y: expect.any(Number) }] },
+        { device: 'pixel', type: 'touch', points: [] },
+        { device: 'pixel', type: 'key', phase: 'down', key: 'a', code: 'KeyA' },
+        { device: 'pixel', type: 'key', phase: 'up', key: 'a', code: 'KeyA' },
+        { device: 'pixel', type: 'button', name: 'recents' },
+        { device: 'pixel', kind: 'text', text: 'a; reboot' },
+      ])
+
+    const opened = page.waitForEvent('popup')
+    await press(page.getByRole('button', { name: 'More actions' }).last())
+    await press(page.getByRole('menuitem', { name: 'Open in a window' }))
+    const window = await opened
+    await window.locator('[data-status=live]').waitFor()
+    // Its menus open there, too.
+    await window.getByRole('button', { name: 'More actions' }).click()
+    await window.getByRole('menuitem', { name: 'Device tools' }).click()
+    await window.getByRole('dialog', { name: 'Device tools' }).waitFor()
+    await window.keyboard.press('Escape')
+    await window.getByRole('dialog').waitFor({ state: 'detached' })
+    await window.getByRole('button', { name: 'Back to the panel' }).click()
+    await page.locator('[data-status=live]').waitFor()
+    expect(window.isClosed()).toBe(true)
+  },
+)
+
+journey(
+  'starts a device that is switched off, and opens it once it runs',
+  { on: ['browser'], prepare: addStandInDevices },
+  async (app) => {
+    await openDevices(app)
+    await takeDevice(app, 'Pixel Tablet')
+    expect(logOf(app)).toEqual([{ device: 'tablet', kind: 'start' }])
+  },
+)
