@@ -72,6 +72,20 @@ journey(
 )
 
 journey(
+  'starts a new shell in the terminal of one that ended with its host',
+  { env: { SHELL: '/bin/bash' }, expectedErrors: [/Failed to load resource|WebSocket connection/] },
+  async (app) => {
+    const { screen, run } = await openTerminal(app)
+    await run('KEPT=$((6 * 7)); echo "in $KEPT"')
+    await expect.poll(screen).toContain('in 42')
+    await app.restartHost(undefined, 'SIGKILL')
+    await expect.poll(screen).not.toContain('in 42')
+    await run('echo "now ${KEPT:-another}"')
+    await expect.poll(screen).toContain('now another')
+  },
+)
+
+journey(
   'copies, pastes, follows a file reference, and opens a terminal of no project',
   { on: ['desktop'], settings: { terminalPosition: 'right' } },
   async (app) => {

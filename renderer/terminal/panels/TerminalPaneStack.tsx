@@ -8,6 +8,7 @@ import { useSplitPercent } from '../../shell/chrome/useSplitPercent.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { projectsById } from '../../state/selectors/records.ts'
 import { adoptShell } from '../shell/adoptShell.ts'
+import { forgetShellStart } from '../shell/shellStartRecords.ts'
 import type { ShellTab } from '../shell/shellTabs.ts'
 import { useShellTabStore } from '../shell/useShellTabStore.ts'
 import { useTerminalOutputStore } from '../shell/useTerminalOutputStore.ts'
@@ -115,6 +116,7 @@ function TerminalLayer({ stack, tab, shellId, isShown }: LayerProps) {
         onTitleChange={(title) => !isAction && stack.onTitleChange(shellId, title)}
         onTerminalResize={(size) => stack.onTerminalResize(shellId, size)}
         onExited={() => stack.onTerminalExited(shellId)}
+        onGone={() => forgetShellStart(shellId)}
         {...(stack.mobile && {
           preferDomRenderer: true,
           touchScrollEnabled: true,

@@ -29,6 +29,8 @@ export type LiveTerminalOptions = {
   visible?: boolean
   onTerminalResize?: ((size: TerminalSize) => void) | undefined
   onExited?: (exitCode: number | null) => void
+  /** The host has lost its program. The terminal then reports its size again, as a new one does. */
+  onGone?: () => void
   /** Output, or the bell. */
   onActivity?: () => void
   onTitleChange?: (title: string) => void
@@ -67,6 +69,10 @@ export class LiveTerminal {
       onFirstOutput: () => this.fitter.refit(),
       onReplayed: () => this.fitter.nudge(),
       onExited: (exitCode) => this.#options.onExited?.(exitCode),
+      onGone: () => {
+        this.#options.onGone?.()
+        this.fitter.refit()
+      },
     }
     const openUrl = (url: string) => this.#openUrl(url)
     widget.options.linkHandler = { activate: (_event, url) => openUrl(url) }

@@ -27,6 +27,8 @@ export type TerminalSessionListener = {
   onFirstOutput?: () => void
   /** Old output was drawn; a program that fills the screen should draw its present state over it. */
   onReplayed?: () => void
+  /** The host has lost the program, as after a crash of its own. */
+  onGone?: () => void
   /** Only once all output has been drawn. */
   onExited?: (exitCode: number | null) => void
 }
@@ -100,6 +102,7 @@ export class TerminalSession {
       onWatchError: (error) => {
         this.input.stop()
         this.status.setState({ error })
+        if (error.code === 'not-found' && this.status.getState().hasStarted) this.listener.onGone?.()
       },
       onReset: () => {
         this.#recoveries = 0
