@@ -1,7 +1,10 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { BrowserContext, Page, Worker } from 'playwright-core'
 import { expect } from 'vitest'
+import { ensureBrowser } from '../bin/browser.mjs'
+import { launchEngine } from '../host/chromium/launchEngine.ts'
 import { journey } from './harness/journey.ts'
 
 const offline = true
@@ -29,46 +32,33 @@ journey(
 )
 
 journey(
-  'takes an open page over to a new build, once',
+  'takes an open page over to each new build, once',
   { on: ['browser'], offline, expectedErrors },
-  async ({ page, world, ready }) => {
-    await keepsClient(page)
-    let loads = 0
-    page.on('load', () => (loads += 1))
-    const former = await buildOf(page)
-    const next = 'feedfacefeedface'
-    for (const file of ['index.html', 'service-worker.js']) {
-      const path = join(world.folder, 'client', file)
-      writeFileSync(path, readFileSync(path, 'utf8').replaceAll(former, next))
+  async ({ world, pairingLink }) => {
+    const user = await openOwnBrowser(join(world.folder, 'own-browser'), await pairingLink())
+    try {
+      // The browser has a whole copy and serves the page from it.
+      await user.sees(() => navigator.serviceWorker.controller !== null)
+      let former = await user.evaluate(buildOfPage)
+      for (const next of ['feedfacefeedface', 'beefbeefbeefbeef']) {
+        for (const file of ['index.html', 'service-worker.js']) {
+          const path = join(world.folder, 'client', file)
+          writeFileSync(path, readFileSync(path, 'utf8').replaceAll(former, next))
+        }
+        const loads = user.loads()
+        // As when the app comes back to the front.
+        await user.evaluate(() => void window.dispatchEvent(new Event('online')))
+        await expect.poll(() => user.evaluate(buildOfPage).catch(() => ''), SLOW).toBe(next)
+        await user.sees(() => document.documentElement.hasAttribute('data-content-ready'))
+        await expect.poll(() => user.evaluate(() => caches.keys()), SLOW).toEqual([`quorvane-pwa-${next}`])
+        await wait(3000) // Long enough for a second reload to begin.
+        expect(user.loads()).toBe(loads + 1)
+        expect(await user.evaluate(() => location.search)).toBe('')
+        former = next
+      }
+    } finally {
+      await user.close()
     }
-    // As when the app comes back to the front. A look for updates that runs already may have seen the old one, and the
-    // browser lets the former worker end its work first.
-    const comeBack = () => page.evaluate(() => void window.dispatchEvent(new Event('online')))
-    const session = await page.context().newCDPSession(page)
-    await session.send('ServiceWorker.enable')
-    await expect
-      .poll(
-        async () => {
-          await comeBack().catch(() => undefined)
-          await page.waitForTimeout(4000)
-          const build = await buildOf(page).catch(() => '')
-          // The new worker waits for the former, which was seen not to end by itself here.
-          if (build === former) await session.send('ServiceWorker.stopAllWorkers')
-          return build
-        },
-        { interval: 5000, timeout: 90_000 },
-      )
-      .toBe(next)
-    await ready()
-    await expect
-      .poll(() => comeBack().then(() => page.evaluate(() => caches.keys())), {
-        interval: 5000,
-        timeout: 90_000,
-      })
-      .toEqual([`quorvane-pwa-${next}`])
-    await page.waitForTimeout(3000) // Long enough for a second reload to begin.
-    expect(loads).toBe(1)
-    expect(await page.evaluate(() => location.search)).toBe('')
   },
 )
 
@@ -145,7 +135,38 @@ const keepsClient = (page: Page) =>
     return navigator.serviceWorker.controller !== null && (await caches.keys()).length === 1
   })
 
-const buildOf = (page: Page) =>
-  page.evaluate(
-    () => document.querySelector<HTMLMetaElement>('meta[name="quorvane-build-version"]')?.content ?? '',
-  )
+const SLOW = { interval: 500, timeout: 90_000 }
+
+const buildOfPage = () =>
+  document.querySelector<HTMLMetaElement>('meta[name="quorvane-build-version"]')?.content ?? ''
+
+/**
+ * A browser as users have it. A test's usual one holds on to every worker that it has seen, so a former one never ends
+ * and its successor waits.
+ */
+async function openOwnBrowser(profileDir: string, address: string) {
+  const engine = await launchEngine({ program: await ensureBrowser(), profileDir })
+  const { targetId } = await engine.send<{ targetId: string }>('Target.createTarget', { url: address })
+  const { sessionId } = await engine.send<{ sessionId: string }>('Target.attachToTarget', {
+    targetId,
+    flatten: true,
+  })
+  let loads = 0
+  engine.on('Page.loadEventFired', () => (loads += 1), sessionId)
+  await engine.send('Page.enable', {}, sessionId)
+  async function evaluate<T>(ask: () => T): Promise<Awaited<T>> {
+    const question = { expression: `(${String(ask)})()`, awaitPromise: true, returnByValue: true }
+    const { result, exceptionDetails } = await engine.send<{
+      result: { value: Awaited<T> }
+      exceptionDetails?: { text: string }
+    }>('Runtime.evaluate', question, sessionId)
+    if (exceptionDetails) throw new Error(exceptionDetails.text)
+    return result.value
+  }
+  return {
+    evaluate,
+    loads: () => loads,
+    sees: (ask: () => boolean) => expect.poll(() => evaluate(ask).catch(() => false), SLOW).toBe(true),
+    close: () => engine.close(),
+  }
+}
