@@ -42,6 +42,6 @@ export async function openHosts(app: AppWindow): Promise<void> {
   const { page, press, setting } = app
   if (setting !== 'phone') return openSettingsPage(app, 'Hosts')
   await press(page.getByRole('button', { name: 'More', exact: true }))
-  await press(page.getByRole('dialog').getByRole('button', { name: 'Machines' }))
+  await press(page.getByRole('dialog').getByRole('button', { name: 'Hosts' }))
   await page.getByRole('button', { name: 'Pair a host' }).waitFor()
 }

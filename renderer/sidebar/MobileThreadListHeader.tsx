@@ -69,7 +69,7 @@ export function MobileThreadListHeader({ connected }: { connected: boolean }) {
       )}
       {!connected && (
         <MobileCircleButton
-          aria-label={t('Machines')}
+          aria-label={t('Hosts')}
           onPress={() => usePanelStore.getState().openSettingsSection('remoteServers')}
         >
           <Server />

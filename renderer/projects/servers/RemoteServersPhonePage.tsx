@@ -61,8 +61,8 @@ export function RemoteServersPhonePage({
         <Plus />
       </MobileCircleButton>
       {shown?.sheet === 'choice' && (
-        <MobileSheet label={t('Machine')} onClose={close}>
-          <div className="m-sheet-head">{t('Machine')}</div>
+        <MobileSheet label={t('Hosts')} onClose={close}>
+          <div className="m-sheet-head">{t('Hosts')}</div>
           <SheetMenuList
             entries={[
               { id: 'pairing', label: t('Pair with link'), icon: <Link /> },

@@ -146,6 +146,5 @@ function useSettingsHostKey(): string | undefined {
 
 function compactTitleOf({ screen, section }: SettingsNavigation): string {
   if (screen !== 'detail') return screen === 'root' ? t('Settings') : t('Desktop')
-  if (section === 'remoteServers') return t('Connections')
   return settingsSectionLabel(section === 'agentsGeneral' || isAgentSection(section) ? 'agents' : section)
 }

@@ -46,7 +46,7 @@ export function MobileHomeActions() {
     isRemote && page('usage', t('Usage'), <Gauge />),
     {
       id: 'machines',
-      label: t('Machines'),
+      label: t('Hosts'),
       icon: <Server />,
       run: () => openSettingsSection('remoteServers'),
     },
