@@ -209,6 +209,8 @@ export function createEmbeddedBrowser({
     const opening = (async () => {
       const page = await connectPage(tabId, await (await start()).newPage())
       await measure(tabId, page)
+      // Of a page that was lost, the picture still stands there.
+      for (const [, { viewer }] of viewsOf(tabId)) page.stream.add(viewer)
       if (tab.url && tab.url !== 'about:blank') ignoreFailure(page.navigate(tab.url))
       return page
     })()

@@ -20,7 +20,7 @@ export function BrowserTabGroupChip({ group, displayTitle, count, onContextMenu 
       data-xv-group={group.id}
       title={group.collapsed ? t('Expand group') : t('Collapse group')}
       aria-expanded={!group.collapsed}
-      className="quorvane-overlay-header__controls flex h-6 shrink-0 items-center gap-1.5 rounded-md px-2 text-xs font-medium outline-focus focus-visible:outline-2"
+      className="quorvane-overlay-header__controls flex h-7 shrink-0 items-center gap-1.5 rounded-t-md px-2 not-first:ms-1 text-xs font-medium outline-focus focus-visible:outline-2"
       style={{
         // Text in the pure colour would be too pale on a light surface.
         color: `color-mix(in oklab, ${color}, var(--foreground) 45%)`,

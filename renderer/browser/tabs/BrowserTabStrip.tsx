@@ -49,8 +49,8 @@ export function BrowserTabStrip({ variant = 'row', onCreateTab }: Props) {
       aria-label={t('Tabs')}
       className={
         variant === 'header'
-          ? 'flex h-full min-w-0 flex-1 items-center gap-1 overflow-x-auto px-2'
-          : 'quorvane-browser-tab-strip flex h-9 shrink-0 items-center gap-1 overflow-x-auto border-b border-border px-2'
+          ? 'flex h-full min-w-0 flex-1 items-center overflow-x-auto px-2'
+          : 'quorvane-browser-tab-strip flex h-9 shrink-0 items-center overflow-x-auto border-b border-border px-2'
       }
     >
       {tabStripRows(tabs, groups).map((row) =>
@@ -91,7 +91,7 @@ export function BrowserTabStrip({ variant = 'row', onCreateTab }: Props) {
       <IconButton
         size="sm"
         label={t('New tab')}
-        className={CONTROLS}
+        className={`ms-1 ${CONTROLS}`}
         isPending={pending.creating}
         onPress={onCreateTab}
       >
@@ -125,7 +125,10 @@ function Tab({ tab, group, isActive, wantsAttention, isBusy, isClosing, isDragge
   return (
     <div
       role="group"
-      className={`quorvane-browser-tab group/tab relative flex h-7 w-40 min-w-12 items-center rounded-md ${CONTROLS} ${
+      className={`quorvane-browser-tab group/tab relative flex h-7 w-40 min-w-12 items-center ${
+        // With its chip, a group looks like one thing.
+        group ? 'rounded-t-md' : 'rounded-md not-first:ms-1'
+      } ${CONTROLS} ${
         isActive ? 'bg-default' : 'hover:bg-row-hover'
       } ${wantsAttention && !isActive ? 'ring-1 ring-warning' : ''} ${isDragged ? 'opacity-50' : ''}`}
       style={group && { boxShadow: `inset 0 -1px ${browserGroupColor(group.color)}99` }}

@@ -15,6 +15,7 @@ export function BrowserSettingsPage() {
     <SettingsPage title={settingsSectionLabel('browser')}>
       <SelectRow
         row={ROWS.linkOpenTarget}
+        width={220}
         options={[
           { id: 'internal', label: t('In the built-in browser') },
           { id: 'system', label: t("In the system's browser") },
@@ -24,6 +25,7 @@ export function BrowserSettingsPage() {
       />
       <SelectRow
         row={ROWS.linkPresentationMode}
+        width={220}
         options={[
           { id: 'panel', label: t('In a panel beside the thread') },
           { id: 'overlay', label: t('Over the whole window') },
