@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import { DEVICE_WINDOW_ADDRESS } from '../../renderer/contracts/shell/windows.ts'
 import type { PipeClient } from '../../host/chromium/pipeClient.ts'
 
 type TargetInfo = { targetId: string; type: string; subtype?: string; url: string }
@@ -22,6 +23,8 @@ export const newBlankAddress = (origin: string): string => `${origin}/desktop/bl
 export function watchTargets(engine: PipeClient, onForeign: (address: string) => void): Targets {
   const expected = new Map<string, (targetId: string) => void>()
   const decided = new Map<string, { closed: Promise<void>; onClosed(): void }>()
+  /** Windows that a page of ours fills, for as long as they show nothing else. */
+  const filled = new Set<string>()
   let watching: Promise<unknown> | undefined
 
   function decide(targetId: string) {
@@ -31,7 +34,7 @@ export function watchTargets(engine: PipeClient, onForeign: (address: string) =>
   }
 
   function close(targetId: string) {
-    if (decided.has(targetId)) return
+    if (decided.has(targetId) || filled.has(targetId)) return
     decide(targetId)
     ignoreFailure(engine.send('Target.closeTarget', { targetId }))
   }
@@ -45,11 +48,13 @@ export function watchTargets(engine: PipeClient, onForeign: (address: string) =>
 
   function look({ targetInfo: { targetId, type, subtype, url } }: { targetInfo: TargetInfo }) {
     if (type !== 'page' || subtype || url.startsWith('devtools:') || decided.has(targetId)) return
+    filled.delete(targetId)
     const adopt = expected.get(url)
     if (adopt) {
       decide(targetId)
       adopt(targetId)
-    } else if (url === '' || url === 'about:blank') closeUnlessOurs(targetId)
+    } else if (url === DEVICE_WINDOW_ADDRESS) filled.add(targetId)
+    else if (url === '' || url === 'about:blank') closeUnlessOurs(targetId)
     else {
       close(targetId)
       onForeign(url)
@@ -61,6 +66,7 @@ export function watchTargets(engine: PipeClient, onForeign: (address: string) =>
   engine.on('Target.targetDestroyed', ({ targetId }: { targetId: string }) => {
     decided.get(targetId)?.onClosed()
     decided.delete(targetId)
+    filled.delete(targetId)
   })
 
   return {

@@ -20,3 +20,7 @@ export type ThreadOpenRequest = { threadId: string; target?: ThreadTarget }
 /** The shell only carries `input` from the quick composer to the main window. */
 export const QuickComposerLaunchSchema = lazy(() => z.object({ projectId: nonEmpty, input: z.unknown() }))
 export type QuickComposerLaunch = z.infer<typeof QuickComposerLaunchSchema>
+
+/** A blank window that the main page opens and fills by itself. It runs no code of its own. */
+export const DEVICE_WINDOW_NAME = 'quorvane-device-preview-v1'
+export const DEVICE_WINDOW_ADDRESS = `about:blank#${DEVICE_WINDOW_NAME}`

@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import { DEVICE_WINDOW_ADDRESS, DEVICE_WINDOW_NAME } from '../../../contracts/shell/windows.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import type { PanelState } from '../../../state/panels/panelState.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import { selectFocusedPaneId } from '../../../state/selectors/panes.ts'
 
-const NAME = 'quorvane-device-preview-v1'
 const REFOCUS_MS = 300
 
 const isDevicesPanelShown = ({ rightPanelTab, rightPanelSplit }: PanelState): boolean =>
@@ -25,7 +25,7 @@ export function useDeviceWindow(threadId: string, visible: boolean, onBlocked: (
   const panels = usePanelStore.getState
 
   function popOutDeviceWorkspace() {
-    const window = open(`about:blank#${NAME}`, NAME, 'popup')
+    const window = open(DEVICE_WINDOW_ADDRESS, DEVICE_WINDOW_NAME, 'popup')
     if (!window) return onBlocked()
     setOpened(window)
     panels().setDeviceWorkspaceDetached(true)
