@@ -21,8 +21,9 @@ export async function showLanguage(page: Page, language: string, translations = 
 /** Those with placeholders look different on the page. */
 function untranslatedTexts(translations: Catalog): Set<string> {
   const sources = readCatalog('source.json') as unknown as Record<string, { english: string }>
-  const texts = Object.entries(sources).filter(([id, { english }]) => translations[id] !== english)
-  return new Set(texts.map(([, { english }]) => english))
+  // What is English for one thing may be this language's word for another.
+  const own = new Set(Object.values(translations))
+  return new Set(Object.values(sources).flatMap(({ english }) => (own.has(english) ? [] : english)))
 }
 
 type I18n = {

@@ -1,4 +1,3 @@
-import { memo } from '../../frame/text/memo.ts'
 import { Search } from 'lucide-react'
 import {
   type KeyboardEvent,
@@ -12,6 +11,7 @@ import {
   useState,
 } from 'react'
 import { useMenuSearchFocus } from '../../frame/controls/useMenuSearchFocus.ts'
+import { memo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
 import type { ModelSelection } from './describeModelSelection.ts'
 import { isSelectableItem, type ModelMenuItem } from './modelMenuItem.ts'

@@ -1,4 +1,3 @@
-import { useTextMemo } from '../../frame/text/memo.ts'
 import { useDeferredValue, useState } from 'react'
 import { removeHiddenModels } from '../../agents/modelOptions.ts'
 import { resolvePresentationCapabilities } from '../../agents/presentationStatus.ts'
@@ -9,6 +8,7 @@ import { VisibleModelsList } from '../../agents/visibleModels/VisibleModelsList.
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { SearchField } from '../../frame/controls/SearchField.tsx'
+import { useTextMemo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
 import { CountedPicker } from '../../settings/widgets/CountedPicker.tsx'
 

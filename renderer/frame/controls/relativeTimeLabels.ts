@@ -1,3 +1,4 @@
+import { i18n } from '../text/i18n.ts'
 import { formatRelativeTime } from './formatRelativeTime.ts'
 
 const MINUTE_MS = 60_000
@@ -13,6 +14,9 @@ interface RelativeTimeLabel {
 const labels = new Set<RelativeTimeLabel>()
 let timer: ReturnType<typeof setInterval> | undefined
 let period = 0
+i18n.on('change', () => {
+  if (labels.size > 0) refreshLabels()
+})
 
 /** Fills a label with its relative time and keeps it current. Returns its removal. */
 export function registerRelativeTime(element: Element, iso: string): () => void {

@@ -1,5 +1,5 @@
-import { memo } from '../../frame/text/memo.ts'
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
+import { memo } from '../../frame/text/memo.ts'
 import { FileDiff } from '../diff/FileDiff.tsx'
 import { isTooLarge } from '../diff/diffLimits.ts'
 import { useReviewDiff } from '../diff/useReviewDiff.ts'

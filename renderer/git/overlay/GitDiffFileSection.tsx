@@ -1,7 +1,7 @@
-import { memo } from '../../frame/text/memo.ts'
 import { ChevronRight } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { DiffStatChip } from '../../frame/controls/DiffStatChip.tsx'
+import { memo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
 import type { DiffLayout } from '../diff/DiffLinesView.tsx'
 import { isTooLarge } from '../diff/diffLimits.ts'

@@ -1,12 +1,12 @@
-import { memo } from '../../frame/text/memo.ts'
 import { ChevronRight, Plus } from 'lucide-react'
 
 import { ThreadProviderIcon } from '../../agents/icon/ThreadProviderIcon.tsx'
-import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { RelativeTime } from '../../frame/controls/RelativeTime.tsx'
 import { ThreadTitleText } from '../../frame/controls/ThreadTitleText.tsx'
+import { memo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
 import { preferredGroupMember, useProjectGroupStore } from '../../projects/groups/useProjectGroupStore.ts'
 import { ProjectIcon, RemoteServerChip } from '../../projects/icons/ProjectIcon.tsx'
@@ -16,14 +16,13 @@ import {
   useProjectMachineResolver,
   useProjectRemoteInfo,
 } from '../../projects/machines/useProjectMachines.ts'
+import { projectLabel } from '../../projects/projectLabel.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useProject } from '../../state/selectors/records.ts'
 import { navigateToThread } from '../../threads/actions/navigation/navigateToThread.ts'
 
 const ROW =
   'flex h-8 w-full min-w-0 items-center gap-2 rounded-md px-2 text-left -outline-offset-2 outline-focus focus-visible:outline-2'
-
-const nameOf = (project: Project) => (isHomeProject(project) ? t('Home') : project.name)
 
 type GroupRowProps = { members: Project[]; isSelected: boolean; onToggle: () => void }
 
@@ -43,7 +42,7 @@ export function HomeProjectGroupRow({ members, isSelected, onToggle }: GroupRowP
     >
       <button type="button" aria-pressed={isSelected} className={ROW} onClick={onToggle}>
         <ProjectIcon project={anchor} remote={remote} showEnvironment={members.length === 1} />
-        <span className="min-w-0 flex-1 truncate">{nameOf(anchor)}</span>
+        <span className="min-w-0 flex-1 truncate">{projectLabel(anchor)}</span>
         {members.length > 1 ? (
           <ProjectConnectionIndicator members={members} machineFor={machineFor} />
         ) : (
@@ -52,7 +51,7 @@ export function HomeProjectGroupRow({ members, isSelected, onToggle }: GroupRowP
       </button>
       <IconButton
         size="sm"
-        label={t('New thread in {project}', { project: nameOf(anchor) })}
+        label={t('New thread in {project}', { project: projectLabel(anchor) })}
         className="pointer-fine:not-group-hover:not-focus-visible:opacity-0"
         onPress={openDraft}
       >
@@ -80,7 +79,7 @@ export const RecentThreadRow = memo(function RecentThreadRow(props: {
       </span>
       {showsProject && project && (
         <span className="flex max-w-2/5 min-w-0 items-center gap-1.5 text-xs text-muted">
-          <span className="truncate">{nameOf(project)}</span>
+          <span className="truncate">{projectLabel(project)}</span>
           <MachineBadge project={project} />
         </span>
       )}

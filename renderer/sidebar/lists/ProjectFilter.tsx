@@ -15,6 +15,7 @@ import {
   useProjectMachineResolver,
   useProjectRemoteInfoResolver,
 } from '../../projects/machines/useProjectMachines.ts'
+import { projectLabel } from '../../projects/projectLabel.ts'
 import { toggleInFilter } from '../model/projectFilter.ts'
 import type { SidebarModel } from '../model/useSidebarModel.ts'
 import { ProjectMenu } from '../rows/ProjectMenu.tsx'
@@ -51,7 +52,11 @@ export function ProjectFilter({ model, renderTrigger, children }: Props) {
     .toSorted((one, other) => Number(one.ids.length === 0) - Number(other.ids.length === 0))
   const chosen = groups.filter(({ ids }) => ids.some((id) => (filter ?? listedIds).has(id)))
   const several = t('{count, plural, one {# project} other {# projects}}', { count: chosen.length })
-  const summary = filter ? (chosen.length === 1 ? chosen[0]?.project.name : several) : t('All projects')
+  const summary = filter
+    ? chosen.length === 1
+      ? projectLabel(chosen[0]!.project)
+      : several
+    : t('All projects')
   const trigger = renderTrigger?.(() => setOpen(true)) ?? (
     <Button
       variant="ghost"
@@ -91,7 +96,7 @@ export function ProjectFilter({ model, renderTrigger, children }: Props) {
           return (
             <div key={project.id} className="flex items-center">
               <SheetOptionButton
-                label={project.name}
+                label={projectLabel(project)}
                 icon={<ProjectIcon project={project} remote={infoOf(project)} showEnvironment={false} />}
                 count={ids.reduce((sum, id) => sum + (threadCounts.get(id) ?? 0), 0)}
                 selected={chosen.includes(group)}

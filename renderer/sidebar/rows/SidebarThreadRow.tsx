@@ -1,4 +1,3 @@
-import { memo } from '../../frame/text/memo.ts'
 import { Activity, Check, CircleAlert, GitBranch, MessageCircleQuestion, Star } from 'lucide-react'
 
 import { threadIconTone } from '../../agents/icon/threadIconTone.ts'
@@ -8,6 +7,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { InlineRenameField } from '../../frame/controls/InlineRenameField.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { ThreadTitleText } from '../../frame/controls/ThreadTitleText.tsx'
+import { memo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useAppStore } from '../../state/app/store.ts'

@@ -1,7 +1,7 @@
-import { memo } from '../../frame/text/memo.ts'
 import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
 import { Suspense, use, useEffect, useState } from 'react'
 import { DEFAULT_TERMINAL_SIZE } from '../../contracts/wire/names.ts'
+import { memo } from '../../frame/text/memo.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { PanelVisibleContext } from '../../shell/chrome/panelContexts.ts'
 import { PaneDropIndicators } from '../../shell/drag/PaneDropIndicators.tsx'

@@ -1,7 +1,7 @@
-import { useTextMemo } from '../../frame/text/memo.ts'
 import { CircleHelp, ShieldAlert } from 'lucide-react'
 import { type ReactNode, useId, useState } from 'react'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { useTextMemo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import type { RuntimeRequest } from '../../threads/runtime/types.ts'

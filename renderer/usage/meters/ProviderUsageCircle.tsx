@@ -1,7 +1,7 @@
-import { memo } from '../../frame/text/memo.ts'
 import { AgentProviderIcon } from '../../agents/icon/AgentProviderIcon.tsx'
 import { pickUsageRings } from '../../contracts/records/usage/usageRings.ts'
 import type { UsageWindow } from '../../contracts/records/usage/usageSnapshot.ts'
+import { memo } from '../../frame/text/memo.ts'
 import { clamp } from '../../frame/util/clamp.ts'
 import { usageToneColor } from '../usageFormat.ts'
 

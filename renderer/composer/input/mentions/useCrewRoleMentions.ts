@@ -1,9 +1,9 @@
-import { useTextMemo } from '../../../frame/text/memo.ts'
 import { formatModelSelectionLabel } from '../../../agents/modelLabels.ts'
 import { getProviderManifest } from '../../../agents/providerManifest.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import { crewBindingFromConfig } from '../../../contracts/records/agents/crewBinding.ts'
 import type { CrewMember } from '../../../contracts/records/threads/threadConfig.ts'
+import { useTextMemo } from '../../../frame/text/memo.ts'
 import { t } from '../../../frame/text/t.ts'
 import type { CrewMention } from './buildMentionResults.ts'
 

@@ -1,5 +1,5 @@
-import { memo } from '../../../frame/text/memo.ts'
 import { DiffStatChip } from '../../../frame/controls/DiffStatChip.tsx'
+import { memo } from '../../../frame/text/memo.ts'
 import type { RuntimeItem } from '../../../threads/runtime/types.ts'
 import { useRowDisclosure } from '../RowLine.tsx'
 import { DeferredDetailPlaceholder, RowBodyView, ToolDetailSections } from './rowBodies.tsx'
