@@ -8,7 +8,6 @@ import { showFailure } from '../frame/toast/showFailure.ts'
 import { useAppStore } from '../state/app/store.ts'
 import { archiveThreadsCommand } from '../threads/actions/removal/removeThreadsCommand.ts'
 import { deleteWorktreeGroup } from '../threads/actions/worktrees/deleteWorktreeGroup.ts'
-import { removeProjectWorktree } from '../threads/actions/worktrees/removeProjectWorktree.ts'
 import { worktreeBranchForPath } from '../threads/actions/worktrees/worktreeBranchForPath.ts'
 
 /** What a review needs to show a worktree, and to remove it. The review is closed before the worktree goes. */
@@ -22,9 +21,7 @@ export function worktreeReviewProps(project: Project, worktreePath: string, clos
   function deleteWorktree(): void {
     const threadIds = threads().map(({ id }) => id)
     close()
-    // A host finds a worktree's group by its threads.
-    if (threadIds.length > 0) deleteWorktreeGroup(project.id, worktreePath, threadIds)
-    else removeProjectWorktree(project, worktreePath).catch(showFailure)
+    deleteWorktreeGroup(project.id, worktreePath, threadIds)
   }
 
   async function remove(): Promise<void> {

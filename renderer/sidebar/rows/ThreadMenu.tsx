@@ -22,7 +22,6 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useProjectGroup } from '../../projects/groups/useProjectGroups.ts'
 import { hostAdapterFor } from '../../remote/adapters/hostAdapterFor.ts'
 import { setThreadWorkspaceOnHost } from '../../remote/catalog/intents.ts'
-import { isProjectHostOffline } from '../../remote/servers/availability.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { useInstalledAgentStatuses } from '../../state/selectors/agentStatuses.ts'
@@ -40,6 +39,7 @@ import { closeThreadPaneCommand } from '../../threads/actions/sessions/closeThre
 import { useIsThreadLocked } from '../../threads/actions/threadLocks.ts'
 import { useThreadForkStore } from '../../threads/actions/useThreadForkStore.ts'
 import { useThreadTransferStore } from '../../threads/actions/useThreadTransferStore.ts'
+import { transferDestinations } from '../../threads/transfer/transferTargets.ts'
 import { moveThreadToNewWorktree } from '../gitActions/moveThreadToNewWorktree.ts'
 import { groupOpenThreads, ungroupThread } from '../model/threadGroups.ts'
 import { useSidebarUiStore } from '../useSidebarUiStore.ts'
@@ -203,9 +203,7 @@ function useMoveLines({ thread, project }: Props): MenuLine[] {
   const isChat = thread.presentationMode === 'gui'
   const isLocked = useIsThreadLocked(id)
   const agents = useInstalledAgentStatuses({ remoteServerId, projectLocation: project.location })
-  const isElsewhereToo = useProjectGroup(project.id)?.members.some(
-    (one) => one.id !== project.id && !one.disabled && !isProjectHostOffline(one),
-  )
+  const canMove = transferDestinations(thread, useProjectGroup(project.id)?.members ?? []).length > 0
   const toWorkspace = useMoveToWorkspaceSubmenu(thread.workspaceId, (workspaceId) => {
     useAppStore.getState().setThreadWorkspace(id, workspaceId)
     setThreadWorkspaceOnHost(id, workspaceId)
@@ -220,7 +218,7 @@ function useMoveLines({ thread, project }: Props): MenuLine[] {
       run: () => useThreadForkStore.getState().request(id),
     },
     isChat &&
-      isElsewhereToo && {
+      canMove && {
         id: 'move-to-machine',
         label: t('Move to another machine'),
         icon: <Server />,

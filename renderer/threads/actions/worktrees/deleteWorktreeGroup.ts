@@ -30,7 +30,8 @@ export function deleteWorktreeGroup(
 ): void {
   const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
   if (!project || threadIds.some(findExperimentByCandidateThread)) return
-  const host = catalogHostAdapter(project)
+  // A host finds a worktree's group by its threads.
+  const host = threadIds.length > 0 ? catalogHostAdapter(project) : undefined
   const deletion = host
     ? deleteOnHost(host, project, worktreePath, threadIds, onGroupChanged)
     : deleteHere(project, worktreePath, threadIds)

@@ -5,7 +5,8 @@ import { useAppStore } from '../../../state/app/store.ts'
 import { testProject } from '../../../state/app/testStore.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { useDeleteDialogStore } from '../removal/useDeleteDialogStore.ts'
-import { startFakeHost, stopFakeHosts } from '../testActions.ts'
+import { startFakeHost, startOwningHost, stopFakeHosts } from '../testActions.ts'
+import { deleteWorktreeGroup } from './deleteWorktreeGroup.ts'
 import { removeProjectWorktree } from './removeProjectWorktree.ts'
 import { cancelWorktreeOperations, queueWorktreeOperation } from './worktreeOperations.ts'
 import { runWorktreeSetupShell } from './worktreeSetup.ts'
@@ -78,6 +79,15 @@ describe('a worktree that goes', () => {
     const asksUser = useDeleteDialogStore.getState().dialog?.kind === 'branch-unmerged'
     expect(asksUser).toBe('gitDeleteBranch' in functions)
   })
+})
+
+it('removes a worktree without threads, of which its host knows no group', async () => {
+  useAppStore.setState({ projects: [testProject('p1')] })
+  startOwningHost()
+  const host = startFakeHost({ gitRemoveWorktree: () => undefined, gitListBranches: () => [] })
+  deleteWorktreeGroup('p1', '/wt', [])
+  await vi.waitFor(() => expect(host.called('gitRemoveWorktree')).toMatchObject([{ path: '/wt' }]))
+  stopFakeHosts()
 })
 
 describe('the setup of a worktree', () => {
