@@ -66,7 +66,7 @@ export const stops: Stops = {
       await button(app, 'Warn of spring tides').hover()
       await app.press(button(app, 'Open experiment'))
       await button(app, 'Use Bakers for new threads').waitFor()
-      await app.press(button(app, 'Save as crew'))
+      await app.press(button(app, 'Save as a crew'))
       await app.page.getByRole('textbox', { name: 'Crew name' }).waitFor()
     },
   },

@@ -29,7 +29,7 @@ export function BrowserDockSlot({ extracted }: { extracted: boolean }) {
       </Button>
       <Button size="sm" variant="secondary" onPress={extractBrowserToWindow}>
         <AppWindow aria-hidden />
-        {t('Show its window')}
+        {t('Show window')}
       </Button>
     </EmptyState>
   )

@@ -67,7 +67,7 @@ export function ExperimentWinnerCrewCard({ project, winner }: { project: Project
       </Button>
       {!saved && name === undefined && (
         <Button variant="ghost" onPress={() => setName('')}>
-          {t('Save as crew')}
+          {t('Save as a crew')}
         </Button>
       )}
       {!saved && name !== undefined && (

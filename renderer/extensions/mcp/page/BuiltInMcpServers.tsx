@@ -95,7 +95,7 @@ export function BuiltInMcpServers({
                 <div className="flex flex-wrap items-center gap-x-1.5">
                   <h3 className="text-sm font-medium">{t(label)}</h3>
                   <SettingsBadge>{BUILT_IN_MCP_SERVER_NAMES[id]}</SettingsBadge>
-                  <SettingsBadge>{managedBuiltIns[id] ?? t('Built in')}</SettingsBadge>
+                  <SettingsBadge>{managedBuiltIns[id] ?? t('Built-in')}</SettingsBadge>
                 </div>
                 <p className="text-xs text-muted">{describe()}</p>
                 <p className="flex gap-x-1.5 text-xs text-muted">

@@ -90,7 +90,7 @@ export function NativeAgentCard({
       isInstalled={installed !== undefined}
       title={label}
       tags={[
-        t('Built in'),
+        t('Built-in'),
         ...slotTags.map((slot) =>
           t(slotState(slot, installed).installed ? slot.installedTag : slot.notInstalledTag),
         ),

@@ -64,7 +64,7 @@ function AppUpdateControl() {
     return (
       <Button onPress={() => void callHost('installUpdate').catch(showFailure)}>
         <RotateCw aria-hidden />
-        {version ? t('Install {version}', { version }) : t('Install the update')}
+        {version ? t('Install {version}', { version }) : t('Install update')}
       </Button>
     )
   }

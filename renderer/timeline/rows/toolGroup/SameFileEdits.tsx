@@ -1,7 +1,7 @@
 import { FilePen } from 'lucide-react'
 import { AnimatedNumber } from '../../../frame/controls/AnimatedNumber.tsx'
 import { DiffStatChip } from '../../../frame/controls/DiffStatChip.tsx'
-import { t } from '../../../frame/text/t.ts'
+import { msg, t } from '../../../frame/text/t.ts'
 import type { SameFileEdits } from '../../../threads/projection/tools/activitySummary.ts'
 import type { RuntimeItem } from '../../../threads/runtime/types.ts'
 import { ReasoningRow } from '../ReasoningRow.tsx'
@@ -36,7 +36,8 @@ export function SameFileEditsSummary({ summary: { count, path, diffSummary } }: 
       <LineIcon icon={FilePen} />
       <span className="flex min-w-0 items-baseline gap-1 whitespace-nowrap">
         <span>
-          <AnimatedNumber value={count} /> {t('{count, plural, one {edit} other {edits}}', { count })}:
+          <AnimatedNumber value={count} />{' '}
+          {t(msg('{count, plural, one {edit} other {edits}}', 'stands after its number'), { count })}:
         </span>
         <ProjectPathLabel path={path} />
       </span>

@@ -109,7 +109,7 @@ export function PrTimelineEntryRow({ entry }: { entry: PrTimelineEntry }) {
     >
       <Excerpt
         body={first.body}
-        label={path ? t('Open {place}', { place }) : t('Open the thread')}
+        label={path ? t('Open {place}', { place }) : t('Open thread')}
         onPress={path ? () => openFile(path, line, side) : showSummary}
       />
     </Row>
