@@ -173,6 +173,26 @@ it('leaves nothing behind when a transfer breaks off or arrives damaged', async 
   expect(readdirSync(join(destination.dataDir, 'transfers', 'incoming'))).toEqual([])
 })
 
+it('forgets the pieces of a client that never came back', async () => {
+  const { address, accessToken } = destination.client
+  const query = new URLSearchParams({ offset: '0', total: '9', sha256: 'x' })
+  const places = () => readdirSync(join(destination.dataDir, 'transfers', 'incoming'))
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  try {
+    const answer = await fetch(`${address}/api/thread-transfers/lost/package?${query}`, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${accessToken}` },
+      body: 'some',
+    })
+    expect(await answer.json()).toEqual({ received: 4 })
+    expect(places()).toHaveLength(1)
+    vi.advanceTimersByTime(60 * 60_000)
+  } finally {
+    vi.useRealTimers()
+  }
+  await expect.poll(places).toEqual([])
+})
+
 it('has all of a thread or nothing when the destination is killed at any moment', async () => {
   const thread = await startThread()
   const dataDir = mkdtempSync(join(home, 'killed-'))
