@@ -9,8 +9,10 @@ import { createParentTickets } from '../../../host/environments/parentTickets.ts
 import { sendError } from '../../../host/http/requestHandler.ts'
 import type { Sessions } from '../../../host/http/sessions.ts'
 import { startTestHost, type TestHost } from '../../../host/testing/startTestHost.ts'
+import { HEADERS } from '../../contracts/wire/names.ts'
 import { SCOPES } from '../../contracts/wire/scopes.ts'
 import { isHostConnectionError } from '../../runtime/client/errors.ts'
+import { fillRuntimePorts, type RemoteTransportPolicy } from '../../runtime/ports.ts'
 import { environmentEndpointFor } from './environmentEndpoint.ts'
 import { EnvironmentSessionClient } from './EnvironmentSessionClient.ts'
 import type { ParentAuthority } from './parentAuthority.ts'
@@ -117,4 +119,22 @@ it('lets nobody through without a token of the parent', async () => {
 it('takes a machine that its parent cannot reach for a host that may come back', async () => {
   port = undefined
   await expect(connect().listEnvironments()).rejects.toSatisfy(isHostConnectionError)
+})
+
+it('reaches it also for a client that comes to the parent through a proxy', async () => {
+  const headers = {
+    authorization: `Bearer ${child.client.accessToken}`,
+    [HEADERS.parentAuthorization]: `Bearer ${tokens.held}`,
+    'x-forwarded-for': '203.0.113.7',
+  }
+  expect((await fetch(`${endpoint}/api/environments`, { headers })).status).toBe(200)
+})
+
+it('reaches nothing where a policy limits the page to one host', async () => {
+  fillRuntimePorts({ transportPolicy: {} as RemoteTransportPolicy })
+  try {
+    await expect(connect().listEnvironments()).rejects.toMatchObject({ status: 0, code: 'network' })
+  } finally {
+    fillRuntimePorts({ transportPolicy: null })
+  }
 })
