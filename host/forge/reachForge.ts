@@ -18,6 +18,8 @@ export type ForgeRequest = {
   branch?: string | undefined
 }
 
+export type RemoteRepository = { remote: string; owner: string; name: string }
+
 /** The repository on a forge that a project's remote names, and the way to ask about it. */
 export type ForgeReach = ForgeCall & {
   folder: string
@@ -25,6 +27,8 @@ export type ForgeReach = ForgeCall & {
   remote: string
   owner: string
   name: string
+  /** Where the user's branches are pushed, when that is a fork. */
+  fork?: RemoteRepository | undefined
   /** `<owner>/<name>`. */
   repository: string
   account: PrAccount
@@ -37,7 +41,7 @@ export async function reachForge(
   isPatient = false,
 ): Promise<ForgeReach> {
   const folder = locationHostPath(request.projectLocation)
-  const { remote, owner, name, hostname } = await findRemote(folder, request)
+  const { remote, owner, name, hostname, fork } = await findRemote(folder, request)
   const program = requireGh(host)
 
   const ofProject = host.catalog
@@ -58,6 +62,7 @@ export async function reachForge(
     remote,
     owner,
     name,
+    fork,
     repository: `${owner}/${name}`,
     account: { forge: 'github', ...account },
     query: (...args) => call.query(...args).catch(noteSignOut),
@@ -88,8 +93,11 @@ async function findRemote(
   const reached = main && repositoryBehind(main)
   if (!reached)
     refuse('forge_no_remote', 'This repository has no remote on a code forge. Add one, then try again.')
-  if (!forgeRepository) return reached
-  const known = [reached, ...remotes.map(repositoryBehind)]
+  // A clone of a fork mostly sends its pull requests elsewhere, and `gh` has asked the user where.
+  const base = remotes.map(baseBehind).find((one) => one?.hostname === reached.hostname)
+  const ofFork = base && !isSameRepository(base, reached) ? { ...base, fork: reached } : undefined
+  if (!forgeRepository) return ofFork ?? reached
+  const known = [ofFork, reached, ...remotes.map(repositoryBehind)]
   return (
     known.find((one) => one && `${one.owner}/${one.name}` === forgeRepository) ??
     refuse(
@@ -99,7 +107,20 @@ async function findRemote(
   )
 }
 
-function repositoryBehind(remote: { name: string; url: string }) {
+type Found = RemoteRepository & { hostname: string; fork?: RemoteRepository }
+
+/** The forge takes names in any case. */
+const isSameRepository = (one: RemoteRepository, other: RemoteRepository) =>
+  `${one.owner}/${one.name}`.toLowerCase() === `${other.owner}/${other.name}`.toLowerCase()
+
+function baseBehind(remote: { name: string; url: string; ghResolved?: string }): Found | undefined {
+  const behind = remote.ghResolved && repositoryBehind(remote)
+  if (!behind || remote.ghResolved === 'base') return behind || undefined
+  const [owner, name] = remote.ghResolved!.split('/').slice(-2)
+  return owner && name ? { ...behind, owner, name } : undefined
+}
+
+function repositoryBehind(remote: { name: string; url: string }): Found | undefined {
   const described = describeRemote(remote)
   if (!described) return undefined
   const { url, owner, repo: name } = described

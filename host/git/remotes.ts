@@ -4,7 +4,12 @@ import type { GitRemoteInfo } from '../../renderer/contracts/records/git/gitStat
 import { parseGitRemoteUrl } from '../../renderer/contracts/wire/gitRemote.ts'
 import type { Repository } from './repository.ts'
 
-type Remote = { name: string; url: string }
+type Remote = {
+  name: string
+  url: string
+  /** What the user told `gh` about where pull requests go: `base` for here, or a repository by name. */
+  ghResolved?: string
+}
 
 /** Reads them from the repository's settings: asking git would be a good part of the time that a status takes. */
 export async function readRemotes({ commonDir }: Repository): Promise<Remote[]> {
@@ -13,7 +18,8 @@ export async function readRemotes({ commonDir }: Repository): Promise<Remote[]> 
   return sections.flatMap((section) => {
     const [, name] = /^\[remote "((?:[^"\\]|\\.)+)"\]/i.exec(section) ?? []
     const [, url] = /^\s*url\s*=\s*"?(.*?)"?\s*$/im.exec(section) ?? []
-    return name && url ? [{ name: name.replace(/\\(.)/g, '$1'), url }] : []
+    const [, ghResolved] = /^\s*gh-resolved\s*=\s*"?([^"\s]+)/im.exec(section) ?? []
+    return name && url ? [{ name: name.replace(/\\(.)/g, '$1'), url, ...(ghResolved && { ghResolved }) }] : []
   })
 }
 

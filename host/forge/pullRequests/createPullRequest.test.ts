@@ -20,6 +20,24 @@ describe.skipIf(!hasGh)('a new pull request', () => {
     ])
   })
 
+  it('goes from a fork to where `gh` was told, and is known as the one of its branch', async () => {
+    const { project, shop, call } = world
+    project.git('remote', 'rename', 'origin', 'upstream')
+    project.git('config', 'remote.upstream.gh-resolved', 'base')
+    project.git('remote', 'add', 'origin', 'https://github.com/Robin/shop.git')
+    shop.open({ title: 'Somebody else', head: 'fix', isCrossRepository: true, headRepository: 'eve/shop' })
+    const created = await call('ghCreatePr', request)
+    expect(created).toMatchObject({
+      number: 2,
+      isCrossRepository: false,
+      source: { repository: 'team/shop' },
+    })
+    expect(created.source).not.toHaveProperty('remote')
+    expect(shop.pullRequests[1]).toMatchObject({ headRepository: 'Robin/shop' })
+    expect(await call('ghGetPrForBranch', { branch: 'fix' })).toMatchObject({ number: 2 })
+    expect(await call('ghGetPrDetails', { prNumber: 2 })).toMatchObject({ pr: { isCrossRepository: false } })
+  })
+
   it.each([
     ['what the forge refuses', 'https://github.com/team/shop.git', { branch: 'main' }, /^No commits between/],
     ['a host that nobody signed in to', 'https://elsewhere.example/team/shop', {}, /Run gh auth login/],

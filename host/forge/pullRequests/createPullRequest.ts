@@ -3,7 +3,15 @@ import type { ProcedurePayload } from '../../../renderer/contracts/procedures/ca
 import type { PrSummary } from '../../../renderer/contracts/records/git/pullRequest.ts'
 import { checkRef } from '../../git/checkNames.ts'
 import type { HostContext } from '../../hostContext.ts'
-import { REPOSITORY, RepositorySchema, sourceOf, SUMMARY, SummarySchema, toSummary } from './records.ts'
+import {
+  isFromElsewhere,
+  REPOSITORY,
+  RepositorySchema,
+  sourceOf,
+  SUMMARY,
+  SummarySchema,
+  toSummary,
+} from './records.ts'
 import { type ForgeRequest, reachForge } from '../reachForge.ts'
 
 const FIND = `query($owner: String!, $name: String!, $head: String!, $base: String!) {
@@ -25,7 +33,7 @@ const CREATE = `mutation($input: CreatePullRequestInput!) {
 const CreatedSchema = z.object({ createPullRequest: z.object({ pullRequest: SummarySchema }) })
 
 /**
- * Opens a pull request for a branch that was pushed, in the repository that it was pushed to. When the two branches have
+ * Opens a pull request for a branch that was pushed, in the repository that it was pushed to or was forked from. When the two branches have
  * an open one already, that is the answer: whoever lost the first answer asks again.
  */
 export async function createPullRequest(
@@ -35,13 +43,14 @@ export async function createPullRequest(
   const { title, body, isDraft: draft } = request
   const [head, base] = [checkRef(request.branch), checkRef(request.baseBranch)]
   const forge = await reachForge(host, request)
-  const { owner, name } = forge
+  const { owner, name, fork } = forge
 
   const { repository } = await forge.query(FIND, { owner, name, head, base }, FoundSchema)
-  const input = { repositoryId: repository.id, headRefName: head, baseRefName: base, title, body, draft }
+  const headRefName = fork ? `${fork.owner}:${head}` : head
+  const input = { repositoryId: repository.id, headRefName, baseRefName: base, title, body, draft }
   // A stranger's fork may have a branch of the same name.
   const pullRequest =
-    repository.pullRequests.nodes.find(({ isCrossRepository }) => !isCrossRepository) ??
+    repository.pullRequests.nodes.find((one) => !isFromElsewhere(one, forge)) ??
     (await forge.query(CREATE, { input }, CreatedSchema)).createPullRequest.pullRequest
-  return toSummary(pullRequest, sourceOf(forge, repository))
+  return toSummary(pullRequest, sourceOf(forge, repository), forge)
 }

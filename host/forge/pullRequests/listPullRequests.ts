@@ -49,7 +49,7 @@ export async function listPullRequests(
     const answer: List = await forge.query(LIST, { owner, name, states, branch, after }, ListSchema)
     const { repository } = answer
     const source = sourceOf(forge, repository)
-    listed.push(...repository.pullRequests.nodes.map((one) => toListed(one, source)))
+    listed.push(...repository.pullRequests.nodes.map((one) => toListed(one, source, forge)))
     const { hasNextPage, endCursor } = repository.pullRequests.pageInfo
     if (!hasNextPage) break
     after = endCursor

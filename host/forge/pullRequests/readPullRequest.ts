@@ -327,7 +327,7 @@ export async function readDetails(
     reactions: read.reactionGroups,
     timeline: [opened, ...timeline],
   }
-  return { details, pr: toSummary(SummarySchema.parse(read), source) }
+  return { details, pr: toSummary(SummarySchema.parse(read), source, forge) }
 }
 
 export const readFiles = (forge: ForgeReach, number: number): Promise<PrFile[]> =>

@@ -69,7 +69,7 @@ export const RepositorySchema = z.object({
 })
 
 export function sourceOf(
-  { account, repository, remote }: ForgeReach,
+  { account, repository, remote: base, fork }: ForgeReach,
   allowed: z.infer<typeof RepositorySchema>,
 ): PrSource {
   const capabilities: PrCapabilities = {
@@ -97,10 +97,11 @@ export function sourceOf(
       ...(allowed.rebaseMergeAllowed ? (['rebase'] as const) : []),
     ],
   }
+  const remote = fork?.remote ?? base
   return { account, repository, ...(remote !== 'origin' && { remote }), capabilities }
 }
 
-export const SUMMARY = `number state isDraft title url headRefOid headRefName baseRefName isCrossRepository
+export const SUMMARY = `number state isDraft title url headRefOid headRefName baseRefName isCrossRepository headRepository { nameWithOwner }
   viewerDidAuthor updatedAt reviewDecision mergeable mergeStateStatus
   head: commits(last: 1) { nodes { commit { statusCheckRollup { state } } } }`
 
@@ -115,6 +116,7 @@ const summaryFields = {
   headRefName: z.string(),
   baseRefName: z.string(),
   isCrossRepository: z.boolean(),
+  headRepository: z.object({ nameWithOwner: z.string() }).nullable(),
   viewerDidAuthor: z.boolean(),
   updatedAt: z.string(),
   reviewDecision: z.string().nullable(),
@@ -127,11 +129,30 @@ export type Summary = z.infer<typeof SummarySchema>
 
 const CHECKS: Record<string, string> = { ERROR: 'FAILURE', EXPECTED: 'PENDING' }
 
-export function toSummary(answer: Summary, source: PrSource): PrSummary {
-  const { headRefOid, headRefName: _, baseRefName, reviewDecision, head, state, ...same } = answer
+/** Whether the branch is out of the user's reach. From the user's own fork it isn't, though the forge says so. */
+export function isFromElsewhere(
+  { isCrossRepository, headRepository }: Pick<Summary, 'isCrossRepository' | 'headRepository'>,
+  { fork }: Pick<ForgeReach, 'fork'>,
+): boolean {
+  if (!fork) return isCrossRepository
+  return headRepository?.nameWithOwner.toLowerCase() !== `${fork.owner}/${fork.name}`.toLowerCase()
+}
+
+export function toSummary(answer: Summary, source: PrSource, forge: ForgeReach): PrSummary {
+  const {
+    headRefOid,
+    headRefName: _,
+    headRepository,
+    baseRefName,
+    reviewDecision,
+    head,
+    state,
+    ...same
+  } = answer
   const checks = head.nodes[0]?.commit.statusCheckRollup?.state
   return {
     ...same,
+    isCrossRepository: isFromElsewhere({ ...same, headRepository }, forge),
     state: state === 'OPEN' && same.isDraft ? 'draft' : state.toLowerCase(),
     headSha: headRefOid,
     baseBranch: baseRefName,
@@ -157,11 +178,15 @@ export const ListedSchema = z.object({
     .nullable(),
 })
 
-export function toListed(answer: z.infer<typeof ListedSchema>, source: PrSource): PrListSummary {
+export function toListed(
+  answer: z.infer<typeof ListedSchema>,
+  source: PrSource,
+  forge: ForgeReach,
+): PrListSummary {
   const { author, additions, deletions, labels, reviewRequests, ...summary } = answer
   const asked = reviewRequests?.nodes.map(({ requestedReviewer }) => requestedReviewer?.login) ?? []
   return {
-    pr: toSummary(summary, source),
+    pr: toSummary(summary, source, forge),
     headBranch: answer.headRefName,
     repository: source.repository,
     ...(author && { author }),

@@ -111,7 +111,7 @@ export function createPrWatcher(
     if (plan.kind === 'end') return records.remove(projectId, prNumber)
     if (watch.blockedReason || watch.activeThreadId || plan.kind === 'wait') return
     // Whoever opened the pull request is often still at it. Two agents would undo each other's work.
-    if (plan.kind === 'fix') return isInUse ? undefined : startFix(project, stored, headSha, plan)
+    if (plan.kind === 'fix') return isInUse || isClosed ? undefined : startFix(project, stored, headSha, plan)
     const { prMergeMethod } = host.settings.read()
     const allowed = seen.pr.source?.capabilities.mergeMethods
     const method = allowed && !allowed.includes(prMergeMethod) ? allowed[0] : prMergeMethod

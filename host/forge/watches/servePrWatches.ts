@@ -90,8 +90,8 @@ function watchedWorld(parts: ThreadParts): WatchWorld {
       return threads.some(({ worktreePath, status }) => isTurnActiveStatus(status) && isThere(worktreePath))
     },
     async checkout(project, watch) {
-      const { remote } = await reach(project, watch)
-      return checkoutOfBranch(project, remote, watch.headBranch)
+      const { remote, fork } = await reach(project, watch)
+      return checkoutOfBranch(project, fork?.remote ?? remote, watch.headBranch)
     },
     work: createThreadWork(parts),
     isAgentThere: (kind) => agents.find(kind) !== undefined,

@@ -94,17 +94,27 @@ export function mutations(repositories: readonly ForgeRepository[], people: read
     createPullRequest({ input }: { input: Input }) {
       const repository = repositories.find(({ id }) => id === input.repositoryId)
       if (!repository) throw notFound(input.repositoryId)
-      const { headRefName: head, baseRefName: base, title, body, draft } = input
+      const { headRefName, baseRefName: base, title, body, draft } = input
+      // `<owner>:<branch>` comes from a fork, whose commits all repositories of its network hold.
+      const [head, forkOwner] = headRefName.split(':').reverse() as [string, string?]
+      const headRepository = forkOwner && `${forkOwner}/${repository.name}`
       const [headOid, baseOid] = [head, base].map((branch) => repository.resolve(`refs/heads/${branch}`))
       if (!headOid) throw new GraphQLError(`Head sha can't be blank, Head ref must be a branch`)
       if (!baseOid) throw new GraphQLError('Base ref must be a branch')
       if (repository.isAncestor(headOid, baseOid))
         throw new GraphQLError(`No commits between ${base} and ${head}`)
       const isOpen = repository.pullRequests.some(
-        (one) => one.state === 'OPEN' && one.head === head && one.base === base,
+        (one) =>
+          one.state === 'OPEN' &&
+          one.head === head &&
+          one.base === base &&
+          one.headRepository === headRepository,
       )
       if (isOpen) throw new GraphQLError(`A pull request already exists for ${repository.owner}:${head}.`)
-      const pullRequest = repository.open({ title, body: body ?? '', head, base, isDraft: draft ?? false })
+      const pullRequest = repository.open({
+        ...{ title, body: body ?? '', head, base, isDraft: draft ?? false },
+        ...(headRepository && { isCrossRepository: true, headRepository }),
+      })
       return { pullRequest: pullRequestObject(repository, pullRequest, people) }
     },
 

@@ -129,6 +129,7 @@ export function pullRequestObject(
     state: pullRequest.state,
     isDraft: pullRequest.isDraft,
     isCrossRepository: pullRequest.isCrossRepository,
+    headRepository: { nameWithOwner: pullRequest.headRepository ?? repository.nameWithOwner },
     createdAt: pullRequest.createdAt,
     updatedAt: pullRequest.updatedAt,
     closedAt: pullRequest.closedAt,

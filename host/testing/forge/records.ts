@@ -49,6 +49,8 @@ export type ForgePullRequest = {
   state: 'OPEN' | 'CLOSED' | 'MERGED'
   isDraft: boolean
   isCrossRepository: boolean
+  /** The fork that it comes from. */
+  headRepository?: string
   createdAt: string
   updatedAt: string
   closedAt?: string

@@ -27,7 +27,7 @@ export type LineCommentHandlers = {
 /** All that stands under one line: what was said there, then what the user is about to say. */
 export function LineCommentsBlock({ data, ...handlers }: LineCommentHandlers & { data: LineComments }) {
   return (
-    <div className="flex flex-col gap-2 border-y border-border bg-content p-2 font-sans text-sm whitespace-normal">
+    <div className="flex flex-col gap-2 border-y border-border bg-content p-2 font-sans text-sm whitespace-normal [&>.quorvane-diff-comment]:border-0 [&>.quorvane-diff-comment]:p-0">
       {data.threads.map((thread) => (
         <ReviewThreadCard key={thread.id} thread={thread} onAsk={handlers.onAsk} />
       ))}
