@@ -1,4 +1,5 @@
 import { useEffect, useMemo } from 'react'
+import { useTextMemo } from '../../frame/text/memo.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { readBridge } from '../../runtime/bridge.ts'
 import { useKeybindingStore } from '../../shell/keys/useKeybindingStore.ts'
@@ -39,7 +40,7 @@ export function useNewsSources(visit: NewsLineVisit): {
   const snapshots = useProviderUsageStore((state) => state.snapshots)
   useEffect(() => void useNewsFeedStore.getState().refresh(), [])
 
-  return useMemo(() => {
+  return useTextMemo(() => {
     const appVersion = getAppVersion()
     const highlights = buildChangelogHighlights(releases, appVersion)
     const alert = hasActivity ? pickUsageAlert(Object.values(snapshots), disabledProviders) : undefined

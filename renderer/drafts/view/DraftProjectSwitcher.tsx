@@ -15,6 +15,7 @@ import { preferredGroupMember } from '../../projects/groups/useProjectGroupStore
 import { useProjectSwitchGroups } from '../../projects/groups/useProjectSwitchGroups.ts'
 import { ProjectIcon } from '../../projects/icons/ProjectIcon.tsx'
 import { ProjectConnectionIndicator } from '../../projects/machines/ProjectConnectionIndicator.tsx'
+import { projectLabel } from '../../projects/projectLabel.ts'
 import {
   useProjectMachineResolver,
   useProjectRemoteInfoResolver,
@@ -37,6 +38,7 @@ export function DraftProjectSwitcher({ currentProjectId, variant, ...move }: Pro
   const label = t('Switch project')
   const isHero = variant === 'hero'
 
+  const name = project ? projectLabel(project) : t('No project')
   const iconOf = (shown: Project) =>
     isHomeProject(shown) ? (
       <House className="size-4" />
@@ -54,7 +56,7 @@ export function DraftProjectSwitcher({ currentProjectId, variant, ...move }: Pro
   const options = groups.flatMap(({ id, members, environments }) => {
     const entry = members.find(isCurrent) ?? members[0]
     const trailing = <ProjectConnectionIndicator members={environments} machineFor={machineFor} />
-    return entry ? { id, label: entry.name, icon: iconOf(entry), trailing } : []
+    return entry ? { id, label: projectLabel(entry), icon: iconOf(entry), trailing } : []
   })
   return (
     <div className={`flex min-w-0 items-center gap-1 ${isHero ? 'justify-center' : ''}`}>
@@ -68,13 +70,13 @@ export function DraftProjectSwitcher({ currentProjectId, variant, ...move }: Pro
         trigger={
           <Button
             variant="ghost"
-            aria-label={`${label}: ${project?.name ?? t('No project')}`}
+            aria-label={`${label}: ${name}`}
             isDisabled={!canSwitch}
             className={`min-w-0 shrink gap-1.5 px-2 font-normal opacity-100 ${isHero ? 'font-mono text-base text-muted hover:text-foreground' : ''}`}
             onPress={mobile ? () => setOpen(true) : undefined}
           >
             {!isHero && project && iconOf(project)}
-            <span className="truncate">{project?.name ?? t('No project')}</span>
+            <span className="truncate">{name}</span>
             {canSwitch && <ChevronDown aria-hidden className="size-3.5 shrink-0 text-muted" />}
           </Button>
         }

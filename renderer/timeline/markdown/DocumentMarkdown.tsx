@@ -1,6 +1,7 @@
 import { type MouseEvent } from 'react'
 import { defaultRemarkPlugins, Streamdown, type Components } from 'streamdown'
 import { memo } from '../../frame/text/memo.ts'
+import { useActiveLocale } from '../../frame/text/useActiveLocale.ts'
 import { FallbackBoundary } from '../../frame/controls/FallbackBoundary.tsx'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
 import { DOCUMENT_ELEMENTS, FragmentLink, type ElementProps } from './renderer/documentElements.tsx'
@@ -24,12 +25,15 @@ const ELEMENTS = { ...DOCUMENT_ELEMENTS, a: PreviewLink } as Components
  * on first use.
  */
 export const DocumentMarkdown = memo(function DocumentMarkdown({ content }: { content: string }) {
+  // The renderer remembers what it drew for a text.
+  const locale = useActiveLocale()
   return (
     <FallbackBoundary
       resetKey={content}
       fallback={<p className="wrap-anywhere whitespace-pre-wrap">{content}</p>}
     >
       <Streamdown
+        key={locale}
         mode="static"
         className="quorvane-prose"
         remarkPlugins={SYNTAX_PLUGINS}

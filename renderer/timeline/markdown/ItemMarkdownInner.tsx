@@ -2,6 +2,8 @@ import { useMemo } from 'react'
 import { defaultRemarkPlugins, Streamdown } from 'streamdown'
 import type { PluggableList } from 'unified'
 import { projectLocationPath, type ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { useTextMemo } from '../../frame/text/memo.ts'
+import { useActiveLocale } from '../../frame/text/useActiveLocale.ts'
 import { matchProjectPathRef } from '../../files/projectPathRef.ts'
 import { toProjectRelativePath } from '../../thread-pane/pane/chatPaths.ts'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
@@ -38,7 +40,9 @@ export function ItemMarkdownInner({ text: written }: { text: string }) {
   const location = context.mediaLocation ?? projectLocation
   const projectRoot = context.markdownImageRoot ?? (location && projectLocationPath(location))
 
-  const { text, isPlain } = useMemo(() => {
+  // The renderer remembers what it drew for a text.
+  const locale = useActiveLocale()
+  const { text, isPlain } = useTextMemo(() => {
     const formatted = formatTranscriptMarkdown?.(written) ?? written
     if (isPlainParagraphText(formatted)) return { text: formatted.trimEnd(), isPlain: true }
     const repaired = stripTrailingPartialLink(repairTableSeparators(repairDoubleBacktickFences(formatted)))
@@ -58,6 +62,7 @@ export function ItemMarkdownInner({ text: written }: { text: string }) {
   }
   return (
     <Streamdown
+      key={locale}
       className={PROSE}
       remarkPlugins={syntaxPlugins}
       rehypePlugins={MESSAGE_HTML_PLUGINS}

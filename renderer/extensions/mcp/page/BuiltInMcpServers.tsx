@@ -70,7 +70,8 @@ export function BuiltInMcpServers({
   onViewTools: (dialog: Omit<McpToolsDialogProps, 'onClose'>) => void
 }) {
   const { disabledBuiltIns, disabledBuiltInTools = {}, managedBuiltIns = {}, builtInSettings = {} } = props
-  const [openSettings, setOpenSettings] = useState<Settings>()
+  const [openSettingsId, setOpenSettingsId] = useState<BuiltInMcpServerId>()
+  const openSettings = openSettingsId && builtInSettings[openSettingsId]
   const areAllManaged = OFFERED.every(({ id }) => managedBuiltIns[id])
   return (
     <SettingsGroup
@@ -125,10 +126,7 @@ export function BuiltInMcpServers({
             </div>
             <div className="flex items-center gap-1">
               {builtInSettings[id] && (
-                <IconButton
-                  label={builtInSettings[id].actionLabel}
-                  onPress={() => setOpenSettings(builtInSettings[id])}
-                >
+                <IconButton label={builtInSettings[id].actionLabel} onPress={() => setOpenSettingsId(id)}>
                   <Settings2 />
                 </IconButton>
               )}
@@ -149,7 +147,7 @@ export function BuiltInMcpServers({
           isOpen
           title={openSettings.title}
           {...(openSettings.size && { size: openSettings.size })}
-          onOpenChange={() => setOpenSettings(undefined)}
+          onOpenChange={() => setOpenSettingsId(undefined)}
         >
           {openSettings.content}
         </Modal>

@@ -1,0 +1,32 @@
+import { expect } from 'vitest'
+import { journey } from './harness/journey.ts'
+import { chooseSetting, goToSetting } from './steps/settings.ts'
+
+journey('changes the language under an open window', { on: ['browser', 'phone'] }, async (app) => {
+  const { page, openThread, enterComposer } = app
+  await openThread({ title: 'Explain the cart' })
+  const editor = await (await enterComposer()).elementHandle()
+  await editor!.fill('half a prompt')
+  const scripts: string[] = []
+  page.on('request', (request) => scripts.push(new URL(request.url()).pathname))
+
+  await goToSetting(app, 'Language', 'general.language')
+  await chooseSetting(app, 'general.language', 'Deutsch')
+  await page.getByText('Sprache', { exact: true }).filter({ visible: true }).first().waitFor()
+  expect(await page.evaluate(() => document.documentElement.lang)).toBe('de')
+  expect(scripts.filter((path) => /\/(?:[a-z]{2}|pt-BR|zh-CN)-[\w-]+\.js$/.test(path))).toHaveLength(1)
+  expect(await editor!.evaluate((element) => element.isConnected)).toBe(true)
+  expect(await editor!.innerText()).toBe('half a prompt')
+
+  await page.addInitScript(() => {
+    const seen = new Set<string>()
+    const look = () =>
+      document.querySelectorAll('#root *').forEach(({ textContent }) => seen.add(textContent))
+    new MutationObserver(look).observe(document, { childList: true, subtree: true, characterData: true })
+    Object.assign(window, { seen })
+  })
+  await app.reload()
+  const seen = await page.evaluate(() => [...(window as unknown as { seen: Set<string> }).seen])
+  expect(seen.join()).toContain('Einstellungen')
+  expect(seen.filter((text) => /^(?:Settings|Language|New thread|Loading…)$/.test(text))).toEqual([])
+})
