@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { DEFAULT_KEYBINDINGS } from '../../renderer/contracts/settings/keybindings.ts'
 import type { AppWindow } from './appWindow.ts'
+import { randomNumbers } from './randomNumbers.ts'
 
 const PRESSABLE = `button, a[href], summary, input, textarea, [contenteditable=true], [role=button], [role^=menuitem],
   [role=option], [role=tab], [role=treeitem], [role=switch], [role=checkbox], [role=radio]`
@@ -123,9 +124,3 @@ function targetsInReach(page: Page, selector: string): Promise<Target[]> {
 
 const nextFrames = (page: Page) =>
   page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))))
-
-/** From 0 up to 1, by Lehmer's generator. */
-function randomNumbers(seed: number): () => number {
-  let state = (seed * 7919 + 1) % 2147483647
-  return () => (state = (state * 48271) % 2147483647) / 2147483647
-}
