@@ -1,45 +1,106 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { hasGh } from '../host/testing/forge/startForge.ts'
 import { journey } from './harness/journey.ts'
 import { pressAtRandom } from './harness/pressAtRandom.ts'
+import type { App, AppOptions } from './harness/withApp.ts'
+import { openBrowser } from './steps/browser.ts'
+import { installForgeWithWorkflows, openCiRuns } from './steps/ciRuns.ts'
+import { openCrews, openPlugins, openSkills } from './steps/extensions.ts'
+import { openMcpServers } from './steps/mcpServers.ts'
+import { openProfile } from './steps/profile.ts'
+import { openPullRequest } from './steps/pullRequests.ts'
+import { openHosts } from './steps/remoteAccess.ts'
+import { goToSetting } from './steps/settings.ts'
+import { installStandInAdb } from './world/installStandInAdb.ts'
+import type { Place } from './world/place.ts'
 
 const SEED = Number(process.env.QUORVANE_SEED ?? 1)
 const STEPS = Number(process.env.QUORVANE_STEPS ?? 120)
 
+/** Screens that someone without a plan seldom comes to. */
+const SCREENS: Record<string, (app: App) => Promise<unknown>> = {
+  ...(hasGh && { 'a pull request': (app) => openPullRequest(app), 'CI runs': openCiRuns }),
+  browser: openBrowser,
+  async devices(app) {
+    await openBrowser(app)
+    if (app.setting === 'phone') return
+    await app.press(app.page.getByRole('button', { name: 'Devices', exact: true }).last())
+  },
+  'MCP servers': openMcpServers,
+  plugins: openPlugins,
+  skills: openSkills,
+  crews: openCrews,
+  memory: (app) => goToSetting(app, 'Memories', 'memory.entries'),
+  usage: (app) => goToSetting(app, 'Usage in the sidebar', 'usage.showInSidebar'),
+  profile: openProfile,
+  machines: openHosts,
+}
+
+const options: AppOptions = {
+  live: true,
+  async prepare(place) {
+    forbidInstalls(place)
+    installStandInAdb(place)
+    if (hasGh) await installForgeWithWorkflows(place)
+  },
+  // The host may refuse what makes no sense, and is away for a while.
+  expectedErrors: [/Failed to load resource|WebSocket connection/],
+}
+
 journey(
   'stands whatever is pressed, with its host and without',
-  {
-    on: ['desktop', 'browser', 'phone'],
-    alwaysEverywhere: true,
-    live: true,
-    // Nothing gets installed from the net.
-    prepare({ bin, home }) {
-      // Install commands run in a login shell, whose system profile may set PATH anew.
-      writeFileSync(join(home, '.profile'), `PATH='${bin}':$PATH\n`)
-      for (const program of ['npm', 'curl'])
-        writeFileSync(join(bin, program), '#!/bin/sh\nexit 1\n', { mode: 0o755 })
-    },
-    // The host may refuse what makes no sense, and is away for a while.
-    expectedErrors: [/Failed to load resource|WebSocket connection/],
-  },
-  async (app) => {
-    const { page } = app
-    page.on('filechooser', () => undefined)
-    page.on('popup', (popup) => void popup.close())
-    const user = pressAtRandom(app, SEED)
-    const round = () => user.take(STEPS / 3)
-    try {
+  { ...options, on: ['desktop', 'browser', 'phone'], alwaysEverywhere: true },
+  (app) =>
+    walkWith(app, async (user) => {
+      const round = () => user.take(STEPS / 3)
       await app.openThread(app.world.threads.finished)
       await round()
       // The desktop's host lives and dies with its windows.
       await (app.setting === 'desktop' ? round() : app.restartHost(round))
       await round()
-    } catch (error) {
-      throw new Error(`${String(error)}\nThe last steps: ${user.taken.slice(-15).join('; ')}`, {
-        cause: error,
-      })
-    } finally {
-      if (process.env.QUORVANE_SEED) console.log(user.taken.join('; '))
-    }
-  },
+    }),
 )
+
+journey(
+  'stands whatever is pressed on the screens that are farther away',
+  { ...options, on: ['desktop', 'browser', 'phone'], alwaysEverywhere: true },
+  (app) =>
+    walkWith(app, async (user) => {
+      const screens = Object.entries(SCREENS)
+      for (const [name, open] of screens) {
+        await goHome(app)
+        user.taken.push(`— ${name}`)
+        await open(app)
+        await user.take(Math.ceil(STEPS / screens.length))
+      }
+    }),
+)
+
+async function walkWith(app: App, walk: (user: ReturnType<typeof pressAtRandom>) => Promise<void>) {
+  app.page.on('filechooser', () => undefined)
+  app.page.on('popup', (popup) => void popup.close())
+  const user = pressAtRandom(app, SEED)
+  try {
+    await walk(user)
+  } catch (error) {
+    throw new Error(`${String(error)}\nThe last steps: ${user.taken.slice(-15).join('; ')}`, { cause: error })
+  } finally {
+    if (process.env.QUORVANE_SEED) console.log(user.taken.join('; '))
+  }
+}
+
+/** The lists of threads and projects, whatever was left open. */
+async function goHome({ page, press, reload, setting }: App): Promise<void> {
+  await reload()
+  const back = page.getByRole('button', { name: 'Back', exact: true }).filter({ visible: true })
+  while (setting === 'phone' && (await back.count())) await press(back.first())
+}
+
+/** Nothing gets installed from the net. */
+function forbidInstalls({ bin, home }: Place): void {
+  // Install commands run in a login shell, whose system profile may set PATH anew.
+  writeFileSync(join(home, '.profile'), `PATH='${bin}':$PATH\n`)
+  for (const program of ['npm', 'curl'])
+    writeFileSync(join(bin, program), '#!/bin/sh\nexit 1\n', { mode: 0o755 })
+}

@@ -1,0 +1,274 @@
+import { randomUUID } from 'node:crypto'
+import { readdirSync, readFileSync } from 'node:fs'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { CDPSession } from 'playwright-core'
+import { watchTerminalScreen } from '../e2e/harness/openTerminal.ts'
+import { randomNumbers } from '../e2e/harness/randomNumbers.ts'
+import { type App, withApp } from '../e2e/harness/withApp.ts'
+import { expireAccessToken } from '../e2e/steps/connection.ts'
+import { openThreadTool } from '../e2e/steps/files.ts'
+import { scripted, type ThreadName } from '../e2e/world/world.ts'
+import { TestRequestError } from '../host/testing/testClient.ts'
+import type { ThreadPromptIndex } from '../renderer/contracts/records/threads/historyPages.ts'
+
+/*
+ * An hour's work in a few minutes, on request only: twelve threads, terminals and panels opened and closed, tokens
+ * renewed, and the host killed during the first half. Nothing acknowledged may be lost or doubled, and the second half
+ * must leave window and host as large as it found them.
+ */
+
+const MINUTES = Number(process.env.QUORVANE_MINUTES ?? 4)
+const SEED = Number(process.env.QUORVANE_SEED ?? 1)
+const THREADS = 12
+const KILLS_PER_TASK = 0.08
+const IDLE_MS = 20_000
+
+await withApp(
+  'browser',
+  {
+    env: { SHELL: '/bin/bash' },
+    expectedErrors: [/Failed to load resource|WebSocket connection/],
+  },
+  async (app) => {
+    const { page, world } = app
+    const random = randomNumbers(SEED)
+    const anyOf = <T>(choices: readonly T[]) => choices[Math.floor(random() * choices.length)]!
+    const threads: ThreadName[] = []
+    for (let number = 1; number <= THREADS; number += 1) {
+      const prompt = scripted('Begin', { say: 'Ready.' })
+      threads.push(await world.addThread({ title: `Thread ${number}`, prompt, trusted: true }))
+    }
+    const ledger = keepLedger(app, threads)
+    const tasks = Object.entries(await dailyTasks(app, ledger, () => anyOf(threads)))
+    const counts: Record<string, number> = {}
+    const count = (name: string) => (counts[name] = (counts[name] ?? 0) + 1)
+
+    async function work(minutes: number, mayKill: boolean): Promise<void> {
+      const end = Date.now() + minutes * 60_000
+      while (Date.now() < end) {
+        const [name, run] = anyOf(tasks)
+        count(name)
+        // A step may fail while the host is away, as it does for a user, who then begins again.
+        const task = mayKill ? run().catch(() => count('broken off')) : run()
+        if (mayKill && random() < KILLS_PER_TASK) {
+          count('kills')
+          await wait(random() * 400)
+          await app.restartHost(() => wait(random() * 3000), 'SIGKILL')
+        }
+        await task
+        if (mayKill) await leaveScreens(app)
+      }
+      await ledger.settle()
+      await leaveScreens(app)
+      for (const { id } of threads) await world.client.post(`/api/threads/${id}/close`)
+    }
+
+    // What is loaded on first use belongs to the beginning.
+    for (const [, run] of tasks) await run()
+    await work(MINUTES / 2, true)
+    const session = await page.context().newCDPSession(page)
+    await session.send('Performance.enable')
+    const before = await measure(session, world.home)
+    await work(MINUTES / 2, false)
+    const after = await measure(session, world.home)
+
+    console.log(Object.entries(counts).flat().join(' '))
+    report('messages lost or doubled', (await ledger.findFaults()).length, 0)
+    for (const [name, growth] of Object.entries(MAY_GROW) as [keyof Sizes, number][])
+      report(`${name} (${before[name].toFixed(0)} before)`, after[name], before[name] * growth + 1)
+
+    const idle = async (read: () => Promise<number> | number) => {
+      const begun = await read()
+      await wait(IDLE_MS)
+      return (((await read()) - begun) * 100_000) / IDLE_MS
+    }
+    await wait(10_000)
+    const [ofPage, ofHost] = await Promise.all([
+      idle(() => pageSeconds(session)),
+      idle(() => hostSeconds(world.home)),
+    ])
+    report('idle window, % of a core', ofPage, 1)
+    report('idle host, % of a core', ofHost, 1)
+  },
+)
+
+type Ledger = ReturnType<typeof keepLedger>
+
+/** Knows what was acknowledged, and compares it with what the host has. */
+function keepLedger({ world }: App, threads: readonly ThreadName[]) {
+  const acknowledged: { thread: ThreadName; word: string }[] = []
+  const newMessage = () => {
+    const word = `word-${randomUUID()}`
+    return { word, prompt: scripted(word, { run: 'git status --short' }, { flood: 200 }, { say: word }) }
+  }
+  return {
+    newMessage,
+    note: (thread: ThreadName, word: string) => void acknowledged.push({ thread, word }),
+
+    /** As clients do: the same command until there is an answer. */
+    async send(thread: ThreadName): Promise<void> {
+      const { word, prompt } = newMessage()
+      const commandId = randomUUID()
+      for (;;) {
+        try {
+          const { config } = await world.readThread(thread)
+          await world.client.post(`/api/threads/${thread.id}/send`, { prompt, config }, { commandId })
+          return void acknowledged.push({ thread, word })
+        } catch (error) {
+          if (error instanceof TestRequestError) throw error
+          await wait(100)
+        }
+      }
+    },
+
+    async settle(): Promise<void> {
+      for (const thread of threads)
+        await world.waitForThread(thread, ({ status }) => !['working', 'starting'].includes(status))
+    },
+
+    async findFaults(): Promise<string[]> {
+      const faults: string[] = []
+      for (const { id, title } of threads) {
+        const { prompts } = await world.client.get<ThreadPromptIndex>(`/api/threads/${id}/history/prompts`)
+        for (const { thread, word } of acknowledged) {
+          const times = prompts.filter(({ text }) => text.startsWith(word)).length
+          if (times !== (thread.id === id ? 1 : 0)) faults.push(`${word} stands ${times} times in ${title}.`)
+        }
+      }
+      console.log(`${acknowledged.length} messages acknowledged`)
+      for (const fault of faults) console.log(fault)
+      return faults
+    },
+  }
+}
+
+async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName) {
+  const { page, press } = app
+  const { screen, run } = await watchTerminalScreen(app)
+  const composer = page.getByRole('textbox', { name: 'Message' }).filter({ visible: true }).first()
+  async function open(): Promise<ThreadName> {
+    const thread = anyThread()
+    await app.openThread(thread)
+    await composer.waitFor()
+    return thread
+  }
+  return {
+    'sent elsewhere': () => ledger.send(anyThread()),
+    async 'sent here'() {
+      const thread = await open()
+      const { word, prompt } = ledger.newMessage()
+      await app.send(prompt)
+      await page.locator('[data-chat-virtual-row]').getByText(word).first().waitFor()
+      ledger.note(thread, word)
+    },
+    async terminals() {
+      await open()
+      await page.keyboard.press('Control+`')
+      await run('echo shell-$((6 * 7))')
+      while (!(await screen()).includes('shell-42')) await wait(100)
+      await run('exit')
+      await page.locator('[data-terminal-id]').waitFor({ state: 'detached' })
+    },
+    async panels() {
+      await open()
+      for (const tool of ['Changes', 'Files', 'Notes']) {
+        await openThreadTool(app, tool)
+        await press(page.getByRole('button', { name: 'Close panel' }))
+      }
+    },
+    async settings() {
+      await press(page.getByRole('button', { name: 'Settings', exact: true }).first())
+      for (const name of ['Appearance', 'MCP servers', 'Shortcuts'])
+        await press(
+          page
+            .locator(':not([inert] *)')
+            .and(page.getByRole('button', { name, exact: true }))
+            .first(),
+        )
+      await press(page.getByRole('button', { name: 'Back to app' }))
+    },
+    async searches() {
+      await page.keyboard.press('Control+K')
+      await page.getByRole('combobox', { name: 'Search' }).fill('thread')
+      await page.getByRole('option').first().waitFor()
+      await page.keyboard.press('Escape')
+    },
+    async 'tokens renewed'() {
+      const renewed = page.waitForResponse('**/oauth/token', { timeout: 10_000 })
+      await expireAccessToken(app)
+      await Promise.all([
+        renewed,
+        open().then(() => page.getByRole('button', { name: 'Thread tools' }).hover()),
+      ]).finally(() => page.unroute('**/api/**'))
+    },
+  }
+}
+
+/** Whatever was open when a step broke off. */
+async function leaveScreens({ page, press }: App): Promise<void> {
+  const back = page.getByRole('button', { name: 'Back to app' })
+  if (await back.isVisible()) await press(back)
+  while (await page.getByRole('dialog').filter({ visible: true }).count()) await page.keyboard.press('Escape')
+}
+
+/** By how much each may be larger after the second half: the conversations themselves have grown. */
+const MAY_GROW = {
+  'MB of script memory': 1.25,
+  'DOM nodes': 1.25,
+  'event listeners': 1.1,
+  'MB of host memory': 1.3,
+  'open files of the host': 1.1,
+  processes: 1,
+}
+type Sizes = Record<keyof typeof MAY_GROW, number>
+
+async function measure(page: CDPSession, home: string): Promise<Sizes> {
+  await wait(5000)
+  for (let round = 0; round < 3; round += 1) await page.send('HeapProfiler.collectGarbage')
+  const { usedSize } = await page.send('Runtime.getHeapUsage')
+  const { nodes, jsEventListeners } = await page.send('Memory.getDOMCounters')
+  const [, kilobytes] = /VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${hostPid(home)}/status`, 'utf8')) ?? []
+  return {
+    'MB of script memory': usedSize / 1e6,
+    'DOM nodes': nodes,
+    'event listeners': jsEventListeners,
+    'MB of host memory': Number(kilobytes) / 1000,
+    'open files of the host': readdirSync(`/proc/${hostPid(home)}/fd`).length,
+    processes: processesOf(home).length,
+  }
+}
+
+async function pageSeconds(page: CDPSession): Promise<number> {
+  const { metrics } = await page.send('Performance.getMetrics')
+  return metrics.find(({ name }) => name === 'ThreadTime')!.value
+}
+
+function hostSeconds(home: string): number {
+  const fields = readFileSync(`/proc/${hostPid(home)}/stat`, 'utf8')
+    .split(') ')[1]!
+    .split(' ')
+  return (Number(fields[11]) + Number(fields[12])) / 100
+}
+
+const hostPid = (home: string) =>
+  processesOf(home).find(({ command }) => command.includes('hostProgram'))!.pid
+
+/** All that were started for this world, also by hosts that are gone. */
+function processesOf(home: string): { pid: string; command: string }[] {
+  return readdirSync('/proc').flatMap((pid) => {
+    if (!/^\d+$/.test(pid)) return []
+    try {
+      const isOurs = readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').includes(`HOME=${home}`)
+      return isOurs
+        ? { pid, command: readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ') }
+        : []
+    } catch {
+      return [] // It has just ended.
+    }
+  })
+}
+
+function report(name: string, value: number, most: number): void {
+  console.log(`${name}: ${value.toFixed(value < 10 ? 1 : 0)} (at most ${most.toFixed(0)})`)
+  if (value > most) process.exitCode = 1
+}
