@@ -1,4 +1,5 @@
-import { useMemo, useState } from 'react'
+import { Suspense, useMemo, useState } from 'react'
+import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { t } from '../../frame/text/t.ts'
 import type { Machine } from '../../projects/machines/machine.ts'
 import { useProjectGroupMachineEntries } from '../../projects/machines/useProjectMachines.ts'
@@ -46,7 +47,10 @@ export function ProjectSettingsOverlay({ projectId, initialSection, onClose }: P
         key={sectionId}
         className={`relative min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable] ${isCompact ? 'm-settings__body px-4 pt-3 pb-20' : 'p-8'}`}
       >
-        {project && section && <section.Body project={project} />}
+        {/* The way back must stay while a page waits for a host that is away. */}
+        <Suspense fallback={<CenteredLoader />}>
+          {project && section && <section.Body project={project} />}
+        </Suspense>
       </div>
       {isCompact && sectionId === 'actions' && <MobilePageBottomBar>{null}</MobilePageBottomBar>}
       {!isCompact && <SettingsBottomBar>{switcher}</SettingsBottomBar>}
