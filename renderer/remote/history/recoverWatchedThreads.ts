@@ -6,12 +6,14 @@ import { isHistoryHydrated } from '../../threads/history/historyLoads.ts'
 import { ensureThreadHistoryHydrated } from '../../threads/history/hydration.ts'
 import { hasUncertainMessages } from '../../threads/history/unconfirmedMessages.ts'
 import { getRuntimeEventPipeline } from '../../threads/events/getRuntimeEventPipeline.ts'
+import { failLostLaunches } from './failLostLaunches.ts'
 
 /**
  * Brings the watched threads of a host up to date after its socket was replaced. `isFull`: events were lost. Otherwise
  * the new socket brings what happened meanwhile, and only threads without a history need one. Goes on by itself.
  */
 export function recoverWatchedThreads(connectionKey: string, { isFull }: { isFull: boolean }): void {
+  failLostLaunches(connectionKey)
   const { runtimeHydrationStatus } = useAppStore.getState()
   for (const hostThreadId of interestedThreadIds(connectionKey)) {
     const threadId = remoteThreadId(connectionKey, hostThreadId)

@@ -43,7 +43,7 @@ export function markHostThreadCreationFailed(
 ): void {
   const creation = pending.get(threadId)
   if (!creation) return
-  const { replay: _replay, ...rest } = creation
+  const { replay: _replay, metadataCreationUncertain: _uncertain, ...rest } = creation
   pending.set(threadId, { ...rest, commandId: crypto.randomUUID(), metadataCreated })
 }
 
