@@ -6,6 +6,7 @@ import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { SearchField } from '../../frame/controls/SearchField.tsx'
 import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { formatBytes } from '../../frame/util/formatBytes.ts'
 import { callHost } from '../../runtime/bridge.ts'
@@ -73,9 +74,7 @@ function BrowserDownloadRow({ downloadId: id }: { downloadId: string }) {
 
   const act = (action: Action) => async () => {
     setBusy(true)
-    await callHost('browserDownloadAction', { id, action }).catch(() =>
-      toast.danger(t("That didn't work for this download.")),
-    )
+    await callHost('browserDownloadAction', { id, action }).catch(showFailure)
     setBusy(false)
   }
   const isRunning = state === 'progressing' || state === 'paused'

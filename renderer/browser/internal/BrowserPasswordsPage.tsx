@@ -62,6 +62,7 @@ export function BrowserPasswordsPage() {
           )}
         </header>
         <SegmentedTabs
+          className="self-start"
           ariaLabel={t('Password manager')}
           active={section}
           onChange={setSection}
