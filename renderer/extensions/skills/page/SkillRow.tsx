@@ -54,7 +54,7 @@ export function SkillRow({ listed, isBusy, onOpen, onEnabledChange, onDelete }: 
             isDisabled={isBusy}
             onPress={onDelete}
           >
-            <Trash2 />
+            <Trash2 className="text-danger" />
           </IconButton>
         </>
       ) : (
