@@ -6,12 +6,13 @@ import type { App } from './harness/withApp.ts'
 import { openDevices, takeDevice } from './steps/devices.ts'
 import { addStandInDevices } from './world/addStandInDevices.ts'
 
-/** What has reached the devices. */
+/** What has reached the devices, but for a viewer that asks for a fresh picture: a busy one does. */
 const logOf = ({ world }: App): unknown[] =>
   readFileSync(join(world.folder, 'devices', 'devices.log'), 'utf8')
     .trim()
     .split('\n')
-    .map((line) => JSON.parse(line) as unknown)
+    .map((line) => JSON.parse(line) as { type?: string })
+    .filter(({ type }) => type !== 'reset-video')
 
 journey(
   'uses a device that is seen live, in the panel and in a window of its own',

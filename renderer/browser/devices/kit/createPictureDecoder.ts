@@ -1,7 +1,7 @@
 import { PREVIEW_TAGS } from '../../../contracts/wire/devicePreview.ts'
 
-/** A decoder this far behind never catches up. */
-const MAX_WAITING = 30
+/** After a pause, many pictures come at once. A decoder that is further behind than that never catches up. */
+const MAX_WAITING = 120
 
 type Options = {
   /** It is closed afterwards. */

@@ -21,7 +21,13 @@ type Props = {
 
 export function DeviceToolsDialog({ onClose, ...form }: Props) {
   return (
-    <Modal isOpen title={t('Device tools')} onOpenChange={(isOpen) => !isOpen && onClose()}>
+    <Modal
+      isOpen
+      title={t('Device tools')}
+      // In another window the kit doesn't find the title.
+      aria-label={t('Device tools')}
+      onOpenChange={(isOpen) => !isOpen && onClose()}
+    >
       <DeviceToolsForm {...form} />
     </Modal>
   )
