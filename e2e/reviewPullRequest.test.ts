@@ -1,7 +1,7 @@
 import { describe, expect } from 'vitest'
 import { hasGh } from '../host/testing/forge/startForge.ts'
 import { journey } from './harness/journey.ts'
-import { commentOnLine, installForgeWithGuide, shownFile } from './steps/reviews.ts'
+import { commentOnLine, installForgeWithGuide, openCommentForm, shownFile } from './steps/reviews.ts'
 import { openPullRequest, showTab } from './steps/pullRequests.ts'
 import { forgeOf, installForge } from './world/forge.ts'
 
@@ -19,10 +19,18 @@ describe.skipIf(!hasGh)('reviews', () => {
       await page.getByText('1 of 2 files viewed').waitFor()
       await commentOnLine(app, 'src/pickUp.ts', 4, 'Could this be a constant?')
 
+      // What is half typed stays too, though its form goes with the tab.
+      const halfTyped = await openCommentForm(app, 'src/pickUp.ts', 1)
+      await halfTyped.fill('Why is')
+      await showTab(app, 'Summary')
+      await halfTyped.waitFor({ state: 'detached' })
+
       await app.reload()
       await openPullRequest(app)
       await showTab(app, 'Changes')
       await page.getByText('1 of 2 files viewed').waitFor()
+      expect(await halfTyped.inputValue()).toBe('Why is')
+      await press(shownFile(app, 'src/pickUp.ts').getByRole('button', { name: 'Cancel' }))
       await shownFile(app, 'src/pickUp.ts').getByText('Not sent yet').waitFor()
 
       await page.route('**/api/git/call', async (route) => {

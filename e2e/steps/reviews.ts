@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright-core'
 import type { App, AppOptions } from '../harness/withApp.ts'
 import { installForge } from '../world/forge.ts'
 import { installStandInAgent } from '../world/standInAgent.ts'
@@ -35,13 +36,17 @@ export const installForgeWithGuide = {
 export const shownFile = ({ page }: Pick<App, 'page'>, path: string) =>
   page.getByRole('region', { name: path, exact: true })
 
-export async function commentOnLine(app: App, path: string, line: number, text: string): Promise<void> {
+export async function openCommentForm(app: App, path: string, line: number): Promise<Locator> {
   const row = shownFile(app, path)
     .locator('tr')
     .filter({ has: app.page.locator(`[data-line-new-num="${line}"]`) })
   await row.hover()
   await row.locator('.diff-add-widget').click()
-  const box = app.page.getByRole('textbox', { name: `Comment on line ${line}` })
+  return app.page.getByRole('textbox', { name: `Comment on line ${line}`, exact: true })
+}
+
+export async function commentOnLine(app: App, path: string, line: number, text: string): Promise<void> {
+  const box = await openCommentForm(app, path, line)
   await box.fill(text)
   await box.press('Control+Enter')
   await box.waitFor({ state: 'detached' })

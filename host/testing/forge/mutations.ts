@@ -112,7 +112,11 @@ export function mutations(repositories: readonly ForgeRepository[], people: read
       )
       if (isOpen) throw new GraphQLError(`A pull request already exists for ${repository.owner}:${head}.`)
       const pullRequest = repository.open({
-        ...{ title, body: body ?? '', head, base, isDraft: draft ?? false },
+        title,
+        body: body ?? '',
+        head,
+        base,
+        isDraft: draft ?? false,
         ...(headRepository && { isCrossRepository: true, headRepository }),
       })
       return { pullRequest: pullRequestObject(repository, pullRequest, people) }
