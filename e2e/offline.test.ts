@@ -32,6 +32,22 @@ journey(
 )
 
 journey(
+  'says that the first message of a thread never reached its host, and starts the thread with the next',
+  { on: ['browser'], expectedErrors: [/ERR_|WebSocket connection|404/] },
+  async ({ page, press, restartHost, send }) => {
+    await press(page.getByRole('button', { name: /^New thread/ }).first())
+    // The window doesn't know yet that the host is gone.
+    await page.route('**/api/threads/**', (route) => route.abort())
+    await send('Did you get this?')
+    await page.getByText("The host can't be reached.").first().waitFor()
+    await restartHost(() => page.unrouteAll())
+    await page.getByText('Not sent').waitFor()
+    await send('Are you there?')
+    await page.getByText('I am the practice agent').waitFor()
+  },
+)
+
+journey(
   'takes an open page over to each new build, once',
   { on: ['browser'], offline, expectedErrors },
   async ({ world, pairingLink }) => {
