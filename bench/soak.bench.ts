@@ -22,6 +22,15 @@ const SEED = Number(process.env.QUORVANE_SEED ?? 1)
 const THREADS = 12
 const KILLS_PER_TASK = 0.08
 const IDLE_MS = 20_000
+/** By how much each may be larger after the second half: the conversations themselves have grown. */
+const MAY_GROW = {
+  'MB of script memory': 1.25,
+  'DOM nodes': 1.25,
+  'event listeners': 1.1,
+  'MB of host memory': 1.3,
+  'open files of the host': 1.1,
+  processes: 1,
+}
 
 await withApp(
   'browser',
@@ -115,6 +124,8 @@ function keepLedger({ world }: App, threads: readonly ThreadName[]) {
           await world.client.post(`/api/threads/${thread.id}/send`, { prompt, config }, { commandId })
           return void acknowledged.push({ thread, word })
         } catch (error) {
+          // Only the window starts the agent of a resting thread.
+          if (error instanceof TestRequestError && error.code === 'thread_session_not_live') return
           if (error instanceof TestRequestError) throw error
           await wait(100)
         }
@@ -211,15 +222,6 @@ async function leaveScreens({ page, press }: App): Promise<void> {
   while (await page.getByRole('dialog').filter({ visible: true }).count()) await page.keyboard.press('Escape')
 }
 
-/** By how much each may be larger after the second half: the conversations themselves have grown. */
-const MAY_GROW = {
-  'MB of script memory': 1.25,
-  'DOM nodes': 1.25,
-  'event listeners': 1.1,
-  'MB of host memory': 1.3,
-  'open files of the host': 1.1,
-  processes: 1,
-}
 type Sizes = Record<keyof typeof MAY_GROW, number>
 
 async function measure(page: CDPSession, home: string): Promise<Sizes> {
@@ -250,8 +252,9 @@ function hostSeconds(home: string): number {
   return (Number(fields[11]) + Number(fields[12])) / 100
 }
 
-const hostPid = (home: string) =>
-  processesOf(home).find(({ command }) => command.includes('hostProgram'))!.pid
+function hostPid(home: string): string {
+  return processesOf(home).find(({ command }) => command.includes('hostProgram'))!.pid
+}
 
 /** All that were started for this world, also by hosts that are gone. */
 function processesOf(home: string): { pid: string; command: string }[] {

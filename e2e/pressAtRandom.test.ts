@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { hasGh } from '../host/testing/forge/startForge.ts'
+import type { Setting } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
 import { pressAtRandom } from './harness/pressAtRandom.ts'
 import type { App, AppOptions } from './harness/withApp.ts'
@@ -21,9 +22,9 @@ const STEPS = Number(process.env.QUORVANE_STEPS ?? 120)
 /** Screens that someone without a plan seldom comes to. */
 const SCREENS: Record<string, (app: App) => Promise<unknown>> = {
   ...(hasGh && { 'a pull request': (app) => openPullRequest(app), 'CI runs': openCiRuns }),
-  browser: openBrowser,
+  browser: showBrowser,
   async devices(app) {
-    await openBrowser(app)
+    await showBrowser(app)
     if (app.setting === 'phone') return
     await app.press(app.page.getByRole('button', { name: 'Devices', exact: true }).last())
   },
@@ -62,9 +63,11 @@ journey(
     }),
 )
 
+// On request, like other seeds: it opens a dozen screens in each setting.
+const FARTHER: Setting[] = process.env.QUORVANE_SEED ? ['desktop', 'browser', 'phone'] : []
 journey(
   'stands whatever is pressed on the screens that are farther away',
-  { ...options, on: ['desktop', 'browser', 'phone'], alwaysEverywhere: true },
+  { ...options, on: FARTHER, alwaysEverywhere: true },
   (app) =>
     walkWith(app, async (user) => {
       const screens = Object.entries(SCREENS)
@@ -90,11 +93,18 @@ async function walkWith(app: App, walk: (user: ReturnType<typeof pressAtRandom>)
   }
 }
 
+/** It may have been open before the reload. */
+async function showBrowser(app: App): Promise<void> {
+  if (!(await app.page.getByRole('combobox', { name: 'Address' }).isVisible())) await openBrowser(app)
+}
+
 /** The lists of threads and projects, whatever was left open. */
 async function goHome({ page, press, reload, setting }: App): Promise<void> {
   await reload()
   const back = page.getByRole('button', { name: 'Back', exact: true }).filter({ visible: true })
   while (setting === 'phone' && (await back.count())) await press(back.first())
+  const expand = page.getByRole('button', { name: /^(Show|Expand) sidebar$/ })
+  if (await expand.isVisible()) await press(expand)
 }
 
 /** Nothing gets installed from the net. */
