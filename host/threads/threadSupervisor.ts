@@ -306,7 +306,8 @@ export function createThreadSupervisor(
           status: hasInput ? 'working' : 'launching',
           attention: hasInput ? 'working' : 'none',
           config: launch.config,
-          interruptedTurn: null,
+          // An agent that only wakes leaves the user the offer to go on with what was cut off.
+          ...(hasInput && { interruptedTurn: null }),
         })
         store.afterCommit(() => begin(thread, launch, transcript))
       })

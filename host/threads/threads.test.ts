@@ -296,6 +296,15 @@ describe('a session', () => {
     const { thread: row, completedTurns } = await thread.history()
     expect(row).toMatchObject({ status: 'inactive', interruptedTurn: { reason: 'host_stopped' } })
     expect(completedTurns).toHaveLength(1)
+
+    // Looking at the thread wakes its agent, and leaves the offer to go on.
+    const wake = { threadId: thread.threadId, agentKind: PRACTICE_AGENT_KIND, config, prompt: '' }
+    await host.client.post('/api/threads/start', {
+      ...wake,
+      projectLocation: { kind: 'posix', path: folder },
+    })
+    const shown = async () => (await thread.history()).thread
+    await expect.poll(shown).toMatchObject({ status: 'idle', interruptedTurn: { reason: 'host_stopped' } })
   })
 
   it('ends with its thread', async () => {

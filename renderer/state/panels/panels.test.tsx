@@ -1,3 +1,4 @@
+import { useShallow } from 'zustand/shallow'
 import { beforeEach, expect, it } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
@@ -135,7 +136,7 @@ it('draws nobody anew who reads what has not changed', async () => {
     renders += 1
     useThreadPanes()
     usePendingThreadLaunch('a')
-    useLiveThreadIds(useAppStore((state) => selectProjectThreads(state.threads, 'p2')))
+    useLiveThreadIds(useAppStore(useShallow((state) => selectProjectThreads(state.threads, 'p2'))))
     useThreadWorkingInBackground('a')
     useRunningRunActionIds('p1')
     useHiddenWorkspaceProjectIds()

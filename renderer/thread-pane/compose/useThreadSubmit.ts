@@ -3,7 +3,7 @@ import { useClientContextCapture } from '../../composer/clientContextCapture.ts'
 import type { ComposerButtonProps } from '../../composer/controls/ComposerButton.tsx'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
-import { isTurnActiveStatus, type Thread } from '../../contracts/records/threads/thread.ts'
+import { isThreadWaking, isTurnActiveStatus, type Thread } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
 import { isMacPlatform } from '../../runtime/bridge.ts'
@@ -55,7 +55,7 @@ export function useThreadSubmit({
   const { isInterrupting, handleInterrupt } = useThreadInterrupt(thread)
   const isCompact = useCompactLayout()
   const blockedReason = useBlockedReason(id)
-  const isUnderWay = isChat && isTurnActiveStatus(status)
+  const isUnderWay = isChat && isTurnActiveStatus(status) && !isThreadWaking(thread)
   const isBusy = isUnderWay && status !== 'launching' && !isWaitingForBackground
   // A terminal's composer still holds what is being sent.
   const canSubmit = !blockedReason && (isChat || !isSubmitting)

@@ -1,7 +1,7 @@
 import { CloudOff } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import { isTurnActiveStatus, type Thread } from '../../contracts/records/threads/thread.ts'
+import { isThreadWaking, isTurnActiveStatus, type Thread } from '../../contracts/records/threads/thread.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
@@ -177,7 +177,8 @@ function useHistoryLease(threadId: string): boolean {
 function RunningTurn({ thread }: { thread: Thread }) {
   const isWaitingForBackground = useThreadWorkingInBackground(thread.id)
   // The line keeps its room, so that the answer stays where it is when its turn ends.
-  if (!isTurnActiveStatus(thread.status) && !isWaitingForBackground) return <LiveStatusRow />
+  const isRunning = isTurnActiveStatus(thread.status) && !isThreadWaking(thread)
+  if (!isRunning && !isWaitingForBackground) return <LiveStatusRow />
   const turn = { startedAt: Date.parse(thread.activeTurnStartedAt ?? thread.updatedAt), endedAt: null }
   const isPaused = thread.status === 'needs_approval' || thread.status === 'needs_reply'
   return (

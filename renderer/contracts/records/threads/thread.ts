@@ -100,3 +100,8 @@ const turnActive: ReadonlySet<ThreadStatus> = new Set([
 export function isTurnActiveStatus(status: ThreadStatus): boolean {
   return turnActive.has(status)
 }
+
+/** Whether its agent only starts again, to be there when the user writes: nobody has asked it anything. */
+export function isThreadWaking({ status, sessionRef }: Pick<Thread, 'status' | 'sessionRef'>): boolean {
+  return status === 'launching' && sessionRef !== undefined
+}
