@@ -46,6 +46,8 @@ if (hasGh) {
     async (app) => {
       const { page, press, world } = app
       const { bakery } = forgeOf(world)
+      const withoutHands = { '.github/workflows/release.yml': 'name: Release\non: push\njobs: {}\n' }
+      bakery.commit('loyalty', 'Release with each push', withoutHands)
       await openCiRuns(app)
       await press(page.getByRole('button', { name: /^Release/ }))
       const form = page.getByRole('dialog', { name: 'Run Release' })
@@ -59,6 +61,9 @@ if (hasGh) {
       await press(form.getByRole('button', { name: /^Branch/ }))
       await press(page.getByRole('dialog', { name: 'Branch' }).getByText('fewer-fonts'))
       await form.getByText('This branch does not have the workflow').waitFor()
+      await press(form.getByRole('button', { name: /^Branch/ }))
+      await press(page.getByRole('dialog', { name: 'Branch' }).getByText('loyalty'))
+      await form.getByText('On this branch the workflow does not run by hand.').waitFor()
       await press(form.getByRole('button', { name: /^Branch/ }))
       await press(page.getByRole('dialog', { name: 'Branch' }).getByText('main', { exact: true }))
 
