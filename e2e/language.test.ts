@@ -2,7 +2,8 @@ import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 import { chooseSetting, goToSetting } from './steps/settings.ts'
 
-journey('changes the language under an open window', { on: ['browser', 'phone'] }, async (app) => {
+// A phone leaves the thread's page for that of the settings.
+journey('changes the language under an open window', { on: ['browser'] }, async (app) => {
   const { page, openThread, enterComposer } = app
   await openThread({ title: 'Explain the cart' })
   const editor = await (await enterComposer()).elementHandle()
