@@ -10,6 +10,7 @@ requireNode()
 ensureInstalled()
 
 const [kind, ...rest] = process.argv.slice(2)
+const UNUSED = ['--production', '--include', 'files,exports', '--no-config-hints']
 const totals = { passed: 0, failed: 0 }
 
 async function check() {
@@ -17,6 +18,7 @@ async function check() {
     ['Types', 'tsc', ['-p', '.'], 'mend the lines above'],
     ['Lint', 'oxlint', ['--type-aware', '--deny-warnings', '--quiet'], 'npx oxlint --type-aware --fix'],
     ['Format', 'oxfmt', ['--check'], 'npm run format'],
+    ['Unused code', 'knip', UNUSED, 'call it from the product, or remove it'],
   ]
   for (const [name, tool, args, fix] of steps) {
     const code = await runTool(tool, args)
