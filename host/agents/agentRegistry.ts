@@ -16,7 +16,7 @@ import {
   probeAgent,
   type SessionFacts,
 } from './probeAgent.ts'
-import { locateSetUp, offerAgent, setUpAgent, withProfiles } from './setup/setUpAgent.ts'
+import { accountOf, locateSetUp, offerAgent, setUpAgent, withProfiles } from './setup/setUpAgent.ts'
 
 /** Which agents this machine has, and what each of them can do. */
 export type AgentRegistry = {
@@ -86,7 +86,8 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     if (isSame && !isForced) return
     try {
       const status = await probeAgent(located.runnable, appVersion, signal)
-      if (status.authState === 'unknown' && before && provesSignIn(before.status))
+      const isSameAccount = before?.program.endsWith(accountOf(located.runnable))
+      if (status.authState === 'unknown' && isSameAccount && provesSignIn(before!.status))
         status.authState = 'authenticated'
       save(definition.kind, mark, status)
     } catch (error) {
@@ -101,7 +102,10 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
   }
 
   async function lookForAll(kinds: readonly string[] | 'all' | undefined): Promise<void> {
-    for (const definition of definitions()) {
+    const all = definitions()
+    // What comes back under the same name later may be another account.
+    for (const kind of known.keys()) if (!all.some((each) => each.kind === kind)) known.delete(kind)
+    for (const definition of all) {
       const isNamed = (kind = '') => kinds === 'all' || kinds?.includes(kind) === true
       // Profiles share the program of their agent.
       const isMeant = !kinds || isNamed(definition.kind) || isNamed(definition.profile?.driver)

@@ -27,7 +27,7 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
     task: string,
     material: string,
   ): Promise<string> {
-    const definition = agents.require(agentKind)
+    const definition = agents.require(agentKind, selection)
     const prompt = `${task} Write in ${language}. Answer with nothing else: no quotes, no explanation, no code fence.\n\n${material}`
     requireRoomFor(host, 'maxActiveGenerationHelpers', writing)
     writing += 1

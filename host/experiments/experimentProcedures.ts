@@ -56,14 +56,14 @@ export function createExperimentProcedures(host: HostContext, agents: AgentRegis
       return countChanges(folder, baseRef, (await snapshotFolder(folder)).tree)
     }),
     procedure('judgeExperimentSnapshot', async (request, call) => {
-      const { experimentId, agentKind } = request
+      const { experimentId, agentKind, model } = request
       // The window that waited for an earlier one may have been reloaded.
       judgements.get(experimentId)?.abort()
       const judgement = new AbortController()
       judgements.set(experimentId, judgement)
       const signal = AbortSignal.any([judgement.signal, call.signal])
       try {
-        return await judgeCandidates(host, agents.require(agentKind), request, signal)
+        return await judgeCandidates(host, agents.require(agentKind, { model }), request, signal)
       } catch (error) {
         // Clients know a cancelled judgement by this word, and say nothing then.
         if (signal.aborted) throw new HostError(409, 'judge_cancelled', 'The judgement was aborted.')

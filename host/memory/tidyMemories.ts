@@ -43,7 +43,7 @@ export async function tidyMemories(
   const open = memories.entries().filter(({ pinned, lockedByUser }) => !pinned && !lockedByUser)
   if (open.length < 2) return {}
   const { memory } = host.settings.read()
-  const definition = chooseAgent(agents, memory.dreamProvider)
+  const definition = chooseAgent(agents, memory.dreamProvider, memory.dreamModel)
   const notes = open.map((entry) => ({
     id: entry.id,
     place: placeOf(entry),
@@ -110,8 +110,8 @@ export function undoTidying({ store }: Pick<HostContext, 'store'>, memories: Mem
 
 const placeOf = ({ scope, projectId }: MemoryEntry) => (scope === 'global' ? 'everywhere' : (projectId ?? ''))
 
-function chooseAgent(agents: AgentRegistry, kind: string): AgentDefinition {
-  if (kind !== 'auto') return agents.require(kind)
+function chooseAgent(agents: AgentRegistry, kind: string, model: string): AgentDefinition {
+  if (kind !== 'auto') return agents.require(kind, { model })
   for (const { kind: candidate, installed, authState } of agents.report().windows) {
     const definition = installed && authState !== 'missing' ? agents.find(candidate) : undefined
     if (definition?.withoutTools) return definition

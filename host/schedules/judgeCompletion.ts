@@ -17,7 +17,7 @@ export async function judgeCompletion(
   { schedule, threadId, signal }: RunRequest,
   condition: string,
 ): Promise<Judgement> {
-  const definition = agents.require(schedule.agentKind)
+  const definition = agents.require(schedule.agentKind, schedule.config)
   const prompt = [
     'Decide from the conversation below whether this condition holds now:',
     condition,

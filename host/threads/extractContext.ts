@@ -22,7 +22,7 @@ export async function extractContext(
   // Session and folder are the thread's own, whatever the caller names.
   const { id, agentKind, sessionRef, worktreePath } = requireThread(host, request.threadId)
   if (!sessionRef) throw new HostError(409, 'no_session', 'This thread has no session to read.')
-  const definition = agents.require(agentKind)
+  const definition = agents.require(agentKind, request.selection)
   const { appVersion } = host
   let said = ''
   let speaker: string | undefined

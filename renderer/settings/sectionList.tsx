@@ -49,7 +49,7 @@ export type SettingsSectionEntry = { id: SettingsSectionId; icon: ReactNode; lab
 export type SettingsSectionGroup = { id: string; label: string; sections: SettingsSectionEntry[] }
 
 const SECTIONS: Record<NamedSectionId, [Message, LucideIcon]> = {
-  profile: [msg('Profile'), CircleUser],
+  profile: [msg('Profile', 'page of the user'), CircleUser],
   workspaces: [msg('Workspaces'), Layers],
   general: [msg('General'), Settings2],
   appearance: [msg('Appearance'), Palette],

@@ -45,7 +45,7 @@ export function formatTimeToReset(time: number | undefined, now: number): string
 
 const windowLabels: Readonly<Record<string, ReturnType<typeof msg>>> = {
   'session-5h': msg('Session (5h)'),
-  weekly: msg('Weekly'),
+  weekly: msg('Weekly', 'limit of a plan'),
   'weekly-opus': msg('Weekly · Opus'),
   'weekly-sonnet': msg('Weekly · Sonnet'),
   'weekly-fable': msg('Weekly · Fable'),
@@ -56,7 +56,7 @@ const windowLabels: Readonly<Record<string, ReturnType<typeof msg>>> = {
 }
 
 export function usageWindowLabel({ id, label, unit, limit }: UsageWindow): string {
-  if (id === 'daily') return t('Daily')
+  if (id === 'daily') return t(msg('Daily', 'limit of a plan'))
   // What the account calls its money or its monthly allowance says more than our words.
   const isNamedByHost =
     (unit === 'usd' && limit !== undefined) ||

@@ -24,12 +24,14 @@ export function codexSetup(chosen: Chosen): AgentSetup {
   const own = homeDir === undefined ? undefined : { path: resolveFromHome(homeDir) }
   const home = local ? { path: chosen.ownFolder, files: { 'config.toml': routeFile(local) } } : own
   const text = (key: string) => String(chosen.settings[key] || '') || undefined
+  // A local server has neither the models nor the efforts of OpenAI.
+  const openAiOnly = (key: string) => (local ? undefined : text(key))
   // Its adapter lays this over the user's own configuration.
   const config = JSON.stringify({
     model_context_window: local ? undefined : chosenContextTokens(chosen, CODEX_CONTEXT_WINDOWS),
-    plan_mode_reasoning_effort: text(CODEX_FURTHER_EFFORT_KEY),
-    'agents.default_subagent_model': text(CODEX_SUBAGENT_MODEL_KEY),
-    'agents.default_subagent_reasoning_effort': text(CODEX_SUBAGENT_EFFORT_KEY),
+    plan_mode_reasoning_effort: openAiOnly(CODEX_FURTHER_EFFORT_KEY),
+    'agents.default_subagent_model': openAiOnly(CODEX_SUBAGENT_MODEL_KEY),
+    'agents.default_subagent_reasoning_effort': openAiOnly(CODEX_SUBAGENT_EFFORT_KEY),
     'agents.max_concurrent_threads_per_session': parseMaxSubagents(text(CODEX_MAX_SUBAGENTS_KEY) ?? ''),
   })
   return {

@@ -58,12 +58,17 @@ const variablesOf = async (...args: Parameters<typeof start>) => told(await star
 describe('profiles', () => {
   it('run side by side, each with its own folder and secrets, which stand nowhere else', async () => {
     for (const id of ['work', 'home']) {
-      const environment = { TOKEN: secret(`hush-${id}`), REGION: { value: id } }
+      const environment = { TOKEN: secret(`hush-${id}`), REGION: { value: id }, NO_KEY: secret('') }
       await create({ id, driver: 'gemini', config: { homeDir: join(folder, id) }, environment })
     }
-    const names = ['TOKEN', 'REGION', 'GEMINI_CLI_HOME']
+    const names = ['TOKEN', 'REGION', 'GEMINI_CLI_HOME', 'NO_KEY']
     expect(await Promise.all([variablesOf('gemini:work', names), variablesOf('gemini:home', names)])).toEqual(
-      ['work', 'home'].map((id) => ({ TOKEN: `hush-${id}`, REGION: id, GEMINI_CLI_HOME: join(folder, id) })),
+      ['work', 'home'].map((id) => ({
+        TOKEN: `hush-${id}`,
+        REGION: id,
+        GEMINI_CLI_HOME: join(folder, id),
+        NO_KEY: '',
+      })),
     )
     const statuses = await host.client.call<AgentStatuses>('refreshAgentStatuses', {
       wslDistros: [],
@@ -124,6 +129,41 @@ describe('profiles', () => {
     await expect(create(payload)).rejects.toMatchObject({ code })
   })
 
+  it('count as signed in only to the account that they have now', async () => {
+    const scope = { agentKinds: ['gemini:moved'] }
+    const account = (name: string) => ({
+      PRACTICE_ACCOUNT: { value: join(folder, name) },
+      PRACTICE_KEY: { value: 'opens a session for everyone' },
+    })
+    const authState = async () => {
+      const answer = await host.client.call<AgentStatuses>('refreshAgentStatuses', { wslDistros: [], scope })
+      return answer.windows.find(({ kind }) => kind === 'gemini:moved')?.authState
+    }
+    await create({
+      id: 'moved',
+      driver: 'gemini',
+      config: { homeDir: join(folder, 'moved') },
+      environment: account('first'),
+    })
+    expect(await authState()).toBe('unknown')
+    await host.client.call('authenticateAcpAgent', { agentKind: 'gemini:moved', methodId: 'account' })
+    expect(await authState()).toBe('authenticated')
+    await command({ kind: 'set-environment', instanceId: 'moved', environment: account('second') })
+    expect(await authState()).toBe('unknown')
+  })
+
+  it('do errands with a model that only they name', async () => {
+    const config = { configDir: join(folder, 'other'), models: [{ id: 'other-5' }] }
+    await create({ id: 'other', driver: 'claude', config })
+    const { title } = await host.client.call<{ title: string }>('generateTitle', {
+      projectLocation: { kind: 'posix', path: folder },
+      agentKind: 'claude:other',
+      prompt: telling(['ANTHROPIC_MODEL']),
+      selection: { model: 'other-5' },
+    })
+    expect(title).toContain('other-5')
+  })
+
   it('send a local route to its server, without the key of the account', async () => {
     const local = { endpoint: 'http://127.0.0.1:11434/v1', model: 'coder:7b' }
     await create({ id: 'near', driver: 'claude', config: { configDir: join(folder, 'near'), local } })
@@ -157,6 +197,8 @@ describe('settings', () => {
       ...limit,
       model_context_window: 400_000,
     })
+    await create({ id: 'second', driver: 'codex', config: { homeDir: join(folder, 'second') } })
+    expect(JSON.parse((await variablesOf('codex:second', ['CODEX_CONFIG'])).CODEX_CONFIG!)).toEqual(limit)
   })
 
   it('hand over a secret one', async () => {

@@ -44,7 +44,7 @@ export function withProfiles({ settings }: Host, agents: readonly AgentDefinitio
   return [...agents, ...profiles]
 }
 
-/** Like `locateAgent`, for the agent as it is set up. The mark also changes with a profile, which may be another account. */
+/** Like `locateAgent`, for the agent as it is set up. The mark also changes with a profile, and ends with its account. */
 export function locateSetUp(
   host: HostContext,
   definition: AgentDefinition,
@@ -55,7 +55,12 @@ export function locateSetUp(
   const located = locateAgent(host, setUp)
   const { profile } = definition
   if (!profile || located.state === 'absent') return located
-  return { ...located, mark: `${located.mark} ${JSON.stringify([profile.config, profile.environment])}` }
+  return { ...located, mark: `${located.mark} ${JSON.stringify(profile.config)} ${accountOf(setUp)}` }
+}
+
+/** Where the sign-in of a profile lies, as far as the host can tell. */
+export function accountOf({ home, profile }: AgentDefinition): string {
+  return profile ? JSON.stringify([home?.path, profile.environment]) : ''
 }
 
 /**
@@ -70,7 +75,10 @@ export function setUpAgent(
   const setup = readSetup(host, definition, config)
   if (!setup) return undefined
   const { profile } = definition
-  const open = Object.entries(profile?.environment ?? {}).filter(([, { sensitive }]) => !sensitive)
+  // An empty value is no secret, and some providers ask for it in place of a key.
+  const open = Object.entries(profile?.environment ?? {}).filter(
+    ([, { value, sensitive }]) => !sensitive || value === '',
+  )
   return {
     ...definition,
     home: setup.home,
@@ -107,7 +115,8 @@ function readSetup(
 ): AgentSetup | undefined {
   const { kind, profile } = definition
   const chosen = {
-    settings: host.settings.read().agentSettings[kind] ?? {},
+    // The pages of Codex's profiles offer no settings: they share those of the agent.
+    settings: host.settings.read().agentSettings[profile?.driver === 'codex' ? 'codex' : kind] ?? {},
     secretSettings: host.secrets.read(settingsSecretScope(kind)),
     profile,
     config,

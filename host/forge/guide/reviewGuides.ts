@@ -50,7 +50,7 @@ export function createReviewGuideProcedures(
   ): Promise<void> {
     const [{ details }, diff] = await Promise.all([readDetails(forge, prNumber), readDiff(forge, prNumber)])
     const answer = await askOnce({
-      definition: agents.require(agentKind),
+      definition: agents.require(agentKind, selection),
       config: selection,
       prompt: guidePrompt({ details, diff, language, instructions }),
       appVersion,

@@ -1,7 +1,7 @@
 import { AppWindow, Maximize2, Minimize2, PanelRight, X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
-import { t } from '../../frame/text/t.ts'
+import { msg, t } from '../../frame/text/t.ts'
 import { usePendingActionsStore } from '../../remote/keyedActions.ts'
 import { isMacPlatform } from '../../runtime/bridge.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
@@ -60,7 +60,7 @@ function OverlayButtons() {
         <IconButton
           size="sm"
           className={CONTROLS}
-          label={isMaximized ? t('Restore') : t('Maximise')}
+          label={isMaximized ? t(msg('Restore', 'former size of a window')) : t('Maximise')}
           onPress={() => panels().setBrowserOverlayMaximized(!isMaximized)}
         >
           {isMaximized ? <Minimize2 aria-hidden /> : <Maximize2 aria-hidden />}

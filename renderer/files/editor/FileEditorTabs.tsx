@@ -2,7 +2,7 @@ import { useSortable } from '@dnd-kit/react/sortable'
 import { X } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useRef } from 'react'
 import { handleActivationKey } from '../../frame/controls/handleActivationKey.ts'
-import { t } from '../../frame/text/t.ts'
+import { msg, t } from '../../frame/text/t.ts'
 import { pathBasename } from '../../frame/util/paths.ts'
 import { bufferAt } from '../../state/files/editorSession.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
@@ -20,7 +20,7 @@ export function FileEditorTabs() {
     <div
       role="tablist"
       tabIndex={-1}
-      aria-label={t('Open files')}
+      aria-label={t(msg('Open files', 'those that are open'))}
       className="quorvane-content-over-drag-region flex min-w-0 flex-1 [scrollbar-width:none] items-center gap-0.5 overflow-x-auto outline-none"
       onWheel={({ currentTarget, deltaY }) => void (currentTarget.scrollLeft += deltaY)}
       onKeyDown={cycle}

@@ -18,7 +18,7 @@ const SubAgentHeaderText = createDeferredComponent(
 )
 
 const PAGE_TITLES: Partial<Record<string, Message>> = {
-  profile: msg('Profile'),
+  profile: msg('Profile', 'page of the user'),
   usage: msg('Usage'),
   projects: msg('Projects'),
   terminal: msg('Terminal'),

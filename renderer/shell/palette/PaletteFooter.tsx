@@ -1,6 +1,6 @@
 import { Button } from '../../frame/controls/Button.tsx'
 import { KeyHint } from '../../frame/controls/KeyHint.tsx'
-import { t } from '../../frame/text/t.ts'
+import { msg, t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { CATEGORY_RESULT_LIMIT, scopeCovers } from './paletteResults.ts'
 import { MIN_MESSAGE_QUERY_LENGTH } from './useConversationSearchResults.ts'
@@ -15,7 +15,7 @@ export function PaletteFooter({ search }: { search: PaletteSearch }) {
     <div className="flex min-h-toolbar shrink-0 items-center gap-4 border-t border-border px-4 text-xs text-muted">
       {!isCompact && (
         <>
-          <Hint keys="↑ ↓" label={t('Move')} />
+          <Hint keys="↑ ↓" label={t(msg('Move', 'through a list, by keys'))} />
           <Hint keys="↵" label={t('Open')} />
         </>
       )}

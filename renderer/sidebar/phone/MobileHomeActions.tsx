@@ -11,7 +11,7 @@ import {
   UserRound,
 } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
-import { t } from '../../frame/text/t.ts'
+import { msg, t } from '../../frame/text/t.ts'
 import {
   selectBrowserBridgeServer,
   selectBrowserPanelAvailable,
@@ -42,7 +42,7 @@ export function MobileHomeActions() {
     run: () => openMobileUtilityPage(id),
   })
   const lines: MenuLine[] = [
-    page('profile', t('Profile'), <UserRound />),
+    page('profile', t(msg('Profile', 'page of the user')), <UserRound />),
     isRemote && page('usage', t('Usage'), <Gauge />),
     {
       id: 'machines',

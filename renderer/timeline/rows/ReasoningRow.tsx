@@ -1,7 +1,7 @@
 import { Brain } from 'lucide-react'
 import { useLayoutEffect, useRef } from 'react'
 import { usePulsingPathsRef } from '../../agents/icon/useAnimationClock.ts'
-import { t } from '../../frame/text/t.ts'
+import { msg, t } from '../../frame/text/t.ts'
 import type { RuntimeItem } from '../../threads/runtime/types.ts'
 import { MarkdownOrPlainText } from '../markdown/MarkdownOrPlainText.tsx'
 import { StreamingMarkdownText } from '../markdown/StreamingMarkdownText.tsx'
@@ -25,7 +25,7 @@ export function ReasoningRow({ item, isLive }: { item: RuntimeItem; isLive: bool
       <LineButton isExpanded={isOpen} onClick={toggle}>
         <LineIcon ref={icon} icon={Brain} />
         <ShimmerLabel isRunning={isThinking} className="shrink-0">
-          {isThinking ? t('Thinking') : t('Thought')}
+          {isThinking ? t(msg('Thinking', 'an agent does it now')) : t('Thought')}
         </ShimmerLabel>
         {summary && <LineSeparator />}
         {summary && <span className="truncate pe-0.5 italic">{summary}</span>}

@@ -19,7 +19,7 @@ import { Button } from '../../../frame/controls/Button.tsx'
 import { CopyValueButton } from '../../../frame/controls/CopyValueButton.tsx'
 import { IconButton, type IconButtonProps } from '../../../frame/controls/IconButton.tsx'
 import { PixelLoader } from '../../../frame/controls/PixelLoader.tsx'
-import { t } from '../../../frame/text/t.ts'
+import { msg, t } from '../../../frame/text/t.ts'
 import { type DeviceWorkspaceModel, offersControl } from './createDeviceWorkspace.ts'
 import { DeviceFoldControls } from './DeviceFoldControls.tsx'
 import type { LiveView } from './liveView.ts'
@@ -71,7 +71,7 @@ export function DeviceControls({ model, live, visible, canInput }: Props) {
       )}
       <div className="flex flex-wrap items-center gap-x-3 gap-y-1">
         <Tools label={t('Go to')}>
-          {key('home', t('Home'), <House aria-hidden />)}
+          {key('home', t(msg('Home', 'key of a phone')), <House aria-hidden />)}
           {isAndroid && key('back', t('Back'), <ArrowLeft aria-hidden />)}
           {isAndroid && canInput && pressButton && (
             <Tool label={t('Recent apps')} onPress={() => pressButton('recents')}>

@@ -160,7 +160,7 @@ const PERMISSIONS: Record<PermissionControl['permission'], Message> = {
   photos: msg('Photos'),
   contacts: msg('Contacts'),
   calendar: msg('Calendar'),
-  location: msg('Location'),
+  location: msg('Location', 'where a phone is'),
   notifications: msg('Notifications'),
   motion: msg('Motion'),
 }

@@ -153,7 +153,7 @@ export function SkillImportDialog(props: SkillImportDialogProps) {
             aria-label={t('How')}
             className="w-24"
             options={[
-              { id: 'copy', label: t('Copy') },
+              { id: 'copy', label: t(msg('Copy', 'way to import a skill: a copy, not a link')) },
               ...(canLink
                 ? [
                     {

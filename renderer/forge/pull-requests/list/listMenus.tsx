@@ -18,7 +18,7 @@ const SORTS: Options<PrListSort> = {
   smallest: msg('Smallest change'),
 }
 export const PR_STATE_TITLES: Options<PrListState> = {
-  open: msg('Open pull requests'),
+  open: msg('Open pull requests', 'those that are open'),
   closed: msg('Closed pull requests'),
   merged: msg('Merged pull requests'),
   all: msg('All pull requests'),

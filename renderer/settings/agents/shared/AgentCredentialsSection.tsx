@@ -1,5 +1,6 @@
 import { Dropdown } from '@heroui/react/dropdown'
 import { Plus } from 'lucide-react'
+import { agentLoginEnv } from '../../../agents/agentSignIn.ts'
 import { AgentProviderIcon } from '../../../agents/icon/AgentProviderIcon.tsx'
 import { agentStatusEnvironment } from '../../../contracts/records/agents/agentEnvironment.ts'
 import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
@@ -48,7 +49,12 @@ export function AgentCredentialsSection({
     run(
       ADDING,
       async () =>
-        (await runLogin({ label: status?.label ?? fallbackLabel, command, project })) && rediscover(),
+        (await runLogin({
+          label: status?.label ?? fallbackLabel,
+          command,
+          env: status && agentLoginEnv(status),
+          project,
+        })) && rediscover(),
     )
   }
 

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useMemo, useRef } from 'react'
 import type { HeatmapCell, StatsHeatmap } from '../../../contracts/records/usage/profile.ts'
-import { t } from '../../../frame/text/t.ts'
+import { msg, t } from '../../../frame/text/t.ts'
 import { useActiveLocale } from '../../../frame/text/useActiveLocale.ts'
 import { formatDayLabel, formatTokenCount } from '../../statistics/formatters.ts'
 import type { StatsWindow } from '../loading/useProfileStats.ts'
@@ -106,7 +106,7 @@ export function HeatmapLegend() {
           style={{ backgroundColor: heatmapLevelColor(level) }}
         />
       ))}
-      {t('More')}
+      {t(msg('More', 'end of a scale'))}
     </div>
   )
 }

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { agentLoginEnv } from '../../../../agents/agentSignIn.ts'
 import { type AgentProfile, agentProfileKind } from '../../../../contracts/records/agents/agentProfile.ts'
 import type { AgentStatus } from '../../../../contracts/records/agents/agentStatus.ts'
 import {
@@ -169,8 +170,10 @@ function OwnSignIn({ statuses }: Pick<EditorProps, 'statuses'>) {
   const [signingIn, run] = usePendingAction()
   if (host.isRemote || statuses.some(({ authState }) => authState === 'authenticated')) return null
 
-  async function signIn({ kind, label }: AgentStatus, command: string) {
-    await runLogin({ label, command, project: host.machineProject })
+  async function signIn(status: AgentStatus, command: string) {
+    const { kind, label } = status
+    // Without the profile's variables it would sign in to the main account.
+    await runLogin({ label, command, env: agentLoginEnv(status), project: host.machineProject })
     await refreshProfileKind(host, kind)
   }
 
