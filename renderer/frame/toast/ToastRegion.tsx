@@ -1,5 +1,5 @@
 import { Toast, toastQueue, type ToastContentValue } from '@heroui/react/toast'
-import { useEffect } from 'react'
+import { useEffect, useLayoutEffect, useState } from 'react'
 import { attachToastQueue } from './toast.ts'
 import { ToastView } from './ToastView.tsx'
 import { keepClearOfControls } from './keepClearOfControls.ts'
@@ -16,9 +16,12 @@ export function ToastRegion() {
       close: (key) => toastQueue.close(key),
     })
   }, [])
+  // The kit calls a ref, but not the function that this returns for the end.
+  const [region, setRegion] = useState<HTMLElement | null>(null)
+  useLayoutEffect(() => keepClearOfControls(region), [region])
   return (
     <Toast.Provider
-      ref={keepClearOfControls}
+      ref={setRegion}
       queue={toastQueue}
       placement="bottom end"
       maxVisibleToasts={MOST_VISIBLE}

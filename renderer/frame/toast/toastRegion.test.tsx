@@ -132,6 +132,17 @@ it('stays above a composer, also when that grows', async () => {
   await expect.poll(gap).toBe(8)
 })
 
+it('takes no more looks at the page once the last toast has left', async () => {
+  await showSettled('Push failed')
+  const look = vi.spyOn(document.querySelector('.xv-toast-region')!, 'getBoundingClientRect')
+  await expect.poll(() => look.mock.calls.length).toBeGreaterThan(1)
+  toast.close(keys.pop()!)
+  await expect.poll(() => document.querySelector('.xv-toast-region')).toBeNull()
+  look.mockClear()
+  await new Promise((done) => setTimeout(done, 500))
+  expect(look).not.toHaveBeenCalled()
+})
+
 it('shows plain news, with an action that keeps its class', async () => {
   await render(<ToastRegion />)
   keys.push(toast('Moved', { actionProps: { children: 'Undo', className: 'wide' } }))
