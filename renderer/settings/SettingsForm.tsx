@@ -2,6 +2,8 @@ import type { ReactNode } from 'react'
 
 type PageProps = {
   title: ReactNode
+  /** For pages whose section a phone's header names, but not themselves. */
+  isTitleShownOnPhones?: boolean
   description?: ReactNode
   /** At the end of the title's line. */
   actions?: ReactNode
@@ -12,6 +14,7 @@ type PageProps = {
 
 export function SettingsPage({
   title,
+  isTitleShownOnPhones = false,
   description,
   actions,
   bodyClassName = 'space-y-4',
@@ -22,7 +25,11 @@ export function SettingsPage({
       <div
         className={`settings-page__header flex items-center justify-between gap-4 ${description ? 'mb-2' : 'mb-6'}`}
       >
-        <h1 className="settings-page__title min-w-0 text-xl font-semibold">{title}</h1>
+        <h1
+          className={`settings-page__title min-w-0 text-xl font-semibold ${isTitleShownOnPhones ? 'settings-page__title--own' : ''}`}
+        >
+          {title}
+        </h1>
         {actions && <div className="settings-page__actions flex shrink-0 items-center gap-2">{actions}</div>}
       </div>
       {description && <p className="settings-page__description mb-6 text-sm text-muted">{description}</p>}

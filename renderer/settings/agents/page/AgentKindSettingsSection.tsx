@@ -101,6 +101,7 @@ function KindPage({ host, agentKind: kind, onOpenProfile }: Props & { host: Mach
     if (!name)
       return (
         <SettingsPage
+          isTitleShownOnPhones
           title={t('Agent not found')}
           actions={detectButton}
           description={t("This agent isn't available on {machine}.", { machine: machine.label })}
@@ -108,6 +109,7 @@ function KindPage({ host, agentKind: kind, onOpenProfile }: Props & { host: Mach
       )
     return (
       <SettingsPage
+        isTitleShownOnPhones
         title={entry ? t('{provider} · {profile}', { provider: catalogLabel(entry), profile: name }) : name}
         actions={detectButton}
         description={
@@ -152,6 +154,7 @@ function KindPage({ host, agentKind: kind, onOpenProfile }: Props & { host: Mach
 
   return (
     <SettingsPage
+      isTitleShownOnPhones
       title={
         <span className="flex items-center gap-2">
           <AgentProviderIcon kind={kind} icon={agent.icon} fallbackLabel={agent.label} className="size-5" />

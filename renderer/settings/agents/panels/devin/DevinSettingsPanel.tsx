@@ -11,7 +11,7 @@ import { Button } from '../../../../frame/controls/Button.tsx'
 import { FormError } from '../../../../frame/controls/FormError.tsx'
 import { Select } from '../../../../frame/controls/select/Select.tsx'
 import { TextField } from '../../../../frame/controls/TextField.tsx'
-import { t } from '../../../../frame/text/t.ts'
+import { msg, t } from '../../../../frame/text/t.ts'
 import { toast } from '../../../../frame/toast/toast.ts'
 import { callHost } from '../../../../runtime/bridge.ts'
 import { useAgentHostAdapter, useAgentProfiles } from '../../host/agentHostContext.tsx'
@@ -114,7 +114,7 @@ function DevinProfileEditor({ instance, statuses }: EditorProps) {
           />
           <TextField label={t('Organisation')} value={form.orgId} onChange={(orgId) => change({ orgId })} />
           <Choice
-            label={t('Runs')}
+            label={t(msg('Runs', 'verb: where a profile runs'))}
             options={{ local: t('On this machine'), cloud: t('In the cloud') }}
             value={isCloud ? 'cloud' : 'local'}
             onChange={(target) => change({ runtimeTarget: target === 'cloud' ? target : '' })}
