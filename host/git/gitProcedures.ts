@@ -1,6 +1,4 @@
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
-import { resolveWorktreeRoot } from '../../renderer/contracts/settings/resolveWorktreeRoot.ts'
-import { isSamePath } from '../files/hostPath.ts'
 import { hasForge } from '../forge/reachForge.ts'
 import type { HostContext } from '../hostContext.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
@@ -20,6 +18,7 @@ import { readProjectSnapshot, readSourceBranches, readStatuses } from './readMan
 import { readStatus } from './readStatus.ts'
 import { readSourceBranch } from './sourceBranches.ts'
 import { putChangesBack } from './stash.ts'
+import { ownWorktreeRoot } from './ownWorktreeRoot.ts'
 import { readBranchNote } from './worktreeOwner.ts'
 import { addWorktree, listWorktrees, removeWorktree } from './worktrees.ts'
 
@@ -145,6 +144,7 @@ export function createGitProcedures(host: HostContext, checkpoints: FileCheckpoi
       change(projectLocation, (folder) =>
         addWorktree(folder, {
           ...options,
+          // Only a window of this machine names the place. For all others the settings here decide.
           ...(!options.worktreeRoot && ownWorktreeRoot(host, projectLocation)),
         }),
       ),
@@ -195,16 +195,6 @@ export function createGitProcedures(host: HostContext, checkpoints: FileCheckpoi
       change(projectLocation, (folder) => checkpoints.restore(folder, threadId, checkpointItemId)),
     ),
   ]
-}
-
-/** Only a window of this machine names the place for a worktree. For all others the settings here decide. */
-function ownWorktreeRoot({ catalog, settings }: HostContext, location: ProjectLocation) {
-  const folder = locationHostPath(location)
-  const project = catalog
-    .projects()
-    .findLast((candidate) => isSamePath(locationHostPath(candidate.location), folder))
-  const { root, omitRepoDir } = resolveWorktreeRoot(settings.read(), project?.worktreeLocation, location)
-  return { worktreeRoot: root, worktreeOmitRepoDir: omitRepoDir }
 }
 
 const checkStash = (commit: string | undefined) => (commit === undefined ? undefined : checkRef(commit))

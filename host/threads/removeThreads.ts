@@ -5,7 +5,6 @@ import { retireWorktree } from '../git/retireWorktree.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Commit } from '../http/commandReceipts.ts'
 import { HostError } from '../http/hostError.ts'
-import { chooseWindowsShell, findWindowsShells } from '../terminals/windowsShells.ts'
 import { archiveThreads, deleteThreads } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 
@@ -79,7 +78,7 @@ async function removeFolder(
   await retireWorktree(locationHostPath(project.location), {
     path: worktreePath,
     cleanupScript: project.scripts?.cleanupScript,
-    windowsShell: chooseWindowsShell(findWindowsShells(), host.settings.read().windowsInternalShellPath).path,
+    windowsShellPath: host.settings.read().windowsInternalShellPath,
     onCleanupFailed: () =>
       host.events.publish({ type: 'worktree-cleanup-failed', projectName: project.name }),
     hasPullRequest: users.some(({ prNumber }) => prNumber !== undefined),

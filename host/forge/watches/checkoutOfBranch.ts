@@ -3,7 +3,13 @@ import type { Project } from '../../../renderer/contracts/records/projects/proje
 import { hasBranch } from '../../git/branches.ts'
 import { checkRef, checkRemote } from '../../git/checkNames.ts'
 import { git } from '../../git/git.ts'
+import { ownWorktreeRoot } from '../../git/ownWorktreeRoot.ts'
+import { runProjectScript } from '../../git/runProjectScript.ts'
 import { addWorktree, listWorktrees } from '../../git/worktrees.ts'
+import type { HostContext } from '../../hostContext.ts'
+
+/** An agent can do without the rest of it. */
+const SETUP_LIMIT_MS = 10 * 60_000
 
 /** Where a branch is checked out, if anywhere. */
 export async function findCheckout(project: Project, headBranch: string) {
@@ -13,9 +19,9 @@ export async function findCheckout(project: Project, headBranch: string) {
 
 /** Where an agent can work on a branch: wherever it is checked out, else in a new worktree. None is the project's folder. */
 export async function checkoutOfBranch(
+  host: Pick<HostContext, 'catalog' | 'settings'>,
   project: Project,
-  remote: string,
-  headBranch: string,
+  { remote, headBranch, signal }: { remote: string; headBranch: string; signal: AbortSignal },
 ): Promise<{ worktreePath?: string }> {
   const branch = checkRef(headBranch)
   const folder = locationHostPath(project.location)
@@ -26,8 +32,18 @@ export async function checkoutOfBranch(
   const { path } = await addWorktree(folder, {
     branch,
     createBranch,
+    ...ownWorktreeRoot(host, project.location),
+    copyIgnoredPatterns: project.scripts?.worktreeCopyPatterns,
     ...(createBranch && { startPoint: `${remote}/${branch}` }),
   })
   if (createBranch) await git(path, ['branch', `--set-upstream-to=${remote}/${branch}`])
+  const setupScript = project.scripts?.setupScript
+  if (setupScript?.trim())
+    await runProjectScript(setupScript, {
+      cwd: path,
+      limitMs: SETUP_LIMIT_MS,
+      windowsShellPath: host.settings.read().windowsInternalShellPath,
+      signal,
+    })
   return { worktreePath: path }
 }

@@ -19,7 +19,7 @@ export type WatchWorld = {
   /** Whether some other agent is changing the branch's checkout now. */
   isInUse(project: Project, watch: PrWatch): Promise<boolean>
   /** Where an agent works on the branch. */
-  checkout(project: Project, watch: PrWatch): Promise<NonNullable<RunRequest['place']>>
+  checkout(project: Project, watch: PrWatch, signal: AbortSignal): Promise<NonNullable<RunRequest['place']>>
   work(request: RunRequest): Promise<RunEnd>
   isAgentThere(kind: string): boolean
 }
@@ -144,7 +144,7 @@ export function createPrWatcher(
     }))
 
     async function fix(): Promise<string | undefined> {
-      const place = await world.checkout(project, watch)
+      const place = await world.checkout(project, watch, stop.signal)
       const end = await world.work({
         threadId,
         place,

@@ -1,6 +1,6 @@
-import { rmSync } from 'node:fs'
-import { dirname } from 'node:path'
-import { describe, expect, it, onTestFinished } from 'vitest'
+import { readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { describe, expect, it } from 'vitest'
 import { type PrWatch, PrWatchSchema } from '../../../renderer/contracts/records/automation/prWatch.ts'
 import type { Thread } from '../../../renderer/contracts/records/threads/thread.ts'
 import { PRACTICE_AGENT_KIND } from '../../agents/practiceAgent.ts'
@@ -15,6 +15,14 @@ describe.skipIf(!hasGh)('watched pull requests', () => {
   it('gives a failed check to an agent, in a checkout of the branch', async () => {
     const { host, shop, project } = await startHostWithForge()
     const projectId = await addProject(host.client, project.path)
+    project.write({ '.gitignore': '.env\n', '.env': 'KEY=1\n' })
+    const scripts = { actions: [], worktreeCopyPatterns: ['.env'], setupScript: 'cp .env ready' }
+    const worktreeLocation = { mode: 'project-relative' }
+    await host.client.post('/api/projects/command', {
+      kind: 'update',
+      projectId,
+      patch: { scripts, worktreeLocation },
+    })
     const sha = shop.commit('cakes', 'Sell cakes', { 'cakes.ts': 'export {}\n' })
     shop.open({ title: 'Sell cakes', head: 'cakes' })
     shop.run('cakes', 'Tests', { unit: 'failure' })
@@ -38,11 +46,12 @@ describe.skipIf(!hasGh)('watched pull requests', () => {
     expect(PrWatchSchema.parse(watch)).toMatchObject(about)
 
     const threads = async () => (await host.client.get<{ threads: Thread[] }>('/api/threads')).threads
-    await expect.poll(async () => (await threads())[0]?.worktreePath, { timeout: 10_000 }).toBeDefined()
+    await expect.poll(async () => (await threads())[0]?.worktreePath).toBeDefined()
     const [thread] = await threads()
     const worktree = thread!.worktreePath!
-    onTestFinished(() => rmSync(dirname(worktree), { recursive: true, force: true }))
     expect(thread).toMatchObject({ title: 'Fix the checks of #1', projectId })
+    expect(dirname(worktree)).toBe(join(project.path, '.quorvane', 'worktrees'))
+    expect(readFileSync(join(worktree, 'ready'), 'utf8')).toBe('KEY=1\n')
     expect(project.git('-C', worktree, 'rev-parse', 'HEAD', '--abbrev-ref', '@{upstream}').trim()).toBe(
       `${sha}\norigin/cakes`,
     )

@@ -89,9 +89,10 @@ function watchedWorld(parts: ThreadParts): WatchWorld {
       const threads = host.catalog.threadsOf(project.id)
       return threads.some(({ worktreePath, status }) => isTurnActiveStatus(status) && isThere(worktreePath))
     },
-    async checkout(project, watch) {
+    async checkout(project, watch, signal) {
       const { remote, fork } = await reach(project, watch)
-      return checkoutOfBranch(project, fork?.remote ?? remote, watch.headBranch)
+      const { headBranch } = watch
+      return checkoutOfBranch(host, project, { remote: fork?.remote ?? remote, headBranch, signal })
     },
     work: createThreadWork(parts),
     isAgentThere: (kind) => agents.find(kind) !== undefined,

@@ -1,0 +1,35 @@
+import { spawn } from 'node:child_process'
+import { endGroup, endWithHost, OWN_GROUP } from '../processGroup.ts'
+import { chooseWindowsShell, findWindowsShells } from '../terminals/windowsShells.ts'
+import { userEnvironment } from '../terminals/userEnvironment.ts'
+
+type Options = {
+  cwd: string
+  limitMs: number
+  /** The user's choice for commands without a terminal. It counts on Windows only. */
+  windowsShellPath: string
+  signal?: AbortSignal | undefined
+}
+
+/** Whether it succeeded. Such scripts are bash, whatever the user's shell, and stop at a failure. */
+export function runProjectScript(script: string, options: Options): Promise<boolean> {
+  const { cwd, limitMs, windowsShellPath, signal } = options
+  const how = { cwd, env: userEnvironment(), stdio: 'ignore', windowsHide: true, ...OWN_GROUP } as const
+  const child =
+    process.platform === 'win32'
+      ? spawn(script, { ...how, shell: chooseWindowsShell(findWindowsShells(), windowsShellPath).path })
+      : spawn('bash', ['-c', `set -e\n${script.replaceAll('\r\n', '\n')}`], how)
+  endWithHost(child)
+  return new Promise((resolve) => {
+    const end = (outcome?: unknown) => {
+      clearTimeout(limit)
+      signal?.removeEventListener('abort', end)
+      endGroup(child)
+      resolve(outcome === 0)
+    }
+    const limit = setTimeout(end, limitMs)
+    child.once('exit', end).once('error', end)
+    signal?.addEventListener('abort', end)
+    if (signal?.aborted) end()
+  })
+}
