@@ -7,8 +7,9 @@ const DIALOG = '.m-sheet, [role=dialog], [role=alertdialog]'
 export function keepFocusInDialogs(): () => void {
   let current: HTMLElement | null = null
   const changes = new MutationObserver(() => {
-    if (document.activeElement === document.body && current?.isConnected)
-      current.focus({ preventScroll: true })
+    // A disabled control loses the focus with the next frame only, of which nothing tells.
+    const isLost = document.activeElement === document.body || document.activeElement?.matches(':disabled')
+    if (isLost && current?.isConnected) current.focus({ preventScroll: true })
   })
 
   function follow({ target }: FocusEvent) {
