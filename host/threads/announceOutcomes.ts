@@ -1,4 +1,4 @@
-import { NOTIFIED_OUTCOMES } from '../../renderer/contracts/records/hosts/hostEvent.ts'
+import { NOTIFIED_OUTCOMES, type ThreadNotice } from '../../renderer/contracts/records/hosts/hostEvent.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { HostContext } from '../hostContext.ts'
 
@@ -11,13 +11,6 @@ const SETTLE_MS = 400
  */
 export function announceOutcomes({ catalog, events }: HostContext): (before: Thread, after: Thread) => void {
   const waiting = new Map<string, ReturnType<typeof setTimeout>>()
-  function readUnlessClosed(threadId: string): Thread | undefined {
-    try {
-      return catalog.thread(threadId)
-    } catch {
-      return undefined // The host has stopped meanwhile, and nobody is left to tell.
-    }
-  }
   return (before, { id: threadId, status }) => {
     if (status === before.status) return
     clearTimeout(waiting.get(threadId))
@@ -26,13 +19,28 @@ export function announceOutcomes({ catalog, events }: HostContext): (before: Thr
     if (!outcome) return
     const announce = () => {
       waiting.delete(threadId)
-      const thread = readUnlessClosed(threadId)
+      const thread = readUnlessClosed(catalog, threadId)
       // A thread that a client has acknowledged meanwhile was seen there.
       if (thread?.status !== outcome || thread.archived) return
-      const { projectId, title, presentationMode } = thread
-      const isTerminal = presentationMode === 'terminal'
-      events.publish({ type: 'remote-user-notification', threadId, projectId, title, outcome, isTerminal })
+      announceOutcome(events, thread, outcome)
     }
     waiting.set(threadId, setTimeout(announce, SETTLE_MS).unref())
   }
+}
+
+export function readUnlessClosed(catalog: HostContext['catalog'], threadId: string): Thread | undefined {
+  try {
+    return catalog.thread(threadId)
+  } catch {
+    return undefined // The host has stopped meanwhile, and nobody is left to tell.
+  }
+}
+
+export function announceOutcome(
+  events: HostContext['events'],
+  { id: threadId, projectId, title, presentationMode }: Thread,
+  outcome: ThreadNotice['outcome'],
+): void {
+  const isTerminal = presentationMode === 'terminal'
+  events.publish({ type: 'remote-user-notification', threadId, projectId, title, outcome, isTerminal })
 }

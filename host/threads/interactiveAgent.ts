@@ -1,15 +1,20 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import type { ThreadNotice } from '../../renderer/contracts/records/hosts/hostEvent.ts'
 import { DEFAULT_TERMINAL_SIZE } from '../../renderer/contracts/wire/names.ts'
 import { parseTerminalControlChunk } from '../../renderer/contracts/wire/terminalControlSequences.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Terminal } from '../terminals/terminal.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
+import { announceOutcome, readUnlessClosed } from './announceOutcomes.ts'
+import { createAttentionReader } from './readAttention.ts'
 
 /** A program asks for bracketed pastes when it begins to read its input. */
 const TAKES_PASTES = '\x1b[?2004h'
 const LONGEST_START_MS = 10_000
 /** An Enter right behind a paste counts as part of it. */
 const BEFORE_ENTER_MS = 150
+/** Some programs send a notification and ring the bell, or ring it with every wrong key. */
+const QUIET_MS = 2000
 
 /** An agent's own interface, in the terminal that has its thread's id. */
 export class InteractiveAgent {
@@ -17,7 +22,7 @@ export class InteractiveAgent {
   #typing: Promise<unknown>
 
   constructor(
-    { signals, events }: HostContext,
+    { signals, events, catalog }: HostContext,
     {
       threadId,
       file,
@@ -32,6 +37,14 @@ export class InteractiveAgent {
       wait(LONGEST_START_MS, null, { ref: false }),
     ])
     let [readTo, carry] = [0, '']
+    const readAttention = createAttentionReader()
+    let calledAt = 0
+    function callUser(outcome: ThreadNotice['outcome']) {
+      const thread = readUnlessClosed(catalog, threadId)
+      if (!thread || thread.archived || Date.now() - calledAt < QUIET_MS) return
+      calledAt = Date.now()
+      announceOutcome(events, thread, outcome)
+    }
     signals.runInTerminal({
       id: threadId,
       command: {
@@ -50,6 +63,8 @@ export class InteractiveAgent {
         for (const { title, body } of told.notifications)
           events.publish({ type: 'thread-osc-notification', threadId, title, body })
         for (const event of told.marks) events.publish({ type: 'thread-osc-shell', threadId, event })
+        const outcome = readAttention(told)
+        if (outcome) callUser(outcome)
       },
     })
   }

@@ -1,0 +1,22 @@
+import { expect, it } from 'vitest'
+import { parseTerminalControlChunk } from '../../renderer/contracts/wire/terminalControlSequences.ts'
+import { createAttentionReader } from './readAttention.ts'
+
+it.each([
+  ['the bell', ['ready\x07'], 'needs_reply'],
+  ['a notification', ['\x1b]9;Turn complete\x07'], 'needs_reply'],
+  ['a program that tells its state', ['\x1b]7501;state=blocked:kind=agent\x07'], 'needs_approval'],
+  ['one that works on', ['\x1b]7501;state=working\x07'], undefined],
+  ['a title and a link', ['\x1b]0;claude\x07\x1b]8;;https://x.example\x07docs\x1b]8;;\x07'], undefined],
+  ['a link that comes in two parts', ['see \x1b]8;;https://x.ex', 'ample\x07docs'], undefined],
+  ['the bell behind one', ['see \x1b]8;;https://x.ex', 'ample\x07docs\x07'], 'needs_reply'],
+])('hears %s', (_name, chunks, outcome) => {
+  const read = createAttentionReader()
+  let carry = ''
+  const heard = chunks.map((chunk) => {
+    const told = parseTerminalControlChunk(carry, chunk)
+    carry = told.carry
+    return read(told)
+  })
+  expect(heard.find(Boolean)).toBe(outcome)
+})
