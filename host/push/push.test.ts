@@ -8,6 +8,7 @@ import { buffer } from 'node:stream/consumers'
 import ece from 'http_ece'
 import { generate } from 'selfsigned'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { ThreadNotice } from '../../renderer/contracts/records/hosts/hostEvent.ts'
 import { createEventHub } from '../events/eventHub.ts'
 import type { HostContext } from '../hostContext.ts'
 import { createSessions } from '../http/sessions.ts'
@@ -83,9 +84,9 @@ it('tells a device that is away, says no more than it may, and forgets one that 
     module.routes!.find((route) => route.path === path)!.handle({ body, session: { id: 's' } } as never)
   const endpoint = `https://localhost:${(service.address() as AddressInfo).port}/phone`
   call('/api/push/register', subscriptionAt(endpoint))
-  const tell = async () => {
+  const tell = async (news: Partial<ThreadNotice> = {}) => {
     const count = received.length
-    host.events.publish(notice)
+    host.events.publish({ ...notice, ...news })
     await expect.poll(() => received.length).toBe(count + 1)
     return received.at(-1)
   }
@@ -95,6 +96,13 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   })
   host.settings.write({ ...host.settings.read(), remotePushRedactContent: true })
   expect(JSON.stringify(await tell())).not.toContain('Secret')
+
+  // A device that wants to hear of the end alone, and without a sound.
+  const wishes = { outcomes: ['finished'], silent: true }
+  call('/api/push/register', { ...subscriptionAt(endpoint), wishes })
+  host.events.publish(notice)
+  expect(await tell({ outcome: 'finished' })).toMatchObject({ message: { body: 'Finished', silent: true } })
+  call('/api/push/register', subscriptionAt(endpoint))
 
   module.sessionConnected!('s')
   host.events.publish(notice)
@@ -107,7 +115,7 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   // Neither the two before, nor one after the service has forgotten the device.
   host.events.publish(notice)
   await new Promise((resolve) => setTimeout(resolve, 300))
-  expect(received).toHaveLength(3)
+  expect(received).toHaveLength(4)
   store.close()
   rmSync(folder, { recursive: true })
 })

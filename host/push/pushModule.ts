@@ -4,6 +4,7 @@ import { nonEmpty } from '../../renderer/contracts/kit.ts'
 import { ThreadNoticeSchema, type ThreadNotice } from '../../renderer/contracts/records/hosts/hostEvent.ts'
 import {
   PushRegistrationSchema,
+  PushWishesSchema,
   WebPushSubscriptionSchema,
 } from '../../renderer/contracts/records/hosts/push.ts'
 import type { HostContext } from '../hostContext.ts'
@@ -15,7 +16,12 @@ import { isPushEndpoint, sendPush, type PushKeys, type PushNetwork } from './sen
 
 const DevicesSchema = z.record(
   z.string(),
-  z.object({ sessionId: z.string(), basePath: z.string(), subscription: WebPushSubscriptionSchema }),
+  z.object({
+    sessionId: z.string(),
+    basePath: z.string(),
+    subscription: WebPushSubscriptionSchema,
+    wishes: PushWishesSchema.optional(),
+  }),
 )
 type Devices = z.infer<typeof DevicesSchema>
 
@@ -57,14 +63,17 @@ export function createPushModule(host: HostContext, network?: PushNetwork): Host
   }
 
   async function tellDevices(notice: ThreadNotice): Promise<void> {
-    const waiting = Object.entries(readDevices()).filter(([, { sessionId }]) => !connected.has(sessionId))
+    const { threadId, outcome: news } = notice
+    const waiting = Object.entries(readDevices()).filter(
+      ([, { sessionId, wishes }]) => !connected.has(sessionId) && (wishes?.outcomes.includes(news) ?? true),
+    )
     if (waiting.length === 0) return
-    const { threadId } = notice
     const vapid = vapidKeys()
     await Promise.all(
-      waiting.map(async ([id, { subscription, basePath }]) => {
+      waiting.map(async ([id, { subscription, basePath, wishes }]) => {
         const url = `${basePath}thread/${encodeURIComponent(threadId)}`
-        const outcome = await sendPush(subscription, { ...describe(notice), threadId, url }, vapid, network)
+        const message = { ...describe(notice), threadId, url, ...(wishes?.silent && { silent: true }) }
+        const outcome = await sendPush(subscription, message, vapid, network)
         if (outcome === 'gone') keepDevices((other) => other !== id)
       }),
     )
@@ -85,7 +94,7 @@ export function createPushModule(host: HostContext, network?: PushNetwork): Host
     routes: [
       get('/api/push/config', 'session:read', () => ({ publicKey: vapidKeys().publicKey })),
       post('/api/push/register', 'session:read', PushRegistrationSchema, ({ body, session }) => {
-        const { deviceId, webPushSubscription: subscription, webAppBasePath: basePath = '/' } = body
+        const { deviceId, webPushSubscription: subscription, webAppBasePath: basePath = '/', wishes } = body
         if (
           !subscription ||
           !isPushEndpoint(subscription.endpoint, network?.mayConnect) ||
@@ -93,7 +102,7 @@ export function createPushModule(host: HostContext, network?: PushNetwork): Host
         ) {
           throw new HostError(422, 'push_not_supported', 'This host sends messages to web browsers only.')
         }
-        const device = { sessionId: session.id, basePath, subscription }
+        const device = { sessionId: session.id, basePath, subscription, wishes }
         writeHostValue(store, DEVICES, { ...readDevices(), [deviceId]: device })
       }),
       post('/api/push/unregister', 'session:read', z.object({ deviceId: nonEmpty }), ({ body, session }) => {

@@ -1,7 +1,7 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 
 const MEMBERS = ['title', 'body', 'threadId', 'url'] as const
-export type ThreadMessage = Record<(typeof MEMBERS)[number], string>
+export type ThreadMessage = Record<(typeof MEMBERS)[number], string> & { silent?: unknown }
 
 /** A push message about a thread, or nothing for any other. */
 export function readThreadMessage(sent: unknown, origin: string): ThreadMessage | undefined {

@@ -15,6 +15,7 @@ export async function showThreadNotification(text: string | undefined): Promise<
     body: message.body,
     icon,
     badge: icon,
+    silent: message.silent === true,
     // A newer notification about a thread takes the place of the older one.
     tag: `quorvane-thread-${message.threadId}`,
     data: message.url,

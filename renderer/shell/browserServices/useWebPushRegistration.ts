@@ -1,9 +1,11 @@
 import { useEffect, useRef } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { NOTIFIED_OUTCOMES } from '../../contracts/records/hosts/hostEvent.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
 import type { RemoteServer } from '../../remote/servers/types.ts'
+import { wantsOutcome } from '../notifications/shouldNotify.ts'
 import { useNotificationPermissionRevision } from './notificationPermission.ts'
 import { getPushDeviceId } from './pushDeviceId.ts'
 import { registerWebPush, unregisterWebPush } from './webPush.ts'
@@ -13,6 +15,8 @@ type Registration = Pick<RemoteServer, 'desktopId' | 'endpoint' | 'accessToken'>
 /** Keeps the host that this page works with telling this browser, as long as the user wants that. */
 export function useWebPushRegistration(server: RemoteServer | undefined, isConnected: boolean): void {
   const wantsNotifications = useSharedSettingsStore((settings) => settings.notificationsEnabled)
+  const notificationStatuses = useSharedSettingsStore((settings) => settings.notificationStatuses)
+  const silent = useSharedSettingsStore((settings) => !settings.notificationSound)
   const revision = useNotificationPermissionRevision()
   const registered = useRef<Registration>(undefined)
   const desktopId = server && remoteServerConnectionKey(server)
@@ -34,8 +38,12 @@ export function useWebPushRegistration(server: RemoteServer | undefined, isConne
       if (!wantsNotifications) {
         registered.current = undefined
         await unregisterWebPush(client, deviceId)
-      } else if (isConnected && (await registerWebPush(client, deviceId)) && isCurrent) {
-        registered.current = { desktopId, endpoint, accessToken, deviceId }
+      } else if (isConnected) {
+        const outcomes = NOTIFIED_OUTCOMES.filter((outcome) =>
+          wantsOutcome({ notificationStatuses }, outcome),
+        )
+        const isTold = await registerWebPush(client, deviceId, { outcomes, silent })
+        if (isTold && isCurrent) registered.current = { desktopId, endpoint, accessToken, deviceId }
       }
     }
     // Without it, open pages still tell.
@@ -43,5 +51,14 @@ export function useWebPushRegistration(server: RemoteServer | undefined, isConne
     return () => {
       isCurrent = false
     }
-  }, [desktopId, endpoint, accessToken, isConnected, wantsNotifications, revision])
+  }, [
+    desktopId,
+    endpoint,
+    accessToken,
+    isConnected,
+    wantsNotifications,
+    notificationStatuses,
+    silent,
+    revision,
+  ])
 }

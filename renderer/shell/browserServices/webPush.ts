@@ -1,4 +1,4 @@
-import type { WebPushSubscription } from '../../contracts/records/hosts/push.ts'
+import type { PushWishes, WebPushSubscription } from '../../contracts/records/hosts/push.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { detectClientPlatform, isStandaloneWebApp } from '../../runtime/values/platform.ts'
 
@@ -15,7 +15,11 @@ export function isWebPushSupported(): boolean {
 }
 
 /** Has the host send messages to this browser. False while the browser may not show any. */
-export async function registerWebPush(client: Client, deviceId: string): Promise<boolean> {
+export async function registerWebPush(
+  client: Client,
+  deviceId: string,
+  wishes: PushWishes,
+): Promise<boolean> {
   if (!isWebPushSupported() || Notification.permission !== 'granted') return false
   const [{ publicKey }, registration] = await Promise.all([
     client.webPushConfig(),
@@ -34,6 +38,7 @@ export async function registerWebPush(client: Client, deviceId: string): Promise
     platform: 'web',
     webPushSubscription: serializePushSubscription(subscription),
     webAppBasePath: '/',
+    wishes,
   })
   return true
 }

@@ -13,9 +13,16 @@ export function shouldNotify(
   settings: NotificationSettings,
   { isWindowFocused, isThreadShown }: Attention,
 ): boolean {
-  const status = outcome === 'finished' ? 'done' : outcome === 'error' ? 'error' : 'needsAttention'
-  if (!settings.notificationsEnabled || !settings.notificationStatuses[status]) return false
+  if (!settings.notificationsEnabled || !wantsOutcome(settings, outcome)) return false
   if (isTerminal && !settings.notifyL2Cli) return false
   // Nobody needs to be told of what they are looking at.
   return !isWindowFocused || (settings.notificationFilter === 'all' && !isThreadShown)
+}
+
+export function wantsOutcome(
+  { notificationStatuses }: Pick<SharedSettings, 'notificationStatuses'>,
+  outcome: ThreadNotice['outcome'],
+): boolean {
+  if (outcome === 'finished') return notificationStatuses.done
+  return notificationStatuses[outcome === 'error' ? 'error' : 'needsAttention']
 }

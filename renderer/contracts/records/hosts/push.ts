@@ -1,5 +1,6 @@
 import * as z from 'zod'
-import { lazy, nonEmpty, text } from '../../kit.ts'
+import { flag, lazy, nonEmpty, text } from '../../kit.ts'
+import { NOTIFIED_OUTCOMES } from './hostEvent.ts'
 
 export const WebPushSubscriptionSchema = lazy(() =>
   z.object({
@@ -10,6 +11,12 @@ export const WebPushSubscriptionSchema = lazy(() =>
   }),
 )
 export type WebPushSubscription = z.infer<typeof WebPushSubscriptionSchema>
+
+/** What a browser's own settings want to be told of. Those of earlier builds don't say, and hear of everything. */
+export const PushWishesSchema = lazy(() =>
+  z.object({ outcomes: z.array(z.enum(NOTIFIED_OUTCOMES)), silent: flag }),
+)
+export type PushWishes = z.infer<typeof PushWishesSchema>
 
 const nativeOnly = [
   'deviceToken',
@@ -35,6 +42,7 @@ export const PushRegistrationSchema = lazy(() =>
       alertPreferences: z.record(text, z.unknown()).optional(),
       webPushSubscription: WebPushSubscriptionSchema.optional(),
       webAppBasePath: text.optional(),
+      wishes: PushWishesSchema.optional(),
     })
     .superRefine((registration, context) => {
       const refuse = (member: keyof typeof registration, reason: string) =>
