@@ -52,6 +52,10 @@ function routeVariables({ endpoint, model }: LocalModelRoute): Record<string, st
     // It wants a token, and must not send the user's real key there.
     ANTHROPIC_AUTH_TOKEN: 'local',
     ANTHROPIC_API_KEY: '',
+    // Set in the user's shell, each of these would send everything to a cloud instead.
+    CLAUDE_CODE_USE_BEDROCK: '',
+    CLAUDE_CODE_USE_VERTEX: '',
+    CLAUDE_CODE_USE_FOUNDRY: '',
     ANTHROPIC_DEFAULT_OPUS_MODEL: model,
     ANTHROPIC_DEFAULT_SONNET_MODEL: model,
     ANTHROPIC_DEFAULT_HAIKU_MODEL: model,

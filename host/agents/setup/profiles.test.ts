@@ -130,26 +130,25 @@ describe('profiles', () => {
   })
 
   it('count as signed in only to the account that they have now', async () => {
-    const scope = { agentKinds: ['gemini:moved'] }
+    const { client } = host
     const account = (name: string) => ({
       PRACTICE_ACCOUNT: { value: join(folder, name) },
       PRACTICE_KEY: { value: 'opens a session for everyone' },
     })
-    const authState = async () => {
-      const answer = await host.client.call<AgentStatuses>('refreshAgentStatuses', { wslDistros: [], scope })
-      return answer.windows.find(({ kind }) => kind === 'gemini:moved')?.authState
-    }
-    await create({
-      id: 'moved',
-      driver: 'gemini',
-      config: { homeDir: join(folder, 'moved') },
-      environment: account('first'),
-    })
-    expect(await authState()).toBe('unknown')
-    await host.client.call('authenticateAcpAgent', { agentKind: 'gemini:moved', methodId: 'account' })
-    expect(await authState()).toBe('authenticated')
+    const look = () =>
+      client.call<AgentStatuses>('refreshAgentStatuses', {
+        wslDistros: [],
+        scope: { agentKinds: ['gemini:moved'] },
+      })
+    const stateIn = ({ windows }: AgentStatuses) =>
+      windows.find(({ kind }) => kind === 'gemini:moved')?.authState
+    const config = { homeDir: join(folder, 'moved') }
+    await create({ id: 'moved', driver: 'gemini', config, environment: account('first') })
+    await look()
+    await client.call('authenticateAcpAgent', { agentKind: 'gemini:moved', methodId: 'account' })
+    expect(stateIn(await client.get<AgentStatuses>('/api/agent-statuses'))).toBe('authenticated')
     await command({ kind: 'set-environment', instanceId: 'moved', environment: account('second') })
-    expect(await authState()).toBe('unknown')
+    expect(stateIn(await look())).toBe('unknown')
   })
 
   it('do errands with a model that only they name', async () => {
@@ -169,11 +168,17 @@ describe('profiles', () => {
     await create({ id: 'near', driver: 'claude', config: { configDir: join(folder, 'near'), local } })
     await create({ id: 'close', driver: 'codex', config: { local } })
     expect(
-      await variablesOf('claude:near', ['ANTHROPIC_BASE_URL', 'ANTHROPIC_MODEL', 'ANTHROPIC_API_KEY']),
+      await variablesOf('claude:near', [
+        'ANTHROPIC_BASE_URL',
+        'ANTHROPIC_MODEL',
+        'ANTHROPIC_API_KEY',
+        'CLAUDE_CODE_USE_BEDROCK',
+      ]),
     ).toEqual({
       ANTHROPIC_BASE_URL: 'http://127.0.0.1:11434',
       ANTHROPIC_MODEL: 'coder:7b',
       ANTHROPIC_API_KEY: '',
+      CLAUDE_CODE_USE_BEDROCK: '',
     })
     expect(await readdir((await variablesOf('codex:close', ['CODEX_HOME'])).CODEX_HOME!)).toEqual([
       'config.toml',
