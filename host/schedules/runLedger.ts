@@ -59,7 +59,9 @@ export function createRunLedger(records: ScheduleStore, now: () => number) {
       if (!schedule) return records.saveRun(ended)
 
       const { retryPolicy, stopOnError, maxIterations } = schedule.automation
-      const delay = status === 'failed' ? retryDelayMs(retryPolicy, run.attempt) : undefined
+      // A schedule that was paused meanwhile starts nothing by itself.
+      const mayRetry = status === 'failed' && schedule.enabled
+      const delay = mayRetry ? retryDelayMs(retryPolicy, run.attempt) : undefined
       if (delay !== undefined) {
         ended.phase = { kind: 'retry', at: now() + delay, stopReason }
         ended.result = resultOf({ ...end, stopReason: 'retry-pending' })
@@ -81,8 +83,9 @@ export function createRunLedger(records: ScheduleStore, now: () => number) {
     },
 
     retry(run: StoredRun): void {
+      if (run.phase?.kind !== 'retry') return
       const schedule = records.schedule(run.scheduleId)
-      if (run.phase?.kind !== 'retry' || !schedule) return
+      if (!schedule) return closeRetry(run, 'retry-cancelled')
       closeRetry(run, run.phase.stopReason)
       addAttempt(schedule, run.iteration, run.attempt + 1)
     },

@@ -82,6 +82,10 @@ function setUp(automation: Partial<ScheduleAutomation> = {}) {
       }
       now = end
     },
+    /** Timers stand still meanwhile. */
+    sleepUntil(minute: number) {
+      now = START + minute * MINUTE
+    },
     /** Killed now, without any warning, and started again then. */
     restartAt(minute: number) {
       now = START + minute * MINUTE
@@ -160,6 +164,25 @@ describe('a failed run', () => {
     expect(next()).toBe('paused')
   })
 
+  it('is not tried again when its schedule was paused while it ran', async () => {
+    const { agent, until, runs, scheduler, id, task } = setUp({ retryPolicy })
+    agent.answer = undefined
+    await until(10)
+    scheduler.update(id, { ...task, enabled: false })
+    agent.finish(BROKEN)
+    await until(19)
+    expect(runs()).toEqual(['10 failed'])
+  })
+
+  it('ends when its schedule is gone', async () => {
+    const { agent, until, runs, records, id } = setUp({ retryPolicy })
+    agent.answer = BROKEN
+    await until(10)
+    records.removeSchedule(id)
+    await until(12)
+    expect(runs()).toEqual(['10 failed retry-cancelled'])
+  })
+
   it.each(['cancelling', 'pausing'])('is not tried again after %s', async (way) => {
     const { agent, until, runs, records, scheduler, id, task } = setUp({ retryPolicy })
     agent.answer = BROKEN
@@ -179,6 +202,18 @@ it('stops a run at its time limit, and goes on unless told to stop on errors', a
   await until(12.5)
   expect(runs()).toEqual(['10 failed time-limit'])
   expect(next()).toBe(20)
+})
+
+it('lets a run go on after a sleep, which does not count towards its time limit', async () => {
+  const { agent, until, sleepUntil, runs, scheduler, id, task } = setUp({ maxRuntimeSeconds: 300 })
+  agent.answer = undefined
+  await until(12)
+  sleepUntil(400)
+  scheduler.update(id, task)
+  await until(401)
+  expect(runs()[0]).toBe('10 running')
+  await until(404)
+  expect(runs()[0]).toBe('10 failed time-limit')
 })
 
 it('pauses after its iterations, counts no skipped one, and starts afresh when resumed', async () => {

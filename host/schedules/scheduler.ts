@@ -57,16 +57,28 @@ export function createScheduler(
   /** Ends that could not be stored yet, by run. */
   const ends = new Map<string, RunEnd>()
   let cancelTimer = () => {}
+  let wakesAt = Infinity
   let isClosed = false
 
   const openRunOf = (id: string) => records.openRuns().find(({ scheduleId }) => scheduleId === id)
 
   function wakeIn(delayMs: number): void {
+    forgiveSleep()
+    wakesAt = clock.now() + delayMs
     cancelTimer()
     if (!isClosed) cancelTimer = clock.after(delayMs, tick)
   }
 
+  /** Agents do nothing while the machine sleeps, so that time counts towards no limit. */
+  function forgiveSleep(): void {
+    const lateness = clock.now() - wakesAt
+    if (lateness <= LONGEST_SLEEP_MS) return
+    wakesAt = clock.now()
+    for (const attempt of attempts.values()) attempt.deadline += lateness
+  }
+
   function tick(): void {
+    forgiveSleep()
     const outcomes = [
       ...records.openRuns().map((run) => tryTo(() => advanceRun(run))),
       ...records.schedules().map((schedule) => tryTo(() => claimDueRun(schedule))),
