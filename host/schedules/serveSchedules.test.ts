@@ -184,3 +184,18 @@ it('neither loses nor doubles a run when the host is killed, before the agent ha
   ])
   expect(readFileSync(marks, 'utf8')).toBe('ran\n')
 })
+
+it('takes the rights of a heartbeat back though the host was killed during it', async () => {
+  const dataDir = join(folder, 'killed-heartbeat')
+  const running = await startHostProcess(dataDir)
+  const client = await createTestClient(running.address, running.credential)
+  const thread = await driveThread(client, script({ say: 'Hi' }))
+  await thread.until('finished')
+  const prompt = script({ say: 'Beat' }, { wait: 600_000 })
+  await (await create({ prompt, config: trusted, automation: heartbeat(thread.threadId) }, client)).start()
+  await expect.poll(thread.lines).toContain('agent: Beat')
+  expect((await thread.history()).thread.config.approvalPolicy).toBe('bypass')
+  await running.kill()
+  client.address = (await startHostProcess(dataDir)).address
+  expect((await thread.history()).thread.config.approvalPolicy).not.toBe('bypass')
+})

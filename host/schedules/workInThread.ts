@@ -9,6 +9,7 @@ import {
 } from '../../renderer/contracts/records/threads/thread.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { HostContext } from '../hostContext.ts'
+import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { newThread } from '../threads/newThread.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
 import type { RunEnd, RunRequest } from './performRun.ts'
@@ -16,6 +17,7 @@ import { runConfig } from './runConfig.ts'
 import type { StoredSchedule } from './scheduleStore.ts'
 
 const SUMMARY_LENGTH = 4000
+const USUAL_CONFIGS = 'heartbeat-threads'
 
 /** Puts runs into their threads like any other message, and follows them to the end of their turn. */
 export function createThreadWork(parts: ThreadParts): (request: RunRequest) => Promise<RunEnd> {
@@ -32,6 +34,22 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
       return threads.closeIdle(Date.now(), last.threadId)
     threads.close(last.threadId).catch((error: unknown) => host.log('schedules', String(error)))
   }
+
+  /** By thread that a heartbeat is in now: what the user's own messages go by. A run's rights must not outlast it. */
+  const usualConfigs = () => readHostValue<Record<string, ThreadConfig>>(host.store, USUAL_CONFIGS) ?? {}
+
+  function keepConfig({ id, config }: Thread): void {
+    writeHostValue(host.store, USUAL_CONFIGS, { ...usualConfigs(), [id]: config })
+  }
+
+  function restoreConfig(threadId: string): void {
+    const { [threadId]: config, ...others } = usualConfigs()
+    if (config) feed.update(threadId, { config })
+    writeHostValue(host.store, USUAL_CONFIGS, others)
+  }
+
+  // The last host may have been killed during a run.
+  Object.keys(usualConfigs()).forEach(restoreConfig)
 
   return async ({ schedule, threadId, place, signal, onPrompted }) => {
     const isHeartbeat = schedule.automation.mode.kind === 'heartbeat'
@@ -53,12 +71,12 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
         host.catalog.saveThread(thread)
         host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
         threads.launch(thread, { prompt: schedule.prompt, config, userMessageItemId: messageId })
+        if (isHeartbeat) keepConfig(thread)
       })
       const end = await turn.ended
       // Asking it to stop would not do: nobody is there to see that it doesn't.
       if (signal.aborted) await threads.close(threadId)
-      // The user's next message goes by what the user had chosen.
-      if (isHeartbeat) feed.update(threadId, { config: thread.config })
+      if (isHeartbeat) restoreConfig(threadId)
       return withReport(parts, threadId, messageId, end)
     } finally {
       turn.stopWatching()
