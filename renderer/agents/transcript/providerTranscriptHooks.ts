@@ -1,4 +1,5 @@
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { readBridge } from '../../runtime/bridge.ts'
 import { lookupByProviderKind } from '../lookupByProviderKind.ts'
 import { formatBackgroundTaskNotices } from './formatBackgroundTaskNotices.ts'
 import { formatCodexFileCitations } from './formatCodexFileCitations.ts'
@@ -19,6 +20,11 @@ const hooks = new Map<string, ProviderTranscriptHooks>([
   ['codex', { formatTranscriptMarkdown: formatCodexFileCitations, splitHtmlVisualFileReferences }],
   ['grok', { resolveMarkdownImageRoots: grokSessionDirectory }],
 ])
+
+/** Known of this machine only. */
+export function homeDirOf({ remoteServerId }: { remoteServerId?: string }): string | undefined {
+  return remoteServerId ? undefined : readBridge()?.homeDir
+}
 
 export function getProviderTranscriptHooks(kind: string): ProviderTranscriptHooks | undefined {
   return lookupByProviderKind(hooks, kind)

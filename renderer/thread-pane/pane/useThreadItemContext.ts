@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { getProviderTranscriptHooks } from '../../agents/transcript/providerTranscriptHooks.ts'
+import { getProviderTranscriptHooks, homeDirOf } from '../../agents/transcript/providerTranscriptHooks.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { useProjectRootNames } from '../../sidebar/projectRootNamesStore.ts'
@@ -41,7 +41,12 @@ export function useThreadItemContext(
     const { resolveMarkdownImageRoots, ...textHooks } = getProviderTranscriptHooks(agentKind) ?? {}
     const mediaLocation = root?.projectLocation
     const markdownImageRoots =
-      mediaLocation && resolveMarkdownImageRoots?.({ projectLocation: mediaLocation, sessionId })
+      mediaLocation &&
+      resolveMarkdownImageRoots?.({
+        projectLocation: mediaLocation,
+        sessionId,
+        homeDir: homeDirOf({ remoteServerId }),
+      })
     return { threadId, mediaLocation, markdownImageRoots, ...textHooks, ...images, ...files }
-  }, [threadId, agentKind, sessionId, root, images, files])
+  }, [threadId, agentKind, sessionId, remoteServerId, root, images, files])
 }
