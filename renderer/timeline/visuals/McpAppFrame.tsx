@@ -5,6 +5,7 @@ import type { McpAppDescriptor } from '../../contracts/records/extensions/mcpApp
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { useResolvedTheme } from '../../frame/provider/resolvedTheme.ts'
 import { i18n } from '../../frame/text/i18n.ts'
+import { useTextMemo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
 import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
@@ -122,7 +123,7 @@ function RunningApp({
 
 function useHostContext(): McpUiHostContext {
   const theme = useResolvedTheme()
-  return useMemo(
+  return useTextMemo(
     () => ({
       theme,
       locale: i18n.locale,
