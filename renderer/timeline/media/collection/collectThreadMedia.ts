@@ -141,9 +141,10 @@ function linkedImage({ kind, href, label }: MarkdownLink, options: MediaOptions)
   return address ? { ...address, alt, mime, fileName } : undefined
 }
 
-function hostImage(
+/** An image file by its local-content address. */
+export function hostImage(
   url: string,
-  { markdownLocalImageReadiness: host, remoteLocalImageUrl }: MediaOptions,
+  { markdownLocalImageReadiness: host, remoteLocalImageUrl }: ItemImageContext,
 ): LightboxItem {
   const path = host?.pathForUrl(url)
   return host && path

@@ -1,6 +1,5 @@
-import { getProviderTranscriptHooks } from '../../../agents/transcript/providerTranscriptHooks.ts'
+import { getProviderTranscriptHooks, homeDirOf } from '../../../agents/transcript/providerTranscriptHooks.ts'
 import { projectLocationPath, type ProjectLocation } from '../../../contracts/records/projects/location.ts'
-import { readBridge } from '../../../runtime/bridge.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import type { AppState } from '../../../state/app/types.ts'
 import { makeFilesRootContext } from '../../../state/files/filesRoot.ts'
@@ -33,10 +32,14 @@ export function threadImagesSnapshot(threadId: string): readonly LightboxItem[] 
 }
 
 /** Opens the lightbox on an image: among all of its thread where it is one of those, else alone. */
-export function openImageInThread(image: LightboxItem, threadId: ThreadId): void {
+export function openImageInThread(
+  image: LightboxItem,
+  threadId: ThreadId,
+  openElsewhere = () => openImageLightbox([image]),
+): void {
   const images = threadId ? threadImagesSnapshot(threadId) : []
   const index = images.findIndex((other) => mediaKeyOf(other) === mediaKeyOf(image))
-  if (index < 0) openImageLightbox([image])
+  if (index < 0) openElsewhere()
   else
     openImageLightbox(images.with(index, { ...images[index], ...image }), index, { liveThreadId: threadId })
 }
@@ -80,12 +83,16 @@ function selectThreadMedia(state: AppState, threadId: string, source: HostImageS
   if (cached && isSameSeen(cached.seen, seen)) return cached.media
 
   const hooks = getProviderTranscriptHooks(thread.agentKind)
-  const homeDir = thread.remoteServerId ? undefined : readBridge()?.homeDir
   const options = cached?.options ?? {
     ...itemImageContext(source, location),
     projectRoot,
     extraRoots:
-      location && hooks?.resolveMarkdownImageRoots?.({ projectLocation: location, sessionId, homeDir }),
+      location &&
+      hooks?.resolveMarkdownImageRoots?.({
+        projectLocation: location,
+        sessionId,
+        homeDir: homeDirOf(thread),
+      }),
     format: hooks?.formatTranscriptMarkdown,
   }
   const items = seen.ids.flatMap((id) => itemsById[id] ?? [])

@@ -1,9 +1,12 @@
 import { AttachmentBar } from '../../../composer/attachments/AttachmentBar.tsx'
+import { localFileUrl } from '../../../runtime/values/fileUrls.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import type { DraftAttachment } from '../../../state/drafts/draftContent.ts'
 import { threadsById } from '../../../state/selectors/records.ts'
 import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { attachmentPreviewActions } from '../../media/attachmentPreviewActions.ts'
+import { hostImage } from '../../media/collection/collectThreadMedia.ts'
+import { openImageInThread } from '../../media/collection/threadMedia.ts'
 import { useHostImageUrlResolver } from '../../media/useHostImageUrlResolver.ts'
 
 export function MessageAttachments({
@@ -15,7 +18,16 @@ export function MessageAttachments({
 }) {
   const hostId = useAppStore((state) => threadsById(state.threads).get(threadId)?.remoteServerId)
   const { imageUrlForPath, readiness } = useHostImageUrlResolver(hostId)
-  const location = useItemMarkdownContext()?.mediaLocation
+  const context = useItemMarkdownContext() ?? {}
+  const { onPreviewImage, onPreviewPdf } = attachmentPreviewActions(
+    attachments,
+    { imageUrlForPath, readiness },
+    context.mediaLocation,
+  )
+  function openImage(image: DraftAttachment): void {
+    // One that is still being sent is not among the thread's images yet.
+    openImageInThread(hostImage(localFileUrl(image.path), context), threadId, () => onPreviewImage(image))
+  }
   return (
     <AttachmentBar
       attachments={attachments}
@@ -23,7 +35,8 @@ export function MessageAttachments({
       imagesAsPreview
       imageUrlForPath={imageUrlForPath}
       remoteImageReadiness={readiness}
-      {...attachmentPreviewActions(attachments, { imageUrlForPath, readiness }, location)}
+      onPreviewImage={openImage}
+      onPreviewPdf={onPreviewPdf}
     />
   )
 }
