@@ -69,6 +69,18 @@ function MosaicOverflowTile({
     const timer = setTimeout(() => setOpen(isHovered), isHovered ? OPEN_DELAY_MS : CLOSE_DELAY_MS)
     return () => clearTimeout(timer)
   }, [isHovered])
+  useEffect(() => {
+    if (!isOpen) return undefined
+    // It never has the focus. What lies beneath must not hear the key: there, Escape stops the agent.
+    function closeOnEscape(event: KeyboardEvent): void {
+      if (event.key !== 'Escape') return
+      event.stopPropagation()
+      setHovered(false)
+      setOpen(false)
+    }
+    window.addEventListener('keydown', closeOnEscape, true)
+    return () => window.removeEventListener('keydown', closeOnEscape, true)
+  }, [isOpen])
   function close(): void {
     setHovered(false)
     setOpen(false)
