@@ -45,6 +45,21 @@ describe('what users did with drawn panels', () => {
     ])
   })
 
+  it('keeps what another window has written meanwhile', async () => {
+    const window = new EventTarget()
+    vi.stubGlobal('window', window)
+    const first = await load()
+    vi.resetModules()
+    const second = await load()
+    second.put(second.key('b'), panel('b'))
+    window.dispatchEvent(
+      Object.assign(new Event('storage'), { key: KEY, newValue: localStorage.getItem(KEY) }),
+    )
+    first.put(first.key('a'), panel('a'))
+    vi.resetModules()
+    expect([...(await load()).entries().values()]).toEqual([panel('b'), panel('a')])
+  })
+
   it('keeps the newest, and those that were looked at', async () => {
     const { put, touch, key, entries } = await load()
     for (let index = 0; index < 128; index++) put(key(`t${index}`), panel(`t${index}`))

@@ -68,6 +68,15 @@ export function visualViewStateKey(
   return JSON.stringify([2, hostId ?? null, threadId, place, ordinal, sha256Hex(specification)])
 }
 
+/** Each window writes the whole document, so it must know what the others have written. */
+function followOtherWindows({ key, newValue }: StorageEvent): void {
+  const stored = key === STORAGE_KEY && newValue !== null ? parseVisualUiDocument(newValue) : undefined
+  if (!stored) return
+  const unsaved = [...useVisualUiViewStateStore.getState().entries].filter(([, { hostId }]) => !hostId)
+  useVisualUiViewStateStore.setState({ entries: new Map([...unsaved, ...stored]) })
+}
+if (typeof window !== 'undefined') window.addEventListener('storage', followOtherWindows)
+
 function loadEntries(): VisualUiEntries {
   const document = readStoredText(STORAGE_KEY)
   if (document !== null) return parseVisualUiDocument(document) ?? new Map()
