@@ -21,7 +21,8 @@ export function MessageActionSheet() {
     )
   }
   const entries = [
-    { id: 'copy', label: t('Copy'), icon: <Copy /> },
+    // A message may be nothing but pictures.
+    ...(text ? [{ id: 'copy', label: t('Copy'), icon: <Copy /> }] : []),
     ...(requestRevert ? [{ id: 'revert', label: t('Revert to this message'), icon: <Undo2 /> }] : []),
   ]
   return (

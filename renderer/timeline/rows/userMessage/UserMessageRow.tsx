@@ -44,7 +44,7 @@ function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
   function openActions(): void {
     const requestRevert =
       checkpointRevert && (() => checkpointRevert.onRequestRevert(checkpointRevert.itemId))
-    useMessageActionStore.getState().open({ text, requestRevert })
+    if (text || requestRevert) useMessageActionStore.getState().open({ text, requestRevert })
   }
   const longPress = useLongPress(isCompact ? openActions : undefined)
   if (!text && attachments.length === 0) return null
@@ -76,7 +76,7 @@ function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
         <div className="quorvane-message-action-strip absolute end-1.5 top-1.5 flex items-center rounded-md bg-content-fill ps-1.5">
           <SendTime threadId={threadId} itemId={item.id} />
           {checkpointRevert && <CheckpointRevertButton {...checkpointRevert} />}
-          <CopyButton text={text} label={t('Copy message')} />
+          {text && <CopyButton text={text} label={t('Copy message')} />}
         </div>
       )}
     </div>
