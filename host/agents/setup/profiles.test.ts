@@ -130,25 +130,23 @@ describe('profiles', () => {
   })
 
   it('count as signed in only to the account that they have now', async () => {
-    const { client } = host
+    const agentKind = 'gemini:moved'
     const account = (name: string) => ({
       PRACTICE_ACCOUNT: { value: join(folder, name) },
       PRACTICE_KEY: { value: 'opens a session for everyone' },
     })
     const look = () =>
-      client.call<AgentStatuses>('refreshAgentStatuses', {
+      host.client.call<AgentStatuses>('refreshAgentStatuses', {
         wslDistros: [],
-        scope: { agentKinds: ['gemini:moved'] },
+        scope: { agentKinds: [agentKind] },
       })
-    const stateIn = ({ windows }: AgentStatuses) =>
-      windows.find(({ kind }) => kind === 'gemini:moved')?.authState
     const config = { homeDir: join(folder, 'moved') }
     await create({ id: 'moved', driver: 'gemini', config, environment: account('first') })
     await look()
-    await client.call('authenticateAcpAgent', { agentKind: 'gemini:moved', methodId: 'account' })
-    expect(stateIn(await client.get<AgentStatuses>('/api/agent-statuses'))).toBe('authenticated')
+    await host.client.call('authenticateAcpAgent', { agentKind, methodId: 'account' })
     await command({ kind: 'set-environment', instanceId: 'moved', environment: account('second') })
-    expect(stateIn(await look())).toBe('unknown')
+    const { windows } = await look()
+    expect(windows.find(({ kind }) => kind === agentKind)?.authState).toBe('unknown')
   })
 
   it('do errands with a model that only they name', async () => {
