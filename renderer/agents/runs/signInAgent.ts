@@ -10,6 +10,7 @@ import {
   agentPrefersTerminalLogin,
   agentStatusEnvFields,
 } from '../agentSignIn.ts'
+import { resolveAgentStatusForPresentation } from '../presentationStatus.ts'
 import { refreshAgentStatusOn } from '../statuses/detectAgents.ts'
 import { runAgentLoginCommand } from './runAgentLoginCommand.ts'
 
@@ -65,6 +66,13 @@ export async function signInAgent(
     isSignedIn = exitCode === 0
   }
   if (isSignedIn) onAuthenticated?.()
-  await refreshAgentStatusOn(status, project?.remoteServerId)
-  if (isSignedIn) toast.success(t('Signed in to {name}.', { name: label }))
+  const fresh = await refreshAgentStatusOn(status, project?.remoteServerId)
+  if (!isSignedIn) return
+  // A command that is left without a sign-in ends well, too.
+  const { presentationMode } = status.capabilities
+  if (fresh && resolveAgentStatusForPresentation(fresh, presentationMode).authState === 'missing')
+    throw stillSignedOut(label)
+  toast.success(t('Signed in to {name}.', { name: label }))
 }
+
+export const stillSignedOut = (name: string) => new Error(t('{name} still asks for a sign-in.', { name }))

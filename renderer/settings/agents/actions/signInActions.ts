@@ -1,5 +1,6 @@
 import { agentStatusEnvFields } from '../../../agents/agentSignIn.ts'
 import { runAgentLoginCommand } from '../../../agents/runs/runAgentLoginCommand.ts'
+import { stillSignedOut } from '../../../agents/runs/signInAgent.ts'
 import type { AgentStatus, AuthMethod } from '../../../contracts/records/agents/agentStatus.ts'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
@@ -63,5 +64,3 @@ function runLogin({ project }: MachineHost, status: AgentStatus, method: AuthMet
       resolve(false)
   })
 }
-
-const stillSignedOut = (name: string) => new Error(t('{name} still asks for a sign-in.', { name }))
