@@ -1,4 +1,5 @@
-import { use, useEffect } from 'react'
+import { Suspense, use, useEffect } from 'react'
+import { DeferredSidebarUsageRail } from '../frame/deferred/deferredFeatures.ts'
 import { t } from '../frame/text/t.ts'
 import { ManagedRootCatalogStatusNotice } from '../remote/catalog/ManagedRootCatalogStatusNotice.tsx'
 import { useCompactLayout } from '../runtime/values/viewport.ts'
@@ -15,7 +16,6 @@ import { useWorkspaceProjects } from './model/useSidebarModel.ts'
 import { MobileHomeActions } from './phone/MobileHomeActions.tsx'
 import { MobileHomeThreadList } from './phone/MobileHomeThreadList.tsx'
 import { SidebarRail } from './rail/SidebarRail.tsx'
-import { SidebarUsageRail } from '../usage/rail/SidebarUsageRail.tsx'
 import { useSidebarUiStore } from './useSidebarUiStore.ts'
 
 /** Collapsed, it keeps its lists mounted behind the rail: they come back at once, and scrolled as they were. */
@@ -31,7 +31,7 @@ export function AppSidebar() {
       <PanelVisibleContext value={isVisible}>
         <div className={`flex h-full min-w-60 flex-col ${isCollapsed ? 'invisible' : ''}`}>
           <ThreadLists isCompact={isCompact} />
-          {!isCompact && !isCollapsed && <SidebarUsageRail />}
+          <Suspense>{!isCompact && !isCollapsed && <DeferredSidebarUsageRail />}</Suspense>
           {isCompact ? <MobileHomeActions /> : <SidebarFooter />}
         </div>
       </PanelVisibleContext>

@@ -1,6 +1,6 @@
 import { ListFilter, Server } from 'lucide-react'
 import { useSharedSettingsStore } from '../contracts/settings/sharedSettingsStore.ts'
-import { OptionsHeader } from '../frame/controls/optionLists.tsx'
+import { OptionsHeader } from '../frame/controls/OptionsHeader.tsx'
 import { t } from '../frame/text/t.ts'
 import { WorkspaceIcon } from '../projects/icons/WorkspaceIcon.tsx'
 import { useActiveWorkspaceStore } from '../remote/rows/activeWorkspace.ts'

@@ -3,12 +3,12 @@ import {
   ContextReloadConfirmPopover,
   shouldConfirmContextChange,
 } from '../../composer/controls/small/ContextReloadConfirmPopover.tsx'
+import { OptionsHeader } from '../../frame/controls/OptionsHeader.tsx'
 import { ResponsiveMenuSurface } from '../../frame/controls/ResponsiveMenuSurface.tsx'
 import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
 import { t } from '../../frame/text/t.ts'
 import {
   OptionColumn,
-  OptionsHeader,
   OptionToggleRow,
   type PickerOption,
   SheetOptionSection,

@@ -3,6 +3,7 @@ import { Check } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { ListBox, ListBoxItem, Text } from 'react-aria-components/ListBox'
 import { ListLayout, Virtualizer } from 'react-aria-components/Virtualizer'
+import { OptionsHeader } from './OptionsHeader.tsx'
 
 /* The pieces that pickers are made of: lists for popovers, rows for sheets. */
 
@@ -89,10 +90,6 @@ export function OptionColumn({
       <OptionList {...list} />
     </div>
   )
-}
-
-export function OptionsHeader({ children }: { children: ReactNode }) {
-  return <div className="px-3 pt-2 text-xs font-medium text-muted in-[.m-sheet]:px-2">{children}</div>
 }
 
 /** One choice, in the form that fits the surface around it. */

@@ -39,6 +39,12 @@ export const DeferredMoveThreadDialog = createDeferredComponent(() =>
 export const DeferredDeviceWorkspace = createDeferredComponent(() =>
   import('../../browser/DeviceWorkspace.tsx').then(({ DeviceWorkspace }) => DeviceWorkspace),
 )
+export const DeferredPairingScreen = createDeferredComponent(() =>
+  import('../../shell/pairing/PairingScreen.tsx').then(({ PairingScreen }) => PairingScreen),
+)
+export const DeferredSidebarUsageRail = createDeferredComponent(() =>
+  import('../../usage/rail/SidebarUsageRail.tsx').then(({ SidebarUsageRail }) => SidebarUsageRail),
+)
 export const DeferredCommandPalette = createDeferredComponent(() =>
   import('../../shell/palette/CommandPalette.tsx').then(({ CommandPalette }) => CommandPalette),
 )

@@ -1,5 +1,6 @@
 import { Suspense } from 'react'
-import { DeferredCommandPalette } from '../../frame/deferred/deferredFeatures.ts'
+import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
+import { DeferredCommandPalette, DeferredPairingScreen } from '../../frame/deferred/deferredFeatures.ts'
 import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
 import { BrowserRemoteConnectionGate } from '../../remote/browserClient/BrowserRemoteConnectionGate.tsx'
 import { useRemoteServerConnection } from '../../remote/connect/useRemoteServerConnection.ts'
@@ -9,7 +10,6 @@ import { PaneDndProvider } from '../drag/PaneDndProvider.tsx'
 import { StaticDndProvider } from '../drag/StaticDndProvider.tsx'
 import { OverlayHost } from '../overlays/OverlayHost.tsx'
 import { useIsWorkspaceCovered } from '../overlays/useOverlayStack.ts'
-import { PairingScreen } from '../pairing/PairingScreen.tsx'
 import { usePaletteStore } from '../palette/usePaletteStore.ts'
 import { usePhonePage } from '../phone/usePhonePage.ts'
 import { isFullPage, MobileFullPageRoute } from './MobileFullPageRoute.tsx'
@@ -42,11 +42,19 @@ function Workspace() {
       {isFullPage(page) ? (
         <MobileFullPageRoute page={page} />
       ) : (
-        <BrowserRemoteConnectionGate allowOffline checkingConnection={!checked} fallback={<PairingScreen />}>
+        <BrowserRemoteConnectionGate allowOffline checkingConnection={!checked} fallback={<Pairing />}>
           <WorkspaceLayout />
         </BrowserRemoteConnectionGate>
       )}
     </div>
+  )
+}
+
+function Pairing() {
+  return (
+    <Suspense fallback={<CenteredLoader />}>
+      <DeferredPairingScreen />
+    </Suspense>
   )
 }
 

@@ -39,11 +39,15 @@ export function MainWindowApp() {
   )
 }
 
-/** Beside the rest of the start, so that the view is there with the sidebar. */
+/**
+ * Beside the rest of the start, so that the view is there with the sidebar. A window without threads has nothing to
+ * restore: in a browser it still has to be paired, and should first show that.
+ */
 function preloadRestoredView(): void {
-  const { kind } = useAppStore.getState().view
-  if (kind === 'thread') void DeferredThreadPaneContainer.preload()
-  if (kind === 'draft') void DeferredDraftViewHost.preload()
+  const { view, threads } = useAppStore.getState()
+  if (threads.length === 0) return
+  if (view.kind === 'thread') void DeferredThreadPaneContainer.preload()
+  if (view.kind === 'draft') void DeferredDraftViewHost.preload()
 }
 
 function Loading() {

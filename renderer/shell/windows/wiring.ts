@@ -1,6 +1,7 @@
-import { launchFromQuickComposer } from '../../composer/quick/launchFromQuickComposer.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { waitForSharedSettingsHydration } from '../../contracts/settings/sharedSettingsStore.ts'
+import type { QuickComposerLaunch } from '../../contracts/shell/windows.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { readBridge } from '../../runtime/bridge.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { subscribeIncomingThreadCommands } from '../../runtime/incomingThreadCommands.ts'
@@ -20,7 +21,7 @@ export function wireMainWindow(): () => void {
   const stops = [
     bridge?.onThreadOpenRequested?.(({ threadId, target }) => openNotificationTarget(threadId, target)),
     bridge?.onWindowPanelState?.((message) => applyWindowPanelState(message, true)),
-    bridge?.onQuickComposerSubmit?.((launch) => void launchFromQuickComposer(launch)),
+    bridge?.onQuickComposerSubmit?.((launch) => void launchSubmitted(launch).catch(showFailure)),
     subscribeIncomingThreadCommands(applyIncomingThreadCommand),
     watchSideChatSources(),
     watchFeatureUsage(),
@@ -32,4 +33,9 @@ export function wireMainWindow(): () => void {
   // Last: from now on the shell hands over what was written in the quick composer.
   ignoreFailure(Promise.resolve(bridge?.notifyQuickComposerMainReady?.()))
   return () => stops.forEach((stop) => stop?.())
+}
+
+async function launchSubmitted(launch: QuickComposerLaunch): Promise<void> {
+  const { launchFromQuickComposer } = await import('../../composer/quick/launchFromQuickComposer.ts')
+  await launchFromQuickComposer(launch)
 }

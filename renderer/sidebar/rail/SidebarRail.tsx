@@ -1,5 +1,6 @@
 import { Globe, House, PanelLeftOpen, Plus, Search, SquareTerminal } from 'lucide-react'
-import { startTransition } from 'react'
+import { startTransition, Suspense } from 'react'
+import { DeferredSidebarUsageRail } from '../../frame/deferred/deferredFeatures.ts'
 import { t } from '../../frame/text/t.ts'
 import { selectBrowserPanelAvailable } from '../../remote/browserClient/selectBoundServer.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
@@ -16,7 +17,6 @@ import { openNewThreadDraft } from '../../threads/actions/navigation/newThreadDr
 import { FooterButton } from '../footer/FooterButton.tsx'
 import { useFooterItems } from '../footer/footerItems.tsx'
 import { UpdateProgressIndicator, WhatsNewButton } from '../footer/footerNotices.tsx'
-import { SidebarUsageRail } from '../../usage/rail/SidebarUsageRail.tsx'
 import { footerButtons } from '../footer/SidebarFooter.tsx'
 import { RailLiveThreadList } from './RailLiveThreadList.tsx'
 
@@ -67,7 +67,9 @@ export function SidebarRail({ onExpand }: { onExpand: () => void }) {
       )}
       <RailLiveThreadList />
       <div className="flex max-h-[50vh] flex-col items-center gap-1 overflow-y-auto border-t border-separator pt-2">
-        <SidebarUsageRail orientation="column" />
+        <Suspense>
+          <DeferredSidebarUsageRail orientation="column" />
+        </Suspense>
         <UpdateProgressIndicator form="right" />
         <WhatsNewButton form="right" />
         {footerButtons([...shortcuts, settings, ...remoteAccess], 'right')}

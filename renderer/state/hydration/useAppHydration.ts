@@ -2,6 +2,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react'
 import { preloadDeferredFeatures } from '../../frame/deferred/deferredFeatures.ts'
 import { hasClientCapability, isCompactBrowserClient } from '../../runtime/clientRuntime.ts'
 import { hasDesktopPreload } from '../../runtime/hostObjects.ts'
+import { useAppStore } from '../app/store.ts'
 import { hasAppStoreHydrated, subscribeAppStoreHydration } from './appStoreHydration.ts'
 import { runAppHydration } from './runAppHydration.ts'
 
@@ -11,6 +12,9 @@ type Options = {
   /** Loads heavy screens ahead of time. */
   prewarmFeatures?: boolean
 }
+
+/** After that, a window without threads has time for other things. */
+const LONGEST_WAIT_MS = 5000
 
 /** For the root of a window: brings its stores in line with the host, and tells how far that is. */
 export function useAppHydration({
@@ -37,14 +41,37 @@ export function useAppHydration({
   useEffect(() => {
     if (!storeHydrated || initialLoading || !prewarmFeatures) return
     let stop: (() => void) | undefined
-    const frame = requestAnimationFrame(() => {
+    const stopWaiting = onceThreadsAreKnown(() => {
       stop = preloadDeferredFeatures(isCompactBrowserClient() ? 'compact' : 'desktop')
     })
     return () => {
-      cancelAnimationFrame(frame)
+      stopWaiting()
       stop?.()
     }
   }, [storeHydrated, initialLoading, prewarmFeatures])
 
   return { initialLoading, runtimeSnapshotsReady, storeHydrated, loadT0 }
+}
+
+/**
+ * Screens that are loaded ahead would hold up the first rows, which a newly paired browser still has to read from its
+ * host. Returns a way to call it off.
+ */
+function onceThreadsAreKnown(act: () => void): () => void {
+  let frame: number | undefined
+  const hasThreads = () => useAppStore.getState().threads.length > 0
+  const start = () => {
+    stopWaiting()
+    frame = requestAnimationFrame(act)
+  }
+  const unsubscribe = useAppStore.subscribe(() => hasThreads() && start())
+  const timer = setTimeout(start, hasThreads() ? 0 : LONGEST_WAIT_MS)
+  function stopWaiting() {
+    unsubscribe()
+    clearTimeout(timer)
+  }
+  return () => {
+    stopWaiting()
+    if (frame !== undefined) cancelAnimationFrame(frame)
+  }
 }
