@@ -4,9 +4,9 @@ import { SegmentedTabs } from '../../frame/controls/SegmentedTabs.tsx'
 import { t } from '../../frame/text/t.ts'
 import { GitPanelContent } from '../../git/GitPanelContent.tsx'
 import { makeFilesRootContext } from '../../state/files/filesRoot.ts'
-import { showFilesPanelFor } from '../../state/panels/followFocusedThread.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useProject } from '../../state/selectors/records.ts'
+import { openFilesPanel } from '../../threads/actions/panels/openFilesPanel.ts'
 import { worktreeBranchForPath } from '../../threads/actions/worktrees/worktreeBranchForPath.ts'
 import { PageLayout } from '../frame/PageLayout.tsx'
 import { navigateMobileBack } from './pageHistory.ts'
@@ -28,8 +28,8 @@ export function MobileWorkspacePage() {
   const labels = { files: t('Files'), changes: t('Git') }
 
   function choose(tab: typeof active) {
-    if (tab === 'files' && project) showFilesPanelFor({ projectId: project.id, worktreePath, worktreeBranch })
-    usePanelStore.getState().setRightPanelTab(tab === 'files' ? 'files' : 'git')
+    if (tab === 'files' && project) openFilesPanel(project.id, worktreePath)
+    else usePanelStore.getState().setRightPanelTab(tab === 'files' ? 'files' : 'git')
   }
 
   const content = (

@@ -69,7 +69,7 @@ export function showGitReviewPanelFor({ projectId, worktreePath }: ThreadFolder)
 }
 
 /** The editor works in the folder that the panel shows. */
-export function showFilesPanelFor(folder: ThreadFolder & Pick<Thread, 'worktreeBranch'>): void {
+function showFilesPanelFor(folder: ThreadFolder & Pick<Thread, 'worktreeBranch'>): void {
   const { projectId, worktreePath, worktreeBranch } = folder
   const project = getProject(projectId)
   if (!project) return

@@ -1,4 +1,5 @@
 import { useAppStore } from '../../../state/app/store.ts'
+import { getDraftPaneProjectId } from '../../../state/drafts/draftPaneId.ts'
 import {
   type BottomDockSlot,
   DOCKABLE_PANEL_TABS,
@@ -83,6 +84,8 @@ export function currentPanelTarget(): Folder | undefined {
   const { view, threads, projects, focusedPaneId } = useAppStore.getState()
   if (view.kind === 'draft' || view.kind === 'experiment') return { projectId: view.projectId }
   const paneId = view.kind === 'thread' ? resolveFocusedPane(view.panes, focusedPaneId) : null
+  const draftProjectId = paneId && getDraftPaneProjectId(paneId)
+  if (draftProjectId) return { projectId: draftProjectId }
   const thread = threads.find(({ id }) => id === paneId)
   if (thread) return { projectId: thread.projectId, worktreePath: thread.worktreePath }
   return projects[0] && { projectId: projects[0].id }

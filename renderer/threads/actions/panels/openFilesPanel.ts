@@ -1,3 +1,4 @@
+import { isCompactLayout } from '../../../runtime/values/viewport.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { isSameFilesRoot, makeFilesRootContext } from '../../../state/files/filesRoot.ts'
 import { useFileEditorStore } from '../../../state/files/useFileEditorStore.ts'
@@ -5,6 +6,7 @@ import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import { worktreeBranchForPath } from '../worktrees/worktreeBranchForPath.ts'
 import { activateFilesRoot } from './activateFilesRoot.ts'
 import { isSameFolder } from './closeFolderPanels.ts'
+import { openWorkspacePage } from './openGitReview.ts'
 import { closeRightPanel, isDockedElsewhere, prepareRightPanelTab } from './rightPanel.ts'
 
 /** Shows the files of a folder, which the editor then works in. Asked again, it may close the panel. */
@@ -21,22 +23,26 @@ export function openFilesPanel(
   const wasActive = isSameFilesRoot(rootContext, root)
   if (!activateFilesRoot(root)) return
 
-  const { filesPanelContext, rightPanelTab, setFilesPanelContext, setRightPanelTab } =
-    usePanelStore.getState()
+  const panels = usePanelStore.getState()
+  const { filesPanelContext, gitReviewContext, rightPanelTab } = panels
+  const isCompact = isCompactLayout()
   const isShown =
     wasActive &&
     filesPanelContext !== null &&
     isSameFolder(filesPanelContext, root) &&
     rightPanelTab === 'files' &&
     !isDockedElsewhere('files')
-  if (toggleCloseIfActive && isShown) return closeRightPanel()
+  if (toggleCloseIfActive && isShown && !isCompact) return closeRightPanel()
 
   prepareRightPanelTab('files')
-  setFilesPanelContext({
+  panels.setFilesPanelContext({
     projectId,
     projectName: root.projectName,
     rootLabel: root.rootLabel,
     ...(root.worktreePath && { worktreePath: root.worktreePath }),
   })
-  setRightPanelTab('files')
+  if (!isCompact) return panels.setRightPanelTab('files')
+  const folder = { projectId, ...(root.worktreePath && { worktreePath: root.worktreePath }) }
+  const isReviewed = gitReviewContext !== null && isSameFolder(gitReviewContext, folder)
+  openWorkspacePage(isReviewed ? gitReviewContext : folder, 'files')
 }

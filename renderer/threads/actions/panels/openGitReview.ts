@@ -1,5 +1,6 @@
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { isCompactLayout } from '../../../runtime/values/viewport.ts'
+import type { GitReviewContext } from '../../../state/panels/panelState.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import { isSameFolder } from './closeFolderPanels.ts'
 import { closeRightPanel, isDockedElsewhere, prepareRightPanelTab } from './rightPanel.ts'
@@ -17,12 +18,7 @@ export function openGitReview(
   const isPanel = useSharedSettingsStore.getState().gitReviewMode === 'panel'
   const context = { ...folder, ...(originComposerId && { originComposerId }) }
 
-  if (isCompactLayout()) {
-    panels.setGitReviewContext(context)
-    panels.setGitReviewAsPanel(true)
-    panels.openMobileUtilityPage('workspace')
-    return
-  }
+  if (isCompactLayout()) return openWorkspacePage(context, 'git')
   const isShown =
     panels.gitReviewAsPanel &&
     panels.gitReviewContext !== null &&
@@ -36,4 +32,13 @@ export function openGitReview(
   panels.setGitReviewAsPanel(isPanel)
   if (isPanel) panels.setRightPanelTab('git')
   else panels.setGitOverlayOpen(true)
+}
+
+/** A phone shows the changes and the files of a folder as two tabs of one page. */
+export function openWorkspacePage(context: GitReviewContext, tab: 'git' | 'files'): void {
+  const panels = usePanelStore.getState()
+  panels.setGitReviewContext(context)
+  panels.setGitReviewAsPanel(true)
+  panels.setRightPanelTab(tab)
+  panels.openMobileUtilityPage('workspace')
 }

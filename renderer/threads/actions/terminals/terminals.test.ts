@@ -2,8 +2,13 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject } from '../../../state/app/testStore.ts'
+import { createDraftPaneId } from '../../../state/drafts/draftPaneId.ts'
+import { createPlaceholder } from '../../../state/files/fileEditorBuffer.ts'
+import { makeFilesRootContext } from '../../../state/files/filesRoot.ts'
+import { useFileEditorStore } from '../../../state/files/useFileEditorStore.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import { dockPanelTab } from '../panels/dockPanelTab.ts'
+import { openFilesPanel } from '../panels/openFilesPanel.ts'
 import { openGitReview } from '../panels/openGitReview.ts'
 import { startFakeHost, stopFakeHosts } from '../testActions.ts'
 import { runProjectAction } from './projectActions.ts'
@@ -19,6 +24,8 @@ const initialPanels = usePanelStore.getState()
 const initialSettings = useSharedSettingsStore.getState()
 const shell = useShellTabStore
 const scripts = vi.hoisted((): ShellScript[] => [])
+const phone = vi.hoisted(() => ({ is: false }))
+vi.mock('../../../runtime/values/viewport.ts', () => ({ isCompactLayout: () => phone.is }))
 vi.mock('../../../terminal/shell/runShellScript.ts', () => ({
   runShellScriptWithCompletion: (script: ShellScript) => scripts.push(script),
 }))
@@ -34,6 +41,8 @@ beforeEach(() => {
   })
 })
 afterEach(() => {
+  phone.is = false
+  useFileEditorStore.getState().clearSession()
   stopFakeHosts()
   usePanelStore.setState(initialPanels, true)
   useSharedSettingsStore.setState(initialSettings, true)
@@ -116,6 +125,37 @@ describe('panels', () => {
     openGitReview('p1')
     openGitReview('p1')
     expect(isOpen()).toBe(true)
+  })
+
+  it('open on the project of the draft that has the focus', () => {
+    const pane = createDraftPaneId('p2')
+    useAppStore.setState({
+      projects: [testProject('p1'), testProject('p2')],
+      view: { kind: 'thread', panes: [pane] },
+    })
+    dockPanelTab('git', { zone: 'right-panel', placement: 'top' })
+    expect(usePanelStore.getState().gitReviewContext).toEqual({ projectId: 'p2' })
+  })
+
+  it('on a phone, show what was asked for, but no other files while the editor holds unsaved text', () => {
+    phone.is = true
+    const shown = () => {
+      const { mobileUtilityPage, rightPanelTab, gitReviewContext } = usePanelStore.getState()
+      return [mobileUtilityPage, rightPanelTab, gitReviewContext?.projectId]
+    }
+    const other = testProject('p2')
+    useAppStore.setState({ projects: [testProject('p1'), other] })
+    openFilesPanel('p1')
+    expect(shown()).toEqual(['workspace', 'files', 'p1'])
+    openGitReview('p1')
+    expect(shown()).toEqual(['workspace', 'git', 'p1'])
+
+    const rootContext = makeFilesRootContext(other)
+    const buffers = { a: { ...createPlaceholder('a', ''), isDirty: true } }
+    useFileEditorStore.setState({ rootContext, buffers })
+    openFilesPanel('p1')
+    expect(shown()).toEqual(['workspace', 'git', 'p1'])
+    expect(useFileEditorStore.getState().buffers).toBe(buffers)
   })
 
   it('keep the terminal out of the docks at the bottom, where it lives', () => {
