@@ -1,5 +1,4 @@
 import { GitPullRequestCreate, SquarePen } from 'lucide-react'
-import { useState } from 'react'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
@@ -9,20 +8,20 @@ import { PHASE_LABELS } from '../commit/phaseLabels.ts'
 import { type Choice, SplitButton } from '../commit/SplitButton.tsx'
 import type { Review } from '../reviewTarget.ts'
 import { useGitReviewPanelState } from '../useGitReviewActionStore.ts'
-import { CreatePullRequestDialog } from './CreatePullRequestDialog.tsx'
 import type { NewPullRequest } from './newPullRequest.ts'
 
 type Mode = 'dialog' | 'auto'
 
+type Props = { review: Review; wanted: NewPullRequest; onOpenDialog: () => void }
+
 /** Opens a pull request at once, or after a look at its texts. The last way is the next one's first. */
-export function CreatePullRequestRow({ review, wanted }: { review: Review; wanted: NewPullRequest }) {
+export function CreatePullRequestRow({ review, wanted, onOpenDialog }: Props) {
   const { actionPhase, isCreatingPr, isMerging } = useGitReviewPanelState(review.storeKey)
   const { mode, remember } = useCreateMode(review)
-  const [isDialogOpen, setDialogOpen] = useState(false)
   const isOurs = actionPhase === 'generating-pr-summary' || actionPhase === 'creating-pr'
   const isBusy = isOurs || (mode === 'auto' && isCreatingPr)
 
-  const start = (by: Mode) => (by === 'dialog' ? setDialogOpen(true) : void createPullRequest(review, wanted))
+  const start = (by: Mode) => (by === 'dialog' ? onOpenDialog() : void createPullRequest(review, wanted))
   const choices: Record<Mode, Choice> = {
     auto: {
       id: 'auto',
@@ -39,30 +38,22 @@ export function CreatePullRequestRow({ review, wanted }: { review: Review; wante
   }
   const other: Mode = mode === 'auto' ? 'dialog' : 'auto'
   return (
-    <>
-      <SplitButton
-        variant="secondary"
-        main={choices[mode]}
-        others={[
-          {
-            ...choices[other],
-            run() {
-              remember(other)
-              start(other)
-            },
+    <SplitButton
+      variant="secondary"
+      main={choices[mode]}
+      others={[
+        {
+          ...choices[other],
+          run() {
+            remember(other)
+            start(other)
           },
-        ]}
-        menuLabel={t('Other ways to create it')}
-        isDisabled={isBusy || isMerging || actionPhase !== null}
-        busyText={isBusy && t(PHASE_LABELS[isOurs ? actionPhase : 'creating-pr'])}
-      />
-      <CreatePullRequestDialog
-        review={review}
-        wanted={wanted}
-        isOpen={isDialogOpen}
-        onClose={() => setDialogOpen(false)}
-      />
-    </>
+        },
+      ]}
+      menuLabel={t('Other ways to create it')}
+      isDisabled={isBusy || isMerging || actionPhase !== null}
+      busyText={isBusy && t(PHASE_LABELS[isOurs ? actionPhase : 'creating-pr'])}
+    />
   )
 }
 

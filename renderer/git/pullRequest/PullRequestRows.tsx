@@ -1,7 +1,9 @@
+import { useState } from 'react'
 import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { targetPrKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import type { Review } from '../reviewTarget.ts'
+import { CreatePullRequestDialog } from './CreatePullRequestDialog.tsx'
 import { CreatePullRequestRow } from './CreatePullRequestRow.tsx'
 import { GithubPollingProblemBanner } from './GithubPollingProblemBanner.tsx'
 import type { NewPullRequest } from './newPullRequest.ts'
@@ -17,12 +19,28 @@ export function PullRequestRows({ review, status, newPullRequest }: Props) {
   const hasForge = useGitStatusStore((state) => state.ghAvailable[project.id] === true)
   const hasPullRequest = useGitStatusStore((state) => Boolean(state.prData[prKey]))
   const isPushed = Boolean(status.tracking) && status.ahead === 0
+  // A commit takes the row away, which must not close the dialog under the user's hands.
+  const [dialog, setDialog] = useState<{ wanted: NewPullRequest; isOpen: boolean }>()
   if (!hasForge || !status.hasRemote || !branch) return null
   return (
     <>
       <GithubPollingProblemBanner project={project} onRecovered={review.onRefresh} />
       {hasPullRequest && <PrStatusRow review={review} prKey={prKey} branch={branch} />}
-      {newPullRequest && isPushed && <CreatePullRequestRow review={review} wanted={newPullRequest} />}
+      {newPullRequest && isPushed && (
+        <CreatePullRequestRow
+          review={review}
+          wanted={newPullRequest}
+          onOpenDialog={() => setDialog({ wanted: newPullRequest, isOpen: true })}
+        />
+      )}
+      {dialog && (
+        <CreatePullRequestDialog
+          review={review}
+          wanted={newPullRequest ?? dialog.wanted}
+          isOpen={dialog.isOpen}
+          onClose={() => setDialog({ ...dialog, isOpen: false })}
+        />
+      )}
     </>
   )
 }
