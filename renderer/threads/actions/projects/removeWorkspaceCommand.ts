@@ -2,6 +2,7 @@ import type { Workspace } from '../../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
+import { setProjectWorkspaceOnHost } from '../../../remote/catalog/intents.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { currentWorkspaceId, setActiveWorkspaceId } from '../../../remote/rows/activeWorkspace.ts'
 
@@ -13,14 +14,15 @@ export function removeWorkspaceCommand(workspaceId: string): void {
     return
   }
   const { projects, refileProjects } = useAppStore.getState()
-  const movedCount = projects.filter((project) => project.workspaceId === workspaceId).length
+  const moved = projects.filter((project) => project.workspaceId === workspaceId)
   refileProjects(workspaceId, target.id)
+  for (const { id } of moved) setProjectWorkspaceOnHost(id, target.id)
   useSharedSettingsStore.getState().removeWorkspace(workspaceId)
   if (currentWorkspaceId() === workspaceId) setActiveWorkspaceId(target.id)
-  if (movedCount > 0)
+  if (moved.length > 0)
     toast.info(
       t('{movedCount, plural, one {# project was} other {# projects were}} moved to {target}.', {
-        movedCount,
+        movedCount: moved.length,
         target: target.name,
       }),
     )
