@@ -1,10 +1,11 @@
 import type { Experiment } from '../../contracts/records/automation/experiment.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
+import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { getProject } from '../../state/selectors/records.ts'
+import { getProject, getThread } from '../../state/selectors/records.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { getExperimentById } from '../useExperimentsStore.ts'
 import { deleteCandidateThreads, retireThreads } from './candidateThreads.ts'
@@ -22,8 +23,28 @@ import { inTurn, isAuthorityAvailable, withExperimentOperation } from './withExp
 export function retryExperimentCleanup(experimentId: string): Promise<boolean> {
   return withExperimentOperation(
     experimentId,
-    async (experiment, project) => experiment.status === 'decided' && cleanUpExperiment(experiment, project),
+    async (experiment, project) =>
+      experiment.status === 'decided' &&
+      (await mayDeleteLaterWork(experiment)) &&
+      cleanUpExperiment(experiment, project),
   )
+}
+
+/** The user may have gone on in a worktree that was to be removed with the merge. */
+async function mayDeleteLaterWork({ candidates, crown }: Experiment): Promise<boolean> {
+  const hasGoneOn = candidates.some(
+    (candidate) =>
+      !isRemoved(candidate) &&
+      (getThread(candidate.threadId)?.lastTurnEndedAt ?? '') > (crown?.createdAt ?? ''),
+  )
+  if (!hasGoneOn) return true
+  return askToConfirm({
+    title: t('Remove the worktrees that are left?'),
+    body: t(
+      "An agent has worked in one of them since the winner was chosen. Whatever isn't merged is deleted.",
+    ),
+    confirmLabel: t('Remove'),
+  })
 }
 
 /** Never rejects: trouble is a warning, and what is left stays in the record. */

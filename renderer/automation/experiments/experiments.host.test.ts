@@ -15,6 +15,7 @@ import type {
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { useAskedQuestion } from '../../frame/controls/askToConfirm.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { publishManagedLoopbackHost } from '../../runtime/managed/loopbackHost.ts'
@@ -22,6 +23,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { launchThread } from '../../threads/actions/launch/launchThread.ts'
 import { getExperimentById, listExperiments, useExperimentsStore } from '../useExperimentsStore.ts'
 import { getManagedExperimentAuthorityStatus } from './authorityStatus.ts'
+import { patchThreads } from './candidateThreads.ts'
 import { discardExperiment, retryExperimentCleanup } from './cleanUpExperiment.ts'
 import { createExperimentPr } from './createExperimentPr.ts'
 import { crownExperimentCandidate } from './crownExperimentCandidate.ts'
@@ -304,6 +306,16 @@ describe('a merge', () => {
     expect(await retryExperimentCleanup(id)).toBe(true)
     expect(branches()).toEqual([])
     expect((await threadsOnHost()).filter(({ done, worktreePath }) => done && !worktreePath)).toHaveLength(3)
+  })
+
+  it('asks before its clean-up deletes what was done in a worktree since', async () => {
+    const { id, threadIds } = await crowned()
+    faults.removeExperimentWorktrees = [loseRequest]
+    await mergeExperimentWinner(id)
+    patchThreads([threadIds[1]!], { lastTurnEndedAt: new Date().toISOString() })
+    const cleaned = retryExperimentCleanup(id)
+    await vi.waitFor(() => useAskedQuestion.getState().asked!.answer(false))
+    expect([await cleaned, branches().length]).toEqual([false, 3])
   })
 
   it('keeps the worktrees while the decision is not on record, and finishes when asked again', async () => {
