@@ -71,20 +71,17 @@ export function createScheduleCommands({ hostKey, feed, agents, showError }: Opt
       }),
     update: (id: string, task: ScheduleTask) => attempt(() => update(id, task)),
     /** With the stored fields: the way through the editor's state could drop some of them. */
-    toggleEnabled({ id, name, prompt, agentKind, projectId, config, recurrence, ...schedule }: Schedule) {
-      const automation = normalizeScheduleAutomation(schedule.automation)
-      const task = {
-        name,
-        prompt,
-        agentKind,
-        projectId,
-        config,
-        recurrence,
-        automation,
-        enabled: !schedule.enabled,
-      }
-      return attempt(() => update(id, task))
-    },
+    toggleEnabled: ({ id, enabled }: Schedule) =>
+      attempt(async () => {
+        // What is listed may be older than what another window has saved.
+        await feed.refresh()
+        const schedule = feed.store.getState().schedules.find((one) => one.id === id)
+        if (!schedule) return undefined
+        const { name, prompt, agentKind, projectId, config, recurrence } = schedule
+        const automation = normalizeScheduleAutomation(schedule.automation)
+        const task = { name, prompt, agentKind, projectId, config, recurrence, automation }
+        return update(id, { ...task, enabled: !enabled })
+      }),
     runNow: (schedule: Schedule) =>
       attempt(async () => {
         list(await callScheduleProcedure(hostKey, 'runScheduleNow', { id: schedule.id }))
