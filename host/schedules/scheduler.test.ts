@@ -61,7 +61,7 @@ function setUp(automation: Partial<ScheduleAutomation> = {}) {
     projectId: null,
     config: { model: 'any' },
     recurrence: { kind: 'interval', every: 10, unit: 'minutes' },
-    automation: normalizeScheduleAutomation(automation),
+    automation: normalizeScheduleAutomation({ misfirePolicy: 'skip', ...automation }),
     enabled: true,
   }
   const scheduler = startHost()

@@ -86,7 +86,8 @@ const DEFAULT_SCHEDULE_AUTOMATION: ScheduleAutomation = {
   maxRuntimeSeconds: 3600,
   maxIterations: null,
   stopOnError: true,
-  misfirePolicy: 'skip',
+  // A laptop is often closed at eight, and opened at nine by somebody who wants the brief.
+  misfirePolicy: 'coalesce',
   retryPolicy: { kind: 'none' },
   completionPolicy: { kind: 'none' },
 }
