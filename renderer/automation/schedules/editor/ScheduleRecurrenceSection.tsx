@@ -1,6 +1,5 @@
 import { Input } from '@heroui/react/input'
 import { ToggleButton } from '@heroui/react/toggle-button'
-import { useMemo } from 'react'
 import { Select } from '../../../frame/controls/select/Select.tsx'
 import { useTextMemo } from '../../../frame/text/memo.ts'
 import { msg, t } from '../../../frame/text/t.ts'
@@ -169,7 +168,7 @@ function minuteLabel(minutes: string): string {
 }
 
 function TimeOfDayRow({ draft, onChange }: DraftProps) {
-  const options = useMemo(() => {
+  const options = useTextMemo(() => {
     const hours = Array.from({ length: 24 }, (_, hour) => String(hour).padStart(2, '0'))
     return hours
       .flatMap((hour) => QUARTERS.map((quarter) => `${hour}:${quarter}`))

@@ -1,5 +1,6 @@
+import { i18n } from '../../../frame/text/i18n.ts'
 import { t } from '../../../frame/text/t.ts'
-import { formatDurationMs, formatTokenCount } from '../../statistics/formatters.ts'
+import { formatDurationMs, formatHourLabel, formatTokenCount } from '../../statistics/formatters.ts'
 import { averageTurnMs, percentChange } from '../../statistics/insights/insightRules.ts'
 import type { CoreStats, TokenStats } from '../../statistics/records.ts'
 import type { StatsWindow } from '../loading/useProfileStats.ts'
@@ -90,7 +91,7 @@ function habitsCard(
   return {
     label: t('Habits'),
     value: mostActiveHour
-      ? t('Mostly at {hour}', { hour: mostActiveHour.label })
+      ? t('Mostly at {hour}', { hour: formatHourLabel(mostActiveHour.hour, i18n.locale) })
       : mode
         ? `${mode.label} · ${modePercent}`
         : '-',

@@ -1,5 +1,5 @@
 import { msg, t } from '../../../frame/text/t.ts'
-import { formatDurationMs } from '../../statistics/formatters.ts'
+import { formatDurationMs, formatHourLabel } from '../../statistics/formatters.ts'
 import { averageTurnMs } from '../../statistics/insights/insightRules.ts'
 import type { CoreStats, TokenStats } from '../../statistics/records.ts'
 import type { StatsWindow } from '../loading/useProfileStats.ts'
@@ -17,6 +17,7 @@ export function buildStatRows(
   const [now] = periodNames(window)
   const turnMs = recent ? averageTurnMs(recent[now]) : 0
   const cacheHits = cacheHitPercent(tokens?.recent?.[now])
+  const hour = insights.mostActiveHour
   const count = (value: number) => value.toLocaleString(locale)
   const named = (entry: { label: string; percent: number } | undefined) =>
     entry ? `${entry.label} - ${entry.percent}%` : '-'
@@ -24,7 +25,7 @@ export function buildStatRows(
     { label: t('Top provider'), value: named(insights.topProvider) },
     { label: t('Top effort'), value: named(insights.topReasoning) },
     { label: t(msg('Fast mode', 'how often it was on')), value: `${insights.fastModePercent}%` },
-    { label: t('Most active hour'), value: insights.mostActiveHour?.label ?? '-' },
+    { label: t('Most active hour'), value: hour ? formatHourLabel(hour.hour, locale) : '-' },
     ...(turnMs >= 1000 ? [{ label: t('Average turn'), value: formatDurationMs(turnMs) }] : []),
     ...(cacheHits === undefined ? [] : [{ label: t('Cache hits'), value: `${cacheHits}%` }]),
     { label: t('Messages sent'), value: count(totals.messagesSent) },
