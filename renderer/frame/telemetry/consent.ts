@@ -14,6 +14,13 @@ export function isTelemetryHardDisabled(): boolean {
   }
 }
 
+/**
+ * Whether there is a choice about crash reports. An installation that only counts usage has nowhere to send them; one that
+ * has telemetry switched off shows all that is off.
+ */
+export const offersCrashReports = (): boolean =>
+  isTelemetryHardDisabled() || readBridge()?.sentryEnabled === true
+
 export const isProductAnalyticsAllowed = (): boolean => isAllowed('productAnalytics')
 
 export const isCrashReportingAllowed = (): boolean => isAllowed('crashReports')

@@ -1,6 +1,7 @@
 import { Switch } from '@heroui/react/switch'
 import { useId } from 'react'
 import type { SharedSettings } from '../../contracts/settings/sharedSettings.ts'
+import { offersCrashReports } from '../../frame/telemetry/consent.ts'
 import { t } from '../../frame/text/t.ts'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
 import { makerServices } from '../makerServices.ts'
@@ -30,25 +31,29 @@ export function PrivacyConsentSwitches({
         isSelected={productAnalytics}
         onChange={(isOn) => onChange({ ...choices, productAnalytics: isOn })}
       />
-      <ConsentSwitch
-        title={t('Crash reports')}
-        description={t('What went wrong, with paths, addresses and secrets removed.')}
-        isSelected={crashReports}
-        onChange={(isOn) =>
-          onChange({ ...choices, crashReports: isOn, nativeCrashDumps: isOn && nativeCrashDumps })
-        }
-      />
-      <ConsentSwitch
-        title={t('Memory dumps of crashes')}
-        description={t(
-          crashReports
-            ? 'They may contain parts of your texts, and help to find the hardest faults.'
-            : 'Turn crash reports on first.',
-        )}
-        isSelected={nativeCrashDumps}
-        isDisabled={!crashReports}
-        onChange={(isOn) => onChange({ ...choices, nativeCrashDumps: isOn })}
-      />
+      {offersCrashReports() && (
+        <>
+          <ConsentSwitch
+            title={t('Crash reports')}
+            description={t('What went wrong, with paths, addresses and secrets removed.')}
+            isSelected={crashReports}
+            onChange={(isOn) =>
+              onChange({ ...choices, crashReports: isOn, nativeCrashDumps: isOn && nativeCrashDumps })
+            }
+          />
+          <ConsentSwitch
+            title={t('Memory dumps of crashes')}
+            description={t(
+              crashReports
+                ? 'They may contain parts of your texts, and help to find the hardest faults.'
+                : 'Turn crash reports on first.',
+            )}
+            isSelected={nativeCrashDumps}
+            isDisabled={!crashReports}
+            onChange={(isOn) => onChange({ ...choices, nativeCrashDumps: isOn })}
+          />
+        </>
+      )}
       {telemetryDocument && (
         <button
           type="button"

@@ -1,3 +1,4 @@
+import { offersCrashReports } from '../../../frame/telemetry/consent.ts'
 import { msg } from '../../../frame/text/t.ts'
 import { defineRows } from '../defineRows.ts'
 
@@ -11,10 +12,12 @@ export const PRIVACY_ROWS = defineRows('privacy', {
     title: msg('Crash reports'),
     description: msg('What went wrong, with paths, addresses and secrets removed.'),
     keywords: 'telemetry',
+    isOffered: offersCrashReports,
   },
   nativeCrashDumps: {
     title: msg('Memory dumps of crashes'),
     description: msg('They may contain parts of your texts, and help to find the hardest faults.'),
     keywords: 'telemetry native',
+    isOffered: offersCrashReports,
   },
 })
