@@ -1,5 +1,5 @@
 import { Bot, X } from 'lucide-react'
-import { useEffect, useMemo, useState } from 'react'
+import { type ReactNode, useEffect, useMemo, useState } from 'react'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
@@ -80,8 +80,10 @@ export function SubAgentOverlay({ threadId, parentItemId, visible = true, onClos
               </IconButton>
             </div>
           )}
-          {hasRun ? (
-            <WorkflowRunView itemId={parentItemId} workflow={workflow} projectLocation={projectLocation} />
+          {thread && hasRun ? (
+            <ThreadItems thread={thread}>
+              <WorkflowRunView itemId={parentItemId} workflow={workflow} projectLocation={projectLocation} />
+            </ThreadItems>
           ) : thread && item ? (
             <div className="relative min-h-0 flex-1">
               <SubAgentTranscriptList
@@ -100,6 +102,11 @@ export function SubAgentOverlay({ threadId, parentItemId, visible = true, onClos
       </PanelActivity>
     </PanelVisibleContext>
   )
+}
+
+/** The agents of a workflow work in the thread's folder: the files that they name open from there. */
+function ThreadItems({ thread, children }: { thread: Thread; children: ReactNode }) {
+  return <ItemMarkdownContext value={useThreadItemContext(thread)}>{children}</ItemMarkdownContext>
 }
 
 function useSubAgentSubscription(threadId: string, parentItemId: string): boolean {
