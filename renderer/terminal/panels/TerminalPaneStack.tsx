@@ -70,10 +70,13 @@ export function TerminalPaneStack(props: TerminalPaneStackProps) {
   )
 }
 
+let answeredFocusRequest = 0
+
 type LayerProps = { stack: TerminalPaneStackProps; tab: PanelTab; shellId: string; isShown: boolean }
 
 function TerminalLayer({ stack, tab, shellId, isShown }: LayerProps) {
   const { projectId, worktreePath } = tab
+  const isGlobal = projectId === undefined
   const surface = useRef<TerminalSurfaceHandle>(null)
   const fontSize = useSharedSettingsStore((settings) => settings.terminalPanelFontSize)
   const focusRequestId = useShellTabStore((state) => state.focusRequestId)
@@ -95,11 +98,15 @@ function TerminalLayer({ stack, tab, shellId, isShown }: LayerProps) {
     let frame = requestAnimationFrame(() => {
       frame = requestAnimationFrame(() => {
         surface.current?.refit()
-        if (takesFocus) surface.current?.focus()
+        if (!takesFocus) return
+        // A panel that only follows the threads leaves the keyboard to their composers: Enter would run what is typed.
+        const isAsked = focusRequestId !== answeredFocusRequest || isGlobal
+        answeredFocusRequest = focusRequestId
+        if (isAsked || document.activeElement === document.body) surface.current?.focus()
       })
     })
     return () => cancelAnimationFrame(frame)
-  }, [visible, takesFocus, focusRequestId])
+  }, [visible, takesFocus, focusRequestId, isGlobal])
 
   return (
     <div className={`absolute inset-0 ${isShown ? '' : 'invisible'}`}>
