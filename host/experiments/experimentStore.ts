@@ -28,11 +28,22 @@ export function refuseCandidateWithoutWorktree(store: Store, { groupId, worktree
   throw new HostError(409, 'candidate_without_worktree', 'This candidate has no worktree to work in.')
 }
 
+/** Phones and browsers know nothing of experiments, and would delete a candidate's work like any other. */
+export function refuseCandidateWorktrees(store: Store, threads: readonly Thread[]): void {
+  const { experiments } = readExperiments(store)
+  const owners = threads.flatMap(({ groupId }) => (groupId && experiments[groupId]) || [])
+  refuseWithWorktrees(owners)
+}
+
 /** For a project that goes. Refuses while one of its experiments has worktrees: nothing else names them. */
 export function removeProjectExperiments(store: Store, projectId: string): void {
   const own = Object.values(readExperiments(store).experiments).filter((one) => one.projectId === projectId)
-  if (own.some(({ candidates }) => candidates.some(({ worktreeState }) => worktreeState !== 'removed'))) {
-    throw new HostError(409, 'experiment_owned', 'An experiment still uses this. End the experiment first.')
-  }
+  refuseWithWorktrees(own)
   for (const { id } of own) writeExperiment(store, id, undefined)
+}
+
+function refuseWithWorktrees(experiments: readonly Experiment[]): void {
+  if (experiments.every(({ candidates }) => candidates.every((one) => one.worktreeState === 'removed')))
+    return
+  throw new HostError(409, 'experiment_owned', 'An experiment still uses this. End the experiment first.')
 }

@@ -1,6 +1,7 @@
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { ThreadCommandOf } from '../../renderer/contracts/records/threads/threadCommand.ts'
+import { refuseCandidateWorktrees } from '../experiments/experimentStore.ts'
 import { retireWorktree } from '../git/retireWorktree.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Commit } from '../http/commandReceipts.ts'
@@ -50,6 +51,7 @@ async function deleteWithWorktrees(
 ): Promise<void> {
   const { host, feed } = parts
   const gone: string[] = []
+  for (const worktree of worktrees) refuseCandidateWorktrees(host.store, usersOf(host, worktree))
   try {
     for (const worktree of worktrees) {
       const users = usersOf(host, worktree)

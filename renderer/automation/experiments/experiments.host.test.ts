@@ -178,6 +178,12 @@ describe('a launch', () => {
     expect(rows.every(({ worktreePath }) => existsSync(join(worktreePath!, 'a.txt')))).toBe(true)
     const removal = host.client.post('/api/projects/command', { kind: 'remove', projectId: project.id })
     await expect(removal).rejects.toMatchObject({ code: 'experiment_owned' })
+    // As a phone asks, which knows of no experiment.
+    const threadIds = [rows[0]!.id]
+    const command = { kind: 'remove-threads', threadIds, action: 'delete', removeOwnedWorktrees: true }
+    await expect(host.client.post(`/api/threads/${threadIds[0]}/command`, command)).rejects.toMatchObject({
+      code: 'experiment_owned',
+    })
   })
 
   it.each([
