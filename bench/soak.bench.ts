@@ -10,6 +10,7 @@ import { openThreadTool } from '../e2e/steps/files.ts'
 import { scripted, type ThreadName } from '../e2e/world/world.ts'
 import { TestRequestError } from '../host/testing/testClient.ts'
 import type { ThreadPromptIndex } from '../renderer/contracts/records/threads/historyPages.ts'
+import type { ThreadSnapshot } from '../renderer/contracts/records/threads/threadSnapshot.ts'
 
 /*
  * An hour's work in a few minutes, on request only: twelve threads, terminals and panels opened and closed, tokens
@@ -20,7 +21,8 @@ import type { ThreadPromptIndex } from '../renderer/contracts/records/threads/hi
 const MINUTES = Number(process.env.QUORVANE_MINUTES ?? 4)
 const SEED = Number(process.env.QUORVANE_SEED ?? 1)
 const THREADS = 12
-const KILLS_PER_TASK = 0.08
+const KILLS_PER_TASK = 0.2
+const SENDS = /\/api\/threads\/(?:start|[^/]+\/send)$/
 const IDLE_MS = 20_000
 /** By how much each may be larger after the second half: the conversations themselves have grown. */
 const MAY_GROW = {
@@ -69,6 +71,8 @@ await withApp(
       }
       await ledger.settle()
       await leaveScreens(app)
+      // Conversations that were opened stay in the window: both halves end with all of them there, in the same order.
+      for (const thread of threads) await app.openThread(thread)
       for (const { id } of threads) await world.client.post(`/api/threads/${id}/close`)
     }
 
@@ -91,6 +95,8 @@ await withApp(
       await wait(IDLE_MS)
       return (((await read()) - begun) * 100_000) / IDLE_MS
     }
+    // A blinking caret costs the browser more than all that we do meanwhile.
+    await page.evaluate(() => document.activeElement instanceof HTMLElement && document.activeElement.blur())
     await wait(10_000)
     const [ofPage, ofHost] = await Promise.all([
       idle(() => pageSeconds(session)),
@@ -141,8 +147,14 @@ function keepLedger({ world }: App, threads: readonly ThreadName[]) {
       const faults: string[] = []
       for (const { id, title } of threads) {
         const { prompts } = await world.client.get<ThreadPromptIndex>(`/api/threads/${id}/history/prompts`)
+        // After a kill, what waited for the agent waits for the user.
+        const { followUpQueue } = await world.client.get<ThreadSnapshot>(`/api/threads/${id}/history`)
+        const texts = [
+          ...prompts.map(({ text }) => text),
+          ...(followUpQueue?.items ?? []).map(({ prompt }) => prompt),
+        ]
         for (const { thread, word } of acknowledged) {
-          const times = prompts.filter(({ text }) => text.startsWith(word)).length
+          const times = texts.filter((text) => text.startsWith(word)).length
           if (times !== (thread.id === id ? 1 : 0)) faults.push(`${word} stands ${times} times in ${title}.`)
         }
       }
@@ -168,9 +180,13 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
     async 'sent here'() {
       const thread = await open()
       const { word, prompt } = ledger.newMessage()
-      await app.send(prompt)
-      await page.locator('[data-chat-virtual-row]').getByText(word).first().waitFor()
+      const answer = page.waitForResponse(
+        (response) =>
+          response.ok() && SENDS.test(response.url()) && !!response.request().postData()?.includes(word),
+      )
+      await Promise.all([answer, app.send(prompt)])
       ledger.note(thread, word)
+      await page.locator('[data-chat-virtual-row]').getByText(word).first().waitFor()
     },
     async terminals() {
       await open()
