@@ -10,6 +10,7 @@ import { openNewThreadInWorktree } from '../../threads/actions/navigation/newThr
 import { addProjectWorktree } from '../../threads/actions/worktrees/addProjectWorktree.ts'
 import { deleteWorktreeGroup } from '../../threads/actions/worktrees/deleteWorktreeGroup.ts'
 import { generateWorktreeBranchName } from '../../threads/actions/worktrees/generateWorktreeBranchName.ts'
+import { setUpNewWorktree } from '../../threads/actions/worktrees/worktreeSetup.ts'
 import type { PickerBranch } from './listPickerBranches.ts'
 
 /* The chores of the branch picker. Each says itself what failed. */
@@ -47,6 +48,7 @@ export async function moveBranchToWorktree(projectId: string, currentBranch: str
       keepChangesInSource: false,
     })
     ignoreFailure(refreshProjectBranches(projectId))
+    setUpNewWorktree(project, path)
     openNewThreadInWorktree(projectId, path, branch)
     if (changesTransferred === false)
       toast.danger(t('The worktree {branch} was created, but the changes stayed behind.', { branch }))

@@ -13,7 +13,7 @@ import { resumeThread } from '../../threads/actions/sessions/resumeThread.ts'
 import { isThreadLocked, withThreadLock } from '../../threads/actions/threadLocks.ts'
 import { addProjectWorktree } from '../../threads/actions/worktrees/addProjectWorktree.ts'
 import { generateWorktreeBranchName } from '../../threads/actions/worktrees/generateWorktreeBranchName.ts'
-import { watchProjectWorktrees } from '../../threads/actions/worktrees/watchProjectWorktrees.ts'
+import { setUpNewWorktree } from '../../threads/actions/worktrees/worktreeSetup.ts'
 import { refreshProjectGitStatus } from '../gitStatus/refreshProjectGitStatus.ts'
 
 /** Takes a thread out of its project's checkout, onto a new branch in a worktree. Every outcome is a toast. */
@@ -46,7 +46,7 @@ async function move({ id, status }: Thread, project: Project, transferUncommitte
     if (!getThread(id)) return tellOfLeftWorktree(newBranch, transferUncommitted)
     await setThreadWorktreeCommand(id, path, newBranch)
     if (isStopped) resumeThread(id)
-    watchProjectWorktrees(project, [path])
+    setUpNewWorktree(project, path)
     void refreshProjectGitStatus(project, 'manual', 'full')
     if (!transferUncommitted) toast.success(t('Moved to a new worktree on {branch}.', { branch: newBranch }))
     else if (changesTransferred === false) {
