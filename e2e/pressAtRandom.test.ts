@@ -101,8 +101,13 @@ async function showBrowser(app: App): Promise<void> {
 /** The lists of threads and projects, whatever was left open. */
 async function goHome({ page, press, reload, setting }: App): Promise<void> {
   await reload()
-  const back = page.getByRole('button', { name: 'Back', exact: true }).filter({ visible: true })
-  while (setting === 'phone' && (await back.count())) await press(back.first())
+  if (setting === 'phone') {
+    // The screen that was open comes back a moment after the reload.
+    const back = page.getByRole('button', { name: /^Back\b/ }).filter({ visible: true })
+    const list = page.getByText('Explain the cart').filter({ visible: true })
+    const isShown = () => back.or(list).first().waitFor()
+    for (await isShown(); await back.count(); await isShown()) await press(back.first())
+  }
   const expand = page.getByRole('button', { name: /^(Show|Expand) sidebar$/ })
   if (await expand.isVisible()) await press(expand)
 }
