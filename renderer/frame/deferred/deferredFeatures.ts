@@ -124,12 +124,12 @@ async function warmTerminal() {
 const startQueue = {
   desktop: createPreloadQueue([
     DeferredThreadPaneContainer.preload,
+    DeferredItemMarkdownInner.preload,
     DeferredDraftViewHost.preload,
     warmTerminal,
     DeferredDevTerminalPanel.preload,
     DeferredProjectAuxiliaryPanel.preload,
     DeferredCommandPalette.preload,
-    DeferredItemMarkdownInner.preload,
     DeferredImageLightboxView.preload,
     DeferredSettingsOverlay.preload,
     DeferredCreateProjectModal.preload,
@@ -148,9 +148,9 @@ const startQueue = {
   ]),
   compact: createPreloadQueue([
     DeferredThreadPaneContainer.preload,
+    DeferredItemMarkdownInner.preload,
     DeferredDraftViewHost.preload,
     DeferredMobileWorkspacePage.preload,
-    DeferredItemMarkdownInner.preload,
     DeferredSettingsOverlay.preload,
     DeferredProjectSettingsOverlay.preload,
     DeferredGitReviewPanel.preload,

@@ -39,15 +39,11 @@ export function MainWindowApp() {
   )
 }
 
-/**
- * Beside the rest of the start, so that the view is there with the sidebar. A window without threads has nothing to
- * restore: in a browser it still has to be paired, and should first show that.
- */
+/** Beside the rest of the start, so that the view is there with the sidebar. */
 function preloadRestoredView(): void {
-  const { view, threads } = useAppStore.getState()
-  if (threads.length === 0) return
-  if (view.kind === 'thread') void DeferredThreadPaneContainer.preload()
-  if (view.kind === 'draft') void DeferredDraftViewHost.preload()
+  const { kind } = useAppStore.getState().view
+  if (kind === 'thread') void DeferredThreadPaneContainer.preload()
+  if (kind === 'draft') void DeferredDraftViewHost.preload()
 }
 
 function Loading() {
