@@ -4,7 +4,7 @@ import { journey } from './harness/journey.ts'
 import { openTerminal, watchTerminalScreen } from './harness/openTerminal.ts'
 import type { App } from './harness/withApp.ts'
 import { expireAccessToken, holdSockets } from './steps/connection.ts'
-import { editorText } from './steps/files.ts'
+import { editorText, openThreadTool } from './steps/files.ts'
 
 /** Waits for the text, and then for a screen that is the end of what the host has kept. */
 async function expectHostsTail({ page, world }: App, screen: () => Promise<string>, text: string) {
@@ -84,6 +84,20 @@ journey(
     await expect.poll(screen).toContain('now another')
   },
 )
+
+journey('leaves the keyboard to the thread that its terminal follows', {}, async (app) => {
+  const { page, world } = app
+  for (const thread of [world.threads.finished, world.threads.failed]) {
+    await app.openThread(thread)
+    await openThreadTool(app, 'Terminal')
+    await page.locator('[data-terminal-id] textarea:focus').waitFor()
+  }
+  await app.openThread(world.threads.finished)
+  await page.getByRole('heading', { name: 'bakery', exact: true }).waitFor()
+  await page.waitForTimeout(300) // Long after the terminal would have taken it.
+  await page.keyboard.type('Rye')
+  await page.getByRole('textbox', { name: 'Message' }).getByText('Rye').waitFor()
+})
 
 journey(
   'copies, pastes, follows a file reference, and opens a terminal of no project',
