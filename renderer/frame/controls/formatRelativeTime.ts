@@ -1,3 +1,4 @@
+import { formatTime } from '../text/formatTime.ts'
 import { i18n } from '../text/i18n.ts'
 import { t } from '../text/t.ts'
 import { formatUnit, type TimeUnit } from './unitFormats.ts'
@@ -26,7 +27,7 @@ export function formatRelativeTime(iso: string, now = Date.now()): string {
 
 function formatDate(time: number, now: number): string {
   const isThisYear = new Date(time).getFullYear() === new Date(now).getFullYear()
-  return new Date(time).toLocaleDateString(i18n.locale, {
+  return formatTime(new Date(time), {
     day: 'numeric',
     month: 'short',
     year: isThisYear ? undefined : 'numeric',
@@ -37,5 +38,5 @@ function formatDate(time: number, now: number): string {
 export function formatFullTime(iso: string): string {
   const time = Date.parse(iso)
   if (Number.isNaN(time)) return ''
-  return new Date(time).toLocaleString(i18n.locale, { dateStyle: 'medium', timeStyle: 'short' })
+  return formatTime(new Date(time), { dateStyle: 'medium', timeStyle: 'short' })
 }

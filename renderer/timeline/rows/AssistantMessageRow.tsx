@@ -2,7 +2,7 @@ import { useMemo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { formatFullTime } from '../../frame/controls/formatRelativeTime.ts'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
-import { i18n } from '../../frame/text/i18n.ts'
+import { formatTime } from '../../frame/text/formatTime.ts'
 import { t } from '../../frame/text/t.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { assistantItemText, isReplyFormOnlyMessage } from '../../threads/projection/assistantText.ts'
@@ -85,7 +85,7 @@ function ActionStrip({ threadId, item, isTurnActive, text }: Props & { text: str
             title={formatFullTime(end.toISOString())}
             className="ms-1.5 text-xs text-muted tabular-nums"
           >
-            {end.toLocaleTimeString(i18n.locale, { timeStyle: 'short' })}
+            {formatTime(end, { timeStyle: 'short' })}
           </time>
         )}
       </div>

@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { formatFullTime } from '../../../frame/controls/formatRelativeTime.ts'
 import { useLongPress } from '../../../frame/controls/useLongPress.ts'
-import { i18n } from '../../../frame/text/i18n.ts'
+import { formatTime } from '../../../frame/text/formatTime.ts'
 import { t } from '../../../frame/text/t.ts'
 import { extractSelectorPayloads, stripSelectorBlocks } from '../../../frame/util/selectorBlocks.ts'
 import { useCompactLayout } from '../../../runtime/values/viewport.ts'
@@ -95,7 +95,7 @@ function SendTime({ threadId, itemId }: { threadId: string; itemId: string }) {
       title={formatFullTime(time.toISOString())}
       className="me-1 text-xs text-muted tabular-nums"
     >
-      {time.toLocaleTimeString(i18n.locale, { timeStyle: 'short' })}
+      {formatTime(time, { timeStyle: 'short' })}
     </time>
   )
 }
