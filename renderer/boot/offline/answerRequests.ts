@@ -59,7 +59,7 @@ async function fetchPage(request: Request): Promise<Response> {
   if (!response.ok || !isHtml(response)) return response
   // A newer page would lack its files here.
   const copy = response.clone()
-  if (isPageOfThisBuild(await response.clone().text())) await (await caches.open(CACHE_NAME)).put(PAGE, copy)
+  if (isPageOfThisBuild(await response.clone().text())) await store(PAGE, copy)
   return response
 }
 
@@ -77,11 +77,15 @@ function storeInBackground(request: Request, response: Response): void {
   const copy = response.clone()
   // Part of a file is no file, and a page that a script asks for may be of another build.
   if (copy.status !== 200 || isHtml(copy)) return
+  void store(request, copy)
+}
+
+/** A full disk costs only the copy. */
+const store = (request: Request | string, copy: Response) =>
   caches
     .open(CACHE_NAME)
     .then((cache) => cache.put(request, copy))
-    .catch(() => undefined) // A full disk costs only the copy.
-}
+    .catch(() => undefined)
 
 const MAX_FILLS = 4
 const MAX_REPORTED = 256

@@ -10,8 +10,14 @@ export async function refreshPages(): Promise<void> {
   await retireOlderBuilds()
 }
 
+/**
+ * Only if the page says that it runs another build. One that is silent is busy, asleep, or none of ours: a reload would
+ * cost the user what it is at, the first pairing for example. If it does run another build, it loads itself anew when it
+ * comes to read the question.
+ */
 export async function refreshPage(page: WindowClient): Promise<void> {
-  if ((await buildOf(page)) === BUILD_VERSION) return
+  const build = await buildOf(page)
+  if (build === undefined || build === BUILD_VERSION) return
   const url = new URL(page.url)
   // As the page was opened: perhaps by a pairing link, which has been used.
   url.hash = ''
@@ -27,7 +33,7 @@ export async function retireOlderBuilds(): Promise<void> {
 
 const openPages = () => scope.clients.matchAll({ type: 'window' })
 
-/** Nothing when the page does not answer in time: it may be too old, or broken. */
+/** Nothing when the page does not answer in time. */
 function buildOf(page: WindowClient): Promise<unknown> {
   const { port1, port2 } = new MessageChannel()
   return new Promise<unknown>((resolve) => {
