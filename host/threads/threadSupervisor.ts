@@ -203,8 +203,16 @@ export function createThreadSupervisor(
   }
 
   function locationOf(thread: Thread): ProjectLocation {
-    const { projectId, worktreePath } = thread
+    const { projectId, worktreePath, worktreeBranch } = thread
     refuseCandidateWithoutWorktree(store, thread)
+    // Its client is still making it, or could not. The project's own folder is not where the user wants this agent.
+    if (worktreeBranch && !worktreePath) {
+      throw new HostError(
+        409,
+        'thread_without_worktree',
+        'The worktree of this thread is not there. Move the thread to a new worktree, or start another one.',
+      )
+    }
     const project = catalog.project(projectId)
     if (!project)
       throw new HostError(404, 'project_not_found', 'The project of this thread no longer exists.')
@@ -317,9 +325,14 @@ export function createThreadSupervisor(
       if (isKnownMessage(input.threadId, input)) return
       inOneWrite(() => deliver(live(input.threadId), input))
     },
-    steer(input) {
+    async steer(input) {
       refuseOverlongMessage(input)
       const session = live(input.threadId)
+      if (followUps.steering(input.threadId)) {
+        // Many agents take nothing during a turn. The earlier message must not give way to this one.
+        followUps.addSent(input)
+        return session.wake()
+      }
       const waiting = toWaitingInput(input)
       followUps.steer(input.threadId, waiting)
       return steerNow(session, input.threadId, waiting)

@@ -42,6 +42,16 @@ it.each([
   expect(await thread.lines()).not.toContain(`user: ${later}`)
 })
 
+it('brings every steering message to an agent that takes none during its turn, in order', async () => {
+  const thread = await busyThread()
+  for (const text of ['one', 'two', 'three'])
+    await thread.post('steer/set', { prompt: script({ say: text }), config })
+  await thread.answer('allow')
+  await expect
+    .poll(async () => (await thread.lines()).filter((line) => /^agent: (one|two|three)$/.test(line)))
+    .toEqual(['agent: one', 'agent: two', 'agent: three'])
+})
+
 it('holds a sent message back when the user stops the agent', async () => {
   const thread = await busyThread()
   await thread.send(later)
@@ -86,4 +96,14 @@ it('does not wait for an image that is a pipe', async () => {
   execFileSync('mkfifo', [path])
   const input = { prompt: '', config, segments: [{ kind: 'attachment' as const, path }] }
   expect(toPromptBlocks(input, '/', { image: true })).toMatchObject([{ type: 'resource_link' }])
+})
+
+it('starts no agent in the project folder for a thread whose worktree is still being made', async () => {
+  const row = { kind: 'create', title: 'Own worktree', worktreeBranch: 'own' }
+  const thread = await driveThread(host().client, '', row)
+  const message = { kind: 'start', prompt: script({ say: 'here' }) }
+  await expect(thread.restart(message)).rejects.toMatchObject({ code: 'thread_without_worktree' })
+  await thread.post('command', { kind: 'set-worktree', worktreePath: testFolder().path })
+  await thread.restart(message)
+  await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: here')
 })
