@@ -10,8 +10,8 @@ import { REMOTE_SERVERS_STORE } from '../servers/storedServers.ts'
 import { rememberVaultAccessToken } from '../vault/accessTokens.ts'
 import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
 import {
-  connectionRefreshToken,
   forgetRefreshToken,
+  refreshTokenForSubject,
   rememberConnectionRefreshToken,
 } from '../vault/refreshTokens.ts'
 import { connectionSubject } from '../vault/tokenSubject.ts'
@@ -92,7 +92,7 @@ describe('after a reload', () => {
   })
   afterEach(() => {
     expect(desk().servers[0]!.accessToken).not.toBe('')
-    expect(connectionRefreshToken('desk')).toBeDefined()
+    expect(refreshTokenForSubject(subject)).toBeDefined()
   })
 
   it('has both tokens as soon as the hosts are read', () => rehydrateRemoteServers())
@@ -114,7 +114,7 @@ it('asks to pair again when the host refuses the refresh token, too', async () =
   })
   await expect(readRows()).rejects.toMatchObject({ status: 401 })
   expect(desk().runtime.desk).toMatchObject({ status: 'error', message: expect.any(String) })
-  expect(connectionRefreshToken('desk')).toBeUndefined()
+  expect(refreshTokenForSubject(subject)).toBeUndefined()
   await expect.poll(() => readVaultTokens(subject)).toMatchObject({ refreshToken: undefined })
 })
 

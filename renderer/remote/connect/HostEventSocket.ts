@@ -33,7 +33,8 @@ import { requireClient } from '../clients/clientFor.ts'
 import { recoverWatchedThreads } from '../history/recoverWatchedThreads.ts'
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
-import { connectionRefreshToken } from '../vault/refreshTokens.ts'
+import { tokenSubjectOf } from '../servers/tokenSubjectOf.ts'
+import { refreshTokenForSubject } from '../vault/refreshTokens.ts'
 import { FrameDecoder } from './FrameDecoder.ts'
 import { createHostFrameHandler } from './hostFrames.ts'
 import { hostSocketChanged } from './hostSocketChanged.ts'
@@ -304,7 +305,7 @@ export class HostEventSocket implements HostSocketEntry {
       return this.#giveUp(translateErrorMessage(error))
     }
     if (error instanceof RemoteRequestError && error.status === 401) {
-      if (!connectionRefreshToken(this.#key)) return this.#giveUp(t('remote.session.expired'))
+      if (!this.#canRenewSession()) return this.#giveUp(t('remote.session.expired'))
       this.#refusals++
       setRemoteServerStatus(this.#key, 'offline', t('remote.server.unreachable'))
       return this.#reconnectLater(this.#refusals >= UNAUTHORIZED_RETRIES ? unauthorizedReconnectMs : 0)
@@ -316,6 +317,13 @@ export class HostEventSocket implements HostSocketEntry {
       setRemoteServerStatus(this.#key, 'error', translateErrorMessage(error))
     }
     this.#reconnectLater()
+  }
+
+  /** An environment has a grant of its own, which isn't kept under its connection key. */
+  #canRenewSession(): boolean {
+    const server = findRemoteServer(remoteServers.getState(), this.#key)
+    const subject = server && tokenSubjectOf(server)
+    return subject !== undefined && refreshTokenForSubject(subject) !== undefined
   }
 
   #noteUnreachable(): void {

@@ -7,8 +7,10 @@ import {
   adoptSnapshotSequence,
   setConnectionResumePoint,
 } from '../../runtime/connections/connectionSequences.ts'
+import { environmentSessions, type EnvironmentSession } from '../clients/environmentClients.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServer } from '../servers/types.ts'
+import { rememberRefreshToken } from '../vault/refreshTokens.ts'
 import { closeRemoteServerEventSocket, startRemoteServerEventStream } from './eventSocket.ts'
 import { noteThreadStateSequence, threadStateSequence } from './rowSequences.ts'
 import { terminalCursorSyncOf } from '../../runtime/connections/hostEventSocketRegistry.ts'
@@ -136,6 +138,21 @@ it('stops when the host speaks another protocol', async () => {
     status: 'error',
     message: 'Update this client.',
   })
+})
+
+it('tries on after a refusal as long as the session can be renewed, which for an environment is its own', async () => {
+  const parent = { kind: 'connection', connectionId: 'parent' } as const
+  const transport = { kind: 'environment', environmentId: 'box', parent } as const
+  remoteServers.setState({ servers: [{ ...desk, transport }] })
+  const client = remoteServers.getState().clientFactory('https://desk')
+  vi.spyOn(environmentSessions, 'sessionFor').mockReturnValue({ client } as EnvironmentSession)
+  websocketTicket.mockRejectedValueOnce(new RemoteRequestError('Who are you?', 401, 'unauthorized'))
+  rememberRefreshToken(transport, 'refresh')
+  await connect()
+  expect(status()).toBe('offline')
+  await vi.advanceTimersByTimeAsync(1000)
+  lastSocket().open()
+  expect(status()).toBe('online')
 })
 
 it('goes on after the last event that came in order', async () => {

@@ -7,7 +7,8 @@ import { createTestWebStorage } from '../../state/testWebStorage.ts'
 import { closeRemoteServerEventSocket } from '../connect/eventSocket.ts'
 import { rehydrateRemoteServers, remoteServers } from '../servers/state.ts'
 import { REMOTE_SERVERS_STORE } from '../servers/storedServers.ts'
-import { connectionRefreshToken } from '../vault/refreshTokens.ts'
+import { refreshTokenForSubject } from '../vault/refreshTokens.ts'
+import { connectionSubject } from '../vault/tokenSubject.ts'
 import { ensureStandaloneOwner, pairServer, pairSshServer } from './pairServer.ts'
 
 let host: TestHost
@@ -48,7 +49,7 @@ it('takes in a host with its rows, and stores it without its tokens', async () =
   const stored = storage.getItem(REMOTE_SERVERS_STORE)!
   expect(stored).toContain(server.endpoint)
   expect(stored).not.toContain(server.accessToken)
-  expect(stored).not.toContain(connectionRefreshToken(server.desktopId))
+  expect(stored).not.toContain(refreshTokenForSubject(connectionSubject(server.desktopId)))
 })
 
 it('works where the page has no cryptography: tokens then stay in memory', async () => {
@@ -57,7 +58,7 @@ it('works where the page has no cryptography: tokens then stay in memory', async
     getRandomValues: crypto.getRandomValues.bind(crypto),
   })
   const { desktopId, accessToken } = await pairServer(invitation())
-  expect(connectionRefreshToken(desktopId)).toBeTruthy()
+  expect(refreshTokenForSubject(connectionSubject(desktopId))).toBeTruthy()
   expect(storage.getItem(REMOTE_SERVERS_STORE)).not.toContain(accessToken)
 })
 

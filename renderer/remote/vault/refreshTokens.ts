@@ -16,9 +16,6 @@ export function forgetRefreshToken(subject: TokenSubject): void {
   refreshTokens.delete(subjectKey(subject))
 }
 
-export function connectionRefreshToken(connectionKey: string): string | undefined {
-  return refreshTokenForSubject(connectionSubject(connectionKey))
-}
 export function rememberConnectionRefreshToken(connectionKey: string, token: string): void {
   rememberRefreshToken(connectionSubject(connectionKey), token)
 }
