@@ -33,8 +33,9 @@ async function copyChanges(from: string, to: string): Promise<boolean> {
 }
 
 async function moveChanges(from: string, to: string): Promise<boolean> {
-  const stash = await setChangesAside(from, 'Changes on their way to a worktree')
+  const stash = await setChangesAside(from, 'Changes on their way to a worktree').catch(() => 'refused')
   if (stash === undefined) return true
+  if (stash === 'refused') return false
   if ((await putChangesBack(to, stash)).stashReapplied) return true
   await clear(to)
   await putChangesBack(from, stash)

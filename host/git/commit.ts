@@ -6,10 +6,16 @@ import { HostError } from '../http/hostError.ts'
 import { stageAll } from './changes.ts'
 import { git } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
+import { describeOpenConflicts, listOpenConflicts } from './unfinished.ts'
 
 /** Commits what is staged, or everything under the folder. */
 export async function commit(folder: string, options: { message: string; addAll: boolean }): Promise<void> {
-  if (options.addAll) await stageAll(folder)
+  if (options.addAll) {
+    // Staging them would call them resolved.
+    const open = await listOpenConflicts(folder)
+    if (open.length > 0) throw new HostError(409, 'open_conflicts', describeOpenConflicts(open))
+    await stageAll(folder)
+  }
   try {
     // By standard input, since a message may be longer than an argument can be.
     await git(folder, ['commit', '--quiet', '--file=-'], { input: options.message })

@@ -1,6 +1,6 @@
 import { cpSync, existsSync, truncateSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
+import { describe, expect, it } from 'vitest'
 import { startTestHost } from '../testing/startTestHost.ts'
 import { openStore } from '../store/openStore.ts'
 import { withPullNoted } from './interruptedPulls.ts'
@@ -108,4 +108,84 @@ it.each([
   await next.stop()
   expect(folder.read('a')).toBe(text)
   expect(next.log).toEqual(log)
+})
+
+describe('an unfinished merge', () => {
+  /** With a conflict in `a`, and `b` staged beside it. */
+  function conflicting(command: string) {
+    const folder = testRepository({ a: '1\n', b: '1\n' })
+    folder.git('switch', '--quiet', '--create', 'feature')
+    folder.write({ a: 'feature\n', b: 'feature\n' })
+    folder.git('commit', '--quiet', '--all', '--message=feature')
+    folder.git('switch', '--quiet', '--create', 'mine', 'main')
+    folder.write({ a: 'mine\n' })
+    folder.git('commit', '--quiet', '--all', '--message=mine')
+    expect(() => folder.git(command, 'feature')).toThrow()
+    return folder
+  }
+
+  it('is not lost when the changes are to move to a worktree', async () => {
+    const folder = conflicting('merge')
+    folder.write({ a: 'resolved\n' })
+    folder.git('add', 'a')
+    const { changesTransferred } = await call('gitAddWorktree', {
+      projectLocation: folder.location,
+      branch: 'new',
+      createBranch: true,
+      worktreeRoot: testFolder().path,
+      transferUncommitted: true,
+    })
+    expect(changesTransferred).toBe(false)
+    expect([folder.read('a'), folder.read('.git/MERGE_HEAD')]).toEqual(['resolved\n', expect.anything()])
+  })
+
+  it('is not committed with its conflicts', async () => {
+    const folder = conflicting('merge')
+    const commit = () => call('gitCommit', { projectLocation: folder.location, message: 'all', addAll: true })
+    await expect(commit()).rejects.toMatchObject({ code: 'open_conflicts' })
+    folder.write({ a: 'resolved\n' })
+    await commit()
+    expect(folder.git('show', 'HEAD:a')).toBe('resolved\n')
+  })
+
+  it.each(['merge', 'rebase', 'cherry-pick'])('is given up as a whole when it is a %s', async (command) => {
+    const folder = conflicting(command)
+    const abort = () => call('gitAbortMerge', { worktreeLocation: folder.location })
+    expect(await abort()).toEqual({})
+    expect(folder.git('status', '--branch', '--porcelain')).toBe('## mine\n')
+    expect(folder.git('log', '-1', '--format=%s')).toBe('mine\n')
+    // A window that has not heard of it may ask again, when there is new work already.
+    folder.write({ b: 'later\n' })
+    folder.git('add', 'b')
+    expect(await abort()).toEqual({})
+    expect(folder.read('b')).toBe('later\n')
+  })
+})
+
+it('says that a worktree is merged only when its work is', async () => {
+  const folder = testRepository({ a: '1\n' })
+  const worktree = testFolder()
+  folder.git('tag', 'work')
+  folder.git('worktree', 'add', '--quiet', '-b', 'work', worktree.path)
+  const workOn = (text: string) => {
+    worktree.write({ a: text })
+    worktree.git('commit', '--quiet', '--all', '--message=work')
+  }
+  const merge = () =>
+    call('gitMergeToSource', {
+      projectLocation: folder.location,
+      worktreeLocation: worktree.location,
+      worktreeBranch: 'work',
+      sourceBranch: 'main',
+    })
+  workOn('one\n')
+  expect(await merge()).toEqual({ merged: true })
+  expect(folder.read('a')).toBe('one\n')
+
+  worktree.git('switch', '--quiet', '--create', 'other')
+  workOn('two\n')
+  expect(await merge()).toMatchObject({
+    merged: false,
+    error: expect.stringContaining('no longer') as string,
+  })
 })

@@ -1,20 +1,19 @@
-import { existsSync, readFileSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
 import { checkRef } from './checkNames.ts'
-import { git, LITERAL, runGit, type GitResult } from './git.ts'
+import { git, gitSucceeds, LITERAL, runGit, type GitResult } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
-import { requireRepository } from './repository.ts'
+import { currentBranch } from './readHead.ts'
 import {
-  listConflicts,
   putChangesBack,
   setChangesAside,
   STASH_CONFLICTS,
   STASH_PRESERVED,
   type StashOutcome,
 } from './stash.ts'
+import { describeOpenConflicts, listConflicts, listOpenConflicts, unfinishedCommand } from './unfinished.ts'
 import { listWorktrees } from './worktrees.ts'
 
 const CONFLICTS = 'The merge has conflicts. Resolve them, then commit.'
@@ -39,21 +38,25 @@ export async function mergeToSource(
       error: 'The worktree has new commits since you decided to merge it. Look at them first.',
     }
   }
-  // The worktree may be removed right after the merge, and these changes with it.
-  if ((await git(worktreeFolder, ['status', '--porcelain'])) !== '') {
+  // The worktree may be removed right after the merge, and all that isn't merged with it.
+  const present = await currentBranch(worktreeFolder)
+  if (present !== branch) {
+    return { merged: false, error: `The worktree is no longer on "${branch}", so nothing was merged.` }
+  }
+  if ((await git(worktreeFolder, ['status', '--porcelain', '--untracked-files=normal'])) !== '') {
     return {
       merged: false,
       error: 'The worktree has uncommitted changes. Commit them or throw them away first.',
     }
   }
   return withCheckout(folder, checkRef(sourceBranch), async (checkout) => {
-    if (await isMerging(checkout)) {
+    if ((await unfinishedCommand(checkout)) || (await listConflicts(checkout)).length > 0) {
       return { merged: false, error: `Another merge into "${sourceBranch}" is not finished yet.` }
     }
     const result = await merge(checkout, branch)
     if (result.exitCode === 0) return { merged: true }
     const conflictFiles = await listConflicts(checkout)
-    if (await isMerging(checkout)) await git(checkout, ['merge', '--abort'])
+    if (await unfinishedCommand(checkout)) await git(checkout, ['merge', '--abort'])
     return conflictFiles.length > 0
       ? { merged: false, error: 'The merge has conflicts, so it was undone.', conflictFiles }
       : { merged: false, error: new GitFailure(['merge'], result).sentence }
@@ -119,22 +122,23 @@ const preserved = (outcome: StashOutcome | undefined) =>
   outcome?.stashPreserved ? { stashPreserved: true } : {}
 
 export async function abortMerge(folder: string, stash: string | undefined): Promise<StashOutcome> {
-  const hasMerge = await isMerging(folder)
-  // Without a merge the conflicts come from changes that were put back; those are still in the stash.
-  await git(folder, hasMerge ? ['merge', '--abort'] : ['reset', '--merge'])
+  const command = await unfinishedCommand(folder)
+  // Without a command the conflicts come from changes that were put back; those are still in the stash.
+  const isPutBack = command === undefined && (await listConflicts(folder)).length > 0
+  if (command) await git(folder, [command, '--abort'])
+  // Not when somebody else has given the merge up: this would throw away what was staged since.
+  else if (isPutBack) await git(folder, ['reset', '--merge'])
   if (stash !== undefined) return putChangesBack(folder, stash)
-  return hasMerge ? {} : { stashPreserved: true }
+  return isPutBack ? { stashPreserved: true } : {}
 }
 
 export async function finishMerge(
   folder: string,
   stash: string | undefined,
 ): Promise<ProcedureResult<'gitFinishMerge'>> {
+  const open = await listOpenConflicts(folder)
+  if (open.length > 0) return { success: false, error: describeOpenConflicts(open) }
   const conflicts = await listConflicts(folder)
-  const open = conflicts.filter((path) => holdsConflictMarkers(join(folder, path)))
-  if (open.length > 0) {
-    return { success: false, error: `These files still have conflicts:\n${open.join('\n')}` }
-  }
   // Resolved in an editor or by an agent, but not staged yet.
   if (conflicts.length > 0) await git(folder, [LITERAL, 'add', '--all', '--', ...conflicts])
   const result = await runGit(folder, ['commit', '--quiet', '--no-edit'])
@@ -144,12 +148,10 @@ export async function finishMerge(
   return outcome.stashPreserved ? { success: false, error: STASH_PRESERVED } : { success: true }
 }
 
-const merge = (folder: string, branch: string): Promise<GitResult> =>
-  runGit(folder, ['merge', '--quiet', '--no-edit', branch])
-
-const isMerging = async (folder: string) =>
-  existsSync(join((await requireRepository(folder)).gitDir, 'MERGE_HEAD'))
-
-function holdsConflictMarkers(path: string): boolean {
-  return existsSync(path) && /^(<{7}|>{7})( |$)/m.test(readFileSync(path, 'utf8'))
+async function merge(folder: string, branch: string): Promise<GitResult> {
+  // A tag of the same name would be merged in its place. The full name is plain to see in the commit's message.
+  const isTagToo = await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', `refs/tags/${branch}`])
+  const name = isTagToo ? `refs/heads/${branch}` : branch
+  // The user's settings may ask for a merge without a commit, which would count as done here.
+  return runGit(folder, ['merge', '--quiet', '--no-edit', '--commit', '--no-squash', name])
 }

@@ -1,4 +1,6 @@
+import { HostError } from '../http/hostError.ts'
 import { git, gitSucceeds, runGit } from './git.ts'
+import { listConflicts, unfinishedCommand } from './unfinished.ts'
 
 /* Clients know these sentences and translate them. */
 export const STASH_CONFLICTS =
@@ -13,10 +15,26 @@ export type StashOutcome = {
 
 /** Takes all local changes out of the folder, new files included. Answers the stash's commit, if there were any. */
 export async function setChangesAside(folder: string, message: string): Promise<string | undefined> {
+  // Git would forget what is being merged, and the commit would then lack its other parent.
+  if (await unfinishedCommand(folder)) {
+    throw new HostError(409, 'merge_unfinished', 'A merge is not finished here. Finish or abort it first.')
+  }
   const before = await newestStash(folder)
-  await git(folder, ['stash', 'push', '--include-untracked', '--message', message])
+  const { exitCode, errors } = await runGit(folder, [
+    'stash',
+    'push',
+    '--include-untracked',
+    '--message',
+    message,
+  ])
   const stash = await newestStash(folder)
-  return stash === before ? undefined : stash
+  if (exitCode === 0) return stash === before ? undefined : stash
+  if (stash !== before) {
+    // Git stopped while it cleared the folder, mostly at a file that it may not delete. The stash has everything.
+    await git(folder, ['reset', '--hard', '--quiet'])
+    await putChangesBack(folder, stash)
+  }
+  throw new HostError(422, 'stash_failed', `Your changes could not be set aside. ${errors.trim()}`)
 }
 
 /** Empty when there is none. */
@@ -43,11 +61,6 @@ async function dropStash(folder: string, stash: string): Promise<void> {
   const stashes = (await git(folder, ['stash', 'list', '--format=%H'])).split('\n')
   const position = stashes.indexOf(stash)
   if (position >= 0) await git(folder, ['stash', 'drop', '--quiet', `stash@{${position}}`])
-}
-
-export async function listConflicts(folder: string): Promise<string[]> {
-  const names = await git(folder, ['diff', '--name-only', '--diff-filter=U', '--relative', '-z'])
-  return [...new Set(names.split('\0').filter(Boolean))]
 }
 
 const hasConflicts = async (folder: string) => (await listConflicts(folder)).length > 0
