@@ -28,7 +28,9 @@ export async function refreshAgentSlashCommandCache<Lists extends AgentLists>(
   statuses: Lists,
   load: LoadCommands,
 ): Promise<Lists> {
-  const wanted = [...(byEndpoint.get(endpoint)?.commands.keys() ?? [])]
+  const { commands, loads } = byEndpoint.get(endpoint) ?? {}
+  // Answers that are on their way belong to the old report, and nobody would ask for them again.
+  const wanted = [...new Set([...(commands?.keys() ?? []), ...(loads?.keys() ?? [])])]
   byEndpoint.delete(endpoint)
   const loadNext = async () => {
     for (let kind = wanted.shift(); kind !== undefined; kind = wanted.shift()) {

@@ -1,0 +1,16 @@
+import { expect, it } from 'vitest'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import { loadCommands, refreshAgentSlashCommandCache } from './slashCommands.ts'
+
+it('fills a report with commands that were asked for just before it came', async () => {
+  const agent = (kind: string) => ({ kind, installed: true, capabilities: {} }) as AgentStatus
+  const report = { windows: [agent('claude'), agent('codex')], wsl: [] }
+  void loadCommands('https://desk', 'claude', () => new Promise(() => undefined))
+  const filled = await refreshAgentSlashCommandCache('https://desk', report, async (kind) => ({
+    commands: [{ name: `help-${kind}`, description: '' }],
+  }))
+  expect(filled.windows.map(({ capabilities }) => capabilities.slashCommands?.[0]?.name)).toEqual([
+    'help-claude',
+    undefined,
+  ])
+})
