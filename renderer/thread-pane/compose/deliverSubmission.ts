@@ -141,7 +141,7 @@ async function dispatch(
     switch (intent) {
       case 'send':
         await (onSubmitInput?.(prompt, segments) ??
-          sendPromptToThread(thread.id, prompt, segments, { clientContext }))
+          sendPromptToThread(thread.id, prompt, segments, { clientContext, shown: progress.shown }))
         return progress.shown?.releaseUnconsumed()
       case 'steer':
         await setThreadPendingSteer(thread, prompt, segments, clientContext)

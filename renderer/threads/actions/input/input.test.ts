@@ -97,12 +97,18 @@ describe('a message to an agent', () => {
     const local = [{ kind: 'attachment' as const, path: 'here/a.txt' }]
     const first = insertSendUserMessage(threadOf('t1')!, 'Read this', local)
     const second = insertSendUserMessage(threadOf('t1')!, 'And this')
-    await sendPromptToThread('t1', 'Read this', [{ kind: 'attachment', path: 'there/a.txt' }])
+    // An answer to a form, for instance, which needs no files.
+    await sendPromptToThread('t1', 'Yes')
+    await sendPromptToThread('t1', 'Read this', [{ kind: 'attachment', path: 'there/a.txt' }], {
+      shown: first,
+    })
     first?.releaseUnconsumed()
     second?.abortBeforeDispatch()
-    expect(host.called('sendThreadInput')).toMatchObject([{ userMessageItemId: first?.userMessageItemId }])
+    const [answer, read] = host.called('sendThreadInput')
+    expect(read).toMatchObject({ userMessageItemId: first?.userMessageItemId })
     expect(messages()).toMatchObject([
       { id: first?.userMessageItemId, payload: { content: [{ path: 'there/a.txt' }] } },
+      { id: answer?.userMessageItemId, payload: { content: [{ text: 'Yes' }] } },
     ])
     expect(threadOf('t1')?.status).toBe('working')
   })

@@ -20,8 +20,8 @@ export type OptimisticInput = ShownMessage & {
   releaseUnconsumed: () => void
 }
 
-/** The n-th send of a thread takes the n-th message shown. */
-const waitingByThread = new Map<string, OptimisticInput[]>()
+/** Those that no send has taken yet. */
+const waiting = new Set<OptimisticInput>()
 
 export function insertSendUserMessage(
   thread: Thread,
@@ -37,31 +37,22 @@ export function insertSendUserMessage(
     abortBeforeDispatch: () => {
       if (isDone) return
       isDone = true
-      takeFromQueue(input)
+      waiting.delete(input)
       releasePendingInput()
       removeShownMessage(input)
     },
     releaseUnconsumed: () => {
-      if (isDone || !takeFromQueue(input)) return
+      if (isDone || !waiting.delete(input)) return
       isDone = true
       releasePendingInput()
       leaveShownMessage(input)
     },
   })
-  waitingByThread.set(thread.id, [...(waitingByThread.get(thread.id) ?? []), input])
+  waiting.add(input)
   return input
 }
 
-export function takeOptimisticInput(threadId: string): OptimisticInput | undefined {
-  const input = waitingByThread.get(threadId)?.[0]
-  if (input) takeFromQueue(input)
-  return input
-}
-
-function takeFromQueue(input: OptimisticInput): boolean {
-  const waiting = waitingByThread.get(input.threadId) ?? []
-  const rest = waiting.filter((each) => each !== input)
-  if (rest.length > 0) waitingByThread.set(input.threadId, rest)
-  else waitingByThread.delete(input.threadId)
-  return rest.length < waiting.length
+/** From here on the send owns the message. */
+export function takeOptimisticInput(input: OptimisticInput | undefined): OptimisticInput | undefined {
+  return input && waiting.delete(input) ? input : undefined
 }

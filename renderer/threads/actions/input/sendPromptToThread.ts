@@ -7,19 +7,26 @@ import { captureThreadFileCheckpoint } from '../messages/threadFileCheckpoints.t
 import { launchThread } from '../launch/launchThread.ts'
 import { runWithPendingInput } from './deliverThreadInput.ts'
 import { locateThread } from './locateThread.ts'
-import { takeOptimisticInput } from './optimisticInputs.ts'
+import { type OptimisticInput, takeOptimisticInput } from './optimisticInputs.ts'
+
+type SendOptions = {
+  clientContext?: ClientContext
+  questionAnswer?: QuestionAnswerRecord
+  /** This very message, if `insertSendUserMessage` has shown it. Others may still wait for their files. */
+  shown?: OptimisticInput | undefined
+}
 
 /**
- * Sends a user's message to a thread, and starts its agent again where that has ended. Takes over the message that
- * `insertSendUserMessage` showed before. Rejects with the failure for the caller to show.
+ * Sends a user's message to a thread, and starts its agent again where that has ended. Rejects with the failure for the
+ * caller to show.
  */
 export async function sendPromptToThread(
   threadId: string,
   prompt: string,
   segments?: PromptSegment[],
-  options: { clientContext?: ClientContext; questionAnswer?: QuestionAnswerRecord } = {},
+  { shown, ...options }: SendOptions = {},
 ): Promise<void> {
-  const optimisticInput = takeOptimisticInput(threadId)
+  const optimisticInput = takeOptimisticInput(shown)
   const located = locateThread(threadId)
   if (!located) {
     optimisticInput?.abortBeforeDispatch()
