@@ -1,6 +1,7 @@
 import type { ClientContext } from '../../../contracts/records/threads/threadInput.ts'
 import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import { inSendOrder } from '../input/inSendOrder.ts'
 import { resolveWorktreeLocation } from '../input/locateThread.ts'
 import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
 import { announceLaunchThread } from './announceLaunchThread.ts'
@@ -20,10 +21,10 @@ export async function createAndLaunchThread(
   const created = createLaunchThreadRow(launch)
   const { id } = created
   const userMessageItemId = launch.userMessageItemId ?? insertLaunchUserMessage(created, prompt, segments)
-  try {
-    if (!(await announceLaunchThread(created, project, prompt, segments))) return 'cancelled'
+  async function start(): Promise<void> {
+    if (!(await announceLaunchThread(created, project, prompt, segments))) return
     const thread = openThread(id)
-    if (!thread) return 'cancelled'
+    if (!thread) return
     await launchThread({
       thread,
       projectLocation: resolveWorktreeLocation(project.location, worktreePath),
@@ -33,6 +34,10 @@ export async function createAndLaunchThread(
       clientContext,
       initialSize: DEFAULT_TERMINAL_SIZE,
     })
+  }
+  try {
+    // What the user writes on finds the agent started.
+    await inSendOrder(id, start)
   } catch (error) {
     const isThere = useAppStore.getState().threads.some((thread) => thread.id === id)
     if (isThere && !isOutcomeUncertainError(error)) reportThreadLaunchError(id, error)

@@ -15,6 +15,7 @@ import {
   stopFakeHosts,
   threadOf,
 } from '../testActions.ts'
+import { setThreadPendingSteer } from '../input/stageForRunningAgent.ts'
 import { launchClientSubmission } from './launchClientSubmission.ts'
 import { launchThread } from './launchThread.ts'
 import { launchProjectSubmission } from './launchProjectSubmission.ts'
@@ -70,6 +71,14 @@ describe('a new thread', () => {
     ])
     // Plan mode was for this prompt only.
     expect(useAppStore.getState().projects[0]?.lastDraftConfig?.mode).toBe('agent')
+  })
+
+  it('is started before its host gets what the user writes on', async () => {
+    const host = startFakeHost({ startThread: accept, setPendingSteer: accept })
+    const launched = launchProjectSubmission(project, submission)
+    await Promise.all([launched, setThreadPendingSteer(threadOf('new')!, 'And the logout page')])
+    const order = host.calls.flatMap(([name]) => (/startThread|Steer/.test(name) ? name : []))
+    expect(order).toEqual(['startThread', 'setPendingSteer'])
   })
 
   it('tells of one failure once for each message', () => {

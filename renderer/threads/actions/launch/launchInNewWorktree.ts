@@ -10,6 +10,7 @@ import { useAppStore } from '../../../state/app/store.ts'
 import { pendingHostThreadCreation } from '../../../state/threads/hostThreadCreation.ts'
 import type { ThreadRowIdentity } from '../../hostConnectionAdapter.ts'
 import { setThreadWorktreeCommand } from '../catalog/setThreadWorktreeCommand.ts'
+import { inSendOrder } from '../input/inSendOrder.ts'
 import { resolveWorktreeLocation } from '../input/locateThread.ts'
 import { showThreadStatus } from '../messages/showThreadStatus.ts'
 import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
@@ -21,6 +22,7 @@ import { watchProjectWorktree } from '../worktrees/watchProjectWorktrees.ts'
 import { announceLaunchThread } from './announceLaunchThread.ts'
 import { createLaunchThreadRow } from './createLaunchThreadRow.ts'
 import { insertLaunchUserMessage } from './insertLaunchUserMessage.ts'
+import type { LaunchRequest } from './launchRequest.ts'
 import { launchThread } from './launchThread.ts'
 import { reportThreadLaunchError } from './reportThreadLaunchError.ts'
 import type { ProjectSubmission, SubmissionOptions } from './submission.ts'
@@ -70,7 +72,7 @@ export async function launchInNewWorktree(
       putToRest(thread)
       return { outcome: 'cancelled' }
     }
-    await launchThread({
+    const launch: LaunchRequest = {
       thread,
       projectLocation: resolveWorktreeLocation(project.location, worktree.path),
       prompt,
@@ -78,7 +80,8 @@ export async function launchInNewWorktree(
       userMessageItemId,
       clientContext,
       initialSize: DEFAULT_TERMINAL_SIZE,
-    })
+    }
+    await inSendOrder(row.id, () => launchThread(launch))
     if (await isRemoved(row.id)) return await cancel()
   } catch (error) {
     if (isOutcomeUncertainError(error)) throw error
