@@ -24,6 +24,11 @@ export function applyHostGitPatch(connectionKey: string, patch: unknown): void {
   if (read.success) replace(connectionKey, applyGitStateDelta(held, read.data))
 }
 
+/** When the host is removed. Paired again, all of its state is news. */
+export function forgetHostGitState(connectionKey: string): void {
+  stateByHost.delete(connectionKey)
+}
+
 function replace(connectionKey: string, next: GitStateSnapshot): void {
   const held = stateByHost.get(connectionKey)
   if (held === next) return

@@ -20,6 +20,7 @@ import { disposeHostImages } from '../clients/hostImages.ts'
 import { clearUnreachableLatch } from '../clients/serverStatus.ts'
 import { cancelConnect } from '../connect/connections.ts'
 import { closeRemoteServerEventSocket } from '../connect/eventSocket.ts'
+import { forgetHostGitState } from '../connect/hostGitState.ts'
 import { cancelScheduledRefresh } from '../connect/refresh.ts'
 import { tokenSubjectOf } from './tokenSubjectOf.ts'
 import { disposeEnvironmentSessionsOf } from '../environments/sessions.ts'
@@ -73,6 +74,7 @@ async function forgetServer(server: RemoteServer): Promise<void> {
   disposeSessionRenewal(key)
   disposeHostImages(key)
   forgetCatalogSync(key)
+  forgetHostGitState(key)
   releaseShellsOfHost(key)
   clearBoundedCatalogChanges(key)
   clearBulkThreadRemovalSupport(key)

@@ -46,8 +46,9 @@ function applyProject(project: GitProjectState, previous: GitProjectState | unde
 }
 
 function applyTarget({ ref, status }: GitTargetState, previous: GitTargetState | undefined): void {
-  if (!status || gitStatusEquals(previous?.status, status)) return
-  const { setStatus, setWorktreeStatus } = useGitStatusStore.getState()
+  const { worktreeStatuses, setStatus, setWorktreeStatus } = useGitStatusStore.getState()
+  const isForgotten = ref.worktreePath !== undefined && !worktreeStatuses[ref.worktreePath]
+  if (!status || (!isForgotten && gitStatusEquals(previous?.status, status))) return
   if (ref.worktreePath) setWorktreeStatus(ref.worktreePath, status)
   else setStatus(ref.projectId, status)
 }

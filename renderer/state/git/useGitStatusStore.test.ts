@@ -172,6 +172,10 @@ it("takes over what a host's snapshot changed, and nothing twice", () => {
   // Learnt by the client itself since: an unchanged snapshot does not take it back.
   store().setStatus('p1', status({ ahead: 2 }))
   expect(countWakes(() => applyGitStateSnapshot(structuredClone(snapshot), snapshot))).toBe(0)
+  // The project was hidden for a while.
+  store().clearWorktreeStatus('/w')
+  applyGitStateSnapshot(structuredClone(snapshot), snapshot)
+  expect(store().worktreeStatuses['/w']).toMatchObject({ branch: 'b' })
 })
 
 it("summarises the folders of this machine's threads for paired clients", () => {
