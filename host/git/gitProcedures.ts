@@ -17,7 +17,7 @@ import { readContents, readDiff, readDiffs } from './readDiffs.ts'
 import { readProjectSnapshot, readSourceBranches, readStatuses } from './readMany.ts'
 import { readStatus } from './readStatus.ts'
 import { readSourceBranch } from './sourceBranches.ts'
-import { putChangesBack } from './stash.ts'
+import { findWaitingStash, putChangesBack } from './stash.ts'
 import { ownWorktreeRoot } from './ownWorktreeRoot.ts'
 import { readBranchNote } from './worktreeOwner.ts'
 import { addWorktree, listWorktrees, removeWorktree } from './worktrees.ts'
@@ -90,7 +90,7 @@ export function createGitProcedures(host: HostContext, checkpoints: FileCheckpoi
     procedure('gitRevertAll', ({ projectLocation }) => change(projectLocation, revertAll)),
     procedure('gitCommit', ({ projectLocation, message, addAll, reapplyStashCommit }) =>
       change(projectLocation, async (folder) => {
-        const stash = checkStash(reapplyStashCommit)
+        const stash = checkStash(reapplyStashCommit) ?? (await findWaitingStash(folder))
         await commit(folder, { message, addAll })
         return stash === undefined ? {} : putChangesBack(folder, stash)
       }),
@@ -168,7 +168,9 @@ export function createGitProcedures(host: HostContext, checkpoints: FileCheckpoi
       ),
     ),
     procedure('gitAbortMerge', ({ worktreeLocation, reapplyStashCommit }) =>
-      change(worktreeLocation, (folder) => abortMerge(folder, checkStash(reapplyStashCommit))),
+      change(worktreeLocation, async (folder) =>
+        abortMerge(folder, checkStash(reapplyStashCommit) ?? (await findWaitingStash(folder))),
+      ),
     ),
     procedure('gitFinishMerge', ({ worktreeLocation, reapplyStashCommit }) =>
       change(worktreeLocation, (folder) => finishMerge(folder, checkStash(reapplyStashCommit))),

@@ -139,6 +139,23 @@ describe('an unfinished merge', () => {
     expect([folder.read('a'), folder.read('.git/MERGE_HEAD')]).toEqual(['resolved\n', expect.anything()])
   })
 
+  it.each(['gitCommit', 'gitAbortMerge'] as const)(
+    'gives back with %s what was set aside for it, also to a client that has forgotten',
+    async (name) => {
+      const folder = conflicting('merge')
+      const { location } = folder
+      folder.git('merge', '--abort')
+      folder.write({ new: 'draft' })
+      const pull = { worktreeLocation: location, sourceBranch: 'feature', preserveLocalChanges: true }
+      expect(await call('gitPullFromSource', pull)).toMatchObject({ conflicting: true })
+      expect(folder.read('new')).toBeUndefined()
+      folder.write({ a: 'resolved\n' })
+      const payload = { projectLocation: location, worktreeLocation: location, message: 'm', addAll: true }
+      expect(await call(name, payload)).toEqual({ stashReapplied: true })
+      expect([folder.read('new'), folder.git('stash', 'list')]).toEqual(['draft', ''])
+    },
+  )
+
   it('is not committed with its conflicts', async () => {
     const folder = conflicting('merge')
     const commit = () => call('gitCommit', { projectLocation: folder.location, message: 'all', addAll: true })

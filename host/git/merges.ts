@@ -7,6 +7,7 @@ import { git, gitSucceeds, LITERAL, runGit, type GitResult } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { currentBranch } from './readHead.ts'
 import {
+  BEFORE_MERGE,
   putChangesBack,
   setChangesAside,
   STASH_CONFLICTS,
@@ -88,9 +89,7 @@ export async function pullFromSource(
   { sourceBranch, preserveLocalChanges }: { sourceBranch: string; preserveLocalChanges: boolean },
 ): Promise<ProcedureResult<'gitPullFromSource'>> {
   const branch = checkRef(sourceBranch)
-  const stash = preserveLocalChanges
-    ? await setChangesAside(folder, `Changes before merging ${branch}`)
-    : undefined
+  const stash = preserveLocalChanges ? await setChangesAside(folder, `${BEFORE_MERGE} ${branch}`) : undefined
   const result = await merge(folder, branch)
   const conflictFiles = await listConflicts(folder)
   if (conflictFiles.length > 0) {

@@ -1,5 +1,6 @@
 import { HostError } from '../http/hostError.ts'
 import { git, gitSucceeds, runGit } from './git.ts'
+import { currentBranch } from './readHead.ts'
 import { listConflicts, unfinishedCommand } from './unfinished.ts'
 
 /* Clients know these sentences and translate them. */
@@ -55,6 +56,23 @@ export async function putChangesBack(folder: string, stash: string): Promise<Sta
   return (await hasConflicts(folder))
     ? { reapplyConflicting: true, stashPreserved: true }
     : { stashPreserved: true }
+}
+
+/** Begins the message of a stash that waits for the end of a merge. */
+export const BEFORE_MERGE = 'Changes before merging'
+
+/**
+ * The changes that were set aside for the merge in progress. The client that began it may have been reloaded since, and
+ * others never knew of them.
+ */
+export async function findWaitingStash(folder: string): Promise<string | undefined> {
+  if ((await unfinishedCommand(folder)) !== 'merge') return undefined
+  const head = (await git(folder, ['rev-parse', 'HEAD'])).trim()
+  const start = `On ${await currentBranch(folder)}: ${BEFORE_MERGE} `
+  const stashes = (await git(folder, ['stash', 'list', '--format=%H %P %s'])).split('\n')
+  // A merge moves the branch only when it is committed.
+  const waiting = stashes.find((line) => line.split(' ')[1] === head && line.includes(start))
+  return waiting?.split(' ')[0]
 }
 
 async function dropStash(folder: string, stash: string): Promise<void> {

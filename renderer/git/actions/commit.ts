@@ -103,7 +103,8 @@ async function commitTypedMessage(
     ...(stash && { reapplyStashCommit: stash }),
   })
 
-  if (stash) reportStashOutcome(review, outcome)
+  // The host knows of changes that were set aside before this window was opened.
+  if (before?.mergeInProgress) reportStashOutcome(review, outcome)
   track({ add_all: addAll, auto_generated_message: wasGenerated, push_after: pushAfter })
   if (commitGen?.text.trim() === message) recordAiUsageEvent('commit', commitGen.provider, commitGen.model)
   patchPanel(review, { commitMessage: '', commitGen: null })
