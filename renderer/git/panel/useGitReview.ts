@@ -29,7 +29,7 @@ export type GitReviewState = ReturnType<typeof useGitReview>
 
 /** The checkout's status, read whenever the review comes into sight, and the way to refresh it. */
 export function useGitReview(props: GitReviewProps, isVisible: boolean) {
-  const { project, statusKey, worktreePath, worktreeBranch } = props
+  const { project, statusKey, worktreePath } = props
   // Callers make a worktree's location anew with each render.
   const projectLocation = useShallow((location: ProjectLocation) => location)(
     props.locationOverride ?? project.location,
@@ -39,6 +39,9 @@ export function useGitReview(props: GitReviewProps, isVisible: boolean) {
   const [readError, setReadError] = useState<unknown>()
   const storeKey = gitReviewPanelKey(project.id, statusKey)
   const isWorktree = statusKey !== undefined
+  const status = useTargetStatus({ storeKey, isWorktree })
+  // An agent may switch its worktree to another branch at any time.
+  const worktreeBranch = (isWorktree && status?.branch) || props.worktreeBranch
 
   const review = useMemo((): Review => {
     const target = { project, projectLocation, storeKey, isWorktree, worktreePath, worktreeBranch }
@@ -64,7 +67,7 @@ export function useGitReview(props: GitReviewProps, isVisible: boolean) {
 
   return {
     review,
-    status: useTargetStatus(review),
+    status,
     readError,
     isRefreshing: refreshesRunning > 0,
     refreshKey,
