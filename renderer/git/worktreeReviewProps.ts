@@ -31,7 +31,7 @@ export function worktreeReviewProps(project: Project, worktreePath: string, clos
       return
     }
     const body = t(
-      "The worktree is deleted with its threads and with all that isn't committed. This can't be undone.",
+      "The worktree is deleted with its threads, and with all work in it that wasn't merged or pushed. This can't be undone.",
     )
     if (await askToConfirm({ title: t('Delete worktree'), body, confirmLabel: t('Delete') })) deleteWorktree()
   }

@@ -29,7 +29,7 @@ export function ThreadDeleteConfirmation({
   const title = t('Delete this thread?')
   const body = worktreeBranch
     ? rich(
-        "Its worktree on {branch} goes with it, and all that isn't committed there. This can't be undone.",
+        "Its worktree on {branch} goes with it, and all work there that wasn't merged or pushed. This can't be undone.",
         {
           branch: <strong className="font-medium text-foreground">{worktreeBranch}</strong>,
         },

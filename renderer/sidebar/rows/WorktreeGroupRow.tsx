@@ -63,7 +63,9 @@ export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, is
     if (thread && isCompactLayout()) navigateToThread(thread.id, { focusComposer: false })
   }
   async function remove() {
-    const body = t('The worktree is removed, with its uncommitted changes and its threads.')
+    const body = t(
+      "The worktree is removed with its threads, and with all work in it that wasn't merged or pushed.",
+    )
     if (await confirmDeletion(name, body))
       deleteWorktreeGroup(
         project.id,
