@@ -254,7 +254,8 @@ export class HostEventSocket implements HostSocketEntry {
     setRemoteServerStatus(this.#key, 'online')
     hostSocketChanged.send(this.#key)
     const wasAway = before?.status === 'offline' || before?.status === 'error'
-    if (wasAway || before?.agentStatuses?.detecting) {
+    // Agents that are missing could not be read. The rows don't wait for them, so nobody else would ask again.
+    if (wasAway || !before?.agentStatuses || before.agentStatuses.detecting) {
       scheduleServerRefresh(this.#key)
     } else scheduleOwedRefresh(this.#key)
   }

@@ -75,7 +75,9 @@ beforeEach(() => {
   }
   remoteServers.setState({
     servers: [desk],
-    runtime: { desk: { status: 'online', projects: [], threads: [] } },
+    runtime: {
+      desk: { status: 'online', projects: [], threads: [], agentStatuses: { windows: [], wsl: [] } },
+    },
     openThread: { desktopId: 'desk', threadId: 'open', thread: { id: 'open' } as Thread },
     clientFactory: () => client as never,
     socketFactory: async (url) => {
@@ -94,6 +96,17 @@ it('opens one socket however many ask for it', async () => {
   await Promise.all([connect(), connect()])
   await connect()
   expect(sockets).toHaveLength(1)
+})
+
+it('reads a host again whose agents could not be read', async () => {
+  await connect()
+  lastSocket().open()
+  expect(scheduleServerRefresh).not.toHaveBeenCalled()
+  lastSocket().close()
+  remoteServers.setState({ runtime: { desk: { status: 'online', projects: [], threads: [] } } })
+  await vi.advanceTimersByTimeAsync(1000)
+  lastSocket().open()
+  expect(scheduleServerRefresh).toHaveBeenCalledOnce()
 })
 
 it.each([
