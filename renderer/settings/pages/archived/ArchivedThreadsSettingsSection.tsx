@@ -85,7 +85,9 @@ export function ArchivedThreadsSettingsSection(props: Props) {
               : t('{label}: all its archived threads are deleted for good.', { label })}
             {!remoteSession && threads.some(({ worktreePath }) => worktreePath) && (
               <span className="mt-1 block">
-                {t("Worktrees that no other thread uses are removed too, with all work in them that wasn't merged or pushed.")}
+                {t(
+                  "Worktrees that no other thread uses are removed too, with all work in them that wasn't merged or pushed.",
+                )}
               </span>
             )}
           </>
