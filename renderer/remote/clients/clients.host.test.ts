@@ -100,6 +100,11 @@ describe('after a reload', () => {
   it('finds them at the first call otherwise', async () => {
     await Promise.all([readRows(), readRows()])
   })
+
+  it('finds them although the browser took too long at first', async () => {
+    vi.spyOn(vault, 'transact').mockRejectedValueOnce(new DOMException('Too slow', 'TimeoutError'))
+    await readRows()
+  })
 })
 
 it('asks to pair again when the host refuses the refresh token, too', async () => {

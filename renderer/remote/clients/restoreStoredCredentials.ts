@@ -32,7 +32,9 @@ export function restoreStoredCredentials(key: string): Promise<void> | undefined
       )
     }
     await awaitSubjectWrites(subject)
-    const stored = await readVaultTokens(subject, key)
+    let stored = await readVaultTokens(subject, key)
+    // A browser that has much to do is only slow, and the host would stay out of reach until the next attempt.
+    if (stored.status === 'failed') stored = await readVaultTokens(subject, key)
     if (!isUnchanged() || stored.status === 'unavailable') return
     if (stored.status === 'failed') throw new TokenVaultError()
     // Another window paired the host at another address: its tokens must not go to this one.
