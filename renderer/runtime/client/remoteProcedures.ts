@@ -24,6 +24,9 @@ import { TIME_LIMITS } from './timeLimits.ts'
 type PayloadOf<Name> = Name extends CallableName ? ProcedurePayload<Name> | ProcedureArgs<Name>[0] : unknown
 type ResultOf<Name> = Name extends CallableName ? ProcedureResult<Name> : unknown
 
+/** Taken for refused when only the answer was lost, the user would send them twice. */
+const messages: ReadonlySet<string> = new Set(['startThread', 'queueThreadFollowUp'])
+
 /** Calls the catalogue's procedures on a host. */
 export class HostProcedureCalls extends HostThreads {
   async callRemoteProcedure<Name extends string>(
@@ -58,7 +61,7 @@ export class HostProcedureCalls extends HostThreads {
       method: 'POST',
       path: '/api/git/call',
       body: { procedure: name, payload },
-      mutation: name === 'startThread' || RemoteOwnerRouteTable[name].mutation === true,
+      mutation: messages.has(name) || RemoteOwnerRouteTable[name].mutation === true,
       timeoutMs: timeLimitOf(name),
       ...(name === 'startThread' && { headers: { [HEADERS.commandId]: commandIdOf(payload) } }),
       label: `procedure ${name}`,

@@ -58,6 +58,16 @@ test('every message has a command id: its own, or one made for it', async () => 
   })
 })
 
+test('a message without an answer may have arrived, on whatever road', async () => {
+  const { client } = await hostThatAnswers({ status: 502 })
+  const roads = [
+    client.sendThreadInput(input),
+    client.setPendingSteer(input),
+    client.callRemoteProcedure('queueThreadFollowUp', input),
+  ]
+  for (const road of roads) await expect(road).rejects.toMatchObject({ requestMayHaveCommitted: true })
+})
+
 test('a command that could be applied twice is not sent without an id', async () => {
   const { client, requests } = await hostThatAnswers()
   const rename = { kind: 'rename', threadId: 't1', title: 'New' } as const

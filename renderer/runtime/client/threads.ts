@@ -169,7 +169,7 @@ export class HostThreads extends HostCatalog {
 
   setPendingSteer({ threadId, prompt, segments, config, clientContext }: SteerInput): Promise<void> {
     const body = definedOnly({ prompt, segments, config, clientContext })
-    return this.tell({ path: apiPath`/api/threads/${threadId}/steer/set`, body })
+    return this.tell({ path: apiPath`/api/threads/${threadId}/steer/set`, body, mutation: true })
   }
 
   clearPendingSteer(threadId: string): Promise<void> {
