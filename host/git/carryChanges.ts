@@ -1,6 +1,7 @@
+import { HostError } from '../http/hostError.ts'
 import { git, gitSucceeds } from './git.ts'
 import { snapshotFolder } from './snapshotFolder.ts'
-import { putChangesBack, setChangesAside } from './stash.ts'
+import { putChangesBack, setChangesAside, STASH_PRESERVED } from './stash.ts'
 
 /**
  * Brings the uncommitted changes of one checkout into another. Says whether they arrived; when they don't fit
@@ -38,8 +39,9 @@ async function moveChanges(from: string, to: string): Promise<boolean> {
   if (stash === 'refused') return false
   if ((await putChangesBack(to, stash)).stashReapplied) return true
   await clear(to)
-  await putChangesBack(from, stash)
-  return false
+  if ((await putChangesBack(from, stash)).stashReapplied) return false
+  // Somebody has gone on there meanwhile.
+  throw new HostError(409, 'stash_preserved', STASH_PRESERVED)
 }
 
 /** Only for a checkout that was made a moment ago and holds nothing of the user yet. */

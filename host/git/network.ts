@@ -36,10 +36,14 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
   } catch (error) {
     // Clients can't go on with a rebase, and local changes must not wait unseen for the end of a merge.
     const isUndone = (options.rebase || stash !== undefined) && (await undoPull(folder, options))
-    if (stash !== undefined) await putChangesBack(folder, stash)
+    if (stash !== undefined) await requireChangesBack(folder, stash)
     throw isUndone ? new HostError(409, 'pull_undone', UNDONE) : error
   }
-  if (stash === undefined) return
+  if (stash !== undefined) await requireChangesBack(folder, stash)
+}
+
+/** Where the user's changes are matters more than what else went wrong. */
+async function requireChangesBack(folder: string, stash: string): Promise<void> {
   const { stashReapplied, reapplyConflicting } = await putChangesBack(folder, stash)
   if (stashReapplied) return
   throw new HostError(409, 'stash_preserved', reapplyConflicting ? STASH_CONFLICTS : STASH_PRESERVED)
