@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, realpathSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import {
@@ -71,10 +71,13 @@ export function addFolder(
   { name, workspaceId }: { name?: string; workspaceId?: string } = {},
 ): ProjectCommandResult {
   const path = requireFolder(folder)
+  // A link leads to the same project, and so does another case where the disk ignores it.
+  const names = [path, realpathSync.native(path)]
   const known = host.catalog
     .projects()
     .find(
-      (project) => project.id !== HOME_PROJECT_ID && isSamePath(projectLocationPath(project.location), path),
+      ({ id, location }) =>
+        id !== HOME_PROJECT_ID && names.some((one) => isSamePath(projectLocationPath(location), one)),
     )
   if (known) return { project: known, created: false }
   const project = save(host, {

@@ -1,3 +1,4 @@
+import { symlinkSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, posix, relative, win32 } from 'node:path'
 import { expect, it } from 'vitest'
@@ -25,6 +26,13 @@ it('understands a folder that is named from home', async () => {
   expect(await addProject(`~/${relative(homedir(), path)}`)).toMatchObject({
     project: { location: { path } },
   })
+})
+
+it('finds the project of a folder to which a link leads', async () => {
+  const [folder, link] = [testFolder(), join(testFolder().path, 'link')]
+  symlinkSync(folder.path, link)
+  const { project } = (await addProject(folder.path)) as { project: object }
+  expect(await addProject(link)).toMatchObject({ project, created: false })
 })
 
 it('says why a folder is refused', async () => {
