@@ -1,11 +1,11 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { forgetRefreshToken, hydrateRefreshTokens } from '../vault/refreshTokens.ts'
-import { connectionSubject } from '../vault/tokenSubject.ts'
 import { remoteServerConnectionKey } from './remoteServerConnectionKey.ts'
 import { applyForeignChanges } from './serversDocument.ts'
 import { remoteServers, serversDocument } from './state.ts'
 import { REMOTE_SERVERS_STORE } from './storedServers.ts'
 import { removeServer } from './removeServer.ts'
+import { tokenSubjectOf } from './tokenSubjectOf.ts'
 import { reconnectServer } from '../connect/connections.ts'
 
 /** Takes over what another window changed in the list of hosts. */
@@ -22,7 +22,9 @@ export async function reconcileRemoteServersFromSharedStorage(): Promise<void> {
   })
   if (foundKeys.length === 0) return
   // They were paired anew over there, and got new tokens.
-  const subjects = foundKeys.map(connectionSubject)
+  const { servers } = remoteServers.getState()
+  const found = servers.filter((server) => foundKeys.includes(remoteServerConnectionKey(server)))
+  const subjects = found.flatMap((server) => tokenSubjectOf(server) ?? [])
   subjects.forEach(forgetRefreshToken)
   await hydrateRefreshTokens({ subjects })
   // A host that can't be reached says so in its status.
