@@ -7,10 +7,10 @@ it('fills a report with commands that were asked for just before it came', async
   const report = { windows: [agent('claude'), agent('codex')], wsl: [] }
   void loadCommands('https://desk', 'claude', () => new Promise(() => undefined))
   const filled = await refreshAgentSlashCommandCache('https://desk', report, async (kind) => ({
-    commands: [{ name: `help-${kind}`, description: '' }],
+    commands: [{ id: 'help', label: `Help of ${kind}` }],
   }))
-  expect(filled.windows.map(({ capabilities }) => capabilities.slashCommands?.[0]?.name)).toEqual([
-    'help-claude',
+  expect(filled.windows.map(({ capabilities }) => capabilities.slashCommands?.[0]?.label)).toEqual([
+    'Help of claude',
     undefined,
   ])
 })
