@@ -43,6 +43,7 @@ export function bootScreen() {
 
   let isReady = false
   let isRecovering = false
+  let isFileMissing = false
   let registration: ServiceWorkerRegistration | undefined
   let recoveryTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -73,13 +74,23 @@ export function bootScreen() {
   show('loading')
   retry.textContent = texts[3]
   retry.addEventListener('click', () => recover(true))
-  const bootTimer = setTimeout(() => isReady || show('failed'), 20_000)
+  const bootTimer = setInterval(() => {
+    // Over a slow network nothing has failed yet. Who has lost patience may start over.
+    if (isLoadingFiles()) retry.hidden = false
+    else show('failed')
+  }, 20_000)
   new MutationObserver(finish).observe(root, { childList: true })
+
+  /** The page names all files of the start, and the browser keeps a record of each that has arrived. */
+  function isLoadingFiles() {
+    const files = [...document.querySelectorAll<HTMLLinkElement>('link[rel="modulepreload"]')]
+    return !isFileMissing && files.some(({ href }) => performance.getEntriesByName(href).length === 0)
+  }
 
   function finish() {
     if (!root!.firstElementChild || isRecovering) return
     isReady = true
-    clearTimeout(bootTimer)
+    clearInterval(bootTimer)
     screen!.hidden = true
     const address = new URL(location.href)
     if (!address.searchParams.has(RELOAD_QUERY)) return
@@ -104,7 +115,7 @@ export function bootScreen() {
   function reloadWithin(delay: number) {
     isRecovering = true
     show('updating')
-    clearTimeout(bootTimer)
+    clearInterval(bootTimer)
     clearTimeout(recoveryTimer)
     recoveryTimer = setTimeout(() => void reload(), delay)
   }
@@ -154,7 +165,9 @@ export function bootScreen() {
       const { target } = event
       if (target instanceof HTMLScriptElement || target instanceof HTMLLinkElement) {
         const address = target instanceof HTMLLinkElement ? target.href : target.src
-        if (address.includes('/assets/')) void recoverFromOtherBuild()
+        if (!address.includes('/assets/')) return
+        isFileMissing = true
+        void recoverFromOtherBuild()
         return
       }
       if (isReady) return // The client sees to its own failures.
@@ -205,6 +218,8 @@ export function bootScreen() {
     if (version !== build) reloadWithin(8000)
     ports[0].postMessage({ version: build })
   })
+  // Else they wait until the whole page has loaded.
+  workers.startMessages()
   checkQuietly()
   addEventListener('pageshow', checkQuietly)
   addEventListener('online', checkQuietly)
