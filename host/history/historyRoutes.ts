@@ -61,7 +61,7 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
       threadId,
       pageLimit(numberOf(query, 'completedTurnsLimit'), HISTORY_PAGE_LIMIT),
     )
-    const { contextUsage, backgroundTasks, followUps } = histories.states.read(threadId)
+    const { contextUsage, backgroundTasks, followUps, pendingSteer } = histories.states.read(threadId)
     return {
       thread,
       runtimeItems: [...(isGoalOlder ? [goal] : []), ...page.items, ...threads.requestItems(threadId)],
@@ -73,6 +73,7 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
       contextUsage: contextUsage ?? null,
       backgroundTasks: backgroundTasks ?? [],
       followUpQueue: followUps ?? null,
+      pendingSteer: pendingSteer ?? null,
       snapshotSeq: events.seq,
     }
   }
@@ -86,8 +87,8 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
       const historyCache = query.has('historyCache') ? { historyCache: { revision } } : {}
       const page = snapshot(params.threadId, query)
       if (query.get('historyRevision') === revision) {
-        const { snapshotSeq, followUpQueue, backgroundTasks, runtimeResumeCursor } = page
-        const rest = { snapshotSeq, followUpQueue, backgroundTasks, runtimeResumeCursor }
+        const { snapshotSeq, followUpQueue, pendingSteer, backgroundTasks, runtimeResumeCursor } = page
+        const rest = { snapshotSeq, followUpQueue, pendingSteer, backgroundTasks, runtimeResumeCursor }
         return { ...reads, thread: page.thread, ...rest, historyCache: { unchanged: true, revision } }
       }
       return { ...page, ...reads, ...historyCache }

@@ -46,6 +46,10 @@ it('brings every steering message to an agent that takes none during its turn, i
   const thread = await busyThread()
   for (const text of ['one', 'two', 'three'])
     await thread.post('steer/set', { prompt: script({ say: text }), config })
+  expect(await thread.history()).toMatchObject({
+    pendingSteer: { prompt: script({ say: 'one' }) },
+    followUpQueue: { items: [{ prompt: script({ say: 'two' }) }, { prompt: script({ say: 'three' }) }] },
+  })
   await thread.answer('allow')
   await expect
     .poll(async () => (await thread.lines()).filter((line) => /^agent: (one|two|three)$/.test(line)))

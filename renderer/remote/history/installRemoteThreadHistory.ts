@@ -14,7 +14,7 @@ import {
 } from '../../runtime/history/runtimeNotices.ts'
 import { forgetViewedThread, rememberViewedThread } from '../../runtime/history/viewedThreads.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { takeFollowUpQueueGuard } from '../../state/threads/followUpQueue.ts'
+import { steerReportCount, takeFollowUpQueueGuard } from '../../state/threads/followUpQueue.ts'
 import { beginThreadHistoryInstall } from '../../threads/history/snapshots/beginThreadHistoryInstall.ts'
 import { installThreadSnapshot } from '../../threads/history/snapshots/installThreadSnapshot.ts'
 import { mergeSnapshotCompletedTurns } from '../../threads/history/snapshots/mergeSnapshotCompletedTurns.ts'
@@ -65,6 +65,7 @@ export async function installRemoteThreadHistory(
   const requests = useAppStore.getState().runtimeRequestsByThread[thread.id] ?? []
   const readStart = {
     followUpQueueSnapshotGuard: takeFollowUpQueueGuard(thread.id),
+    steerReportsAtReadStart: steerReportCount(thread.id),
     openRequestIdsAtReadStart: new Set(requests.map(({ requestId }) => requestId)),
   }
   try {

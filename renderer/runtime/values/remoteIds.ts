@@ -1,5 +1,9 @@
 import { isRecord, type Fields } from '../../contracts/helpers/isRecord.ts'
-import type { HostRuntimeItem, FollowUpQueue } from '../../contracts/records/threads/runtimeEvent.ts'
+import type {
+  FollowUp,
+  FollowUpQueue,
+  HostRuntimeItem,
+} from '../../contracts/records/threads/runtimeEvent.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
@@ -88,6 +92,7 @@ export function projectRemoteThreadSnapshot(desktopId: string, snapshot: ThreadS
     ...('followUpQueue' in snapshot && {
       followUpQueue: projectRemoteFollowUpQueue(desktopId, snapshot.followUpQueue),
     }),
+    ...(snapshot.pendingSteer && { pendingSteer: localFollowUp(desktopId, snapshot.pendingSteer) }),
   }
 }
 
@@ -105,10 +110,13 @@ export function projectRemoteFollowUpQueue(
   if (!Array.isArray(queue?.items)) return null
   return {
     ...queue,
-    items: queue.items.map((item) =>
-      item.segments ? { ...item, segments: localSegments(desktopId, item.segments) as unknown[] } : item,
-    ),
+    items: queue.items.map((item) => localFollowUp(desktopId, item)),
   }
+}
+
+function localFollowUp(desktopId: string, followUp: FollowUp): FollowUp {
+  const { segments } = followUp
+  return segments ? { ...followUp, segments: localSegments(desktopId, segments) as unknown[] } : followUp
 }
 
 /** Works on events as they came, before anything checked them: what has another form passes unchanged. */

@@ -41,6 +41,15 @@ export function isFollowUpQueueGuardCurrent(threadId: string, guard: FollowUpQue
   return changeCount(threadId) === guard
 }
 
+const steerReports = new Map<string, number>()
+
+/** How often a host has told of the thread's steering message. */
+export const steerReportCount = (threadId: string): number => steerReports.get(threadId) ?? 0
+
+export function noteSteerReport(threadId: string): void {
+  steerReports.set(threadId, steerReportCount(threadId) + 1)
+}
+
 export function useThreadFollowUpQueue(threadId: string, enabled = true): FollowUpQueue | null | undefined {
   const queue = useFollowUpQueueStore((state) => state.byThread[threadId]?.queue ?? null)
   useEffect(() => {

@@ -1,5 +1,5 @@
 import type { HostEvent, HostEventOf } from '../../contracts/records/hosts/hostEvent.ts'
-import { useFollowUpQueueStore } from '../../state/threads/followUpQueue.ts'
+import { noteSteerReport, useFollowUpQueueStore } from '../../state/threads/followUpQueue.ts'
 import { settlePendingLaunch } from '../../state/threads/launchTracking.ts'
 import { forgetThreadRuntimeCaches } from '../projection/projectionCache.ts'
 import type { ThreadRecoveries } from './createThreadRecoveries.ts'
@@ -26,6 +26,7 @@ export function createHostEventRouter(
       case 'thread-follow-up-queue':
         return useFollowUpQueueStore.getState().setQueue(event.threadId, event.queue)
       case 'thread-pending-steer':
+        noteSteerReport(event.threadId)
         return store.getState().setPendingSteer(event.threadId, event.pending)
       case 'agent-detected':
       case 'agent-status-updated':

@@ -4,6 +4,7 @@ import {
   BackgroundTaskSchema,
   ContextUsageSchema,
   FollowUpQueueSchema,
+  FollowUpSchema,
   HostCompletedTurnSchema,
   HostRuntimeItemSchema,
 } from './runtimeEvent.ts'
@@ -25,6 +26,8 @@ export const ThreadSnapshotSchema = lazy(() =>
     contextUsage: ContextUsageSchema.nullable(),
     backgroundTasks: z.array(BackgroundTaskSchema).optional(),
     followUpQueue: FollowUpQueueSchema.nullable().optional(),
+    /** The message that the agent takes at its next opportunity. Not every host tells it. */
+    pendingSteer: FollowUpSchema.nullable().optional(),
     snapshotSeq: count,
     updatedAt: text.optional(),
   }),

@@ -2,7 +2,11 @@ import { isSameData } from '../../../contracts/helpers/isSameData.ts'
 import type { ThreadSnapshot } from '../../../contracts/records/threads/threadSnapshot.ts'
 import { setKey, setOrDrop } from '../../../state/app/recordKeys.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { isFollowUpQueueGuardCurrent, useFollowUpQueueStore } from '../../../state/threads/followUpQueue.ts'
+import {
+  isFollowUpQueueGuardCurrent,
+  steerReportCount,
+  useFollowUpQueueStore,
+} from '../../../state/threads/followUpQueue.ts'
 import type { RuntimeRequest } from '../../runtime/types.ts'
 import { readCompletedTurns } from '../completedTurnTimes.ts'
 import type { InstallOptions } from './installThreadSnapshot.ts'
@@ -21,6 +25,7 @@ export function installSnapshotState(
   installCompletedTurns(snapshot, reading)
   if (fromServer) {
     if (!isBehind) installBackgroundTasks(snapshot)
+    installPendingSteer(snapshot, reading)
     installFollowUpQueue(snapshot, reading)
   }
   const threadId = snapshot.thread.id
@@ -49,6 +54,12 @@ function installBackgroundTasks({ thread, backgroundTasks = [] }: ThreadSnapshot
         ? setUnlessSame(byThread, thread.id, backgroundTasks)
         : setOrDrop(byThread, thread.id, undefined),
   }))
+}
+
+/** Else a message that waits since before this window was loaded would seem lost, and be sent again. */
+function installPendingSteer({ thread, pendingSteer }: ThreadSnapshot, reading: Reading): void {
+  const isCurrent = steerReportCount(thread.id) === reading.steerReportsAtReadStart
+  if (pendingSteer !== undefined && isCurrent) useAppStore.getState().setPendingSteer(thread.id, pendingSteer)
 }
 
 function installFollowUpQueue({ thread, followUpQueue }: ThreadSnapshot, reading: Reading): void {

@@ -5,6 +5,8 @@ import {
   clearPendingHostThreadCreation,
   recordHostThreadCreation,
 } from '../../../state/threads/hostThreadCreation.ts'
+import { steerReportCount } from '../../../state/threads/followUpQueue.ts'
+import { intakeSupervisorEvent } from '../../events/intakeSupervisorEvent.ts'
 import { completed, said, shownItems, started, TestThreadHost, transcript } from '../../testThreadHost.ts'
 import { closeTestWindow, openTestWindow, settle } from '../../testWindow.ts'
 import { installThreadSnapshot } from './installThreadSnapshot.ts'
@@ -91,6 +93,17 @@ describe('a snapshot that is up to date', () => {
     clearPendingHostThreadCreation('t1')
     installThreadSnapshot(host.snapshot(), fromServer(host.seq))
     expect(ids()).toEqual([])
+  })
+
+  it('shows the steering message that waits, unless the host has told of it since', () => {
+    const pendingSteer = { id: 's1', prompt: 'Left, please', stagedAt: 1 }
+    const read = { fromServer: true, steerReportsAtReadStart: steerReportCount('t1') }
+    const shown = () => useAppStore.getState().pendingSteerByThreadId.t1
+    installThreadSnapshot({ ...host.snapshot(), pendingSteer }, read)
+    expect(shown()).toEqual(pendingSteer)
+    intakeSupervisorEvent({ type: 'thread-pending-steer', threadId: 't1', pending: null })
+    installThreadSnapshot({ ...host.snapshot(), pendingSteer }, read)
+    expect(shown()).toBeUndefined()
   })
 
   it('does not call a thread finished that the user sees', () => {

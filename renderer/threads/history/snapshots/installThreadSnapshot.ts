@@ -40,8 +40,9 @@ export type InstallOptions = {
   installingSignal?: AbortSignal
   /** Runs of other agents go on in this machine's host, whatever the history says. */
   preserveCrossagentRows?: boolean
-  /** Both taken before the read. */
+  /** All taken before the read. */
   followUpQueueSnapshotGuard?: FollowUpQueueGuard
+  steerReportsAtReadStart?: number
   openRequestIdsAtReadStart?: ReadonlySet<string>
 }
 
