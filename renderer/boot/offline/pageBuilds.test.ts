@@ -12,16 +12,21 @@ vi.hoisted(() =>
 const { refreshPage } = await import('./pageBuilds.ts')
 
 it.each([
-  ['a page of another build', 'old', ['https://desk.test/thread/a']],
-  ['no page of this build', 'new', []],
+  ['a page of another build', { version: 'old', hash: '' }, ['https://desk.test/']],
+  [
+    'a page with a link that it has not used yet',
+    { version: 'old', hash: '#token=a' },
+    ['https://desk.test/#token=a'],
+  ],
+  ['no page of this build', { version: 'new' }, []],
   // As on a first visit to a machine that has much to do.
   ['no page that is too busy to answer', undefined, []],
-])('loads %s anew', async (_name, version, expected) => {
+])('loads %s anew', async (_name, answer, expected) => {
   const loaded: string[] = []
   const page = {
-    url: 'https://desk.test/thread/a#token=used',
-    postMessage: (_question: unknown, [port]: MessagePort[]) => version && port!.postMessage({ version }),
-    navigate: async (address: string) => void loaded.push(address.replace(/\?__quorvane_reload=\d+$/, '')),
+    url: 'https://desk.test/#token=a',
+    postMessage: (_question: unknown, [port]: MessagePort[]) => answer && port!.postMessage(answer),
+    navigate: async (address: string) => void loaded.push(address.replace(/\?__quorvane_reload=\d+/, '')),
   }
   await refreshPage(page as unknown as WindowClient)
   expect(loaded).toEqual(expected)

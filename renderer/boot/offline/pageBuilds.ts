@@ -16,31 +16,36 @@ export async function refreshPages(): Promise<void> {
  * comes to read the question.
  */
 export async function refreshPage(page: WindowClient): Promise<void> {
-  const build = await buildOf(page)
-  if (build === undefined || build === BUILD_VERSION) return
+  const { version, hash } = await ask(page)
+  if (version === undefined || version === BUILD_VERSION) return
   const url = new URL(page.url)
-  // As the page was opened: perhaps by a pairing link, which has been used.
-  url.hash = ''
+  // That was the address at first, perhaps a pairing link. Only the page knows whether it has been used since.
+  url.hash = typeof hash === 'string' ? hash : ''
   url.searchParams.set('__quorvane_reload', String(Date.now()))
   await page.navigate(url.href)
 }
 
 export async function retireOlderBuilds(): Promise<void> {
-  const builds = await Promise.all((await openPages()).map(buildOf))
+  const answers = await Promise.all((await openPages()).map(ask))
   // A page that doesn't answer may be asleep, and wants its own files when it wakes.
-  if (builds.every((build) => build === BUILD_VERSION)) await dropOlderBuilds()
+  if (answers.every(({ version }) => version === BUILD_VERSION)) await dropOlderBuilds()
 }
 
 const openPages = () => scope.clients.matchAll({ type: 'window' })
 
-/** Nothing when the page does not answer in time. */
-function buildOf(page: WindowClient): Promise<unknown> {
+interface PageAnswer {
+  /** Of the build that it runs. None: the page did not answer in time. */
+  version?: unknown
+  hash?: unknown
+}
+
+function ask(page: WindowClient): Promise<PageAnswer> {
   const { port1, port2 } = new MessageChannel()
-  return new Promise<unknown>((resolve) => {
-    const timer = setTimeout(() => resolve(undefined), PATIENCE_MS)
-    port1.onmessage = ({ data }: MessageEvent<{ version?: unknown } | null>) => {
+  return new Promise<PageAnswer>((resolve) => {
+    const timer = setTimeout(() => resolve({}), PATIENCE_MS)
+    port1.onmessage = ({ data }: MessageEvent<PageAnswer | null>) => {
       clearTimeout(timer)
-      resolve(data?.version)
+      resolve(data ?? {})
     }
     page.postMessage({ type: 'quorvane-build-activated', version: BUILD_VERSION }, [port2])
   }).finally(() => port1.close())

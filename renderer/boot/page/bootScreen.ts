@@ -216,7 +216,7 @@ export function bootScreen() {
     const { type, version } = (data ?? {}) as { type?: unknown; version?: unknown }
     if (type !== 'quorvane-build-activated' || !ports[0]) return
     if (version !== build) reloadWithin(8000)
-    ports[0].postMessage({ version: build })
+    ports[0].postMessage({ version: build, hash: location.hash })
   })
   // Else they wait until the whole page has loaded.
   workers.startMessages()
