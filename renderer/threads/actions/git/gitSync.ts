@@ -72,8 +72,10 @@ export async function pullAndRefreshStatus(
 ): Promise<void> {
   const readStatus = () => callHost('getGitStatus', { projectLocation, detail: 'summary' })
   try {
-    const remote = trackedRemoteOfBranch(await readStatus(), branch)
-    if (!remote) return
+    const status = await readStatus()
+    const remote = trackedRemoteOfBranch(status, branch)
+    // With commits of its own the branch would need a merge, which may have conflicts.
+    if (!remote || status.ahead > 0) return
     await runGitSyncCommand({ command: 'pull', projectLocation, remote })
     if (projectId) useGitStatusStore.getState().setStatus(projectId, await readStatus())
   } catch {
