@@ -17,7 +17,7 @@ describe('the title of a tool call', () => {
       'a search',
       { name: 'Grep', args: { pattern: 'todo', path: '/home/me/project/src' } },
       'search',
-      'Search for "todo" in project/src',
+      'Search for “todo” in project/src',
     ],
     ['a shell', { name: 'Bash', args: { command: 'cd x && npm test' } }, 'terminal', 'Run: npm test'],
     ['a web search', { name: 'WebSearch', args: { query: 'zod' } }, 'web', 'Search the web: zod'],
