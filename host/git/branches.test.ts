@@ -129,6 +129,17 @@ describe('with a remote', () => {
     expect(mine.git('rev-parse', 'HEAD')).toBe(before)
   })
 
+  it("does not call a pull done when git's own stash no longer fits", async () => {
+    const { mine, theirs } = twoClones({ a: 'one\n' })
+    commit(theirs, { a: 'theirs\n' })
+    theirs.git('push', '--quiet', 'origin', 'main')
+    mine.git('config', 'rebase.autoStash', 'true')
+    mine.write({ a: 'mine\n' })
+    await expect(call('gitPullRebase', { projectLocation: mine.location })).rejects.toMatchObject({
+      code: 'stash_preserved',
+    })
+  })
+
   it('clones into a new folder only', async () => {
     const { remote, mine } = twoClones({ a: '1' })
     const parentLocation = testFolder().location

@@ -151,6 +151,8 @@ async function merge(folder: string, branch: string): Promise<GitResult> {
   // A tag of the same name would be merged in its place. The full name is plain to see in the commit's message.
   const isTagToo = await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', `refs/tags/${branch}`])
   const name = isTagToo ? `refs/heads/${branch}` : branch
-  // The user's settings may ask for a merge without a commit, which would count as done here.
-  return runGit(folder, ['merge', '--quiet', '--no-edit', '--commit', '--no-squash', name])
+  // The user's settings may ask for a merge without a commit, or one that leaves local changes in the stash. Both would
+  // count as done here.
+  const args = ['merge', '--quiet', '--no-edit', '--commit', '--no-squash', name]
+  return runGit(folder, ['-c', 'merge.autoStash=false', ...args])
 }

@@ -5,7 +5,7 @@ import { GitFailure, withDetails } from './gitFailure.ts'
 import { readTracking, requireCurrentBranch } from './readHead.ts'
 import { mainRemote, readRemotes } from './remotes.ts'
 import { requireRepository } from './repository.ts'
-import { putChangesBack, setChangesAside, STASH_CONFLICTS, STASH_PRESERVED } from './stash.ts'
+import { newestStash, putChangesBack, setChangesAside, STASH_CONFLICTS, STASH_PRESERVED } from './stash.ts'
 
 export async function addRemote(folder: string, name: string, url: string): Promise<void> {
   await git(folder, ['remote', 'add', '--', checkRemote(name), checkRemoteUrl(url)])
@@ -56,10 +56,15 @@ async function pullBranch(folder: string, branch: string, { rebase, remote }: Pu
   const { tracking } = await readTracking(folder, branch)
   const usesTracked = tracking !== '' && (remote === undefined || tracking.startsWith(`${remote}/`))
   const from = usesTracked ? [] : [await chooseRemote(folder, remote), `refs/heads/${branch}`]
+  const stashBefore = await newestStash(folder)
   try {
     await git(folder, ['pull', '--quiet', '--no-edit', rebase ? '--rebase' : '--no-rebase', '--', ...from])
   } catch (error) {
     throw error instanceof GitFailure ? explainPull(error, tracking || branch) : error
+  }
+  // Where the user's settings have git stash by itself, it succeeds also when the changes don't fit any more.
+  if ((await newestStash(folder)) !== stashBefore) {
+    throw new HostError(409, 'stash_preserved', STASH_CONFLICTS)
   }
 }
 
