@@ -22,11 +22,18 @@ const ItemRowSchema = z.tuple([
 const TurnRowSchema = z.tuple([z.literal('turn'), z.string(), z.string(), z.string().nullable()])
 const RowSchema = z.union([ItemRowSchema, TurnRowSchema])
 
-export async function writeHistoryFile(store: Store, threadId: string, file: string): Promise<void> {
-  await pipeline(Readable.from(historyLines(store, threadId)), createWriteStream(file, { mode: 0o600 }))
+/** `rewrite` gets the contents of each item, which are JSON. */
+export async function writeHistoryFile(
+  store: Store,
+  threadId: string,
+  file: string,
+  rewrite: (text: string) => string,
+): Promise<void> {
+  const lines = historyLines(store, threadId, rewrite)
+  await pipeline(Readable.from(lines), createWriteStream(file, { mode: 0o600 }))
 }
 
-function* historyLines(store: Store, threadId: string): Generator<string> {
+function* historyLines(store: Store, threadId: string, rewrite: (text: string) => string): Generator<string> {
   const next = store.prepare(`
     SELECT position, id, type, parent_item_id, payload, streams FROM items
     WHERE thread_id = ? AND position > ? AND state = 'completed' ORDER BY position LIMIT 1`)
@@ -36,7 +43,7 @@ function* historyLines(store: Store, threadId: string): Generator<string> {
     if (!row) break
     position = row.position
     const { id, type, parent_item_id: parent, payload, streams } = row
-    yield `${JSON.stringify(['item', position, id, type, parent, payload, streams])}\n`
+    yield `${JSON.stringify(['item', position, id, type, parent, rewrite(payload), rewrite(streams)])}\n`
   }
   const turns = store.prepare(`
     SELECT started_at, ended_at, anchor_item_id FROM completed_turns WHERE thread_id = ? ORDER BY key`)

@@ -2,13 +2,13 @@ import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, open, rm, stat } from 'node:fs/promises'
 import { hostname } from 'node:os'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 import * as z from 'zod'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { transferDestinationConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { isThreadAtRest } from '../../renderer/contracts/records/threads/threadStatus.ts'
-import { threadFolder } from '../files/attachments.ts'
+import { attachmentsFolder as attachmentsFolderOf, threadFolder } from '../files/attachments.ts'
 import { writeHistoryFile } from '../history/portableHistory.ts'
 import { hostId } from '../http/discoveryRoute.ts'
 import { HostError, notFound } from '../http/hostError.ts'
@@ -88,15 +88,17 @@ export function createOutgoing({ host, histories, feed }: ThreadParts, root: str
       await rm(folder, { recursive: true, force: true })
       await mkdir(folder, { recursive: true, mode: 0o700 })
       try {
-        const attachments = threadFolder(host.dataDir, threadId)
-        await writeHistoryFile(host.store, threadId, join(folder, HISTORY))
+        const attachmentsFolder = threadFolder(host.dataDir, threadId)
+        const attachments = new Set<string>()
+        const gather = attachmentGatherer(host.dataDir, attachmentsFolder, attachments)
+        await writeHistoryFile(host.store, threadId, join(folder, HISTORY), gather)
         const work = await packGit(folderOf(thread), transferId, haves, join(folder, BUNDLE))
         const { title, agentKind, config, starred } = thread
         const manifest = {
           version: 1 as const,
           source: { hostId: hostId(host), hostLabel: hostname(), threadId },
           thread: { title, agentKind, config: transferDestinationConfig(config), starred },
-          attachmentsFolder: attachments,
+          attachmentsFolder,
           ...(work && { git: work }),
         }
         await packFolder(folder, manifest, attachments, file)
@@ -127,6 +129,26 @@ export function createOutgoing({ host, histories, feed }: ThreadParts, root: str
       await forget(transferId)
       return { kind: 'release' }
     },
+  }
+}
+
+/**
+ * Each message's files lie in a folder of the composer that sent them, and those of a fork with its source. In the
+ * package all are the thread's own.
+ */
+function attachmentGatherer(dataDir: string, ownFolder: string, found: Set<string>) {
+  const quoted = (path: string) => JSON.stringify(path).slice(1, -1)
+  const root = attachmentsFolderOf(dataDir)
+  const start = quoted(root + sep)
+  const takeAlong = (mention: string) => {
+    const [path, folder, file] = /^([\da-f]{20})[/\\]+([\da-f-]{36})/.exec(mention) ?? []
+    if (!path || !folder || !file) return start + mention
+    found.add(join(root, folder, file))
+    return quoted(join(ownFolder, file)) + mention.slice(path.length)
+  }
+  return (text: string) => {
+    const [beginning = '', ...mentions] = text.split(start)
+    return beginning + mentions.map(takeAlong).join('')
   }
 }
 

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { createReadStream, existsSync } from 'node:fs'
 import { cp, mkdir, readFile, rm, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import * as tar from 'tar'
 import * as z from 'zod'
@@ -38,11 +38,17 @@ export const BUNDLE = 'work.bundle'
 export const ATTACHMENTS = 'attachments'
 
 /** Packs a folder that holds the history and what else belongs to it. */
-export async function packFolder(folder: string, manifest: Manifest, attachments: string, file: string) {
+export async function packFolder(
+  folder: string,
+  manifest: Manifest,
+  attachments: Iterable<string>,
+  file: string,
+) {
   await writeFile(join(folder, MANIFEST), JSON.stringify(manifest))
   const target = join(folder, ATTACHMENTS)
-  if (existsSync(attachments)) await cp(attachments, target, { recursive: true })
-  else await mkdir(target)
+  await mkdir(target)
+  for (const from of attachments)
+    if (existsSync(from)) await cp(from, join(target, basename(from)), { recursive: true })
   const entries = [MANIFEST, HISTORY, ATTACHMENTS, ...(manifest.git ? [BUNDLE] : [])]
   await tar.create({ file, cwd: folder, portable: true, follow: false }, entries)
 }

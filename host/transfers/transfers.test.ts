@@ -98,7 +98,7 @@ const threadsThere = async () =>
 it('brings conversation, attachments and uncommitted work, and acts once', async () => {
   const thread = await startThread()
   const response = await fetch(
-    `${source.address}/api/files/attachment?${new URLSearchParams({ threadId: thread.threadId, name: 'note.txt' })}`,
+    `${source.address}/api/files/attachment?${new URLSearchParams({ threadId: `draft-${randomUUID()}`, name: 'note.txt' })}`,
     { method: 'POST', headers: { authorization: `Bearer ${source.client.accessToken}` }, body: 'attached' },
   )
   const { path: attached } = (await response.json()) as { path: string }
