@@ -104,7 +104,7 @@ journey(
       await page.keyboard.press(chord)
     }
     await record('Control+K')
-    await row.getByText('Already used by "Open command palette"').waitFor()
+    await row.getByText('Already used by “Open command palette”').waitFor()
     await page.keyboard.press('Enter')
     await page.getByText("The shortcuts couldn't be saved.").waitFor()
     expect(readFileSync(shortcutsFile(world), 'utf8')).toBe('{ "keybindings": [')

@@ -50,7 +50,8 @@ export function usePrContent({ projectId, prKey, prNumber, location, enabled }: 
   const summary = usePrSummary(prKey)
   const browserOnline = useReviewHostOnline()
   const cacheKey = prDetailsKey(projectId, prNumber)
-  const detailsSource = usePrDetails(cacheKey)?.source
+  const details = usePrDetails(cacheKey)
+  const detailsSource = details?.source
   const [reloads, setReloads] = useState(0)
   const [last, setLast] = useState<Loaded>()
 
@@ -84,7 +85,8 @@ export function usePrContent({ projectId, prKey, prNumber, location, enabled }: 
   }, [load])
 
   const loading = enabled && !isNone && !done
-  const cached = last?.request === request && last.cached
+  // Also when the host went away in the middle of a reading: what is shown is then the one before.
+  const cached = (last?.request === request && last.cached) || (!browserOnline && details !== undefined)
   const contentReady = done?.isLoaded === true && summaryNumber === prNumber
   // A watch reads everything again every half minute. Whoever writes meanwhile must not lose the field.
   const isSameAsBefore = last?.request === request && last.headSha === headSha && last.isLoaded
