@@ -38,7 +38,7 @@ const all: Stops = {
       await openPullRequest(app)
       await press(page.getByRole('button', { name: 'Merge', exact: true }))
       if (app.setting !== 'phone') await press(page.getByRole('menuitem', { name: 'Squash and merge' }))
-      await page.getByText("Merge past the branch's rules").waitFor()
+      await page.getByText('Merge all the same').waitFor()
     },
   },
   'behind-its-base': {

@@ -34,7 +34,7 @@ export const stops: Stops = {
         if (app.setting !== 'desktop')
           await press(mcpServer(app, name).getByRole('button', { name: `Check ${name}` }))
       await mcpServer(app, 'everything').getByText('Connected').waitFor()
-      await mcpServer(app, 'gone').getByText('Not available').waitFor()
+      await mcpServer(app, 'gone').getByText("The server's command couldn't be started.").waitFor()
     },
   },
   tools: {
@@ -89,7 +89,8 @@ export const stops: Stops = {
       await press(page.getByRole('button', { name: 'Open a project' }))
       await press(page.getByRole('menuitem', { name: 'bakery' }))
       await page.getByText('Tools for the agents that work in this project').waitFor()
-      await page.getByText('No MCP servers yet').waitFor()
+      // The page that one comes from says the same until it has gone.
+      await page.getByText('No MCP servers yet').last().waitFor()
     },
   },
   app: {
