@@ -1,6 +1,7 @@
 import { availableParallelism } from 'node:os'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
+import { BaseSequencer, type TestSpecification } from 'vitest/node'
 
 /** Time limits are there for hangs only: a slow or busy machine must never reach them. Tests set none of their own. */
 const limits = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 30_000 } } }
@@ -18,8 +19,18 @@ const startingPrograms = ['{host,desktop}/**/*.test.ts', 'renderer/**/*.host.tes
 /** Tests that set the time zone, which only a process of their own can do. */
 const settingZones = ['renderer/**/*.zone.test.ts']
 
+/** The tour is one small file that takes longest by far. Begun last, it would keep the others' cores idle. */
+class TourFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]) {
+    const isTour = ({ moduleId }: TestSpecification) => moduleId.endsWith('/e2e/tour.test.ts')
+    const sorted = await super.sort(files)
+    return [...sorted.filter(isTour), ...sorted.filter((file) => !isTour(file))]
+  }
+}
+
 export default defineConfig({
   test: {
+    sequence: { sequencer: TourFirst },
     projects: [
       {
         extends: './vite.config.ts',

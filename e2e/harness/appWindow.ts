@@ -24,7 +24,8 @@ export function appWindow(page: Page, setting: Setting) {
       .first()
       .waitFor({ state: 'attached', timeout: SLOWEST_START_MS })
     if (await crash.count()) throw new Error('The window crashed while it started.')
-    await settle()
+    // For some seconds the window goes on to load the code of screens that nobody has asked for yet.
+    await settle({ code: false })
   }
 
   /** Gives the prompt's editor the focus. On a phone a thread's composer is folded until it is tapped. */
@@ -42,7 +43,10 @@ export function appWindow(page: Page, setting: Setting) {
     setting,
     /** Waits until the window shows its content rather than a loading screen. */
     ready,
-    /** Waits until nothing is being fetched and fonts are there. Never in place of waiting for an element. */
+    /**
+     * Waits until nothing is being fetched and fonts are there, or with `code: false` whatever code is still on its
+     * way. Never in place of waiting for an element.
+     */
     settle,
     /** A finger on a phone, else the pointer. */
     press,
@@ -108,22 +112,27 @@ const QUIET_MS = 250
 /** Streams and held answers never end. */
 const LONGEST_SETTLING_MS = 4000
 
-function watchLoading(page: Page): () => Promise<void> {
+function watchLoading(page: Page): (awaited?: { code: boolean }) => Promise<void> {
   const open = new Set<Request>()
-  let lastChange = 0
+  const lastEnd = { code: 0, content: 0 }
+  const kindOf = (request: Request) =>
+    ['script', 'stylesheet'].includes(request.resourceType()) ? 'code' : 'content'
   const end = (request: Request) => {
     open.delete(request)
-    lastChange = Date.now()
+    lastEnd[kindOf(request)] = Date.now()
   }
   page.on('request', (request) => {
     if (request.isNavigationRequest() && request.frame() === page.mainFrame()) open.clear()
     open.add(request)
   })
   page.on('requestfinished', end).on('requestfailed', end)
-  return async () => {
+  return async ({ code } = { code: true }) => {
     const deadline = Date.now() + LONGEST_SETTLING_MS
+    const isLoading = () =>
+      [...open].some((request) => code || kindOf(request) === 'content') ||
+      Date.now() - Math.max(lastEnd.content, code ? lastEnd.code : 0) < QUIET_MS
     do await wait(50)
-    while ((open.size > 0 || Date.now() - lastChange < QUIET_MS) && Date.now() < deadline)
+    while (isLoading() && Date.now() < deadline)
     await page.evaluate('document.fonts.ready.then(() => {})')
   }
 }

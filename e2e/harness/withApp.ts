@@ -94,7 +94,7 @@ export async function withApp<T>(
   try {
     const app = await openApp(setting, options, run)
     const result = await walk(app)
-    if (!app.page.isClosed()) await app.settle()
+    if (!app.page.isClosed()) await app.settle({ code: false })
     if (unexpected().length > 0) throw new Error('The window had problems.')
     return result
   } catch (thrown) {
