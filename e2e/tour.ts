@@ -18,7 +18,7 @@ const { values: flags, positionals: names } = parseArgs({
   ]),
 })
 /** Stops are reached in English; the open screen then changes its language. */
-const language = typeof flags.lang === 'string' ? flags.lang : undefined
+const languages = typeof flags.lang === 'string' ? flags.lang.split(',') : []
 if (flags['last-build']) process.env.QUORVANE_LAST_BUILD = 'true'
 // A mistyped label should not cost the half minute that a slow CI machine is given.
 process.env.QUORVANE_PATIENCE_MS ??= '15000'
@@ -39,7 +39,7 @@ async function walk() {
   const walker = async () => {
     for (const { name, stop, setting } of queue) {
       try {
-        const { pictures, findings } = await walkStop(name, stop, setting, appearancesOn(setting), language)
+        const { pictures, findings } = await walkStop(name, stop, setting, appearancesOn(setting), languages)
         tell(`✓ ${name} (${setting})`, [...pictures, ...findings])
       } catch (error) {
         failed.push(`${name} (${setting})`)
@@ -79,7 +79,7 @@ function settingsOf(stop: Stop): Setting[] {
 function appearancesOn(setting: Setting): Appearance[] {
   const asked = APPEARANCES.filter((appearance) => flags[appearance])
   if (asked.length > 0) return asked
-  if (language) return ['light']
+  if (languages.length > 0) return ['light']
   return setting === 'phone' ? ['dark'] : APPEARANCES
 }
 

@@ -2,19 +2,23 @@ import type { Page } from 'playwright-core'
 import { type Catalog, englishCatalog, readCatalog } from '../../bin/texts/englishCatalog.ts'
 import { compileTranslations, readTranslations } from '../../bin/texts/translations.ts'
 
+/** Places where texts lack room already in English. */
+export const crowdedPlaces = async (page: Page): Promise<ReadonlySet<string>> =>
+  new Set((await page.evaluate(textsWithoutRoom)).map(({ place }) => place))
+
 /**
  * Shows the window in another language where it stands: stops find their way by the English. Answers with what is
  * wrong there: texts left in English, and texts that are cut or run over, but had room in English.
  */
-export async function showLanguage(page: Page, language: string, translations = readTranslations(language)) {
-  const before = new Set((await page.evaluate(textsWithoutRoom)).map(({ place }) => place))
+export async function showLanguage(page: Page, language: string, crowdedBefore: ReadonlySet<string>) {
+  const translations = readTranslations(language)
   await page.evaluate(activate, { language, messages: compileTranslations(translations, englishCatalog()) })
-  const crowded = (await page.evaluate(textsWithoutRoom)).filter(({ place }) => !before.has(place))
+  const crowded = (await page.evaluate(textsWithoutRoom)).filter(({ place }) => !crowdedBefore.has(place))
   const english = untranslatedTexts(translations)
   const shown = new Set(await page.evaluate(visibleTexts))
   return [
-    ...[...shown].filter((text) => english.has(text)).map((text) => `in English: ${text}`),
-    ...crowded.map(({ text, place }) => `no room for “${text}” in ${place}`),
+    ...[...shown].filter((text) => english.has(text)).map((text) => `${language}, in English: ${text}`),
+    ...crowded.map(({ text, place }) => `${language}, no room for “${text}” in ${place}`),
   ]
 }
 

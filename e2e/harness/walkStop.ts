@@ -5,7 +5,7 @@ import { pathToFileURL } from 'node:url'
 import type { AxeResults } from 'axe-core'
 import type { Page } from 'playwright-core'
 import type { Appearance, Setting } from './appWindow.ts'
-import { showLanguage } from './showLanguage.ts'
+import { crowdedPlaces, showLanguage } from './showLanguage.ts'
 import { ROOT } from './testBuild.ts'
 import { type App, type AppOptions, withApp } from './withApp.ts'
 
@@ -40,27 +40,37 @@ export function usualSettings(stop: Stop): Setting[] {
 
 export type Visit = { pictures: string[]; findings: string[] }
 
-/** Reaches the stop once, then photographs and examines it in each appearance. */
+/** Reaches the stop once, then photographs and examines it in each appearance, or in each of other languages. */
 export function walkStop(
   name: string,
   stop: Stop,
   setting: Setting,
   appearances: Appearance[],
-  language?: string,
+  languages: string[] = [],
 ): Promise<Visit> {
   const place = join(ROOT, 'test-results', 'tour', `${name}.${setting}`)
-  const path = (ending: string) => `${place}.${language ? `${language}.` : ''}${ending}.png`
+  const path = (ending: string, language?: string) =>
+    `${place}.${language ? `${language}.` : ''}${ending}.png`
   // An old picture would pass for a new one.
-  for (const ending of [...appearances, 'failed']) rmSync(path(ending), { force: true })
+  const endings = languages.length > 0 ? [] : appearances
+  for (const ending of [...endings, 'failed']) rmSync(path(ending), { force: true })
   const options = { appearance: appearances[0], ...stop, failurePicture: path('failed') }
   return withApp(setting, options, async (app) => {
     await stop.reach(app)
     const pictures: string[] = []
-    const findings = new Set<string>(language && (await showLanguage(app.page, language)))
-    for (const appearance of appearances) {
-      await app.setAppearance(appearance)
-      pictures.push(await app.picture(path(appearance)))
-      if (!language) for (const finding of await seriousFindings(app.page)) findings.add(`axe ${finding}`)
+    const findings = new Set<string>()
+    const photograph = async (language?: string) => {
+      for (const appearance of appearances) {
+        await app.setAppearance(appearance)
+        pictures.push(await app.picture(path(appearance, language)))
+        if (!language) for (const finding of await seriousFindings(app.page)) findings.add(`axe ${finding}`)
+      }
+    }
+    if (languages.length === 0) await photograph()
+    const crowdedBefore = languages.length > 0 ? await crowdedPlaces(app.page) : new Set<string>()
+    for (const language of languages) {
+      for (const finding of await showLanguage(app.page, language, crowdedBefore)) findings.add(finding)
+      await photograph(language)
     }
     return { pictures, findings: [...findings] }
   })
