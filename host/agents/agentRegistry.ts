@@ -83,7 +83,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       return save(definition.kind, mark, agentWithoutAdapter(definition, located.program))
     const before = known.get(definition.kind)
     const isSame = before?.program === mark
-    if (isSame && !isForced) return
+    if (isSame && !isForced && hasAnswered(before.status)) return
     try {
       const status = await probeAgent(located.runnable, appVersion, signal)
       const isSameAccount = before?.program.endsWith(accountOf(located.runnable))
@@ -102,7 +102,8 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
   }
 
   async function lookForAll(kinds: readonly string[] | 'all' | undefined): Promise<void> {
-    const all = definitions()
+    // Those that gave no answer last time may take a minute to give none again.
+    const all = definitions().toSorted((a, b) => Number(isSilent(a.kind)) - Number(isSilent(b.kind)))
     // What comes back under the same name later may be another account.
     for (const kind of known.keys()) if (!all.some((each) => each.kind === kind)) known.delete(kind)
     for (const definition of all) {
@@ -111,6 +112,11 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       const isMeant = !kinds || isNamed(definition.kind) || isNamed(definition.profile?.driver)
       if (isMeant && !signal.aborted) await look(definition, isNamed(definition.kind))
     }
+  }
+
+  function isSilent(kind: string): boolean {
+    const status = known.get(kind)?.status
+    return status?.installed === true && !hasAnswered(status)
   }
 
   function locate(kind: string, config?: Partial<ThreadConfig>) {
@@ -191,6 +197,9 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     },
   }
 }
+
+/** Nothing was learned of one that could not be asked, as without a network. It is asked again at the next look. */
+const hasAnswered = ({ acpSessionEstablished }: AgentStatus) => acpSessionEstablished !== undefined
 
 /** Most agents don't say whether someone is signed in. One that opens a session now, and refused it before, shows it. */
 function provesSignIn({ authState, acpSessionEstablished }: AgentStatus): boolean {

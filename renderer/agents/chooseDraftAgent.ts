@@ -8,5 +8,6 @@ export function chooseDraftAgent(
   return agents.find(({ kind }) => kind === lastKind) ?? agents.find(isAgentReady) ?? agents[0]
 }
 
-export const isAgentReady = ({ authState, requiredRegistryAgentId }: AgentStatus): boolean =>
-  authState !== 'missing' && !requiredRegistryAgentId
+/** One that could not be asked has no models. Its name may even be that of another program. */
+export const isAgentReady = ({ authState, requiredRegistryAgentId, capabilities }: AgentStatus): boolean =>
+  authState !== 'missing' && !requiredRegistryAgentId && capabilities.models.length > 0

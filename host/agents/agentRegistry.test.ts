@@ -1,0 +1,29 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import type { AgentStatusReport } from '../../renderer/contracts/records/agents/agentStatusReport.ts'
+import { RUN_PRACTICE_AGENT } from '../testing/startPackageRegistry.ts'
+import { startTestHost } from '../testing/startTestHost.ts'
+
+it('asks an agent again that could not answer at the first start', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'quorvane-path-'))
+  const script = `#!/bin/sh\ntest -e '${folder}/network' || exit 1\n${RUN_PRACTICE_AGENT}\n`
+  await writeFile(join(folder, 'qwen'), script, { mode: 0o755 })
+  const host = await startTestHost({ agentPath: folder })
+  async function qwen() {
+    const { detecting, windows } = await host.client.get<AgentStatusReport>('/api/agent-statuses')
+    const { installed, capabilities } = windows.find(({ kind }) => kind === 'qwen')!
+    return !detecting && installed && capabilities.models.length > 0
+  }
+  try {
+    await expect.poll(() => host.log.join('\n')).toContain('Qwen could not be asked')
+    expect(await qwen()).toBe(false)
+    await writeFile(join(folder, 'network'), '')
+    await host.restart()
+    await expect.poll(qwen, { timeout: 10_000 }).toBe(true)
+  } finally {
+    await host.stop()
+    await rm(folder, { recursive: true })
+  }
+})
