@@ -91,10 +91,8 @@ function Chats() {
 
   function startNewChat() {
     if (!home) return
-    const { discardDraftContent, openDraft } = useAppStore.getState()
-    discardDraftContent(home.id)
     setDraftGeneration((generation) => generation + 1)
-    openDraft(home.id)
+    useAppStore.getState().openDraft(home.id)
   }
   return (
     <>
@@ -126,8 +124,7 @@ function Chats() {
 }
 
 function ChatSidebarDraft({ project }: { project: Project }) {
-  const { id, remoteServerId = '' } = project
-  useEffect(() => void useAppStore.getState().consumeDraftContentDiscard(id), [id])
+  const { remoteServerId = '' } = project
   const isDetecting = remoteServers(({ runtime }) => lacksAgentStatuses(runtime[remoteServerId]))
   return (
     <DraftViewHost

@@ -7,6 +7,7 @@ import { resumeVisibleInactiveThreads } from '../sessions/resumeThread.ts'
 import { showChat, startFakeHost, stopFakeHosts } from '../testActions.ts'
 import { cycleThread } from './cycleThread.ts'
 import { navigateToThread } from './navigateToThread.ts'
+import { openNewThreadDraft } from './newThreadDrafts.ts'
 
 const installed: HistoryLoadOutcome = {
   kind: 'installed',
@@ -87,4 +88,15 @@ it('goes round from the last thread to the first, past those put away', async ()
   cycleThread(testThread('t1'), 'previous')
   await afterPaint()
   expect(panes()).toEqual(['b'])
+})
+
+it("keeps the text of each project's draft", () => {
+  const written = { segments: [{ kind: 'text' as const, content: 'Bake' }], attachments: [] }
+  useAppStore.setState({ projects: [testProject('p1'), testProject('p2')], draftContents: { p1: written } })
+  openNewThreadDraft('p1')
+  openNewThreadDraft('p2')
+  expect(useAppStore.getState()).toMatchObject({
+    view: { kind: 'draft', projectId: 'p2' },
+    draftContents: { p1: written },
+  })
 })

@@ -2,7 +2,6 @@ import { startTransition } from 'react'
 import { isHomeProject, type Project } from '../../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { getDraftPaneProjectId } from '../../../state/drafts/draftPaneId.ts'
 import { selectActiveProjectId } from '../../../state/selectors/panes.ts'
 import { projectsInWorkspace } from './cycleThread.ts'
 import { beginThreadNavigation } from './navigateToThread.ts'
@@ -35,21 +34,12 @@ export function openNewThreadInWorktree(projectId: string, worktreePath: string,
   })
 }
 
+/** Drafts that leave the screen keep their text: each project's waits in its own place. */
 function placeDraft(projectId: string): void {
-  const { view, openDraft, openDraftSideBySide, discardDraftContent } = useAppStore.getState()
+  const { view, openDraft, openDraftSideBySide } = useAppStore.getState()
   const isBesideThreads = useSharedSettingsStore.getState().newThreadMode === 'panel'
-  if (isBesideThreads && view.kind === 'thread' && view.panes.length > 0) {
-    openDraftSideBySide(projectId)
-    return
-  }
-  const shownDrafts =
-    view.kind === 'draft'
-      ? [view.projectId]
-      : view.kind === 'thread'
-        ? view.panes.flatMap((paneId) => getDraftPaneProjectId(paneId) ?? [])
-        : []
-  for (const other of new Set(shownDrafts)) if (other !== projectId) discardDraftContent(other)
-  openDraft(projectId)
+  if (isBesideThreads && view.kind === 'thread' && view.panes.length > 0) openDraftSideBySide(projectId)
+  else openDraft(projectId)
 }
 
 function defaultDraftProject(): Project | undefined {
