@@ -86,6 +86,7 @@ journey('starts each thread once, wherever a second tab is killed', KILLED, asyn
   await doubtOf(app).waitFor()
   await app.reload()
   await open(app)
+  await app.press(doubtOf(app).getByRole('button', { name: 'Restore a copy' }))
   await expectText(app, 'Bake')
   await app.press(doubtOf(app).getByRole('button', { name: 'Discard' }))
   await doubtOf(app).waitFor({ state: 'detached' })

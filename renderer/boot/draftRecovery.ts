@@ -6,7 +6,6 @@ import { discardClientSubmission, retireAcceptedClientSubmission } from '../draf
 import {
   type ClientSubmission,
   isLocalCheckpoint,
-  isPendingLaunchSubmission,
   submissionMatchesDraftContent,
 } from '../drafts/store/submissionRecord.ts'
 import {
@@ -82,8 +81,8 @@ function isObsolete(submission: ClientSubmission, drafts: StoredDrafts): boolean
   const owner = parseScope(scope)
   // A retirement that did not happen above is left for a later start.
   if (state === 'accepted' || !owner) return false
-  if (owner.kind === 'project' && !isLocalCheckpoint(submission))
-    return !isPendingLaunchSubmission(submission)
+  // A launch takes its draft along only when it goes out.
+  if (owner.kind === 'project' && !isLocalCheckpoint(submission) && state === 'prepared') return true
   if (state !== 'failed' && state !== 'prepared') return false
   const draft = drafts[owner.kind === 'project' ? 'project' : 'thread'][owner.id]
   return submissionMatchesDraftContent(submission, draft)

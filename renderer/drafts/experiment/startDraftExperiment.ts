@@ -4,14 +4,11 @@ import type { PromptSegment } from '../../contracts/records/threads/promptSegmen
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
-import {
-  createClientSubmission,
-  discardClientSubmission,
-  type PreparedSubmission,
-  retireClientSubmission,
-} from '../store/send.ts'
+import { createClientSubmission, type PreparedSubmission, retireClientSubmission } from '../store/send.ts'
 import { stageSubmissionAttachments } from '../store/staging.ts'
 import { markClientSubmissionDispatching } from '../store/submissions.ts'
+import { takeDraftAlong } from '../store/takeDraftAlong.ts'
+import { draftCandidates, setDraftCandidates } from './draftCandidates.ts'
 import type { DraftExperimentCandidate } from './useDraftExperiment.ts'
 
 export type DraftExperimentStart = {
@@ -23,10 +20,11 @@ export type DraftExperimentStart = {
   candidates: readonly DraftExperimentCandidate[]
 }
 
-/** The send of experiment mode, on record. The draft keeps its content unless every candidate started. Never rejects. */
+/** The send of experiment mode, on record. The draft gets its text back unless every candidate started. Never rejects. */
 export async function startDraftExperiment(start: DraftExperimentStart): Promise<void> {
   const { project, baseBranch, prompt, segments, content } = start
   const candidates = start.candidates.map(({ id: _id, icon: _icon, modelLabel: _label, ...spec }) => spec)
+  const draft = takeDraftAlong(project.id, content)
   let submission: PreparedSubmission | undefined
   let isAccepted = false
   try {
@@ -55,6 +53,8 @@ export async function startDraftExperiment(start: DraftExperimentStart): Promise
           isTargetCurrent,
         )
         await markClientSubmissionDispatching(id)
+        draft.leave(prepared)
+        setDraftCandidates(project.id, undefined)
         return staged
       },
       async onAccepted() {
@@ -66,7 +66,6 @@ export async function startDraftExperiment(start: DraftExperimentStart): Promise
     showFailure(error)
   }
   if (isAccepted) return
-  const { draftContents, saveDraftContent } = useAppStore.getState()
-  if (!draftContents[project.id]) saveDraftContent(project.id, content)
-  await discardClientSubmission(submission?.id)
+  if (!draftCandidates(project.id)) setDraftCandidates(project.id, start.candidates)
+  await draft.comeBack(submission)
 }

@@ -1,10 +1,10 @@
-import { useState } from 'react'
 import { formatModelSelectionLabel } from '../../agents/modelLabels.ts'
 import { useExperimentAuthorityStatus } from '../../automation/experiments/authorityStatus.ts'
 import type { ExperimentCandidateSpec } from '../../automation/experiments/launchExperiment.ts'
 import { isHomeProject } from '../../contracts/records/projects/project.ts'
 import type { ThreadDraftViewProps } from '../view/types.ts'
 import type { DraftSelectionState } from '../view/useDraftSelection.ts'
+import { setDraftCandidates, useDraftCandidates } from './draftCandidates.ts'
 
 export type DraftExperimentCandidate = ExperimentCandidateSpec & {
   id: string
@@ -21,9 +21,10 @@ export function useDraftExperiment(
 ) {
   const { project } = props
   const isReady = useExperimentAuthorityStatus() === 'ready'
-  /** None outside experiment mode. */
-  const [candidates, setCandidates] = useState<readonly DraftExperimentCandidate[]>()
   const isOwnDraft = !props.isolatedDraft && !props.quickComposer && !props.draftSelection
+  const candidates = useDraftCandidates(isOwnDraft ? project.id : undefined)
+  const setCandidates = (next: readonly DraftExperimentCandidate[] | undefined) =>
+    setDraftCandidates(project.id, next)
 
   function chosenCandidate(): DraftExperimentCandidate[] {
     if (!agent || !selection || !launchConfig?.model) return []

@@ -128,7 +128,9 @@ async function findOpenSubmission(
       )
     ).at(-1)
   if (kind === 'thread') return find(() => true)
-  return (await find(isPendingLaunchSubmission)) ?? find(isLocalCheckpoint)
+  // A launch that hasn't gone out has left its draft where it was.
+  const hasTakenDraft = (one: ClientSubmission) => !isLocalCheckpoint(one) && one.state !== 'prepared'
+  return (await find(hasTakenDraft)) ?? find(isLocalCheckpoint)
 }
 
 /**

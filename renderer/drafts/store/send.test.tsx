@@ -17,6 +17,7 @@ import {
   type SubmissionRequest,
 } from './send.ts'
 import { startDraftStorage } from './startDraftStorage.ts'
+import { takeDraftAlong } from './takeDraftAlong.ts'
 import type { ClientSubmissionState } from './submissionRecord.ts'
 import { deleteClientSubmission, listClientSubmissions, readClientSubmission } from './submissions.ts'
 import { waitForClientSubmission } from './waitForClientSubmission.ts'
@@ -77,6 +78,40 @@ it('clears the draft that was sent, but not what was typed since', async () => {
   expect(drafts().currentDraft('thread', untouched.ownerId)).toBeNull()
   expect(drafts().currentDraft('thread', edited.ownerId)).toEqual(draftOf('Bake more'))
   expect(await listClientSubmissions()).toEqual([])
+})
+
+const refusal = new Error('The oven is cold')
+it.each([
+  ['gives back', { error: refusal, written: undefined }, { draft: 'Bake', offered: [] }],
+  [
+    'offers, beside what was written since,',
+    { error: refusal, written: 'Rest' },
+    { draft: 'Rest', offered: ['failed'] },
+  ],
+  [
+    'offers, since it may have arrived,',
+    { error: outcomeUncertainError(), written: undefined },
+    { draft: undefined, offered: ['uncertain'] },
+  ],
+])('%s the text of a launch that fails late', async (_what, { error, written }, { draft, offered }) => {
+  const sent = request(undefined, { kind: 'project', intent: 'launch' })
+  const { ownerId, content } = sent
+  const shown = () => useAppStore.getState().draftContents[ownerId]
+  useAppStore.getState().saveDraftContent(ownerId, content)
+
+  const submission = await createClientSubmission(sent)
+  const taken = takeDraftAlong(ownerId, content)
+  const launch = dispatchClientSubmission(submission, async () => {
+    taken.leave(submission)
+    await vi.waitFor(() => expect(shown()).toBeUndefined())
+    if (written) useAppStore.getState().saveDraftContent(ownerId, draftOf(written))
+    throw error
+  })
+  await expect(launch).rejects.toBe(error)
+  await taken.comeBack(submission)
+  await initializeClientDraftRecovery()
+  expect(shown()).toEqual(draft && draftOf(draft))
+  expect((await listClientSubmissions()).map(({ state }) => state)).toEqual(offered)
 })
 
 it.each([

@@ -11,13 +11,13 @@ import { isErrorAlreadyShown } from '../../threads/actions/outcomes/shownErrors.
 import { generateWorktreeBranchName } from '../../threads/actions/worktrees/generateWorktreeBranchName.ts'
 import {
   createClientSubmission,
-  discardClientSubmission,
   dispatchClientSubmission,
   type PreparedSubmission,
   retireClientSubmission,
 } from '../store/send.ts'
 import { stageSubmissionAttachments } from '../store/staging.ts'
 import { readClientSubmission } from '../store/submissions.ts'
+import { takeDraftAlong } from '../store/takeDraftAlong.ts'
 import type { DraftLaunchRequest, ThreadDraftViewProps } from './types.ts'
 import type { WorktreeMode } from './useDraftSelection.ts'
 
@@ -32,8 +32,8 @@ export type DraftLaunch = {
 }
 
 /**
- * Hands a draft to `onStart`, on record. The draft itself stays until the host has the thread, since the view is gone
- * long before that. Says itself what failed; true when the launch was accepted.
+ * Hands a draft to `onStart`, on record, since the view is gone long before the host has the thread. Says itself what
+ * failed; true when the launch was accepted.
  */
 export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
   const { project, request, content, onStart } = launch
@@ -41,6 +41,7 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
 
   const clientContext = launch.captureClientContext?.()
   ignoreFailure(clientContext) // Raised where it is awaited.
+  const draft = takeDraftAlong(project.id, content)
   let submission: PreparedSubmission | undefined
   try {
     submission = await createClientSubmission({
@@ -52,21 +53,20 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
       intent: 'launch',
       configuration: request,
     })
-    if (await dispatch(launch, submission, await clientContext)) return true
+    if (await dispatch(launch, submission, draft, await clientContext)) return true
   } catch (error) {
     showLaunchFailure(error)
     // The thread may well have started: the record stays, and the next start finishes with it.
     if (isRetirementFailure(error)) return false
   }
-  const { draftContents, saveDraftContent } = useAppStore.getState()
-  if (!draftContents[project.id]) saveDraftContent(project.id, content)
-  await discardClientSubmission(submission?.id)
+  await draft.comeBack(submission)
   return false
 }
 
 async function dispatch(
   { project, request, onStart }: DraftLaunch,
   submission: PreparedSubmission,
+  draft: ReturnType<typeof takeDraftAlong>,
   clientContext: DraftLaunchRequest['clientContext'],
 ): Promise<boolean> {
   const { id, isTargetCurrent } = submission
@@ -76,15 +76,17 @@ async function dispatch(
     `draft-${id}`,
     isTargetCurrent,
   )
-  const outcome = await dispatchClientSubmission(submission, () =>
-    onStart({
+  const outcome = await dispatchClientSubmission(submission, () => {
+    const started = onStart({
       ...request,
       threadId: id,
       clientSubmissionId: id,
       segments: segments.length > 0 ? segments : undefined,
       ...(clientContext && { clientContext }),
-    }),
-  )
+    })
+    draft.leave(submission)
+    return started
+  })
   const record = await readClientSubmission(id).catch(() => undefined) // The next start retires what is left.
   if (outcome !== 'accepted' && record?.state !== 'accepted') return false
   if (record)

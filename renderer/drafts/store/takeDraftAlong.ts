@@ -1,0 +1,36 @@
+import { useAppStore } from '../../state/app/store.ts'
+import { type DraftContent, emptyDraft, mergeDraftContent } from '../../state/drafts/draftContent.ts'
+import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
+import { discardClientSubmission, type PreparedSubmission, settleClientSubmission } from './send.ts'
+import { isPendingLaunchSubmission } from './submissionRecord.ts'
+import { readClientSubmission } from './submissions.ts'
+
+/**
+ * A project's draft on its way to a host. Once it goes out, the send's record holds the text, and the project's next draft
+ * begins empty. A launch that fails gives it back, unless something else stands there by then: the record stays, and the
+ * recovery notice offers it.
+ */
+export function takeDraftAlong(projectId: string, content: DraftContent) {
+  const drafts = getComposerDraftStore()
+  let leaving: Promise<boolean> | undefined
+  return {
+    leave({ checkpoint }: PreparedSubmission): void {
+      const clear = () => useAppStore.getState().clearDraftContent(projectId)
+      leaving = drafts?.acknowledge(checkpoint, clear).catch(() => false)
+    },
+
+    async comeBack(submission: PreparedSubmission | undefined): Promise<void> {
+      const hasLeft = (await leaving) ?? false
+      const record = submission && (await readClientSubmission(submission.id).catch(() => undefined))
+      // Back in the draft, one more Enter could start it twice.
+      if (hasLeft && record && isPendingLaunchSubmission(record)) return
+      const { draftContents, saveDraftContent } = useAppStore.getState()
+      const written = draftContents[projectId]
+      if (hasLeft && record && written) return settleClientSubmission(record.id, 'failed')
+      if (hasLeft || !written) saveDraftContent(projectId, mergeDraftContent(content, written ?? emptyDraft))
+      const selection = hasLeft && submission?.checkpoint.selection
+      if (selection) drafts?.saveSelection('project', projectId, selection)
+      await discardClientSubmission(submission?.id)
+    },
+  }
+}
