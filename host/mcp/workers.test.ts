@@ -123,7 +123,6 @@ it('takes the server along when it is killed, with all that it started', async (
   const worker = spawn(entry.command, entry.args, { env, stdio: ['pipe', 'pipe', 'pipe'] })
   let said = ''
   worker.stderr.on('data', (bytes: Buffer) => (said += String(bytes)))
-  // A worker that is killed within a moment of the start doesn't know yet what to take along.
   await expect.poll(() => said).toContain('Starting')
   const sleeper = Number(said.split('\n')[0])
   const isAlive = () => {

@@ -41,7 +41,7 @@ export class McpSubprocessTransport implements Transport {
     this.#guard = startProcessGuard()
     const child = (crossSpawn as unknown as typeof spawn)(command, args, {
       cwd,
-      env,
+      env: { ...env, ...this.#guard.env },
       stdio: ['pipe', 'pipe', stderr],
       windowsHide: true,
       detached: process.platform !== 'win32',

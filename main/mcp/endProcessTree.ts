@@ -1,4 +1,5 @@
 import { spawn, spawnSync, type ChildProcess } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import type { Socket } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
 
@@ -14,7 +15,33 @@ export function endProcessTree(pid: number | null | undefined, signal: NodeJS.Si
   if (spawnSync('taskkill', ['/PID', String(pid), '/T', '/F'], options).status !== 0) trySignal(pid, signal)
 }
 
-export type ProcessGuard = { watch(pid: number): void; dismiss(): void }
+export type ProcessGuard = {
+  /** For the program's variables. */
+  env: NodeJS.ProcessEnv
+  watch(pid: number): void
+  dismiss(): void
+}
+
+/**
+ * A program that was started the moment before this process was killed is known by its variables only. It has them as
+ * soon as it runs itself, which can take a while on a busy machine.
+ */
+const GUARD = `
+read -r mark; read -r pid; read -r _
+if [ -n "$pid" ]; then kill -s KILL -- "-$pid"; exit; fi
+for delay in 0 1 3; do
+  sleep $delay
+  if [ -r /proc/self/environ ]; then
+    for file in $(grep -lsF "$mark" /proc/[0-9]*/environ); do
+      file=\${file#/proc/}
+      kill -s KILL "\${file%/environ}"
+    done
+  else
+    ps -axEww -o pid=,command= | while read -r pid command; do
+      case $command in *"$mark"*) kill -s KILL "$pid" ;; esac
+    done
+  fi
+done`
 
 /**
  * Ends such a program with this process, also when that is killed and can do nothing any more: the guard's input closes
@@ -24,6 +51,7 @@ export function startProcessGuard(): ProcessGuard {
   if (process.platform === 'win32') {
     let end: (() => void) | undefined
     return {
+      env: {},
       watch(pid) {
         end = () => endProcessTree(pid)
         process.once('exit', end)
@@ -33,16 +61,19 @@ export function startProcessGuard(): ProcessGuard {
       },
     }
   }
-  const guard = spawn('/bin/sh', ['-c', 'read -r pid; read -r _; [ -z "$pid" ] || kill -s KILL -- "-$pid"'], {
+  const mark = randomUUID()
+  const guard = spawn('/bin/sh', ['-c', GUARD], {
     cwd: '/',
-    env: {},
+    env: { PATH: '/usr/bin:/bin' },
     stdio: ['pipe', 'ignore', 'ignore'],
     detached: true,
   })
   // Without a shell, servers still hear that their input closes.
   guard.on('error', () => undefined).unref()
   ;(guard.stdin as Socket).on('error', () => undefined).unref()
+  guard.stdin.write(`${mark}\n`)
   return {
+    env: { QUORVANE_STARTED_BY: mark },
     watch: (pid) => void guard.stdin.write(`${pid}\n`),
     dismiss: () => void guard.kill('SIGKILL'),
   }
