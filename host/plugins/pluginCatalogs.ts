@@ -13,9 +13,16 @@ import type {
 import { requireFullPath } from '../files/hostPath.ts'
 import { parseUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
 import { withoutKey } from '../../renderer/contracts/settings/collections.ts'
+import {
+  type InstalledPlugins,
+  withoutPlugin,
+  withPluginInstalled,
+  withPluginRenamed,
+} from '../../renderer/contracts/settings/installedPlugins.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { createKeyedQueue } from '../keyedQueue.ts'
+import { saveSettings } from '../settings/saveSettings.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { fetchSource } from './fetchSource.ts'
 import { digestPackage } from './packageFiles.ts'
@@ -24,7 +31,7 @@ import { readCatalog } from './readCatalog.ts'
 import { isFolder, isWithin, PLUGIN_NAME, readPlugin } from './readPlugin.ts'
 import { userPluginsFolder } from './scanPlugins.ts'
 
-type Host = Pick<HostContext, 'store' | 'dataDir' | 'secrets'>
+type Host = Pick<HostContext, 'store' | 'dataDir' | 'secrets' | 'settings' | 'signals'>
 type EntryAction = Extract<PluginCatalogAction, { entryName: string }>
 type Target = Pick<EntryAction, 'catalogId' | 'entryName'>
 type Package = {
@@ -219,7 +226,13 @@ export class PluginCatalogs {
         ...this.#installations().filter((other) => other !== earlier && !isSame(other, installation)),
         installation,
       ])
-      return { plugin: readPlugin(target, name, 'user'), revision, digest }
+      const plugin = readPlugin(target, name, 'user')
+      this.#switchPlugins((installed) =>
+        earlier
+          ? withPluginRenamed(installed, earlier.pluginName, plugin)
+          : withPluginInstalled(installed, plugin),
+      )
+      return { plugin, revision, digest }
     } finally {
       await rm(draft, { recursive: true, force: true })
     }
@@ -233,7 +246,16 @@ export class PluginCatalogs {
       force: true,
     })
     this.#saveInstallations(this.#installations().filter((each) => each.pluginName !== pluginName))
+    this.#switchPlugins((installed) => withoutPlugin(installed, pluginName))
     this.#accounts.forget(pluginName)
+  }
+
+  /** The window that asked does so too, to know at once, but it may be gone by now. */
+  #switchPlugins(change: (installed: InstalledPlugins) => InstalledPlugins): void {
+    const settings = this.#host.settings.read()
+    const installedPlugins = change(settings.installedPlugins)
+    if (installedPlugins !== settings.installedPlugins)
+      saveSettings(this.#host, { ...settings, installedPlugins })
   }
 
   /** The picture of an entry, when its package lies in the catalog itself. */

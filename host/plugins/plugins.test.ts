@@ -103,16 +103,20 @@ it('leaves no trace of a catalog’s password but among the secrets', async () =
   expect(holders()).toEqual([])
 })
 
-it('updates to a package that has changed its name', async () => {
+it('has agents use what was installed, also after an update that has changed its name', async () => {
+  const pluginSkills = async () =>
+    (await call('scanSkills', {})).effectiveSkillIds.filter((id) => id.startsWith('plugin:'))
   const { repository, catalogId, entry } = await addCatalog()
   const reviewed = await call('pluginCatalog', { action: 'inspect', ...entry })
   await call('pluginCatalog', { action: 'install', ...entry, reviewDigest: digestOf(reviewed) })
+  expect(await pluginSkills()).toEqual(['plugin:oven:bake'])
   repository.write({ 'plugins/oven/plugin.json': json({ name: 'stove', version: '2.0.0' }) })
   repository.git('commit', '--quiet', '--all', '--message=renamed')
   await call('pluginCatalog', { action: 'refresh', catalogId })
   const again = await call('pluginCatalog', { action: 'inspect', ...entry })
   await call('pluginCatalog', { action: 'update', ...entry, reviewDigest: digestOf(again) })
   expect((await call('listPlugins', {})).plugins).toMatchObject([{ name: 'stove' }])
+  expect(await pluginSkills()).toEqual(['plugin:stove:bake'])
   await call('pluginCatalog', { action: 'remove-package', pluginName: 'stove' })
   expect(readdirSync(join(host().dataDir, 'plugins'))).toEqual([])
 })

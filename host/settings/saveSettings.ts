@@ -2,7 +2,10 @@ import type { SharedSettings } from '../../renderer/contracts/settings/sharedSet
 import type { HostContext } from '../hostContext.ts'
 
 /** A window that was not told would write the old document back with its next change. */
-export function saveSettings({ settings, signals }: HostContext, next: SharedSettings): void {
+export function saveSettings(
+  { settings, signals }: Pick<HostContext, 'settings' | 'signals'>,
+  next: SharedSettings,
+): void {
   settings.write(next)
   signals.tellWindows({ name: 'onSharedSettingsChanged', value: next })
 }
