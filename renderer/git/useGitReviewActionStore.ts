@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import type { PrWatch } from '../contracts/records/automation/prWatch.ts'
+import { worktreeKey } from '../state/git/prKeys.ts'
 
 export type ActionPhase =
   | 'generating-message'
@@ -92,7 +93,8 @@ export const useGitReviewActionStore = create<GitReviewActionStore>()((set, get)
 })
 
 /** `statusKey` is the path of a worktree. */
-export const gitReviewPanelKey = (projectId: string, statusKey?: string): string => statusKey ?? projectId
+export const gitReviewPanelKey = (projectId: string, statusKey?: string): string =>
+  statusKey === undefined ? projectId : worktreeKey(projectId, statusKey)
 
 export function getGitReviewPanelState(key: string): GitReviewPanelState {
   return useGitReviewActionStore.getState().panels[key] ?? DEFAULT_GIT_REVIEW_PANEL_STATE

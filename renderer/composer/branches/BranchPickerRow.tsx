@@ -16,7 +16,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
-import { branchPrKey } from '../../state/git/prKeys.ts'
+import { branchPrKey, worktreeKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import type { PickerBranch } from './listPickerBranches.ts'
 
@@ -90,7 +90,8 @@ export function BranchPickerRow(props: Props) {
 }
 
 function PullRequestBadge({ projectId, branch: { name }, worktreePath, onOpenPrReview }: Props) {
-  const summary = useGitStatusStore((git) => git.prData[worktreePath ?? branchPrKey(projectId, name)])
+  const key = worktreePath ? worktreeKey(projectId, worktreePath) : branchPrKey(projectId, name)
+  const summary = useGitStatusStore((git) => git.prData[key])
   if (!summary || summary.state === 'closed') return null
   const { number, title, state } = summary
   return (

@@ -3,6 +3,7 @@ import { projectLocationPath } from '../../contracts/records/projects/location.t
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { CopyValueButton } from '../../frame/controls/CopyValueButton.tsx'
 import { t } from '../../frame/text/t.ts'
+import { folderStatus } from '../../state/git/folderStatus.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { useProject } from '../../state/selectors/records.ts'
 import { CollapsibleDock } from './CollapsibleDock.tsx'
@@ -12,10 +13,7 @@ export function ThreadInfoDock({ thread }: { thread: Thread }) {
   const { projectId, worktreePath } = thread
   const project = useProject(projectId)
   const branch =
-    useGitStatusStore(
-      ({ statuses, worktreeStatuses }) =>
-        (worktreePath ? worktreeStatuses[worktreePath] : statuses[projectId])?.branch,
-    ) || thread.worktreeBranch
+    useGitStatusStore((git) => folderStatus(git, projectId, worktreePath)?.branch) || thread.worktreeBranch
   const summary = (
     <span title={branch || project?.name} className="flex min-w-0 items-center gap-1 self-center text-muted">
       {branch && <GitBranch aria-hidden className="size-3 shrink-0" />}

@@ -48,9 +48,10 @@ async function stashAndPull(
 ) {
   const worktreeLocation = locationAtPath(project.location, worktreePath)
   const result = await pullFromSource({ worktreeLocation, sourceBranch, preserveLocalChanges: true })
-  refreshWorktreeGitStatus(worktreeLocation, worktreePath)
+  const key = gitReviewPanelKey(project.id, worktreePath)
+  refreshWorktreeGitStatus(worktreeLocation, key)
   const pullStashCommit = (result.conflicting && result.stashCommit) || null
-  useGitReviewActionStore.getState().patch(gitReviewPanelKey(project.id, worktreePath), { pullStashCommit })
+  useGitReviewActionStore.getState().patch(key, { pullStashCommit })
   if (!result.merged) showOutcome(result)
   else if (result.stashPreserved) toast.warning(t('git.pull.stashPreserved'))
   if (result.merged || result.conflicting) onComplete?.()

@@ -16,6 +16,7 @@ import { t } from '../../frame/text/t.ts'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { GitCacheState } from '../../state/git/gitCache.ts'
+import { worktreeKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { chooseGitSyncCommand } from '../../threads/actions/git/gitSync.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
@@ -45,10 +46,11 @@ export function worktreeGitMenuState(
   projectId: string,
   worktreePath: string,
 ) {
-  const { tracking, ahead = 0, behind = 0 } = git.worktreeStatuses[worktreePath] ?? {}
-  const { commitsAhead = 0, sourceAhead = 0 } = git.worktreeSourceInfo[worktreePath] ?? {}
+  const key = worktreeKey(projectId, worktreePath)
+  const { tracking, ahead = 0, behind = 0 } = git.worktreeStatuses[key] ?? {}
+  const { commitsAhead = 0, sourceAhead = 0 } = git.worktreeSourceInfo[key] ?? {}
   const hasForge = git.ghAvailable[projectId] === true
-  const summary = git.prData[worktreePath]
+  const summary = git.prData[key]
   const pullRequest = hasForge && pullRequestIsActive(summary?.state) ? summary : undefined
   return {
     syncAction: chooseGitSyncCommand(Boolean(tracking), ahead, behind),
@@ -95,8 +97,8 @@ const ACTIONS = {
   'git-pull-from-source': pullWorktreeFromSource,
   'git-merge-to-source': mergeWorktreeIntoSource,
   'git-merge-and-remove': mergeAndRemoveWorktree,
-  'open-pr'(_projectId, path) {
-    const url = useGitStatusStore.getState().prData[path]?.url
+  'open-pr'(projectId, path) {
+    const url = useGitStatusStore.getState().prData[worktreeKey(projectId, path)]?.url
     if (url && /^https?:/i.test(url)) openExternalWithToast(url)
   },
 } satisfies Record<string, (projectId: string, worktreePath: string) => unknown>

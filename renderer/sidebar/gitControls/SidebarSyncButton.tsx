@@ -2,6 +2,7 @@ import { useShallow } from 'zustand/shallow'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
 import { gitReviewPanelKey, useGitReviewActionStore } from '../../git/useGitReviewActionStore.ts'
+import { folderStatus } from '../../state/git/folderStatus.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { chooseGitSyncCommand } from '../../threads/actions/git/gitSync.ts'
 import { syncProjectOrWorktree } from '../gitActions/syncProjectOrWorktree.ts'
@@ -12,9 +13,8 @@ type Props = { projectId: string; worktreePath?: string | undefined }
 /** How far a branch and its remote have moved apart, and the way to bring them together. */
 export function SidebarSyncButton({ projectId, worktreePath }: Props) {
   const { ahead, behind, tracking, hasRemote } = useGitStatusStore(
-    useShallow(({ statuses, worktreeStatuses }) => {
-      const status = worktreePath ? worktreeStatuses[worktreePath] : statuses[projectId]
-      const { ahead = 0, behind = 0, tracking, hasRemote } = status ?? {}
+    useShallow((git) => {
+      const { ahead = 0, behind = 0, tracking, hasRemote } = folderStatus(git, projectId, worktreePath) ?? {}
       return { ahead, behind, tracking, hasRemote }
     }),
   )

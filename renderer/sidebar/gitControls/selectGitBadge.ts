@@ -1,3 +1,4 @@
+import { folderStatus } from '../../state/git/folderStatus.ts'
 import { prDetailsKey, targetPrKey } from '../../state/git/prKeys.ts'
 import type { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import {
@@ -20,7 +21,7 @@ export type GitBadgeFacts = {
 }
 
 export function selectGitBadge(git: GitState, projectId: string, worktreePath?: string): GitBadgeFacts {
-  const status = worktreePath ? git.worktreeStatuses[worktreePath] : git.statuses[projectId]
+  const status = folderStatus(git, projectId, worktreePath)
   const summary = git.prData[targetPrKey(projectId, worktreePath)]
   const isActive = pullRequestIsActive(summary?.state)
   // A worktree exists for its pull request. The project's own folder has long moved on from one that has ended.

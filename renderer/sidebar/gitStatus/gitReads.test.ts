@@ -1,8 +1,11 @@
 import { expect, it, vi } from 'vitest'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { testChange, testStatus } from '../../git/testStatus.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { parseRemoteEntityId, remoteProjectId } from '../../runtime/values/remoteIds.ts'
 import { testProject } from '../../state/app/testStore.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { worktreeBranchForPath } from '../../threads/actions/worktrees/worktreeBranchForPath.ts'
 import { readMainStatus, readWorktreeStatuses } from './gitReads.ts'
 
 vi.mock('../../runtime/bridge.ts', { spy: true })
@@ -26,4 +29,22 @@ it.each([
   await read()
   expect(asked).toEqual(['summary', 'full', 'summary'])
   expect(held()?.totalInsertions).toBe(7)
+})
+
+it('tells worktrees of the same path on two machines apart', async () => {
+  const projectIds = ['p1', remoteProjectId('pc', 'p1')]
+  vi.mocked(callHost).mockImplementation(async (_name, payload) => {
+    const { projectLocation } = payload as { projectLocation: ProjectLocation }
+    const branch = projectLocation.remoteServerId ?? 'here'
+    return { statuses: { '/w': testStatus({ branch }) } } as never
+  })
+  for (const id of projectIds) {
+    const owner = parseRemoteEntityId(id, 'project')
+    const location = { kind: 'posix', path: '/p', ...(owner && { remoteServerId: owner.desktopId }) } as const
+    await readWorktreeStatuses({ project: { id, location }, isCurrent: () => true }, ['/w'])
+    git().setWorktrees(id, [{ path: '/w', branch: 'fix', commit: 'c', isMain: false }])
+  }
+  expect(projectIds.map((id) => worktreeBranchForPath(id, '/w'))).toEqual(['here', 'pc'])
+  git().setWorktrees('p1', [])
+  expect(projectIds.map((id) => worktreeBranchForPath(id, '/w'))).toEqual([undefined, 'pc'])
 })

@@ -4,6 +4,8 @@ import type { Project } from '../../contracts/records/projects/project.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { isProcedureRefused } from '../../runtime/client/errors.ts'
 import type { WorktreeSourceInfo } from '../../state/git/gitCache.ts'
+import { folderStatus } from '../../state/git/folderStatus.ts'
+import { worktreeKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { isShownInDetail, sidebarVisibleWorktreePaths } from './visibleWorktrees.ts'
 
@@ -64,17 +66,20 @@ export async function readMainStatus(read: GitRead): Promise<void> {
 }
 
 export async function readWorktreeStatuses(read: GitRead, paths: readonly string[]): Promise<void> {
+  const { id, location: projectLocation } = read.project
   const reads = (['full', 'summary'] as const).map(async (detail) => {
     const worktreePaths = paths.filter((path) => detailOf(read, path) === detail)
     if (worktreePaths.length === 0) return
-    const payload = { projectLocation: read.project.location, worktreePaths, detail }
+    const payload = { projectLocation, worktreePaths, detail }
     const answer = await callHost('gitWorktreeStatusBatch', payload).catch(nothing)
     if (!answer || !read.isCurrent()) return
     const wanted = Object.entries(answer.statuses).filter(([path]) => isEnough(detail, read, path))
     const lackingCounts = wanted.flatMap(([path, status]) =>
-      detail === 'summary' && summaryHasUnknownChanges(store().worktreeStatuses[path], status) ? path : [],
+      detail === 'summary' && summaryHasUnknownChanges(folderStatus(store(), id, path), status) ? path : [],
     )
-    store().setWorktreeStatuses(Object.fromEntries(wanted))
+    store().setWorktreeStatuses(
+      Object.fromEntries(wanted.map(([path, status]) => [worktreeKey(id, path), status])),
+    )
     await readWorktreeStatuses({ ...read, isQuick: false }, lackingCounts)
   })
   await Promise.all(reads)
@@ -94,7 +99,7 @@ export async function readWorktreeSources(
   const infos: Record<string, WorktreeSourceInfo> = {}
   for (const { path, branch } of worktrees) {
     const source = sources.get(branch)
-    if (source) infos[path] = source
+    if (source) infos[worktreeKey(project.id, path)] = source
   }
   store().setWorktreeSourceInfoBatch(infos)
 }

@@ -1,6 +1,6 @@
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { mainBranchPrKey } from '../../state/git/prKeys.ts'
+import { mainBranchPrKey, worktreeKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { selectProjectThreads } from '../../state/selectors/threads.ts'
 import { sidebarVisibleWorktreePaths } from '../gitStatus/visibleWorktrees.ts'
@@ -13,7 +13,7 @@ export type BranchTarget = {
   branch: string
 }
 
-/** The branch of each worktree, by path. Git's own list holds over what a thread remembers. */
+/** The branch of each worktree, by the worktree's path. Git's own list holds over what a thread remembers. */
 export function worktreeBranches(projectId: string): Map<string, string> {
   const branches = new Map<string, string>()
   for (const thread of selectProjectThreads(useAppStore.getState().threads, projectId)) {
@@ -29,7 +29,10 @@ export function worktreeBranches(projectId: string): Map<string, string> {
 /** The branches whose pull requests are on screen, by key: that of the project's folder and of its visible worktrees. */
 export function shownBranches(projectId: string): Map<string, string> {
   const visible = sidebarVisibleWorktreePaths(projectId)
-  const branches = new Map([...worktreeBranches(projectId)].filter(([path]) => visible.includes(path)))
+  const branches = new Map<string, string>()
+  for (const [path, branch] of worktreeBranches(projectId)) {
+    if (visible.includes(path)) branches.set(worktreeKey(projectId, path), branch)
+  }
   const mainBranch = useGitStatusStore.getState().statuses[projectId]?.branch
   return mainBranch ? branches.set(mainBranchPrKey(projectId), mainBranch) : branches
 }

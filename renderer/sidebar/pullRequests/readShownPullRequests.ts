@@ -4,6 +4,7 @@ import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { prBecameMerged } from '../../state/git/gitEquality.ts'
+import { worktreeKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { shownBranches } from './branchTargets.ts'
 import { fetchBranchPullRequest, pullRequestOfBranch } from './pollPullRequests.ts'
@@ -44,8 +45,9 @@ function recordPrNumbers(projectId: string, keys: readonly string[]): void {
   const { prData } = useGitStatusStore.getState()
   function withNumber(thread: Thread): Thread {
     const { worktreePath } = thread
-    if (thread.projectId !== projectId || !worktreePath || !keys.includes(worktreePath)) return thread
-    const prNumber = prData[worktreePath]?.number
+    const key = thread.projectId === projectId && worktreePath && worktreeKey(projectId, worktreePath)
+    if (!key || !keys.includes(key)) return thread
+    const prNumber = prData[key]?.number
     return prNumber === (thread.prNumber ?? undefined) ? thread : { ...thread, prNumber }
   }
   const held = useAppStore.getState().threads

@@ -1,6 +1,6 @@
 import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
-import { branchPrKey, mainBranchPrKey } from '../../state/git/prKeys.ts'
+import { branchPrKey, mainBranchPrKey, worktreeKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { worktreeBranches } from './branchTargets.ts'
 import { pollProjectPullRequests, pullRequestOfBranch } from './pollPullRequests.ts'
@@ -50,7 +50,8 @@ export function forgetProjectPullRequests(projectId: string): void {
 
 function applyList(projectId: string, prs: PullRequestsByBranch, isCached: boolean): void {
   const { prData, statuses, setPrDataBatch } = useGitStatusStore.getState()
-  const branches = worktreeBranches(projectId)
+  const branches = new Map<string, string>()
+  for (const [path, branch] of worktreeBranches(projectId)) branches.set(worktreeKey(projectId, path), branch)
   for (const branch of Object.keys(prs)) branches.set(branchPrKey(projectId, branch), branch)
   branches.set(mainBranchPrKey(projectId), statuses[projectId]?.branch ?? '')
 

@@ -1,5 +1,7 @@
 import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { folderStatus } from '../git/folderStatus.ts'
+import { worktreeKey } from '../git/prKeys.ts'
 import { useGitStatusStore } from '../git/useGitStatusStore.ts'
 import { hasConflictMarkers } from './conflictMarkers.ts'
 import { writeEditorFile } from './editorHost.ts'
@@ -63,11 +65,12 @@ export async function saveEditorFile(store: EditorStore, path: string): Promise<
 
 /** Saving a file without its conflict markers settles the conflict, as staging it would. */
 function stageResolvedFile(root: FilesRootContext, path: string): void {
-  const { statuses, worktreeStatuses, optimisticStageFile } = useGitStatusStore.getState()
+  const git = useGitStatusStore.getState()
   const { projectId, worktreePath, projectLocation } = root
-  const status = worktreePath ? worktreeStatuses[worktreePath] : statuses[projectId]
-  if (!status?.conflictFiles?.some((change) => change.path === path)) return
-  optimisticStageFile(worktreePath ?? projectId, path, worktreePath !== undefined)
+  if (!folderStatus(git, projectId, worktreePath)?.conflictFiles?.some((change) => change.path === path))
+    return
+  const key = worktreePath === undefined ? projectId : worktreeKey(projectId, worktreePath)
+  git.optimisticStageFile(key, path, worktreePath !== undefined)
   callHost('gitStage', { projectLocation, filePath: path }).catch((error: unknown) =>
     captureRendererException(error, { featureArea: 'git' }),
   )

@@ -11,7 +11,8 @@ import {
   prDetailsEquals,
   worktreeListsEqual,
 } from './gitEquality.ts'
-import { prDetailsKey, targetPrKey } from './prKeys.ts'
+import { folderStatus } from './folderStatus.ts'
+import { prDetailsKey, targetPrKey, worktreeKey } from './prKeys.ts'
 import { type ProjectGitSnapshot, useGitStatusStore } from './useGitStatusStore.ts'
 
 /**
@@ -46,11 +47,12 @@ function applyProject(project: GitProjectState, previous: GitProjectState | unde
 }
 
 function applyTarget({ ref, status }: GitTargetState, previous: GitTargetState | undefined): void {
-  const { worktreeStatuses, setStatus, setWorktreeStatus } = useGitStatusStore.getState()
-  const isForgotten = ref.worktreePath !== undefined && !worktreeStatuses[ref.worktreePath]
+  const git = useGitStatusStore.getState()
+  const { projectId, worktreePath } = ref
+  const isForgotten = worktreePath !== undefined && !folderStatus(git, projectId, worktreePath)
   if (!status || (!isForgotten && gitStatusEquals(previous?.status, status))) return
-  if (ref.worktreePath) setWorktreeStatus(ref.worktreePath, status)
-  else setStatus(ref.projectId, status)
+  if (worktreePath) git.setWorktreeStatus(worktreeKey(projectId, worktreePath), status)
+  else git.setStatus(projectId, status)
 }
 
 function applyPullRequest(

@@ -19,7 +19,7 @@ import { listStorageKeys } from '../storageKeys.ts'
 
 export type WorktreeSourceInfo = { sourceBranch: string | null; commitsAhead: number; sourceAhead: number }
 
-/** Keyed by project id, by worktree path, and `prData` by PR key (null: the branch has no pull request). */
+/** Keyed by project id, by worktree (`worktreeKey`), and `prData` by PR key (null: the branch has no pull request). */
 export type GitCacheState = {
   statuses: Record<string, GitStatusEntry>
   worktrees: Record<string, WorktreeInfo[]>

@@ -1,6 +1,17 @@
+import { parseRemoteEntityId } from '../../runtime/values/remoteIds.ts'
+
+/**
+ * Under which key all that is known of a worktree is kept. Machines set up alike have worktrees of the same path, so
+ * those of paired hosts carry their host's name.
+ */
+export function worktreeKey(projectId: string, worktreePath: string): string {
+  const owner = parseRemoteEntityId(projectId, 'project')
+  return owner ? `${owner.desktopId}\0${worktreePath}` : worktreePath
+}
+
 /*
- * Under which key the pull request of a branch is kept: a worktree's path for its branch, else a key made of the
- * project. The NUL character keeps such keys apart from paths.
+ * Under which key the pull request of a branch is kept: its worktree's, else a key made of the project. The NUL
+ * character keeps such keys apart from paths.
  */
 
 /** For the branch that the project's folder has checked out. */
@@ -13,7 +24,7 @@ export function branchPrKey(projectId: string, branch: string): string {
 }
 
 export function targetPrKey(projectId: string, worktreePath?: string): string {
-  return worktreePath || mainBranchPrKey(projectId)
+  return worktreePath ? worktreeKey(projectId, worktreePath) : mainBranchPrKey(projectId)
 }
 
 /** The key of a pull request's details, changed files and diff. */

@@ -4,6 +4,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { useAppStore } from '../app/store.ts'
+import { folderStatus } from './folderStatus.ts'
 import { useGitStatusStore } from './useGitStatusStore.ts'
 
 const PUBLISH_DELAY_MS = 500
@@ -60,14 +61,11 @@ export function startRemoteGitSummaryPublisher(): () => void {
 /** By thread id. Threads whose folder's state isn't known are left out. */
 export function summarizeThreadFolders(
   threads: readonly Thread[],
-  {
-    statuses,
-    worktreeStatuses,
-  }: Pick<ReturnType<typeof useGitStatusStore.getState>, 'statuses' | 'worktreeStatuses'>,
+  git: Parameters<typeof folderStatus>[0],
 ): Record<string, GitSummary> {
   const summaries: Record<string, GitSummary> = {}
   for (const { id, projectId, worktreePath, archived, remoteServerId } of threads) {
-    const status = worktreePath ? worktreeStatuses[worktreePath] : statuses[projectId]
+    const status = folderStatus(git, projectId, worktreePath)
     if (!status || archived || remoteServerId) continue
     const { isRepo, branch, ahead, behind, totalInsertions, totalDeletions } = status
     summaries[id] = { isRepo, branch, ahead, behind, totalInsertions, totalDeletions }

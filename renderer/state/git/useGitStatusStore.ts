@@ -14,6 +14,7 @@ import {
   prDetailsEquals,
   worktreeListsEqual,
 } from './gitEquality.ts'
+import { worktreeKey } from './prKeys.ts'
 import { scheduleGitCacheWrite } from './scheduleGitCacheWrite.ts'
 import { stageAll, stageFile, unstageAll, unstageFile } from './optimisticStaging.ts'
 import { mergeSummaryGitStatus } from './summaryGitStatus.ts'
@@ -33,7 +34,7 @@ type GitStatusState = GitCacheState & {
   githubPollingProblems: Record<string, ForgePollingProblem | null>
 }
 
-/** `isWorktree` says whether the key is a worktree's path or a project's id. */
+/** `isWorktree` says whether the key is a worktree's or a project's id. */
 type StageFile = (key: string, path: string, isWorktree?: boolean) => void
 type StageAll = (key: string, isWorktree?: boolean) => void
 
@@ -42,18 +43,19 @@ type GitStatusActions = {
   clearStatus: (projectId: string) => void
   /** The project is gone, with all that was known of its folder and worktrees. */
   forgetProject: (projectId: string) => void
-  setWorktreeStatus: (worktreePath: string, status: GitStatusEntry) => void
+  /** This and what follows go by `worktreeKey`. */
+  setWorktreeStatus: (key: string, status: GitStatusEntry) => void
   setWorktreeStatuses: (statuses: Record<string, GitStatusEntry>) => void
   /** Stores what a paired host tells as it is: it has no line counts to keep. */
-  setRemoteWorktreeSummary: (worktreePath: string, status: GitStatusEntry) => void
-  clearWorktreeStatus: (worktreePath: string) => void
+  setRemoteWorktreeSummary: (key: string, status: GitStatusEntry) => void
+  clearWorktreeStatus: (key: string) => void
   setWorktrees: (projectId: string, worktrees: WorktreeInfo[]) => void
   setBranches: (projectId: string, branches: BranchList) => void
   setProjectSnapshot: (projectId: string, snapshot: ProjectGitSnapshot) => void
   setGhAvailable: (projectId: string, isAvailable: boolean) => void
   setPrData: (prKey: string, summary: PrSummary | null) => void
   setPrDataBatch: (summaries: Record<string, PrSummary | null>) => void
-  setWorktreeSourceInfo: (worktreePath: string, info: WorktreeSourceInfo) => void
+  setWorktreeSourceInfo: (key: string, info: WorktreeSourceInfo) => void
   setWorktreeSourceInfoBatch: (infos: Record<string, WorktreeSourceInfo>) => void
   optimisticStageFile: StageFile
   optimisticUnstageFile: StageFile
@@ -97,24 +99,24 @@ export const useGitStatusStore = create<GitStatusState & GitStatusActions>()(
       clearStatus: (projectId) => set(({ statuses }) => ({ statuses: dropKey(statuses, projectId) })),
       forgetProject: (projectId) =>
         set((state) => {
-          const paths = (state.worktrees[projectId] ?? []).map(({ path }) => path)
+          const keys = (state.worktrees[projectId] ?? []).map(({ path }) => worktreeKey(projectId, path))
           return {
             statuses: dropKey(state.statuses, projectId),
             branches: dropKey(state.branches, projectId),
             worktrees: dropKey(state.worktrees, projectId),
             ghAvailable: dropKey(state.ghAvailable, projectId),
-            worktreeStatuses: dropKeys(state.worktreeStatuses, paths),
-            worktreeSourceInfo: dropKeys(state.worktreeSourceInfo, paths),
+            worktreeStatuses: dropKeys(state.worktreeStatuses, keys),
+            worktreeSourceInfo: dropKeys(state.worktreeSourceInfo, keys),
           }
         }),
-      setWorktreeStatus: (path, status) =>
-        set((state) => ({ worktreeStatuses: withMergedStatus(state.worktreeStatuses, path, status) })),
+      setWorktreeStatus: (key, status) =>
+        set((state) => ({ worktreeStatuses: withMergedStatus(state.worktreeStatuses, key, status) })),
       setWorktreeStatuses: (statuses) =>
         set((state) => ({ worktreeStatuses: withEach(state.worktreeStatuses, statuses, withMergedStatus) })),
-      setRemoteWorktreeSummary: (path, status) =>
-        set((state) => ({ worktreeStatuses: withStatus(state.worktreeStatuses, path, status) })),
-      clearWorktreeStatus: (path) =>
-        set((state) => ({ worktreeStatuses: dropKey(state.worktreeStatuses, path) })),
+      setRemoteWorktreeSummary: (key, status) =>
+        set((state) => ({ worktreeStatuses: withStatus(state.worktreeStatuses, key, status) })),
+      clearWorktreeStatus: (key) =>
+        set((state) => ({ worktreeStatuses: dropKey(state.worktreeStatuses, key) })),
       setWorktrees: (projectId, worktrees) => set((state) => withWorktrees(state, projectId, worktrees)),
       setBranches: (projectId, branches) =>
         set((state) => ({ branches: withBranches(state.branches, projectId, branches) })),
@@ -132,8 +134,8 @@ export const useGitStatusStore = create<GitStatusState & GitStatusActions>()(
       setPrData: (prKey, summary) => set(({ prData }) => ({ prData: withPrData(prData, prKey, summary) })),
       setPrDataBatch: (summaries) =>
         set(({ prData }) => ({ prData: withEach(prData, summaries, withPrData) })),
-      setWorktreeSourceInfo: (path, info) =>
-        set((state) => ({ worktreeSourceInfo: withData(state.worktreeSourceInfo, path, info) })),
+      setWorktreeSourceInfo: (key, info) =>
+        set((state) => ({ worktreeSourceInfo: withData(state.worktreeSourceInfo, key, info) })),
       setWorktreeSourceInfoBatch: (infos) =>
         set((state) => ({ worktreeSourceInfo: withEach(state.worktreeSourceInfo, infos, withData) })),
 
@@ -232,8 +234,9 @@ function withWorktrees(
   const held = state.worktrees[projectId]
   if (worktreeListsEqual(held, worktrees)) return {}
   const next = setKey(state.worktrees, projectId, worktrees)
-  const listed = new Set(Object.values(next).flatMap((list) => list.map(({ path }) => path)))
-  const gone = (held ?? []).flatMap(({ path }) => (listed.has(path) ? [] : path))
+  const keysOf = ([id, list]: [string, WorktreeInfo[]]) => list.map(({ path }) => worktreeKey(id, path))
+  const listed = new Set(Object.entries(next).flatMap(keysOf))
+  const gone = keysOf([projectId, held ?? []]).filter((key) => !listed.has(key))
   return {
     worktrees: next,
     worktreeStatuses: dropKeys(state.worktreeStatuses, gone),

@@ -3,7 +3,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { PrDetailsSchema, PrSummarySchema } from '../../contracts/records/git/pullRequest.ts'
 import { readBridge } from '../../runtime/bridge.ts'
 import { useAppStore } from '../app/store.ts'
-import { branchPrKey, mainBranchPrKey, prDetailsKey } from '../git/prKeys.ts'
+import { branchPrKey, mainBranchPrKey, prDetailsKey, worktreeKey } from '../git/prKeys.ts'
 import { useGitStatusStore } from '../git/useGitStatusStore.ts'
 import { reportHydrationFailure } from './reportHydrationFailure.ts'
 
@@ -49,12 +49,10 @@ export function prWatchStatusKeys(
     const isOfPr = thread.worktreeBranch === headBranch || thread.prNumber === prNumber
     return thread.projectId === projectId && isOfPr && thread.worktreePath ? thread.worktreePath : []
   })
+  const paths = new Set(worktreePath ? [worktreePath, ...worktrees] : worktrees)
   return [
-    ...new Set([
-      branchPrKey(projectId, headBranch),
-      ...(worktreePath ? [worktreePath] : []),
-      ...(isOnHeadBranch ? [mainBranchPrKey(projectId)] : []),
-      ...worktrees,
-    ]),
+    branchPrKey(projectId, headBranch),
+    ...(isOnHeadBranch ? [mainBranchPrKey(projectId)] : []),
+    ...[...paths].map((path) => worktreeKey(projectId, path)),
   ]
 }

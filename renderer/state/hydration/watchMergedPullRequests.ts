@@ -3,7 +3,7 @@ import { isActiveThreadStatus } from '../../contracts/records/threads/threadStat
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { queuePrMergeBaseSync } from '../../git/actions/mergeBaseSync.ts'
 import { useAppStore } from '../app/store.ts'
-import { branchPrKey, mainBranchPrKey } from '../git/prKeys.ts'
+import { branchPrKey, mainBranchPrKey, worktreeKey } from '../git/prKeys.ts'
 import { useGitStatusStore } from '../git/useGitStatusStore.ts'
 import { reportHydrationFailure } from './reportHydrationFailure.ts'
 import { useGitStateSnapshotStore } from './useGitStateSnapshotStore.ts'
@@ -34,7 +34,9 @@ export function watchMergedPullRequests(): () => void {
       const before = previous[prKey]
       if (summary?.state !== 'merged' || !before || before.state === 'merged') continue
       const { threads } = useAppStore.getState()
-      const ofWorktree = threads.filter(({ worktreePath }) => worktreePath === prKey)
+      const ofWorktree = threads.filter(
+        ({ projectId: id, worktreePath }) => worktreePath && worktreeKey(id, worktreePath) === prKey,
+      )
       const projectId = ofWorktree[0]?.projectId ?? projectOfPrKey(prKey)
       if (!projectId || isHeldByHost(projectId, summary)) continue
       queuePrMergeBaseSync(projectId, summary).catch(reportHydrationFailure)

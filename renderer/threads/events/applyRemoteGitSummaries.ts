@@ -1,5 +1,7 @@
 import type { GitFileChange, GitStatusEntry, GitSummary } from '../../contracts/records/git/gitStatus.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { folderStatus } from '../../state/git/folderStatus.ts'
+import { worktreeKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 
 /** Takes over what a paired host tells in short about the folders of its threads, by the host's thread ids. */
@@ -11,11 +13,9 @@ export function applyRemoteGitSummaries(
     const summary = remoteServerId === connectionKey && remoteId ? summaries[remoteId] : undefined
     if (!summary) continue
     const git = useGitStatusStore.getState()
-    if (worktreePath) {
-      git.setRemoteWorktreeSummary(worktreePath, withGitSummary(git.worktreeStatuses[worktreePath], summary))
-    } else {
-      git.setStatus(projectId, withGitSummary(git.statuses[projectId], summary))
-    }
+    const status = withGitSummary(folderStatus(git, projectId, worktreePath), summary)
+    if (worktreePath) git.setRemoteWorktreeSummary(worktreeKey(projectId, worktreePath), status)
+    else git.setStatus(projectId, status)
   }
 }
 

@@ -13,6 +13,8 @@ import {
   pullRequestBadgeState,
   pullRequestDisplayState,
 } from '../../../sidebar/pullRequests/badgeState.ts'
+import { folderStatus } from '../../../state/git/folderStatus.ts'
+import { worktreeKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { useThread } from '../../../state/selectors/records.ts'
 import { navigateToThread } from '../../../threads/actions/navigation/navigateToThread.ts'
@@ -111,7 +113,9 @@ function CandidateStats({ experiment, project, candidate, thread, worktreePath }
     worktreePath,
     baseCommit: experiment.baseCommit,
     worktreeState: candidate.worktreeState,
-    status: useGitStatusStore((git) => (worktreePath ? git.worktreeStatuses[worktreePath] : undefined)),
+    status: useGitStatusStore((git) =>
+      worktreePath ? folderStatus(git, project.id, worktreePath) : undefined,
+    ),
     isActive: hasWorkflow || thread?.status === 'launching' || thread?.status === 'working',
   })
   if (stats === 'loading') return null
@@ -143,7 +147,9 @@ function CandidateStats({ experiment, project, candidate, thread, worktreePath }
 }
 
 function CrownedActions({ project, thread, worktreePath, operation, isActive, onCreatePr, onMerge }: Placed) {
-  const pullRequest = useGitStatusStore((git) => (worktreePath ? git.prData[worktreePath] : undefined))
+  const pullRequest = useGitStatusStore((git) =>
+    worktreePath ? git.prData[worktreeKey(project.id, worktreePath)] : undefined,
+  )
   const number = pullRequest?.number ?? thread?.prNumber
   const state = pullRequest ? pullRequestDisplayState(pullRequest) : undefined
   const badge =

@@ -8,6 +8,7 @@ import {
   FLOATING_PILL_CLASS,
   FLOATING_ROUND_BUTTON_CLASS,
 } from '../../../shell/chrome/floatingGlass.ts'
+import { folderStatus } from '../../../state/git/folderStatus.ts'
 import { targetPrKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { useProjectGitReviewShown, useWorktreeGitReviewShown } from '../../../state/selectors/panels.ts'
@@ -28,9 +29,7 @@ type Props = {
 
 /** What has changed in the thread's folder, and its pull request. Opens the review. */
 export function PullRequestChip({ projectId, worktreePath, worktreeName, compact }: Props) {
-  const status = useGitStatusStore((git) =>
-    worktreePath ? git.worktreeStatuses[worktreePath] : git.statuses[projectId],
-  )
+  const status = useGitStatusStore((git) => folderStatus(git, projectId, worktreePath))
   const known = useGitStatusStore((git) => git.prData[targetPrKey(projectId, worktreePath)])
   const isProjectShown = useProjectGitReviewShown(projectId)
   const isWorktreeShown = useWorktreeGitReviewShown(worktreePath)

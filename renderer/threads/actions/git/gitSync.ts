@@ -83,9 +83,9 @@ export async function pullAndRefreshStatus(
   }
 }
 
-export function refreshWorktreeGitStatus(projectLocation: ProjectLocation, worktreePath: string): void {
+export function refreshWorktreeGitStatus(projectLocation: ProjectLocation, key: string): void {
   const stored = callHost('getGitStatus', { projectLocation }).then((status) => {
-    useGitStatusStore.getState().setWorktreeStatus(worktreePath, status)
+    useGitStatusStore.getState().setWorktreeStatus(key, status)
   })
   ignoreFailure(stored) // The status shown stays until the next change.
 }

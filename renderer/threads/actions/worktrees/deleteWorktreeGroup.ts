@@ -67,7 +67,7 @@ async function deleteOnHost(
     )
     cancelWorktreeOperations(worktreeOperationKey(project, worktreePath))
     host.removeConfirmedThreads(threadIds)
-    forgetWorktreeState(worktreePath, project.remoteServerId)
+    forgetWorktreeState(project.id, worktreePath, project.remoteServerId)
   } catch (error) {
     if (onGroupChanged && hasGroupChanged(error)) onGroupChanged()
     else if (isOutcomeUncertainError(error)) warnUncertainThreadCommand()
@@ -98,7 +98,7 @@ export function cleanupRemovedWorktreeGroups(groups: readonly WorktreeGroup[]): 
   for (const { projectId, worktreePath } of groups) {
     const project = projects.find(({ id }) => id === projectId)
     if (project) cancelWorktreeOperations(worktreeOperationKey(project, worktreePath))
-    forgetWorktreeState(worktreePath, project?.remoteServerId)
+    forgetWorktreeState(projectId, worktreePath, project?.remoteServerId)
   }
 }
 

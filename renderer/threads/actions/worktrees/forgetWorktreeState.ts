@@ -1,10 +1,18 @@
+import { worktreeKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { closeFolderPanels } from '../panels/closeFolderPanels.ts'
 import { closeWorktreeTerminals } from '../terminals/closeFolderTerminals.ts'
 
 /** Closes all that is shown of a worktree that is going, or gone. */
-export function forgetWorktreeState(worktreePath: string, remoteServerId: string | undefined): void {
+export function forgetWorktreeState(
+  projectId: string,
+  worktreePath: string,
+  remoteServerId: string | undefined,
+): void {
+  const key = worktreeKey(projectId, worktreePath)
   closeWorktreeTerminals(worktreePath, remoteServerId)
-  useGitStatusStore.getState().clearWorktreeStatus(worktreePath)
-  closeFolderPanels((folder) => folder.worktreePath === worktreePath)
+  useGitStatusStore.getState().clearWorktreeStatus(key)
+  closeFolderPanels(
+    (folder) => Boolean(folder.worktreePath) && worktreeKey(folder.projectId, folder.worktreePath!) === key,
+  )
 }

@@ -5,6 +5,7 @@ import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import { worktreeKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { showGitError } from '../git/gitErrors.ts'
 import { useDeleteDialogStore } from '../removal/useDeleteDialogStore.ts'
@@ -58,7 +59,7 @@ async function deleteWorktreeBranch(
   branch: string,
   owner: { expectedOwnerToken?: string },
 ): Promise<boolean> {
-  const pullRequest = useGitStatusStore.getState().prData[worktreePath]
+  const pullRequest = useGitStatusStore.getState().prData[worktreeKey(project.id, worktreePath)]
   const force = !pullRequest || pullRequest.state === 'merged'
   try {
     await callHost('gitDeleteBranch', { projectLocation: project.location, branch, force, ...owner })
@@ -113,7 +114,7 @@ export async function runWorktreeCleanup(project: Project, worktreePath: string)
     const exitCode = await runCleanupShell(shellId, location, script).catch(() => -1)
     if (exitCode !== 0) reportCleanupFailure(project.name)
   }
-  forgetWorktreeState(worktreePath, project.remoteServerId)
+  forgetWorktreeState(project.id, worktreePath, project.remoteServerId)
 }
 
 function isNotFound(error: unknown): boolean {

@@ -2,6 +2,7 @@ import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { sidebarVisibleWorktreePaths } from '../../../sidebar/gitStatus/visibleWorktrees.ts'
+import { worktreeKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 
 /** Has the host follow the git state of these worktrees too, beside those that the sidebar shows. */
@@ -17,7 +18,8 @@ export function watchProjectWorktrees({ id, location }: Project, paths: readonly
       projectLocation: location,
       worktreePaths: added,
     })
-    useGitStatusStore.getState().setWorktreeStatuses(statuses)
+    const byKey = Object.entries(statuses).map(([path, status]) => [worktreeKey(id, path), status])
+    useGitStatusStore.getState().setWorktreeStatuses(Object.fromEntries(byKey))
   })
   ignoreFailure(stored) // The sidebar reads git states by itself, a little later.
 }

@@ -5,6 +5,7 @@ import { translateErrorMessage } from '../../../../frame/text/describeError.ts'
 import { t } from '../../../../frame/text/t.ts'
 import { toast } from '../../../../frame/toast/toast.ts'
 import { useIsProjectUnreachable } from '../../../../projects/machines/useProjectMachines.ts'
+import { folderStatus } from '../../../../state/git/folderStatus.ts'
 import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
 import { getThread, useProject, useThread } from '../../../../state/selectors/records.ts'
 import { sendPromptToThread } from '../../../../threads/actions/input/sendPromptToThread.ts'
@@ -181,8 +182,7 @@ function checkoutOf(
   { projectId, worktreePath, headSha }: PrOverlayScope,
   headBranch: string | undefined,
 ): PrAskPromptInput['checkout'] {
-  const { statuses, worktreeStatuses } = useGitStatusStore.getState()
-  const status = worktreePath === undefined ? statuses[projectId] : worktreeStatuses[worktreePath]
+  const status = folderStatus(useGitStatusStore.getState(), projectId, worktreePath)
   if (headSha && status?.headSha === headSha) return 'head'
   return worktreePath !== undefined || (status && status.branch === headBranch) ? 'unverified' : undefined
 }
