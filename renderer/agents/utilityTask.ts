@@ -1,5 +1,6 @@
 import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
 import type { ModelSelection } from '../contracts/records/threads/threadConfig.ts'
+import { t } from '../frame/text/t.ts'
 import { lookupByProviderKind } from './lookupByProviderKind.ts'
 import { getProviderUtilityOrder } from './providerManifest.ts'
 
@@ -27,7 +28,7 @@ export function createUtilityTaskRegistry(): UtilityTaskRegistry {
       const hints = [...entries.values()].flatMap(({ label, hint }) =>
         label && hint ? `${label} -> ${hint}` : [],
       )
-      return hints.length > 0 ? `Defaults: ${hints.sort().join(', ')}` : undefined
+      return hints.length > 0 ? t('Defaults: {hints}', { hints: hints.sort().join(', ') }) : undefined
     },
   }
 }

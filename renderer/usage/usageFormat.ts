@@ -4,6 +4,7 @@ import type {
   UsageWindow,
 } from '../contracts/records/usage/usageSnapshot.ts'
 import { msg, t } from '../frame/text/t.ts'
+import { formatDecimal } from '../frame/util/formatDecimal.ts'
 import { isClaudeUsageProvider } from './usageProviders.ts'
 
 /*
@@ -133,7 +134,7 @@ const scales = [
 export function formatCompactNumber(number: number | undefined): string {
   if (number === undefined || !(number > 0)) return '0'
   const [size, unit] = scales.find(([least]) => number >= least) ?? []
-  return size ? `${(number / size).toFixed(1)}${unit}` : String(Math.round(number))
+  return size ? `${formatDecimal(number / size, 1)}${unit}` : String(Math.round(number))
 }
 
 export function formatUsageShare(fraction: number): string {

@@ -1,3 +1,5 @@
+import { formatDecimal } from './formatDecimal.ts'
+
 const UNITS = ['B', 'KB', 'MB', 'GB']
 
 export function formatBytes(bytes: number): string {
@@ -7,5 +9,5 @@ export function formatBytes(bytes: number): string {
     value /= 1024
     unit++
   }
-  return `${unit === 0 ? Math.round(value) : value.toFixed(1)} ${UNITS[unit]}`
+  return `${unit === 0 ? Math.round(value) : formatDecimal(value, 1)} ${UNITS[unit]}`
 }

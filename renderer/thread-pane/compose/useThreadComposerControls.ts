@@ -39,7 +39,7 @@ export function useThreadComposerControls(
   const signals = useComposerControlRequests(id)
   const hasCrew = useMemo(() => crewBindingFromConfig(thread.config) !== undefined, [thread.config])
   const withCrew = useCrewControls(crewScopeFor(location, thread.remoteServerId), hasCrew)
-  return useMemo(() => {
+  return useTextMemo(() => {
     let crewHandlers: ThreadCrewHandlers | undefined
     const controls = buildThreadModelControls({
       thread,

@@ -3,6 +3,7 @@ import { useHostAgentStatusLists } from '../../agents/statuses/hostAgentStatuses
 import type { CrewHelperOptions } from '../../composer/types.ts'
 import type { CrossagentRouting } from '../../contracts/procedures/groups/agents.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import { useTextMemo } from '../../frame/text/memo.ts'
 import { useHostSetting } from '../../remote/settings/hostSettings.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
@@ -27,7 +28,10 @@ export function useCrewHelperOptions(machineKey: string, isWanted = true): CrewH
     [hasRouting, statuses, settings],
   )
   const routing = useRouting(inputs)
-  return useMemo(() => rankCrewHelperProviders(statuses, settings, routing), [statuses, settings, routing])
+  return useTextMemo(
+    () => rankCrewHelperProviders(statuses, settings, routing),
+    [statuses, settings, routing],
+  )
 }
 
 export function useMachineAgentStatuses(machineKey: string): readonly AgentStatus[] {

@@ -1,8 +1,8 @@
-import { useMemo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { formatFullTime } from '../../frame/controls/formatRelativeTime.ts'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { formatTime } from '../../frame/text/formatTime.ts'
+import { useTextMemo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { assistantItemText, isReplyFormOnlyMessage } from '../../threads/projection/assistantText.ts'
@@ -28,7 +28,7 @@ export function AssistantMessageRow(props: Props) {
   const text = assistantItemText(item)
   const { payload } = item
   // By payload: each word of the stream makes a new item.
-  const images = useMemo(
+  const images = useTextMemo(
     () => messageImages({ type: 'assistant_message', payload } as RuntimeItem, context ?? {}),
     [payload, context],
   )

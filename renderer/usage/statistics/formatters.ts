@@ -1,5 +1,6 @@
 import { formatUnit } from '../../frame/controls/unitFormats.ts'
 import { i18n } from '../../frame/text/i18n.ts'
+import { formatDecimal } from '../../frame/util/formatDecimal.ts'
 
 /* Numbers, money, times and days as the profile page writes them. */
 
@@ -16,7 +17,7 @@ export function formatTokenCount(tokens: number): string {
   const [size, unit] = SCALES.find(([least]) => tokens >= least) ?? []
   if (!size) return String(Math.round(tokens))
   const scaled = tokens / size
-  return `${scaled.toFixed(scaled >= 100 ? 0 : 1).replace(/\.0$/, '')}${unit}`
+  return `${formatDecimal(scaled, scaled >= 100 ? 0 : 1, 0)}${unit}`
 }
 
 const MAX_SMALL_DIGITS = 5

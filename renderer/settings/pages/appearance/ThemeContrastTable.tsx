@@ -1,6 +1,7 @@
 import { Check, ChevronRight, TriangleAlert } from 'lucide-react'
 import type { ThemeFile } from '../../../contracts/settings/customTheme.ts'
 import { t } from '../../../frame/text/t.ts'
+import { formatDecimal } from '../../../frame/util/formatDecimal.ts'
 import { MIN_CONTRAST_RATIO, paletteContrastRatios } from './paletteSlots.ts'
 
 export function ThemeContrastTable({ theme }: { theme: ThemeFile }) {
@@ -53,7 +54,7 @@ function ContrastRatioCell({ value }: { value: number | null }) {
   return (
     <td className={`tabular-nums ${passes ? 'text-success' : 'text-warning'}`}>
       <Icon aria-hidden className="me-1 inline size-3" />
-      {value.toFixed(2)}:1
+      {formatDecimal(value, 2)}:1
       <span className="sr-only">{passes ? t('Enough contrast') : t('Low contrast')}</span>
     </td>
   )

@@ -5,6 +5,7 @@ import {
   findMcpAppResource,
   type McpAppResource,
 } from '../../../contracts/records/extensions/mcpAppResource.ts'
+import { useTextMemo } from '../../../frame/text/memo.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { mayYieldImages } from '../../../threads/projection/groupableItems.ts'
 import { selectChildItemIds } from '../../../threads/projection/childItems.ts'
@@ -107,7 +108,7 @@ export function ImageGroupRow({ threadId, itemIds }: { threadId: string; itemIds
 function useItemImages(threadId: string, items: readonly RuntimeItem[]) {
   const context = useItemMarkdownContext()
   const attached = useAppStore((state) => selectUserAttachmentImagePaths(state, threadId))
-  return useMemo(
+  return useTextMemo(
     () => items.map((item) => itemImages(item, context ?? {}, attached)),
     [items, context, attached],
   )
