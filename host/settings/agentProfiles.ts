@@ -65,7 +65,7 @@ export function setProfileEnvironment(host: HostContext, id: string, environment
 }
 
 /**
- * A window writes its settings whole, and with them may rename, set up and remove profiles. It makes none and sets no
+ * A window writes the list of profiles whole, and so may rename, set up and remove them. It makes none and sets no
  * variables that way, so that no secret comes to rest in the document.
  */
 export function acceptWrittenProfiles(written: Profiles, stored: Profiles): Profiles {

@@ -40,9 +40,9 @@ export function createSettingsModule(host: HostContext): HostModule {
   return {
     procedures: [
       procedure('getSharedSettings', () => settings.read()),
-      procedure('setSharedSettings', (document) => {
-        const written = parseSharedSettings(document)
+      procedure('setSharedSettings', (change) => {
         const stored = settings.read()
+        const written = parseSharedSettings({ ...stored, ...change })
         const agentInstances = acceptWrittenProfiles(written.agentInstances, stored.agentInstances)
         save({
           ...written,

@@ -36,6 +36,13 @@ it('keeps a secret out of the settings that windows read, and through those that
   expect(host.settings().agentSettings.a).toEqual({ sdkApiKey: '***********' })
 })
 
+it('keeps what another client changed in the meantime', async () => {
+  await call('setSharedSettings', { scrollSpeed: 7 })
+  await host.client.post('/api/settings', { prMergeMethod: 'rebase' })
+  await call('setSharedSettings', { locale: 'de' })
+  expect(host.settings()).toMatchObject({ scrollSpeed: 7, prMergeMethod: 'rebase', locale: 'de' })
+})
+
 it('has the default shortcuts until there is a file, and does not take a broken one for them', async () => {
   expect(await call('getKeybindings')).toMatchObject({ file: DEFAULT_KEYBINDINGS })
   await call('setKeybindings', { keybindings: [{ command: 'thread.search.open', key: 'Ctrl+K' }] })

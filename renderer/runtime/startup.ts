@@ -93,13 +93,13 @@ async function invokeAttached(shell: ShellHost, name: string, args: readonly unk
   }
   if (name !== 'setSharedSettings')
     return shell.invokeProcedure(procedureInvocation(name as ProcedureName, args))
-  const [{ getRemoteBridgeClient }, { pushDesktopSettingsDiff }] = await Promise.all([
+  const [{ getRemoteBridgeClient }, { pushDesktopSettings }] = await Promise.all([
     import('../remote/browserClient/boundHost.ts'),
     import('../remote/browserClient/settingsMirror.ts'),
   ])
-  return pushDesktopSettingsDiff(
+  return pushDesktopSettings(
     getRemoteBridgeClient(),
-    procedurePayloadFromArgs(name, args) as SharedSettings,
+    procedurePayloadFromArgs(name, args) as Partial<SharedSettings>,
   )
 }
 

@@ -4,8 +4,8 @@ import type { SharedSettings } from './sharedSettings.ts'
 export interface SettingsHost {
   /** The document as stored: it may be old or damaged. */
   getSharedSettings: () => Promise<unknown>
-  /** The document comes without agents' credentials; the host keeps those it has. */
-  setSharedSettings: (settings: SharedSettings) => Promise<unknown>
+  /** What the change doesn't name stays. It comes without agents' credentials; the host keeps those it has. */
+  setSharedSettings: (change: Partial<SharedSettings>) => Promise<unknown>
   /** A change was refused and is undone, and no caller waits to tell the user. */
   reportRefusal?: (error: unknown) => void
   setAgentSecretSetting: (secret: { agentKind: string; key: string; value: string }) => Promise<unknown>

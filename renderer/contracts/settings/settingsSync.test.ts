@@ -8,14 +8,14 @@ function setUp(stored: Partial<SharedSettings> = {}) {
   let document: unknown = { ...DEFAULT_SHARED_SETTINGS, ...stored }
   let local = DEFAULT_SHARED_SETTINGS
   let tellChange = () => {}
-  const written: SharedSettings[] = []
+  const written: Partial<SharedSettings>[] = []
   const answers: { read?: () => Promise<unknown>; write?: () => Promise<unknown> } = {}
   const host: SettingsHost = {
     getSharedSettings: () => answers.read?.() ?? Promise.resolve(document),
-    async setSharedSettings(settings) {
-      written.push(settings)
+    async setSharedSettings(change) {
+      written.push(change)
       await answers.write?.()
-      document = settings
+      document = { ...(document as SharedSettings), ...change }
     },
     setAgentSecretSetting: () => Promise.resolve(),
     onSharedSettingsChanged(listener) {
@@ -57,8 +57,7 @@ it('makes early changes again on top of the stored document', async () => {
   await sync.start()
   await flushed
   expect(read()).toMatchObject({ dismissedPromotions: ['old', 'new'], locale: 'de' })
-  expect(written).toHaveLength(1)
-  expect(written[0]).toMatchObject({ dismissedPromotions: ['old', 'new'], locale: 'de' })
+  expect(written).toEqual([{ dismissedPromotions: ['old', 'new'] }])
 })
 
 it('writes nothing while the stored document cannot be read, and reads it again later', async () => {
@@ -154,7 +153,9 @@ it('takes over changes made elsewhere without losing its own', async () => {
 it('sends no credentials of agents, and the host keeps its own', async () => {
   const { sync, written } = setUp({ agentSettings: { cursor: { sdkApiKey: 'secret', runtime: 'sdk' } } })
   await sync.start()
-  sync.change(() => ({ scrollSpeed: 9 }))
+  sync.change(({ agentSettings }) => ({
+    agentSettings: { cursor: { ...agentSettings.cursor, runtime: 'cli' } },
+  }))
   await sync.flush()
-  expect(written[0]?.agentSettings).toEqual({ cursor: { runtime: 'sdk' } })
+  expect(written).toEqual([{ agentSettings: { cursor: { runtime: 'cli' } } }])
 })

@@ -22,8 +22,9 @@ const FIRST_RETRY_MS = 1000
 const LONGEST_RETRY_MS = 30_000
 
 /**
- * Keeps the settings of this window and the document of its host the same. Documents are written whole, so nothing
- * is written before the host's was read: changes made until then are made again on top of it.
+ * Keeps the settings of this window and the document of its host the same. Only settings that were changed here are
+ * written, since other clients write theirs. Nothing is written before the host's document was read: changes made until
+ * then are made again on top of it.
  */
 export class SettingsSync {
   #local: LocalSettings
@@ -106,13 +107,14 @@ export class SettingsSync {
 
   #write(settings: SharedSettings, requireSuccess: boolean): Promise<void> {
     this.#revision++
-    const document = { ...settings, agentSettings: withoutAgentSecrets(settings.agentSettings) }
-    const done = Promise.resolve(document)
+    const change = pickSettings(settings, (key) => !sameValue(settings[key], this.#saved[key]))
+    if (change.agentSettings) change.agentSettings = withoutAgentSecrets(change.agentSettings)
+    const done = Promise.resolve(change)
       .then((written) => this.#requireHost().setSharedSettings(written))
       .then(
         () => {
           this.#writing = undefined
-          this.#saved = settings
+          this.#saved = { ...this.#saved, ...pickSettings(settings, (key) => key in change) }
         },
         (error: unknown) => {
           this.#writing = undefined

@@ -13,7 +13,7 @@ vi.stubGlobal('localStorage', {
 const palette = { bg: '#000', surface: '#000', fg: '#fff', accent: '#00f', accentFg: '#fff', border: '#333' }
 const theme = { id: 'custom:night', version: 1 as const, label: 'Night', light: palette, dark: palette }
 const setAgentSecretSetting = vi.fn(() => Promise.resolve())
-let written: SharedSettings | undefined
+let written: Partial<SharedSettings> | undefined
 
 ports.settingsHost = {
   getSharedSettings: () =>

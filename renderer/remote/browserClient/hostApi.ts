@@ -25,13 +25,10 @@ export function installRemoteBridge({
 
     // The page itself keeps what concerns no host; the rest comes from the bound host when there is one.
     getSharedSettings: async () => readSettingsCopy(),
-    setSharedSettings: async () => {
+    setSharedSettings: async (change) => {
       if (!hostSettingsWriteThrough) return
-      const [{ pushDesktopSettingsDiff }, { readSharedSettings }] = await Promise.all([
-        import('./settingsMirror.ts'),
-        import('../../contracts/settings/sharedSettingsStore.ts'),
-      ])
-      pushDesktopSettingsDiff(boundHost()?.client, readSharedSettings())
+      const { pushDesktopSettings } = await import('./settingsMirror.ts')
+      pushDesktopSettings(boundHost()?.client, change)
     },
 
     get platform() {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { DEFAULT_SHARED_SETTINGS, type SharedSettings } from '../../contracts/settings/sharedSettings.ts'
 import { readSharedSettings, useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
-import { pushDesktopSettingsDiff, refreshDesktopSettings, resetDesktopSettings } from './settingsMirror.ts'
+import { pushDesktopSettings, refreshDesktopSettings, resetDesktopSettings } from './settingsMirror.ts'
 
 const danger = vi.hoisted(() => vi.fn())
 vi.mock('../../frame/toast/toast.ts', () => ({ toast: { danger } }))
@@ -15,13 +15,12 @@ const shown = () => readSharedSettings().prMergeMethod
 /** As settings screens do, which show the change at once. */
 function change(patch: Partial<SharedSettings>) {
   useSharedSettingsStore.setState(patch)
-  pushDesktopSettingsDiff(client, readSharedSettings())
+  pushDesktopSettings(client, patch)
 }
 const settle = () => new Promise((resolve) => setTimeout(resolve))
 
 beforeEach(() => {
   useSharedSettingsStore.setState(DEFAULT_SHARED_SETTINGS)
-  pushDesktopSettingsDiff(undefined, DEFAULT_SHARED_SETTINGS)
   resetDesktopSettings({ isOtherHost: true })
   hostSettings = { ...DEFAULT_SHARED_SETTINGS, prMergeMethod: 'merge', newsLineEnabled: false }
   danger.mockClear()
@@ -81,6 +80,27 @@ it('shows what the host has when it refuses a change, and says so', async () => 
   change({ prMergeMethod: 'rebase' })
   await vi.waitFor(() => expect(danger).toHaveBeenCalledOnce())
   expect(shown()).toBe('merge')
+})
+
+it("leaves another client's changes alone, and shows them with the answer", async () => {
+  await read()
+  hostSettings = { ...hostSettings, titleGenModel: 'theirs' }
+  change({ prMergeMethod: 'rebase' })
+  await settle()
+  expect(readSharedSettings().titleGenModel).toBe('theirs')
+  change({ followUpBehavior: 'queue' })
+  expect(updateSettings).toHaveBeenLastCalledWith({ followUpBehavior: 'queue' })
+})
+
+it('sends what was changed meanwhile once the host has answered', async () => {
+  await read()
+  updateSettings.mockRejectedValueOnce(new Error('busy'))
+  change({ prMergeMethod: 'rebase' })
+  change({ followUpBehavior: 'queue' })
+  expect(updateSettings).toHaveBeenCalledOnce()
+  await vi.waitFor(() => expect(updateSettings).toHaveBeenLastCalledWith({ followUpBehavior: 'queue' }))
+  await settle()
+  expect(readSharedSettings()).toMatchObject({ prMergeMethod: 'merge', followUpBehavior: 'queue' })
 })
 
 it('says nothing about a host that was left meanwhile', async () => {

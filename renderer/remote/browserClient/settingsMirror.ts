@@ -7,17 +7,13 @@ import {
   type DesktopSettingsPatch,
 } from '../../contracts/settings/desktopSettings.ts'
 import type { SharedSettings, SharedSettingsKey } from '../../contracts/settings/sharedSettings.ts'
-import {
-  applyDesktopSettingsPatch,
-  readSharedSettings,
-  useSharedSettingsStore,
-} from '../../contracts/settings/sharedSettingsStore.ts'
+import { applyDesktopSettingsPatch } from '../../contracts/settings/sharedSettingsStore.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 
 /*
  * Settings screens of a page in a browser work on the window's own store. Most of those settings are the bound host's:
- * its document is copied into the store when it is read, and what the user changes is sent to the host. Reads and changes
- * cross each other on the way, so both are numbered.
+ * its document is copied into the store when it is read, and what the user changes is sent to the host, one change
+ * after the other. Reads and changes cross each other on the way, so reads are numbered.
  */
 
 type SettingsClient = Pick<RemoteHostClient, 'settings' | 'updateSettings'>
@@ -31,19 +27,12 @@ const sentIfPresent: ReadonlySet<string> = new Set(DESKTOP_SETTINGS_KEYS_SENT_IF
 let mirror: DesktopSettings | undefined
 /** Raised when another host is bound: everything under way is then void. */
 let resetGeneration = 0
-let editsInFlight = 0
-let pushSequence = 0
 let readSequence = 0
 let appliedReadSequence = 0
 
-/** The window's settings when they were last in step with what was read or sent. */
-let settled: Settings = readSharedSettings()
-/** What the user changed while nobody knew the host's settings. */
+/** What the user changed since the last change was sent, or while nobody knew the host's settings. */
 let unsent: Settings = {}
-
-useSharedSettingsStore.subscribe((state, previous) => {
-  if (state.sharedSettingsHydrated && !previous.sharedSettingsHydrated) settled = readSharedSettings()
-})
+let isSending = false
 
 export const readDesktopSettingsGeneration = (): number => resetGeneration
 
@@ -56,15 +45,15 @@ export async function refreshDesktopSettings(
   const settings = await client.settings()
   if (!isCurrent() || generation !== resetGeneration) return
   applyDesktopSettings(settings, sequence)
-  if (Object.keys(unsent).length > 0 && mirror) pushDesktopSettingsDiff(client, readSharedSettings())
+  ignoreFailure(sendChanges(client)) // Tells the user itself.
 }
 
 /** Ignored while a change is on its way: the answer to that one is newer. */
 export function applyDesktopSettings(settings: DesktopSettings, sequence = ++readSequence): void {
-  if (editsInFlight > 0 || sequence < appliedReadSequence) return
+  if (isSending || sequence < appliedReadSequence) return
   appliedReadSequence = sequence
   mirror = settings
-  applyLocally(settings, (key) => !(key in unsent))
+  applyLocally(settings)
 }
 
 /** Takes in a change that another screen made directly on the host. `generation` was read before it. */
@@ -74,14 +63,8 @@ export function mirrorDesktopSettingsEdit(
   generation: number,
 ): void {
   if (generation !== resetGeneration) return
-  appliedReadSequence = ++readSequence
-  if (!mirror) {
-    mirror = settings
-    return applyLocally(settings)
-  }
-  const changed = pick(settings, (key) => keys.includes(key))
-  mirror = { ...mirror, ...changed }
-  applyLocally(changed)
+  unsent = pick(unsent, (key) => !keys.includes(key))
+  takeIn(mirror ? pick(settings, (key) => keys.includes(key)) : settings)
 }
 
 /** The host is bound anew, or none is. Changes that wait for one are not meant for another host. */
@@ -89,61 +72,60 @@ export function resetDesktopSettings({ isOtherHost = false }: { isOtherHost?: bo
   if (isOtherHost) unsent = {}
   mirror = undefined
   resetGeneration++
-  pushSequence++
-  editsInFlight = 0
+  isSending = false
 }
 
-/** Sends the host what differs from its own settings. Changes made before those are known follow later. */
-export function pushDesktopSettingsDiff(client: SettingsClient | undefined, next: SharedSettings): void {
-  const edited = pick(next, (key) => !isSameData(next[key], settled[key]))
-  settled = next
-  if (!client || !mirror) {
-    unsent = { ...unsent, ...edited }
-    return
-  }
-  unsent = {}
-  const known: Settings = mirror
-  const diff = pick(next, (key) => {
-    if (!DESKTOP_SETTINGS_PATCH_KEYS.some((sent) => sent === key)) return false
-    return !(sentIfPresent.has(key) && known[key] === undefined) && !isSameData(next[key], known[key])
-  })
-  if (Object.keys(diff).length === 0) return
-  mirror = { ...mirror, ...diff }
-  ignoreFailure(send(client, diff)) // Tells the user itself.
+/** Sends the host what the user changed. Changes made before its settings are known follow later. */
+export function pushDesktopSettings(client: SettingsClient | undefined, change: Settings): void {
+  unsent = { ...unsent, ...change }
+  // Each tells the user itself when the host refuses.
+  if (client) ignoreFailure(mirror ? sendChanges(client) : refreshDesktopSettings(client))
 }
 
-async function send(client: SettingsClient, diff: Settings): Promise<void> {
+async function sendChanges(client: SettingsClient): Promise<void> {
   const generation = resetGeneration
-  const sequence = ++pushSequence
-  editsInFlight++
-  let hasFailed = false
-  try {
-    const settings = await client.updateSettings(diff as DesktopSettingsPatch)
-    if (generation !== resetGeneration || sequence !== pushSequence) return
-    appliedReadSequence = ++readSequence
-    mirror = settings
-  } catch {
-    if (generation !== resetGeneration || sequence !== pushSequence) return
-    mirror = undefined
-    hasFailed = true
-  } finally {
-    if (generation === resetGeneration) editsInFlight--
+  while (mirror && !isSending) {
+    const known: Settings = mirror
+    const changes = pick(unsent, (key) => {
+      if (!DESKTOP_SETTINGS_PATCH_KEYS.some((sent) => sent === key)) return false
+      return !(sentIfPresent.has(key) && known[key] === undefined) && !isSameData(unsent[key], known[key])
+    })
+    unsent = {}
+    if (Object.keys(changes).length === 0) return
+    isSending = true
+    const sequence = appliedReadSequence
+    try {
+      const settings = await client.updateSettings(changes as DesktopSettingsPatch)
+      if (generation !== resetGeneration) return
+      isSending = false
+      // The answer may be older than a change that was taken in meanwhile.
+      takeIn(sequence === appliedReadSequence ? settings : pick(settings, (key) => key in changes))
+    } catch {
+      if (generation !== resetGeneration) return
+      isSending = false
+      mirror = undefined
+      // Brings the store back to what the host has. Until that works, the next change is kept and sent later.
+      ignoreFailure(refreshDesktopSettings(client))
+      const [{ toast }, { t }] = await Promise.all([
+        import('../../frame/toast/toast.ts'),
+        import('../../frame/text/t.ts'),
+      ])
+      toast.danger(t("The settings couldn't be saved on the host."))
+    }
   }
-  if (!hasFailed) return
-  // Brings the store back to what the host has. Until that works, the next change is kept and sent later.
-  ignoreFailure(refreshDesktopSettings(client))
-  const [{ toast }, { t }] = await Promise.all([
-    import('../../frame/toast/toast.ts'),
-    import('../../frame/text/t.ts'),
-  ])
-  toast.danger(t("The settings couldn't be saved on the host."))
 }
 
-function applyLocally(settings: Settings, isWanted: (key: SharedSettingsKey) => boolean = () => true): void {
-  const patch = pick(settings, (key) => settings[key] !== undefined && !OWN_KEYS.has(key) && isWanted(key))
-  if (Object.keys(patch).length === 0) return
-  settled = { ...settled, ...patch }
-  applyDesktopSettingsPatch(patch)
+/** Newer than every read under way. All of the host's settings, unless they are known already. */
+function takeIn(settings: Settings): void {
+  appliedReadSequence = ++readSequence
+  mirror = { ...mirror, ...settings } as DesktopSettings
+  applyLocally(settings)
+}
+
+function applyLocally(settings: Settings): void {
+  applyDesktopSettingsPatch(
+    pick(settings, (key) => settings[key] !== undefined && !OWN_KEYS.has(key) && !(key in unsent)),
+  )
 }
 
 function pick(settings: Settings, isWanted: (key: SharedSettingsKey) => boolean): Settings {
