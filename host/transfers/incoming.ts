@@ -40,7 +40,7 @@ const PlanSchema = z.object({
 type Plan = z.infer<typeof PlanSchema>
 
 /** Threads that come from another host. They exist whole or not at all. */
-export function createIncoming({ host, histories }: ThreadParts, root: string) {
+export function createIncoming({ host, histories, followUps }: ThreadParts, root: string) {
   const committing = new Map<string, Promise<object>>()
   const expiries = new Map<string, NodeJS.Timeout>()
   const placeOf = (transferId: string) => join(root, folderName(transferId))
@@ -94,10 +94,9 @@ export function createIncoming({ host, histories }: ThreadParts, root: string) {
     const parts = join(place, 'parts')
     const manifest = await unpackFolder(file, parts)
     const attachments = threadFolder(host.dataDir, threadId)
-    const history = await readHistoryFile(
-      join(parts, HISTORY),
-      renamePath(manifest.attachmentsFolder, attachments),
-    )
+    const rename = renamePath(manifest.attachmentsFolder, attachments)
+    const history = await readHistoryFile(join(parts, HISTORY), rename)
+    const waiting = JSON.parse(rename(JSON.stringify(manifest.waiting))) as Manifest['waiting']
     const folder = locationHostPath(project.location)
     const checkout = manifest.git && (await planCheckout(folder, threadId, manifest.git.branch))
     await writeFile(join(place, 'plan.json'), JSON.stringify({ threadId, folder, checkout } satisfies Plan))
@@ -119,6 +118,9 @@ export function createIncoming({ host, histories }: ThreadParts, root: string) {
       host.catalog.saveThread(thread)
       history.insert(host.store, threadId)
       histories.states.touch(threadId)
+      for (const input of waiting) followUps.add({ ...input, threadId, config: thread.config })
+      // The user decides whether they still fit.
+      if (waiting.length > 0) followUps.pause(threadId)
       host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
     })
     return answer(thread)

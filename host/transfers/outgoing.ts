@@ -30,7 +30,7 @@ const REFUSALS: Record<Blocker, string> = {
 }
 
 /** Threads on their way to another host. Whatever becomes of that, the thread here stays as it is. */
-export function createOutgoing({ host, histories, feed }: ThreadParts, root: string) {
+export function createOutgoing({ host, histories, feed, followUps }: ThreadParts, root: string) {
   const packages = new Map<string, { threadId: string; touchedAt: number }>()
   const fileOf = (transferId: string) => join(root, `${folderName(transferId)}.tar`)
 
@@ -92,6 +92,7 @@ export function createOutgoing({ host, histories, feed }: ThreadParts, root: str
         const attachments = new Set<string>()
         const gather = attachmentGatherer(host.dataDir, attachmentsFolder, attachments)
         await writeHistoryFile(host.store, threadId, join(folder, HISTORY), gather)
+        const waiting = JSON.parse(gather(JSON.stringify(followUps.queue(threadId)?.items ?? [])))
         const work = await packGit(folderOf(thread), transferId, haves, join(folder, BUNDLE))
         const { title, agentKind, config, starred } = thread
         const manifest = {
@@ -99,6 +100,7 @@ export function createOutgoing({ host, histories, feed }: ThreadParts, root: str
           source: { hostId: hostId(host), hostLabel: hostname(), threadId },
           thread: { title, agentKind, config: transferDestinationConfig(config), starred },
           attachmentsFolder,
+          waiting,
           ...(work && { git: work }),
         }
         await packFolder(folder, manifest, attachments, file)

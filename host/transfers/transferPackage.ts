@@ -6,6 +6,7 @@ import { pipeline } from 'node:stream/promises'
 import * as tar from 'tar'
 import * as z from 'zod'
 import { ThreadConfigSchema } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import { ThreadInputSchema } from '../../renderer/contracts/records/threads/threadInput.ts'
 import { HostError } from '../http/hostError.ts'
 
 const commitId = z.string().regex(/^[\da-f]{40,64}$/)
@@ -21,6 +22,8 @@ const ManifestSchema = z.object({
   }),
   /** Where the source keeps what the user sent along; the conversation names files in it. */
   attachmentsFolder: z.string().min(1),
+  /** What still waits there for the agent. */
+  waiting: z.array(ThreadInputSchema.omit({ threadId: true, config: true })).default([]),
   git: z
     .object({
       head: commitId,

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -10,7 +10,8 @@ import type {
   ThreadTransferStep,
 } from '../../renderer/contracts/records/threads/threadTransfer.ts'
 import { type TestFolder, testFolder, testRepository } from '../git/testRepository.ts'
-import { driveThread, script } from '../testing/driveThread.ts'
+import { threadFolder } from '../files/attachments.ts'
+import { config, driveThread, script } from '../testing/driveThread.ts'
 import { addProject } from '../testing/startConversation.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 import { startHostProcess } from '../testing/startHostProcess.ts'
@@ -141,6 +142,31 @@ it('brings conversation, attachments and uncommitted work, and acts once', async
   await ask(source.client, { kind: 'release', transferId: commit.transferId })
   const read = ask(source.client, { kind: 'read', transferId: commit.transferId, offset: 0, length: 1 })
   await expect(read).rejects.toMatchObject({ code: 'thread_transfer_expired' })
+})
+
+it('brings the messages that still wait, for the user to let go on', async () => {
+  const thread = await driveThread(source.client, script({ wait: 60_000 } as never), {
+    projectId: sourceProject,
+  })
+  await thread.until('working')
+  const { threadId } = thread
+  const own = join(threadFolder(source.dataDir, 'draft-a'), randomUUID())
+  mkdirSync(own, { recursive: true })
+  writeFileSync(join(own, 'note.txt'), 'attached')
+  const segments = [{ kind: 'attachment' as const, path: join(own, 'note.txt') }]
+  await source.client.call('queueThreadFollowUp', { threadId, prompt: 'Then this', segments, config })
+  await thread.post('interrupt')
+  await expect
+    .poll(() => ask(source.client, { kind: 'describe', threadId }))
+    .not.toHaveProperty('source.blocker')
+
+  const { commit } = await carry(threadId)
+  await ask(destination.client, { ...commit, agent: { kind: 'practice', config: { model: 'other' } } })
+  const queue = await destination.client.call('getThreadFollowUpQueue', { threadId: commit.threadId })
+  expect(queue).toMatchObject({ paused: true, items: [{ prompt: 'Then this', config: { model: 'other' } }] })
+  const [moved] = queue!.items[0]!.segments as typeof segments
+  expect(moved!.path.startsWith(destination.dataDir)).toBe(true)
+  expect(readFileSync(moved!.path, 'utf8')).toBe('attached')
 })
 
 it('leaves nothing behind when a transfer breaks off or arrives damaged', async () => {
