@@ -11,8 +11,12 @@ const SHORTEST_INTERVAL_MS = 60_000
 
 let isReloading = false
 
-/** Whether a file that the page wants belongs to a build that is no longer served. */
-function isStaleBuildFailure(failure: unknown): boolean {
+/**
+ * Whether somebody wanted code that did not come, in a page that is served. Mostly the host is away: then it comes when
+ * it is wanted again. The boot screen finds out whether another build is served.
+ */
+export function isMissingCode(failure: unknown): boolean {
+  if (globalThis.quorvaneHost) return false
   const message = failure instanceof Error ? failure.message : typeof failure === 'string' ? failure : ''
   return STALE_BUILD_TEXTS.some((text) => message.includes(text))
 }
@@ -23,7 +27,7 @@ function isStaleBuildFailure(failure: unknown): boolean {
  */
 export function recoverFromStaleBuild(failure: unknown): boolean {
   if (isReloading) return true
-  if (globalThis.quorvaneHost || !isStaleBuildFailure(failure)) return false
+  if (!isMissingCode(failure)) return false
   const request = new CustomEvent('quorvane:recover-stale-build', { cancelable: true })
   // The boot screen, where the page has one, takes the recovery over by cancelling.
   if (!window.dispatchEvent(request)) {

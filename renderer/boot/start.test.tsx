@@ -59,6 +59,11 @@ it('shows what nobody caught, but not the noise of browsers', async () => {
       }),
     )
   expect(reject(new DOMException('Transition was skipped', 'AbortError'))).toBe(false)
+  // The host is away, and the interface still works.
+  expect(reject(new Error('Failed to fetch dynamically imported module: https://host/assets/a.js'))).toBe(
+    false,
+  )
+  expect(sessionStorage.getItem('quorvane:stale-build-reload')).toBeNull()
   reject(new Error('The push never ended'))
   const report = await copiedReport()
   expect(report).toContain('Kind: unhandled-rejection\n')

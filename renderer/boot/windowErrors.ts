@@ -1,4 +1,6 @@
-import { recoverFromStaleBuild } from './staleBuild.ts'
+import { t } from '../frame/text/t.ts'
+import { toast } from '../frame/toast/toast.ts'
+import { isMissingCode } from './staleBuild.ts'
 
 const RESIZE_OBSERVER_NOISE = [
   'ResizeObserver loop completed with undelivered notifications.',
@@ -56,7 +58,9 @@ export function watchWindowErrors(onFatal: (failure: FatalFailure) => void): voi
   }
   window.addEventListener('error', handleError, true)
   window.addEventListener('unhandledrejection', (event) => {
-    if (isAbortedViewTransition(event.reason) || recoverFromStaleBuild(event.reason)) event.preventDefault()
+    const isMissing = isMissingCode(event.reason)
+    if (isMissing) toast.warning(t('The host is out of reach.'))
+    if (isMissing || isAbortedViewTransition(event.reason)) event.preventDefault()
     else onFatal({ kind: 'unhandled-rejection', thrown: event.reason })
   })
 }
