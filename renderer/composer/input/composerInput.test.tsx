@@ -306,3 +306,20 @@ it('keeps the caret in view in a long prompt', async () => {
   await keyboard(BREAK)
   expect(element.scrollHeight - element.scrollTop - element.clientHeight).toBeLessThan(2)
 })
+
+it('moves what it refers to by cut and paste', async () => {
+  const { editor, content } = await open({
+    threadMentions: [{ threadId: 't', title: 'My cart', updatedAt: '' }],
+  })
+  const before = [
+    text('see '),
+    file('src/a.ts'),
+    text(' and '),
+    { kind: 'thread', threadId: 't', title: 'My cart' },
+  ]
+  editor.restoreFromSegments(before as PromptSegment[])
+  await keyboard('{Control>}ax{/Control}')
+  expect(content()).toEqual([])
+  await keyboard('{Control>}v{/Control}')
+  expect(content()).toEqual([...before, text(' ')])
+})

@@ -1,8 +1,9 @@
+import { segmentPromptText } from '../../runtime/values/segments.ts'
 import { editorRange, selectRange } from './caret.ts'
 import { CHIP_SELECTOR, isChip } from './chips.ts'
 import { type ComposerEditor, replaceRange } from './createComposerEditor.ts'
 import { historyDirectionOf } from './createComposerUndoHistory.ts'
-import { normalizeComposerDom } from './dom.ts'
+import { normalizeComposerDom, parseComposerDom } from './dom.ts'
 
 export type EditorIntake = {
   /** Text from outside, to take the place of the selection. */
@@ -68,6 +69,21 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
     const image = clipboardData && pastedImage(clipboardData)
     if (!image || !intake.takeImage(image))
       intake.insertForeignText(clipboardData?.getData('text/plain') ?? '')
+  })
+
+  /** As the text of which a paste makes chips again. The browser would copy what they show, and lose what they name. */
+  function copy(event: ClipboardEvent): Range | undefined {
+    const range = editorRange(root)
+    if (!range || range.collapsed || !event.clipboardData) return undefined
+    event.preventDefault()
+    const text = parseComposerDom(range.cloneContents()).map(segmentPromptText).join('')
+    event.clipboardData.setData('text/plain', text.replaceAll('\u00A0', ' '))
+    return range
+  }
+  on('copy', copy)
+  on('cut', (event) => {
+    const range = copy(event)
+    if (range && root.isContentEditable) editor.edit(() => replaceRange(range))
   })
 
   function removePressedChip(event: MouseEvent): boolean {
