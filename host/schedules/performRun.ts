@@ -9,6 +9,8 @@ export type RunEnd = Pick<ScheduleRun, 'status' | 'error'> &
 export type RunRequest = {
   schedule: StoredSchedule
   threadId: string
+  /** The same when the next host begins the run anew. */
+  runId?: string
   /** Where its own thread works, if not in the project's folder. */
   place?: Pick<Thread, 'worktreePath' | 'worktreeBranch'>
   signal: AbortSignal

@@ -140,6 +140,7 @@ export function createScheduler(
     const finished = performRun(agents, {
       schedule,
       threadId: run.threadId!,
+      runId: run.id,
       signal: stopping.signal,
       onPrompted: () => records.saveRun({ ...run, phase: { kind: 'prompted' } }),
     }).then((end) => {

@@ -178,6 +178,8 @@ it('neither loses nor doubles a run when the host is killed, before the agent ha
   await killAndStart()
   const { threadId } = (await schedule.runs())[0]!
   await expect.poll(() => readConversation(client, threadId!)).toContain('agent: Marked')
+  const messages = (await readConversation(client, threadId!)).filter((line) => line.startsWith('user: '))
+  expect(messages).toHaveLength(1)
   await killAndStart()
   expect(await schedule.runs()).toMatchObject([
     { status: 'interrupted', result: { stopReason: 'host-shutdown' } },

@@ -51,7 +51,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
   // The last host may have been killed during a run.
   Object.keys(usualConfigs()).forEach(restoreConfig)
 
-  return async ({ schedule, threadId, place, signal, onPrompted }) => {
+  return async ({ schedule, threadId, runId = randomUUID(), place, signal, onPrompted }) => {
     const isHeartbeat = schedule.automation.mode.kind === 'heartbeat'
     const config = runConfig(schedule, agents)
     const thread = isHeartbeat
@@ -60,7 +60,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     if (isTurnActiveStatus(thread.status)) {
       return { status: 'skipped', stopReason: 'target-busy', summary: 'The thread was busy.' }
     }
-    const messageId = `user-${randomUUID()}`
+    const messageId = `user-${runId}`
     releaseLastThread(schedule.id)
     if (!isHeartbeat) lastRuns.set(schedule.id, { threadId, messageId })
 
@@ -69,6 +69,8 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     try {
       host.store.transaction(() => {
         host.catalog.saveThread(thread)
+        // The last host ended before its agent had the message.
+        histories.items.remove(threadId, [messageId])
         host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
         threads.launch(thread, { prompt: schedule.prompt, config, userMessageItemId: messageId })
         if (isHeartbeat) keepConfig(thread)
