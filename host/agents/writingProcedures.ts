@@ -53,8 +53,8 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
     procedure('generateCommitMessage', async (request, call) => {
       const folder = locationHostPath(request.projectLocation)
       await requireKnownFolder(host, call.session, folder)
-      const staged = await git(folder, [...DIFF, '--cached'])
-      const changes = staged || (await git(folder, [...DIFF])) + (await newFilesDiff(folder))
+      const staged = await git(folder, [...DIFF, '--cached', '--', '.'])
+      const changes = staged || (await git(folder, [...DIFF, '--', '.'])) + (await newFilesDiff(folder))
       const task =
         'Write a git commit message for the change below: one line of at most 72 characters that says what it does, and, only when the reason is not plain, an empty line and a few more.'
       return { message: await write(request, call, task, changes.slice(0, MAX_DIFF_LENGTH)) }

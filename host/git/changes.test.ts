@@ -229,6 +229,21 @@ describe('commits', () => {
     })
   })
 
+  it('leaves alone what is staged outside the folder', async () => {
+    const folder = testRepository({ 'app/a': '1', 'app/b': '1', b: '1', c: '1' })
+    folder.write({ 'app/a': '2', 'app/b': '2', b: '2', new: 'new' })
+    folder.git('mv', 'c', 'app/c')
+    folder.git('add', 'app/a', 'b', 'new')
+    folder.write({ 'app/a': '3' })
+    const projectLocation = testFolder(join(folder.path, 'app')).location
+    await call('gitCommit', { projectLocation, message: 'x', addAll: false })
+    expect(folder.git('show', '--format=', '--name-status')).toBe('M\tapp/a\nA\tapp/c\n')
+    expect(folder.git('status', '--porcelain')).toBe(' M app/a\n M app/b\nM  b\nD  c\nA  new\n')
+    await expect(call('gitCommit', { projectLocation, message: 'x', addAll: false })).rejects.toMatchObject({
+      code: 'nothing_to_commit',
+    })
+  })
+
   it('tells a hook that refused, with all it printed', async () => {
     const folder = testRepository({ a: '1' })
     const hook = join(folder.path, '.git/hooks/pre-commit')

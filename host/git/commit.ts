@@ -3,26 +3,46 @@ import { access } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
 import { HostError } from '../http/hostError.ts'
-import { stageAll } from './changes.ts'
-import { git } from './git.ts'
+import { stageAll, unstageAll } from './changes.ts'
+import { git, gitSucceeds } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
-import { describeOpenConflicts, listOpenConflicts } from './unfinished.ts'
+import { requireRepository } from './repository.ts'
+import { withPrivateIndex } from './snapshotFolder.ts'
+import { describeOpenConflicts, listOpenConflicts, unfinishedCommand } from './unfinished.ts'
 
-/** Commits what is staged, or everything under the folder. */
+/** Commits what is staged under the folder, or everything there. */
 export async function commit(folder: string, options: { message: string; addAll: boolean }): Promise<void> {
   if (options.addAll) {
-    // Staging them would call them resolved.
     const open = await listOpenConflicts(folder)
     if (open.length > 0) throw new HostError(409, 'open_conflicts', describeOpenConflicts(open))
     await stageAll(folder)
   }
   try {
-    // By standard input, since a message may be longer than an argument can be.
-    await git(folder, ['commit', '--quiet', '--file=-'], { input: options.message })
+    await commitStaged(folder, options.message)
   } catch (error) {
     throw error instanceof GitFailure ? await explain(error, folder) : error
   }
 }
+
+async function commitStaged(folder: string, message: string): Promise<void> {
+  // By standard input, since a message may be longer than an argument can be.
+  const run = (env = {}) => git(folder, ['commit', '--quiet', '--file=-'], { input: message, env })
+  // A merge is committed as a whole.
+  if (!(await hasStagedOutside(folder)) || (await unfinishedCommand(folder))) return void (await run())
+  await withPrivateIndex(folder, async (env) => {
+    await git(folder, ['reset', '--quiet', '--', ...OUTSIDE], { env })
+    await run(env)
+  })
+  // A hook may have changed what was committed, and the user's own index doesn't know yet.
+  await unstageAll(folder)
+}
+
+/** All of the repository but this folder: its user sees nothing of that here, and may be at work there. */
+const OUTSIDE = [':/', ':(exclude).']
+
+const hasStagedOutside = async (folder: string) =>
+  (await requireRepository(folder)).prefix !== '' &&
+  !(await gitSucceeds(folder, ['diff', '--cached', '--quiet', '--', ...OUTSIDE]))
 
 async function explain(failure: GitFailure, folder: string): Promise<Error> {
   const { printed } = failure
