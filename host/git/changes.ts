@@ -5,6 +5,7 @@ import { HostError } from '../http/hostError.ts'
 import { git, gitSucceeds, LITERAL } from './git.ts'
 import { stagedRenameSource } from './renames.ts'
 import { removeFile } from './restoreFiles.ts'
+import { listOpenConflicts } from './unfinished.ts'
 
 /* Moving changes between the folder, the index and nowhere. Clients name a renamed file by its new path only. */
 
@@ -13,7 +14,9 @@ export async function stageFile(folder: string, path: string): Promise<void> {
 }
 
 export async function stageAll(folder: string): Promise<void> {
-  await git(folder, ['add', '--all', '--', '.'])
+  // Staging them would call them resolved.
+  const open = await listOpenConflicts(folder)
+  await git(folder, ['add', '--all', '--', '.', ...open.map((path) => `:(exclude,literal)${path}`)])
 }
 
 export async function unstageFile(folder: string, path: string): Promise<void> {

@@ -159,6 +159,7 @@ describe('an unfinished merge', () => {
   it('is not committed with its conflicts', async () => {
     const folder = conflicting('merge')
     const commit = () => call('gitCommit', { projectLocation: folder.location, message: 'all', addAll: true })
+    await call('gitStageAll', { projectLocation: folder.location })
     await expect(commit()).rejects.toMatchObject({ code: 'open_conflicts' })
     folder.write({ a: 'resolved\n' })
     await commit()

@@ -1,4 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import { useAgentDiscoveryStore } from '../../agents/statuses/useAgentDiscoveryStore.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
@@ -36,6 +38,7 @@ const review: Review = {
 }
 const panel = () => getGitReviewPanelState(review.storeKey)
 const called = () => vi.mocked(callHost).mock.calls.map(([name]) => name)
+const WRITE = 'generateCommitMessage'
 const shipAll = () => commit(review, { addAll: true, pushAfter: true })
 
 function hostAnswers(answer: (name: string) => unknown): void {
@@ -82,6 +85,24 @@ it('commits nothing without a message when no agent can write one', async () => 
   await shipAll()
   expect(called()).toEqual([])
   expect(danger).toHaveBeenCalledWith('Commit message is required')
+})
+
+it.each([
+  ['commits only what was there when its message is asked for', '', ['gitStageAll', WRITE, 'gitCommit']],
+  ['leaves nothing staged when no message comes', WRITE, ['gitStageAll', WRITE, 'gitUnstageAll']],
+])('%s', async (_name, refused, calls) => {
+  const capabilities = { models: [{ id: 'm', label: 'm' }], supportsOneShot: true }
+  const writer = { kind: 'writer', label: 'Writer', installed: true, capabilities } as unknown as AgentStatus
+  useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
+  patchPanel(review, { commitMessage: '' })
+  hostAnswers((name) =>
+    name === refused ? Promise.reject(new Error('Tired')) : { message: 'Written', statuses: {} },
+  )
+  await commit(review, { addAll: true, pushAfter: false })
+  expect(called()).toEqual(calls)
+  const commits = vi.mocked(callHost).mock.calls.filter(([name]) => name === 'gitCommit')
+  expect(commits.map(([, payload]) => payload)).toMatchObject(refused ? [] : [{ addAll: false }])
+  useAgentDiscoveryStore.setState({ agentStatuses: [] })
 })
 
 it.each<[Partial<GitStatusEntry>, unknown[]]>([

@@ -16,6 +16,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { copyText } from '../../frame/util/copyText.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import {
   commitGenCandidates,
@@ -46,7 +47,7 @@ export function commit(review: Review, options: CommitOptions): Promise<void> {
   return withActionPhase(review, generates ? 'generating-message' : 'committing', async (handle) => {
     const { advance } = handle
     await withFlag(review, 'isCommitting', async () => {
-      if (generates) await fillMessage(review)
+      if (generates) await fillMessageFor(review, options)
       advance('committing')
       await commitTypedMessage(review, options, generates)
       if (!options.pushAfter || !getTargetStatus(review)?.hasRemote) return
@@ -57,6 +58,21 @@ export function commit(review: Review, options: CommitOptions): Promise<void> {
     // Also after a failure: a hook may have changed files, and everything may be staged by now.
     review.onRefresh()
   })
+}
+
+/** What is written meanwhile, by an agent say, was neither seen by the user nor is it in the message. */
+async function fillMessageFor(review: Review, { addAll }: CommitOptions): Promise<void> {
+  const { projectLocation, storeKey, isWorktree } = review
+  if (addAll) {
+    await callHost('gitStageAll', { projectLocation })
+    useGitStatusStore.getState().optimisticStageAll(storeKey, isWorktree)
+  }
+  try {
+    await fillMessage(review)
+  } catch (error) {
+    if (addAll) await callHost('gitUnstageAll', { projectLocation })
+    throw error
+  }
 }
 
 export function generateMessage(review: Review): Promise<void> {
@@ -95,11 +111,12 @@ async function commitTypedMessage(
   const before = getTargetStatus(review)
   const stash = before?.mergeInProgress ? pullStashCommit : null
   const track = prepareGitEvent(review, 'git.commit_created')
+  const isAllStaged = addAll && wasGenerated
 
   const outcome = await callHost('gitCommit', {
     projectLocation: review.projectLocation,
     message,
-    addAll,
+    addAll: addAll && !isAllStaged,
     ...(stash && { reapplyStashCommit: stash }),
   })
 
@@ -110,7 +127,11 @@ async function commitTypedMessage(
   patchPanel(review, { commitMessage: '', commitGen: null })
   // Unless the host has told of the commit already.
   if (before && before.headSha === getTargetStatus(review)?.headSha) {
-    patchTargetStatus(review, { ahead: before.ahead + 1, staged: [], ...(addAll && { unstaged: [] }) })
+    patchTargetStatus(review, {
+      ahead: before.ahead + 1,
+      staged: [],
+      ...(addAll && !isAllStaged && { unstaged: [] }),
+    })
   }
 }
 
