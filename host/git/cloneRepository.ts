@@ -28,7 +28,8 @@ export async function cloneRepository(
   const gh = findGh(host)
   const env = source.kind === 'github' && gh ? await gitCredentialEnvironment(gh, source.account) : {}
   await mkdir(parentPath, { recursive: true })
-  await git(parentPath, ['clone', '--quiet', '--', url, name], { env })
+  // A large repository over a slow line takes hours, and only its progress shows that it still arrives.
+  await git(parentPath, ['clone', '--progress', '--', url, name], { env })
   return join(parentPath, name)
 }
 

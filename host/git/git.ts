@@ -16,8 +16,8 @@ type GitOptions = {
 export type GitResult = { exitCode: number; output: Buffer; errors: string }
 
 const MAX_OUTPUT_BYTES = 128 * 1024 * 1024
-/** Nothing that is still useful takes longer, not even a large fetch over a slow line. */
-const MAX_RUN_MS = 15 * 60_000
+/** A git that says nothing for so long is stuck. What may take longer tells of its progress. */
+const MAX_SILENCE_MS = 15 * 60_000
 /** What git starts in the background may hold its output open. */
 const LAST_OUTPUT_MS = 500
 const LOCK_ATTEMPTS = 15
@@ -75,13 +75,14 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
       // Without a terminal of its own, neither git nor ssh can stop to ask there.
       detached: process.platform !== 'win32',
       windowsHide: true,
-      timeout: MAX_RUN_MS,
       signal,
     })
     const output: Buffer[] = []
     const errors: Buffer[] = []
     let size = 0
+    const silence = setTimeout(() => child.kill(), MAX_SILENCE_MS)
     const collect = (chunks: Buffer[]) => (chunk: Buffer) => {
+      silence.refresh()
       size += chunk.length
       if (size <= MAX_OUTPUT_BYTES) chunks.push(chunk)
       else child.kill()
@@ -95,11 +96,15 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
     let leftOpen: NodeJS.Timeout | undefined
     const finish = (exitCode: number | null) => {
       clearTimeout(leftOpen)
+      clearTimeout(silence)
       if (size > MAX_OUTPUT_BYTES) {
         reject(new HostError(413, 'git_output_too_large', 'Git printed more than can be shown.'))
         return
       }
-      const text = Buffer.concat(errors).toString('utf8')
+      // Each report of progress overwrites the one before.
+      const text = Buffer.concat(errors)
+        .toString('utf8')
+        .replace(/[^\r\n]*\r(?!\n)/g, '')
       resolve({ exitCode: exitCode ?? -1, output: Buffer.concat(output), errors: text })
     }
     child.once('close', finish)
@@ -107,7 +112,10 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
       // Timers run before reads: a host that was held up meanwhile has not seen the output yet, and would answer none.
       leftOpen = setTimeout(() => setImmediate(finish, exitCode), LAST_OUTPUT_MS)
     })
-    child.once('error', (error: NodeJS.ErrnoException) => reject(explainStart(error, folder)))
+    child.once('error', (error: NodeJS.ErrnoException) => {
+      clearTimeout(silence)
+      reject(explainStart(error, folder))
+    })
   })
 }
 

@@ -54,7 +54,7 @@ export class HostProjects extends HostProcedureCalls {
         ...(result === 'bounded' && { [HEADERS.boundedResult]: '1' }),
       },
       mutation: commandId !== undefined,
-      timeoutMs: command.kind === 'clone' ? TIME_LIMITS.long : undefined,
+      timeoutMs: command.kind === 'clone' ? TIME_LIMITS.clone : undefined,
       record: ProjectCommandResultSchema,
       label: 'project command',
     })

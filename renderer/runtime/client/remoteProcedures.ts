@@ -77,6 +77,7 @@ export class HostProcedureCalls extends HostThreads {
 
 function timeLimitOf(name: RoutedProcedureName): number | undefined {
   if (name === 'startThread' || name === 'ensureThreadRunning') return TIME_LIMITS.threadStart
+  if (name === 'cloneRepo') return TIME_LIMITS.clone
   if (name === 'gitAddWorktree') return TIME_LIMITS.worktree
   if (isAgentMaintenanceProcedure(name)) return TIME_LIMITS.agentMaintenance
   return RemoteOwnerRouteTable[name].timeout === 'long' ? TIME_LIMITS.long : undefined

@@ -4,6 +4,8 @@ export const TIME_LIMITS = {
   threadStart: 3 * 60_000,
   /** Networks, commits with hooks, generated texts. */
   long: 10 * 60_000,
+  /** As long as data arrives. The host gives up when nothing does. */
+  clone: 12 * 3_600_000,
   /** A large repository is checked out anew. */
   worktree: 15 * 60_000,
   /** Agents are downloaded, or a person signs in. */
