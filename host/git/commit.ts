@@ -28,7 +28,10 @@ async function commitStaged(folder: string, message: string): Promise<void> {
   // By standard input, since a message may be longer than an argument can be.
   const run = (env = {}) => git(folder, ['commit', '--quiet', '--file=-'], { input: message, env })
   // A merge is committed as a whole.
-  if (!(await hasStagedOutside(folder)) || (await unfinishedCommand(folder))) return void (await run())
+  if (!(await hasStagedOutside(folder)) || (await unfinishedCommand(folder))) {
+    await run()
+    return
+  }
   await withPrivateIndex(folder, async (env) => {
     await git(folder, ['reset', '--quiet', '--', ...OUTSIDE], { env })
     await run(env)

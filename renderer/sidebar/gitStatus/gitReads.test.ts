@@ -33,7 +33,7 @@ it.each([
 
 it('tells worktrees of the same path on two machines apart', async () => {
   const projectIds = ['p1', remoteProjectId('pc', 'p1')]
-  vi.mocked(callHost).mockImplementation(async (_name, payload) => {
+  vi.mocked(callHost).mockImplementation(async (...[, payload]) => {
     const { projectLocation } = payload as { projectLocation: ProjectLocation }
     const branch = projectLocation.remoteServerId ?? 'here'
     return { statuses: { '/w': testStatus({ branch }) } } as never
