@@ -19,6 +19,8 @@ const PAGES: Record<string, string> = {
   '/long': `<title>Long</title><body style="margin: 0"><div style="height: 3000px"></div>
     <div id="end" style="height: 400px; background: blue"></div><script>scrollTo(0, 3000)</script>`,
   '/order': `<title>Order</title><script>setTimeout(() => (document.title = confirm('Buy it all?') ? 'Bought' : 'Kept'), 50)</script>`,
+  '/busy': `<title>Busy</title><script>setInterval(() => { for (;;); }, 50)</script>`,
+  '/nagging': `<title>Nagging</title><script>setTimeout(() => { for (;;) alert('Stay') }, 50)</script>`,
 }
 
 const ICON = '<svg xmlns="http://www.w3.org/2000/svg"/>'
@@ -72,6 +74,18 @@ it('consents to nothing in the name of a user who can not be asked', async () =>
   const [host, site] = [await startTestHost(), await startSite()]
   await host.callAsWindow('browserCreateTab', { url: `${site}/order` })
   await expect.poll(() => titles(host)).toEqual(['Kept'])
+})
+
+it.each(['Busy', 'Nagging'])('leaves a page whose script never ends: %s', async (title) => {
+  const [host, site] = [await startTestHost(), await startSite()]
+  const url = `${site}/${title.toLowerCase()}`
+  const { tabId } = (await host.callAsWindow('browserCreateTab', { url })) as { tabId: string }
+  await expect.poll(() => titles(host)).toEqual([title])
+  await host.callAsWindow('browserNavigate', { tabId, url: `${site}/cart` })
+  await expect.poll(() => titles(host)).toEqual(['Cart'])
+  const socket = await host.client.connect()
+  socket.send({ type: 'browser-watch' })
+  await socket.next(({ type }) => type === 'browser-frame')
 })
 
 it('keeps the files of this machine from whoever mirrors its browser, and all of it from viewers', async () => {

@@ -195,6 +195,7 @@ export function createEmbeddedBrowser({
           page.answer({ isAccepted: question.kind === 'alert' || question.kind === 'leave' })
         else tellViews(tabId, { kind: 'question', question })
       },
+      onStuck: (url) => ignoreFailure(replacePage(tabId, page, url)),
     })
     await page.run()
     return page
@@ -217,6 +218,17 @@ export function createEmbeddedBrowser({
     pages.set(tabId, opening)
     opening.catch(() => pages.delete(tabId))
     return opening
+  }
+
+  /** The tab goes on at its new address, with a page that has no past. */
+  async function replacePage(tabId: string, page: LivePage, url: string) {
+    if ((await pages.get(tabId)) !== page) return
+    pages.delete(tabId)
+    updateTab(tabId, { url, canGoBack: false, canGoForward: false })
+    tellViews(tabId, { kind: 'question', question: null })
+    await livePage(tabId)
+    ;(await browser)?.closePage(page.id)
+    for (const listener of lossListeners) listener()
   }
 
   async function adoptPopup(target: PageTarget) {
@@ -277,7 +289,8 @@ export function createEmbeddedBrowser({
     const page = await livePage(tabId)
     // Asked before this view was there.
     if (page.question()) tellViews(tabId, { kind: 'question', question: page.question() })
-    await measure(tabId, page)
+    // One that is caught in its own script takes no size before it ends.
+    ignoreFailure(measure(tabId, page))
     // It may have gone elsewhere since.
     if (view.tabId === tabId && [...views.values()].includes(view)) page.stream.add(viewer)
   }
