@@ -1,6 +1,7 @@
-import { isRemoteHttpWebsocketTransport } from '../runtime/clientRuntime.ts'
+import { isBrowserHost, isRemoteHttpWebsocketTransport } from '../runtime/clientRuntime.ts'
 import { appNotices } from '../state/app/notices.ts'
 import { startRemoteBridgeBinding } from './browserClient/binding.ts'
+import { followSettingsOfOtherTabs } from './browserClient/settingsMirror.ts'
 import { forgetThreadSnapshot } from './browserClient/threadSnapshots.ts'
 import { isHostOriginatedApplication } from './catalog/hostOriginated.ts'
 import { registerRemoteCatalogOwner } from './connect/catalogOwner.ts'
@@ -17,6 +18,7 @@ export function startRemoteHosts(): void {
     appNotices.threadForgotten.listen((threadId) => void forgetThreadSnapshot(threadId))
     startRemoteBridgeBinding()
   }
+  if (isBrowserHost()) followSettingsOfOtherTabs()
   watchRemoteProjectWorkspaces()
   watchSharedServers()
 }

@@ -8,13 +8,13 @@ import { readStoredJson, writeStoredJson } from './storedValues.ts'
  * and for a window in a plain browser it is the only home of the settings that are no paired host's business.
  */
 
-const STORAGE_KEY = 'quorvane-shared-settings'
+export const SETTINGS_COPY_KEY = 'quorvane-shared-settings'
 
 /** Never copied: keys and tokens, which any script of the page's origin could read. The host has them. */
-const KEPT_ON_HOST = ['agentSettings', 'agentInstances', 'mcpServers'] as const
+export const SETTINGS_NOT_COPIED = ['agentSettings', 'agentInstances', 'mcpServers'] as const
 
 export function readSettingsCopy(): unknown {
-  return readStoredJson(STORAGE_KEY)
+  return readStoredJson(SETTINGS_COPY_KEY)
 }
 
 export function writeSettingsCopy(settings: SharedSettings): void {
@@ -26,6 +26,6 @@ export function writeSettingsCopy(settings: SharedSettings): void {
         : machine,
     ),
   }
-  for (const key of KEPT_ON_HOST) delete copy[key]
-  writeStoredJson(STORAGE_KEY, copy)
+  for (const key of SETTINGS_NOT_COPIED) delete copy[key]
+  writeStoredJson(SETTINGS_COPY_KEY, copy)
 }

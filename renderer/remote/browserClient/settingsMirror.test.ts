@@ -1,7 +1,12 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { DEFAULT_SHARED_SETTINGS, type SharedSettings } from '../../contracts/settings/sharedSettings.ts'
 import { readSharedSettings, useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
-import { pushDesktopSettings, refreshDesktopSettings, resetDesktopSettings } from './settingsMirror.ts'
+import {
+  followSettingsOfOtherTabs,
+  pushDesktopSettings,
+  refreshDesktopSettings,
+  resetDesktopSettings,
+} from './settingsMirror.ts'
 
 const danger = vi.hoisted(() => vi.fn())
 vi.mock('../../frame/toast/toast.ts', () => ({ toast: { danger } }))
@@ -110,4 +115,19 @@ it('says nothing about a host that was left meanwhile', async () => {
   resetDesktopSettings({ isOtherHost: true })
   await settle()
   expect(danger).not.toHaveBeenCalled()
+})
+
+it("takes in what another tab changed of the page's own settings, and keeps those of hosts", async () => {
+  const copy = { themeMode: 'light', newsLineEnabled: false, prMergeMethod: 'squash' }
+  vi.stubGlobal('localStorage', { getItem: () => JSON.stringify(copy) })
+  const tab = new EventTarget()
+  vi.stubGlobal('window', tab)
+  followSettingsOfOtherTabs()
+  await read()
+  const mcpServers = [{ id: 'docs' }] as never
+  useSharedSettingsStore.setState({ mcpServers })
+  tab.dispatchEvent(Object.assign(new Event('storage'), { key: 'quorvane-shared-settings' }))
+  const own = { themeMode: 'light', newsLineEnabled: false }
+  expect(readSharedSettings()).toMatchObject({ ...own, prMergeMethod: 'merge', mcpServers })
+  vi.unstubAllGlobals()
 })

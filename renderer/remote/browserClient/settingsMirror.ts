@@ -6,6 +6,13 @@ import {
   type DesktopSettings,
   type DesktopSettingsPatch,
 } from '../../contracts/settings/desktopSettings.ts'
+import { parseSharedSettings } from '../../contracts/settings/parseSharedSettings.ts'
+import {
+  readSettingsCopy,
+  SETTINGS_COPY_KEY,
+  SETTINGS_NOT_COPIED,
+} from '../../contracts/settings/settingsCopy.ts'
+import { SETTINGS } from '../../contracts/settings/settingsTable.ts'
 import type { SharedSettings, SharedSettingsKey } from '../../contracts/settings/sharedSettings.ts'
 import { applyDesktopSettingsPatch } from '../../contracts/settings/sharedSettingsStore.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
@@ -33,6 +40,20 @@ let appliedReadSequence = 0
 /** What the user changed since the last change was sent, or while nobody knew the host's settings. */
 let unsent: Settings = {}
 let isSending = false
+
+/**
+ * The tabs of a browser share one copy of what is no host's business, and each writes it whole: without the changes of
+ * the others it would undo them with its own next one.
+ */
+export function followSettingsOfOtherTabs(): void {
+  const isOwn = (key: SharedSettingsKey) => OWN_KEYS.has(key) || SETTINGS[key].desktop === undefined
+  const notCopied: readonly string[] = SETTINGS_NOT_COPIED
+  window.addEventListener('storage', ({ key: storageKey }) => {
+    if (storageKey !== SETTINGS_COPY_KEY) return
+    const copy = parseSharedSettings(readSettingsCopy())
+    applyDesktopSettingsPatch(pick(copy, (key) => isOwn(key) && !notCopied.includes(key)))
+  })
+}
 
 export const readDesktopSettingsGeneration = (): number => resetGeneration
 
