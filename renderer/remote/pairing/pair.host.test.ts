@@ -79,6 +79,23 @@ it('does not use up a link over a short failure', async () => {
   expect(state().servers).toHaveLength(1)
 })
 
+it('goes on with a link whose pairing a reload cut short', async () => {
+  vi.stubGlobal('sessionStorage', createTestWebStorage())
+  const { clientFactory } = state()
+  const snapshot = vi.fn(() => new Promise(() => undefined))
+  remoteServers.setState({
+    clientFactory: (endpoint, accessToken) =>
+      Object.assign(clientFactory(endpoint, accessToken), { snapshot }),
+  })
+  const link = invitation()
+  void pairServer(link)
+  await vi.waitFor(() => expect(snapshot).toHaveBeenCalledOnce())
+  remoteServers.setState({ clientFactory })
+  await pairServer(link)
+  expect(state().servers).toHaveLength(1)
+  expect(sessionStorage).toHaveLength(0)
+})
+
 it('refuses a link that was used before', async () => {
   const link = invitation()
   await pairServer(link)

@@ -1,4 +1,5 @@
 import { normalizeScopes } from '../../contracts/wire/scopes.ts'
+import { isTransientHostError } from '../../runtime/client/errors.ts'
 import { setConnectionResumePoint } from '../../runtime/connections/connectionSequences.ts'
 import { resetConnectionBridgeCaches } from '../../runtime/connections/resetConnectionBridgeCaches.ts'
 import { setKey } from '../../state/app/recordKeys.ts'
@@ -18,6 +19,7 @@ import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
 import { normalizePairingEndpoint } from './pairingLink.ts'
 import { readPairedHost, type PairedHost } from './readPairedHost.ts'
 import { storePairingRecord, storePairingTokens } from './storePairing.ts'
+import { unfinishedPairing } from './unfinishedPairing.ts'
 import { checkHostUpdateInBackground } from '../servers/hostUpdates.ts'
 
 export interface HostInvitation {
@@ -64,6 +66,7 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
     closeRemoteServerEventSocket(key)
     resetConnectionBridgeCaches(key)
     if (!(await storePairingRecord(server, isCurrent))) return server
+    unfinishedPairing.forget()
   } catch (error) {
     if (isCurrent()) setRemoteServerStatus(key, 'error', error instanceof Error ? error.message : undefined)
     throw error
@@ -82,13 +85,21 @@ function chosenLabel(transport: RemoteTransport): string | undefined {
 
 async function redeem({ credential, certFingerprint }: HostInvitation, endpoint: string) {
   const { clientFactory } = remoteServers.getState()
-  const grant = await clientFactory(endpoint).exchangePairingCredential({
-    credential,
-    ...(certFingerprint && { certFingerprint }),
-  })
+  const grant =
+    unfinishedPairing.grantFor(endpoint, credential) ??
+    (await clientFactory(endpoint).exchangePairingCredential({
+      credential,
+      ...(certFingerprint && { certFingerprint }),
+    }))
+  unfinishedPairing.keep({ endpoint, credential, grant })
   const client = clientFactory(endpoint, grant.accessToken)
   if (certFingerprint) client.setCertFingerprintPin(certFingerprint)
-  return { grant, paired: await readPairedHost(client, endpoint) }
+  try {
+    return { grant, paired: await readPairedHost(client, endpoint) }
+  } catch (error) {
+    if (!isTransientHostError(error)) unfinishedPairing.forget()
+    throw error
+  }
 }
 
 /** What is stored comes first: read later, it would take the place of the new host and its rows. */
