@@ -17,18 +17,24 @@ const args = [
 let launched: Promise<Browser> | undefined
 let users = 0
 
+/** Should it crash, who comes next gets a new one. */
+async function launch(): Promise<Browser> {
+  const browser = await chromium.launch({ executablePath: await ensureBrowser(), args })
+  return browser.once('disconnected', () => (launched = undefined))
+}
+
 /** One browser for all windows of this process. It ends when the last user lets go. */
 export async function holdBrowser(): Promise<{ browser: Browser; release(): Promise<void> }> {
   users += 1
-  launched ??= ensureBrowser().then((executablePath) => chromium.launch({ executablePath, args }))
-  const browser = await launched
+  const browser = await (launched ??= launch())
   return {
     browser,
     async release() {
       users -= 1
       if (users > 0) return
+      const last = await launched
       launched = undefined
-      await browser.close()
+      await last?.close()
     },
   }
 }
