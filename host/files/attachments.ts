@@ -2,7 +2,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import { createWriteStream } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { HostError } from '../http/hostError.ts'
 
@@ -30,8 +30,14 @@ export async function storeAttachment(
   return path
 }
 
-export async function removeAttachments(dataDir: string, threadId: string): Promise<void> {
-  await rm(threadFolder(dataDir, threadId), { recursive: true, force: true })
+/** How JSON texts name what lies in there. */
+export const attachmentsMark = (dataDir: string) =>
+  JSON.stringify(attachmentsFolder(dataDir) + sep).slice(1, -1)
+
+/** The place of an attachment at the start of a path within the folder of all: each has a folder to itself. */
+export function attachmentPlace(path: string): { named: string; folder: string } | undefined {
+  const [named, owner, own] = /^([\da-f]{20})[/\\]+([\da-f-]{36})/.exec(path) ?? []
+  return named && owner && own ? { named, folder: join(owner, own) } : undefined
 }
 
 /** Ids come from clients and may hold anything. */

@@ -5,7 +5,7 @@ import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
 import { upload } from '../http/route.ts'
-import { removeAttachments, storeAttachment } from './attachments.ts'
+import { storeAttachment } from './attachments.ts'
 import { browseDirectory } from './browseDirectory.ts'
 import { detectSetupScript } from './detectSetupScript.ts'
 import { createImageRoutes } from './imageRoutes.ts'
@@ -22,9 +22,6 @@ import { readTextFile, writeTextFile } from './textFiles.ts'
 /** The files of projects: trees, texts, search, previews, attachments and notes. */
 export function createFilesModule(host: HostContext): HostModule {
   const { dataDir, signals } = host
-  const stopListening = signals.onThreadRemoved((threadId) => {
-    removeAttachments(dataDir, threadId).catch((error: Error) => host.log('files', error.message))
-  })
 
   /** Everyone who watches the project hears of the change. */
   async function change<T>(location: ProjectLocation, work: Promise<T>): Promise<T> {
@@ -89,7 +86,6 @@ export function createFilesModule(host: HostContext): HostModule {
       ...createMediaRoutes(host),
       ...createNotesRoutes(host),
     ],
-    close: stopListening,
   }
 }
 

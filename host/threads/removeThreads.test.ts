@@ -1,5 +1,6 @@
+import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { expect, it } from 'vitest'
 import { hostForFolders, testFolder, testRepository } from '../git/testRepository.ts'
 import { driveThread } from '../testing/driveThread.ts'
@@ -68,4 +69,30 @@ it('fails and keeps the threads when their worktree cannot be removed', async ()
   worktree.write({ '.git': 'damaged' })
   await expect(remove()).rejects.toMatchObject({ code: 'git_failed' })
   expect((await thread.history()).thread.worktreePath).toBe(worktree.path)
+})
+
+it('deletes the files of messages with the last thread that has them', async () => {
+  const { address, client } = host()
+  const query = new URLSearchParams({ threadId: `draft-${randomUUID()}`, name: 'note.txt' })
+  const headers = { authorization: `Bearer ${client.accessToken}` }
+  const answer = await fetch(`${address}/api/files/attachment?${query}`, {
+    method: 'POST',
+    headers,
+    body: 'x',
+  })
+  const { path } = (await answer.json()) as { path: string }
+  const folder = dirname(dirname(path))
+  const thread = await driveThread(client, 'Read this', { segments: [{ kind: 'attachment', path }] })
+  await thread.until('finished')
+  const fork = await driveThread(client, '', {
+    kind: 'fork',
+    sourceThreadId: thread.threadId,
+    title: 'Copy',
+  })
+
+  await thread.post('command', { kind: 'delete' })
+  await fork.history()
+  expect(existsSync(path)).toBe(true)
+  await fork.post('command', { kind: 'delete' })
+  await expect.poll(() => existsSync(folder)).toBe(false)
 })

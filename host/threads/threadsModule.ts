@@ -26,6 +26,7 @@ import { createSessionFinder } from '../sessionImport/sessionFinder.ts'
 import { createTransferRoutes } from '../transfers/transferRoutes.ts'
 import { createFollowUps } from './followUps.ts'
 import { recoverThreads } from './recoverThreads.ts'
+import { createAttachmentRelease } from './releaseAttachments.ts'
 import { withTerminalThreads } from './terminalThreads.ts'
 import { createThreadFeed } from './threadFeed.ts'
 import type { ThreadParts } from './threadParts.ts'
@@ -57,7 +58,9 @@ export function createThreadsModule(host: HostContext): HostModule {
   const guides = createReviewGuideProcedures(host, agents)
   const stopTidying = tidyThreads(parts)
   const stopRefreshing = keepUsageFresh(host)
+  const releaseAttachments = createAttachmentRelease(host)
   host.signals.onThreadRemoved((threadId) => {
+    releaseAttachments(threadId)
     threads.close(threadId).catch((error: unknown) => host.log('threads', String(error)))
     histories.remove(threadId)
   })

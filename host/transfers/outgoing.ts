@@ -2,13 +2,18 @@ import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, open, rm, stat } from 'node:fs/promises'
 import { hostname } from 'node:os'
-import { join, sep } from 'node:path'
+import { basename, join } from 'node:path'
 import * as z from 'zod'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { transferDestinationConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { isThreadAtRest } from '../../renderer/contracts/records/threads/threadStatus.ts'
-import { attachmentsFolder as attachmentsFolderOf, threadFolder } from '../files/attachments.ts'
+import {
+  attachmentPlace,
+  attachmentsFolder as attachmentsFolderOf,
+  attachmentsMark,
+  threadFolder,
+} from '../files/attachments.ts'
 import { writeHistoryFile } from '../history/portableHistory.ts'
 import { hostId } from '../http/discoveryRoute.ts'
 import { HostError, notFound } from '../http/hostError.ts'
@@ -139,14 +144,13 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
  * package all are the thread's own.
  */
 function attachmentGatherer(dataDir: string, ownFolder: string, found: Set<string>) {
-  const quoted = (path: string) => JSON.stringify(path).slice(1, -1)
-  const root = attachmentsFolderOf(dataDir)
-  const start = quoted(root + sep)
+  const start = attachmentsMark(dataDir)
   const takeAlong = (mention: string) => {
-    const [path, folder, file] = /^([\da-f]{20})[/\\]+([\da-f-]{36})/.exec(mention) ?? []
-    if (!path || !folder || !file) return start + mention
-    found.add(join(root, folder, file))
-    return quoted(join(ownFolder, file)) + mention.slice(path.length)
+    const place = attachmentPlace(mention)
+    if (!place) return start + mention
+    found.add(join(attachmentsFolderOf(dataDir), place.folder))
+    const moved = join(ownFolder, basename(place.folder))
+    return JSON.stringify(moved).slice(1, -1) + mention.slice(place.named.length)
   }
   return (text: string) => {
     const [beginning = '', ...mentions] = text.split(start)

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import type { FollowUpQueue } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type {
   ThreadTransferAnswerTo,
@@ -162,9 +163,11 @@ it('brings the messages that still wait, for the user to let go on', async () =>
 
   const { commit } = await carry(threadId)
   await ask(destination.client, { ...commit, agent: { kind: 'practice', config: { model: 'other' } } })
-  const queue = await destination.client.call('getThreadFollowUpQueue', { threadId: commit.threadId })
+  const queue = (await destination.client.call('getThreadFollowUpQueue', {
+    threadId: commit.threadId,
+  })) as FollowUpQueue
   expect(queue).toMatchObject({ paused: true, items: [{ prompt: 'Then this', config: { model: 'other' } }] })
-  const [moved] = queue!.items[0]!.segments as typeof segments
+  const [moved] = queue.items[0]!.segments as typeof segments
   expect(moved!.path.startsWith(destination.dataDir)).toBe(true)
   expect(readFileSync(moved!.path, 'utf8')).toBe('attached')
 })

@@ -1,0 +1,46 @@
+import { readdir, rm, rmdir } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { attachmentPlace, attachmentsFolder, attachmentsMark, threadFolder } from '../files/attachments.ts'
+import type { HostContext } from '../hostContext.ts'
+
+/**
+ * Deletes the files that went along with the messages of a thread that is being removed. Each composer uploads them to a
+ * folder of its own. Forks, and the candidates of an experiment, name the same files: these stay until the last is gone.
+ */
+export function createAttachmentRelease({ dataDir, store, log }: HostContext): (threadId: string) => void {
+  const root = attachmentsFolder(dataDir)
+  const mark = attachmentsMark(dataDir)
+  const ofThread = store.prepare(
+    "SELECT payload AS text FROM items WHERE thread_id = ? AND type = 'user_message' AND instr(payload, ?)",
+  )
+  const ofAll = store.prepare(`
+    SELECT payload AS text FROM items WHERE type = 'user_message' AND instr(payload, ?)
+    UNION ALL SELECT record FROM thread_states WHERE instr(record, ?)`)
+
+  function foldersIn(rows: readonly { text: string }[]): string[] {
+    const mentions = rows.flatMap(({ text }) => text.split(mark).slice(1))
+    return mentions.flatMap((mention) => attachmentPlace(mention)?.folder ?? [])
+  }
+
+  async function remove(named: readonly string[], threadId: string): Promise<void> {
+    const found = new Set(named)
+    // A new thread's first files lie with the draft of the same id.
+    for (const owner of [threadFolder(dataDir, threadId), threadFolder(dataDir, `draft-${threadId}`)]) {
+      const own = await readdir(owner).catch(() => [])
+      for (const name of own) found.add(join(owner.slice(root.length + 1), name))
+    }
+    if (found.size === 0) return
+    for (const used of foldersIn(ofAll.all<{ text: string }>(mark, mark))) found.delete(used)
+    for (const folder of found) {
+      await rm(join(root, folder), { recursive: true, force: true })
+      await rmdir(join(root, dirname(folder))).catch(() => undefined) // Others lie there.
+    }
+  }
+
+  return (threadId) => {
+    const named = foldersIn(ofThread.all<{ text: string }>(threadId, mark))
+    store.afterCommit(() => {
+      remove(named, threadId).catch((error: unknown) => log('threads', String(error)))
+    })
+  }
+}
