@@ -1,6 +1,7 @@
 import type * as z from 'zod'
 import { ProcedureErrorEnvelopeSchema } from '../../contracts/procedures/envelopes.ts'
 import { HEADERS } from '../../contracts/wire/names.ts'
+import { hasDesktopPreload } from '../hostObjects.ts'
 import { abortableDelay, orAborted } from './abort.ts'
 import { CertPinnedEndpoint, type CertPinOptions } from './certPin.ts'
 import { EntityTags } from './entityTags.ts'
@@ -75,7 +76,10 @@ type Attempt =
   | { kind: 'value'; value: unknown }
   | { kind: 'unauthorized'; sentAuthorization: string | undefined; error: RemoteRequestError }
 
-const defaultScheduler = new RemoteRequestScheduler()
+/** A desktop window's shell opens as many connections as it is asked for: a few slow calls must not hold up the rest. */
+const defaultScheduler = new RemoteRequestScheduler(
+  hasDesktopPreload() ? { maxTotal: 24, maxBulk: 20, maxBackground: 4 } : {},
+)
 
 /** Sends requests to one host. Every operation ends in `requestJson`, which subclasses extend. */
 export class HostRequests extends CertPinnedEndpoint {
