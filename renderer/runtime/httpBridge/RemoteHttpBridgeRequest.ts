@@ -7,6 +7,7 @@ import {
   type HttpBridgePort,
   type HttpBridgeWindowFrame,
 } from '../../contracts/wire/httpBridge.ts'
+import { yieldToOtherWork } from '../yieldToOtherWork.ts'
 import { bridgeCancellationError, mapBridgeError } from './bridgeErrors.ts'
 
 interface Options {
@@ -154,16 +155,4 @@ export class RemoteHttpBridgeRequest {
     if (this.#isSettled) return
     this.#port?.postMessage({ ...frame, v: HTTP_BRIDGE_VERSION, requestId: this.#options.requestId })
   }
-}
-
-/** Not a timer: those of a window in the background fire once a second. */
-function yieldToOtherWork(): Promise<void> {
-  const { port1, port2 } = new MessageChannel()
-  return new Promise((resolve) => {
-    port1.onmessage = () => {
-      port1.close()
-      resolve()
-    }
-    port2.postMessage(null)
-  })
 }

@@ -1,5 +1,6 @@
 import type { DesktopFrame } from '../../../contracts/wire/desktopFrames.ts'
 import { captureRendererException } from '../../../frame/telemetry/crashReporting.ts'
+import { yieldToOtherWork } from '../../yieldToOtherWork.ts'
 
 const SLICE_MS = 8
 const COMPACT_AFTER = 512
@@ -10,7 +11,7 @@ export class FrameBacklog {
   /** The acknowledgement of a batch stands behind its last frame. */
   #entries: (DesktopFrame | (() => void))[] = []
   #next = 0
-  #continuation: ReturnType<typeof setTimeout> | undefined
+  #isDraining = false
 
   constructor(route: (frame: DesktopFrame) => void) {
     this.#route = route
@@ -23,28 +24,21 @@ export class FrameBacklog {
       else this.#entries.push(frame)
     }
     this.#entries.push(acknowledge)
-    if (this.#continuation === undefined) this.#drain()
+    if (!this.#isDraining) void this.#drain()
   }
 
   /** Drops the frames. Their batches are acknowledged all the same, or the worker would count them for ever. */
   clear(): void {
     for (const entry of this.#entries.slice(this.#next))
       if (typeof entry === 'function') queueMicrotask(entry)
-    clearTimeout(this.#continuation)
-    this.#continuation = undefined
     this.#entries = []
     this.#next = 0
   }
 
-  #drain(): void {
-    this.#continuation = undefined
-    const startedAt = performance.now()
+  async #drain(): Promise<void> {
+    this.#isDraining = true
+    let startedAt = performance.now()
     while (this.#next < this.#entries.length) {
-      if (performance.now() - startedAt >= SLICE_MS) {
-        this.#continuation = setTimeout(() => this.#drain(), 0)
-        if (this.#next < COMPACT_AFTER) return
-        break
-      }
       const entry = this.#entries[this.#next++]!
       try {
         if (typeof entry === 'function') entry()
@@ -52,8 +46,16 @@ export class FrameBacklog {
       } catch (error) {
         captureRendererException(error, { featureArea: 'host-events' })
       }
+      if (performance.now() - startedAt < SLICE_MS) continue
+      if (this.#next >= COMPACT_AFTER) {
+        this.#entries.splice(0, this.#next)
+        this.#next = 0
+      }
+      await yieldToOtherWork()
+      startedAt = performance.now()
     }
-    this.#entries = this.#entries.slice(this.#next)
+    this.#entries = []
     this.#next = 0
+    this.#isDraining = false
   }
 }
