@@ -4,6 +4,7 @@ import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import { DEFAULT_HOST_CAPABILITIES } from '../../contracts/records/hosts/hostCapabilities.ts'
 import type { HostSocketClientMessage } from '../../contracts/wire/frames.ts'
 import { getClientRuntime, updateHostCapabilities } from '../../runtime/clientRuntime.ts'
+import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { liveHostConnection, type HostSocket } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { setLocalContentUrlResolver } from '../../state/drafts/attachmentPreviews.ts'
 import { setBrowserMirrorSender } from '../../browser/tabs/useBrowserMirrorStore.ts'
@@ -35,6 +36,11 @@ export function startRemoteBridgeBinding(): void {
   remoteServers.subscribe(sync)
   hostSocketChanged.listen(sync)
   sync()
+  // Other clients change the host's settings too, and nothing tells this one.
+  document.addEventListener('visibilitychange', () => {
+    const client = boundHost()?.client
+    if (client && !document.hidden) ignoreFailure(readSettings(client))
+  })
 }
 
 /** Cheap when nothing changed: it runs after every change of the paired hosts. */
@@ -71,12 +77,16 @@ function bind(server: RemoteServer, isOtherHost: boolean): void {
   setBinding({ client, connectionKey: key, platform, appVersion, images: hostImagesOf(key) })
   resetDesktopSettings({ isOtherHost })
   const boundAs = signature
-  const isCurrent = () => signature === boundAs
   ignoreFailure(
-    refreshDesktopSettings(client, isCurrent).catch(() => {
-      if (isCurrent()) resetDesktopSettings()
+    readSettings(client).catch(() => {
+      if (signature === boundAs) resetDesktopSettings()
     }),
   )
+}
+
+function readSettings(client: RemoteHostClient): Promise<void> {
+  const boundAs = signature
+  return refreshDesktopSettings(client, () => signature === boundAs)
 }
 
 function unbind(): void {
