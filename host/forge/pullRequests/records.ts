@@ -32,8 +32,14 @@ export const page = <Node extends z.ZodType>(node: Node) =>
   })
 export const PAGE = 'pageInfo { hasNextPage endCursor }'
 
-export const ACTOR = 'login avatarUrl'
-const Actor = z.object({ login: z.string(), avatarUrl: z.string() }).nullable()
+export const ACTOR = '__typename login avatarUrl'
+const Actor = z
+  .object({ __typename: z.string(), login: z.string(), avatarUrl: z.string() })
+  .transform(({ __typename: kind, ...actor }): PrAuthor => ({
+    ...actor,
+    ...(kind === 'Bot' && { isBot: true }),
+  }))
+  .nullable()
 /** An account that was deleted since is nobody: the forge shows a ghost in its place. */
 export const ActorSchema = Actor.transform((actor): PrAuthor => actor ?? { login: 'ghost' })
 export const ActorOrNoneSchema = Actor.transform((actor): PrAuthor | undefined => actor ?? undefined)

@@ -22,7 +22,7 @@ export async function checkoutOfBranch(
   host: Pick<HostContext, 'catalog' | 'settings'>,
   project: Project,
   { remote, headBranch, signal }: { remote: string; headBranch: string; signal: AbortSignal },
-): Promise<{ worktreePath?: string }> {
+): Promise<{ worktreePath?: string; isSetupFailed?: boolean }> {
   const branch = checkRef(headBranch)
   const folder = locationHostPath(project.location)
   const known = await findCheckout(project, branch)
@@ -38,12 +38,12 @@ export async function checkoutOfBranch(
   })
   if (createBranch) await git(path, ['branch', `--set-upstream-to=${remote}/${branch}`])
   const setupScript = project.scripts?.setupScript
-  if (setupScript?.trim())
-    await runProjectScript(setupScript, {
-      cwd: path,
-      limitMs: SETUP_LIMIT_MS,
-      windowsShellPath: host.settings.read().windowsInternalShellPath,
-      signal,
-    })
-  return { worktreePath: path }
+  if (!setupScript?.trim()) return { worktreePath: path }
+  const isSetUp = await runProjectScript(setupScript, {
+    cwd: path,
+    limitMs: SETUP_LIMIT_MS,
+    windowsShellPath: host.settings.read().windowsInternalShellPath,
+    signal,
+  })
+  return { worktreePath: path, isSetupFailed: !isSetUp }
 }

@@ -31,9 +31,25 @@ export type WatchPlan =
 const SETTLE_MS = 60_000
 
 export const CHECKS = 'checks'
-const commentCause = ({ comments }: PrReviewThread) => `comment:${comments.at(-1)!.id}`
+const remarkCause = ({ id }: Remark) => `comment:${id}`
+const commentCause = ({ comments }: PrReviewThread) => remarkCause(comments.at(-1)!)
 /** A new head has new checks, but the same comments: an agent that leaves one unanswered must not be sent for ever. */
 export const outlastsHead = (cause: string): boolean => cause !== CHECKS
+
+type Remark = Pick<PrComment, 'id' | 'author' | 'body'>
+
+/**
+ * What others say in the conversation, or with a review. Programs report there, and the user talks with people; neither
+ * asks for an agent.
+ */
+export function listRemarks({ details, viewer }: Pick<SeenPullRequest, 'details' | 'viewer'>): Remark[] {
+  const reviews = details.reviews.filter(
+    ({ state }) => state === 'CHANGES_REQUESTED' || state === 'COMMENTED',
+  )
+  return [...details.comments, ...reviews].filter(
+    ({ author, body }) => author.login !== viewer && !author.isBot && body.trim() !== '',
+  )
+}
 
 const UNFINISHED = new Set(['', 'IN_PROGRESS', 'PENDING', 'QUEUED', 'EXPECTED', 'WAITING', 'REQUESTED'])
 const outcomeOf = ({ conclusion, state }: PrCheck) => (conclusion || state).toUpperCase()
@@ -81,11 +97,14 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
   const waiting = open.filter(
     (thread) => thread.comments.length > 0 && !isByAgent(thread) && !isHandled(commentCause(thread)),
   )
-  if (waiting.length > 0)
+  const remarks = listRemarks(seen).filter(
+    (remark) => !stored.oldRemarks?.includes(remark.id) && !isHandled(remarkCause(remark)),
+  )
+  if (waiting.length + remarks.length > 0)
     return {
       kind: 'fix',
-      causes: waiting.map(commentCause),
-      prompt: fixPrompt(watch, pr, { threads: waiting }),
+      causes: [...waiting.map(commentCause), ...remarks.map(remarkCause)],
+      prompt: fixPrompt(watch, pr, { threads: waiting, remarks }),
     }
 
   const isSettled = head !== undefined && now - head.seenAt >= SETTLE_MS
@@ -101,21 +120,30 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
 
 const MAX_QUOTED = 20_000
 
-type Causes = { failed?: readonly PrCheck[]; threads?: readonly PrReviewThread[] }
+type Causes = {
+  failed?: readonly PrCheck[]
+  threads?: readonly PrReviewThread[]
+  remarks?: readonly Remark[]
+}
 
 /** Whoever may comment on a pull request can write what stands here, so it is quoted and called what it is. */
-function fixPrompt(watch: PrWatch, pr: PrSummary, { failed = [], threads = [] }: Causes): string {
+function fixPrompt(
+  watch: PrWatch,
+  pr: PrSummary,
+  { failed = [], threads = [], remarks = [] }: Causes,
+): string {
   const checks = failed.map(({ name, workflowName, url }) =>
     [workflowName, name, url].filter(Boolean).join(' · '),
   )
-  const said = ({ author, body }: PrComment) => `${author.login}: ${body}`
+  const said = ({ author, body }: Remark) => `${author.login}: ${body}`
   const comments = threads.map(({ path, line, comments: all }) =>
     [line === undefined ? path : `${path}:${line}`, ...all.map(said)].join('\n'),
   )
+  if (remarks.length > 0) comments.push(['In the conversation', ...remarks.map(said)].join('\n'))
   const task =
     failed.length > 0
       ? `Checks of pull request #${watch.prNumber} have failed. Find out why, and repair what the changes broke.`
-      : `Reviewers have commented on pull request #${watch.prNumber}. Do what they rightly ask for, and say what you left as it is, and why. If you answer on the forge, reply in their threads and begin none.`
+      : `Reviewers have commented on pull request #${watch.prNumber}. Do what they rightly ask for, and say what you left as it is, and why. If you answer on the forge, reply in their threads and begin none; what was said in the conversation is answered there.`
   return [
     task,
     `You work in a checkout of its branch ${JSON.stringify(watch.headBranch)}. Bring that up to date with its remote first; it should end up with the commit ${pr.headSha} or a later one. Commit what you change, and push it to the same branch without force. Do not merge the pull request.`,

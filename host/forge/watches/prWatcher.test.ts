@@ -1,7 +1,7 @@
 import { setImmediate as settle } from 'node:timers/promises'
 import { expect, it } from 'vitest'
 import type { PrWatch } from '../../../renderer/contracts/records/automation/prWatch.ts'
-import type { PrReviewThread } from '../../../renderer/contracts/records/git/pullRequest.ts'
+import type { PrComment, PrReviewThread } from '../../../renderer/contracts/records/git/pullRequest.ts'
 import type { Project } from '../../../renderer/contracts/records/projects/project.ts'
 import type { HostContext } from '../../hostContext.ts'
 import type { RunEnd, RunRequest } from '../../schedules/performRun.ts'
@@ -27,11 +27,13 @@ function setUp(order: Partial<PrWatch> = {}) {
     sha: 'a',
     checks: { unit: 'SUCCESS' } as Record<string, string>,
     threads: [] as PrReviewThread[],
+    comments: [] as PrComment[],
+    reviews: [] as object[],
   }
   const facts = { state: 'open', isDraft: false, mergeStateStatus: 'CLEAN', mergeable: 'MERGEABLE' }
   const runs: (RunRequest & { end(end: RunEnd): void })[] = []
   const merged: string[] = []
-  let [now, hasAgent, isInUse] = [0, true, false]
+  let [now, hasAgent, isInUse, isSetupFailed] = [0, true, false, false]
   let wake: (() => void) | undefined
 
   const read = () =>
@@ -39,6 +41,8 @@ function setUp(order: Partial<PrWatch> = {}) {
       pr: { number: 7, title: 'Sell cakes', headSha: forge.sha, ...facts },
       details: {
         headBranch: 'cakes',
+        comments: forge.comments,
+        reviews: forge.reviews,
         checks: Object.entries(forge.checks).map(([name, conclusion]) => ({ name, state: '', conclusion })),
       },
       threads: forge.threads,
@@ -58,7 +62,7 @@ function setUp(order: Partial<PrWatch> = {}) {
         read,
         merge: async (_project, _watch, sha, method) => void merged.push(`${method} ${sha}`),
         isInUse: () => Promise.resolve(isInUse),
-        checkout: () => Promise.resolve({}),
+        checkout: () => Promise.resolve({ isSetupFailed }),
         work: (request) =>
           new Promise((end) => {
             request.signal.addEventListener('abort', () => end({ status: 'cancelled' }))
@@ -91,6 +95,7 @@ function setUp(order: Partial<PrWatch> = {}) {
       watcher.save(watch)
     },
     loseAgent: () => (hasAgent = false),
+    breakSetup: () => (isSetupFailed = true),
     useCheckout: (isUsed: boolean) => (isInUse = isUsed),
     /** Looks as often as the host would in this time. */
     async pass(polls = 1) {
@@ -207,6 +212,45 @@ it('sends an agent once for each comment, whatever it leaves unanswered', async 
   await pass()
   expect(runs).toHaveLength(2)
   expect(runs[1]!.schedule.prompt).not.toContain('Rename it?')
+})
+
+it('answers what people say in the conversation from now on', async () => {
+  const { forge, runs, pass } = setUp()
+  const said = (login: string, body: string) => comment(login, body).comments[0]!
+  const bot = said('coverage', '98 %')
+  forge.comments = [said('grace', 'Done already.')]
+  await pass()
+  forge.comments.push(said('robin', 'Please have a look.'), {
+    ...bot,
+    author: { ...bot.author, isBot: true },
+  })
+  forge.reviews = [
+    { ...said('linus', 'Fine.'), state: 'APPROVED' },
+    { ...said('linus', ''), state: 'COMMENTED' },
+  ]
+  await pass()
+  expect(runs).toHaveLength(0)
+  forge.comments.push(said('grace', 'Add a test.'))
+  forge.reviews.push({ ...said('linus', 'Rename it.'), state: 'CHANGES_REQUESTED' })
+  await pass()
+  runs[0]!.onPrompted()
+  runs[0]!.end({ status: 'succeeded' })
+  await pass(2)
+  expect(runs).toHaveLength(1)
+  expect(runs[0]!.schedule.prompt).toContain('\ngrace: Add a test.\nlinus: Rename it.\n')
+})
+
+it('tells the agent and the user of a worktree that could not be set up', async () => {
+  const { forge, runs, watch, pass, breakSetup } = setUp()
+  breakSetup()
+  forge.checks.unit = 'FAILURE'
+  await pass()
+  const told = 'The setup script failed in the new worktree.'
+  expect(runs[0]!.schedule.prompt).toContain(told)
+  runs[0]!.onPrompted()
+  runs[0]!.end({ status: 'succeeded' })
+  await pass(2)
+  expect(watch()).toMatchObject({ lastError: told })
 })
 
 it('waits for the agent that is at work on the branch already', async () => {

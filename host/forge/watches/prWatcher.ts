@@ -7,10 +7,24 @@ import type { HostContext } from '../../hostContext.ts'
 import type { RunEnd, RunRequest } from '../../schedules/performRun.ts'
 import type { Clock } from '../../schedules/scheduler.ts'
 import { isForgeRefusal } from '../callForge.ts'
-import { CHECKS, outlastsHead, planWatch, type SeenPullRequest, sortOwnReplies } from './planWatch.ts'
+import {
+  CHECKS,
+  listRemarks,
+  outlastsHead,
+  planWatch,
+  type SeenPullRequest,
+  sortOwnReplies,
+} from './planWatch.ts'
 import type { StoredWatch, WatchStore } from './watchStore.ts'
 
 export const POLL_MS = 30_000
+
+type Checkout = NonNullable<RunRequest['place']> & {
+  /** It was made just now, and the project's own script could not set it up. */
+  isSetupFailed?: boolean
+}
+
+const SETUP_FAILED = 'The setup script failed in the new worktree.'
 
 /** What watching needs of the world. */
 export type WatchWorld = {
@@ -19,7 +33,7 @@ export type WatchWorld = {
   /** Whether some other agent is changing the branch's checkout now. */
   isInUse(project: Project, watch: PrWatch): Promise<boolean>
   /** Where an agent works on the branch. */
-  checkout(project: Project, watch: PrWatch, signal: AbortSignal): Promise<NonNullable<RunRequest['place']>>
+  checkout(project: Project, watch: PrWatch, signal: AbortSignal): Promise<Checkout>
   work(request: RunRequest): Promise<RunEnd>
   isAgentThere(kind: string): boolean
 }
@@ -99,6 +113,7 @@ export function createPrWatcher(
         blockedReason: blockedReasonOf(watch, seen),
       },
       wasInUse: isAgentAtWork,
+      oldRemarks: last.oldRemarks ?? listRemarks(seen).map(({ id }) => id),
       ownReplies: sortOwnReplies(last, seen, isAgentAtWork || last.wasInUse === true),
       head:
         head?.sha === headSha
@@ -144,7 +159,7 @@ export function createPrWatcher(
     }))
 
     async function fix(): Promise<string | undefined> {
-      const place = await world.checkout(project, watch, stop.signal)
+      const { isSetupFailed, ...place } = await world.checkout(project, watch, stop.signal)
       const end = await world.work({
         threadId,
         place,
@@ -155,7 +170,9 @@ export function createPrWatcher(
           name: plan.causes.includes(CHECKS)
             ? `Fix the checks of #${prNumber}`
             : `Answer the review of #${prNumber}`,
-          prompt: plan.prompt,
+          prompt: isSetupFailed
+            ? `${plan.prompt}\n\n${SETUP_FAILED} Something may be missing there.`
+            : plan.prompt,
           agentKind,
           projectId,
           config,
@@ -166,7 +183,7 @@ export function createPrWatcher(
           iterations: 0,
         },
       })
-      return end.status === 'failed' ? end.error : undefined
+      return end.status === 'failed' ? end.error : isSetupFailed ? SETUP_FAILED : undefined
     }
     const ended = fix()
       .catch((error: unknown) => {

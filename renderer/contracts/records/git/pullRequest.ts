@@ -107,7 +107,9 @@ export const PrSummarySchema = lazy(() =>
 )
 export type PrSummary = z.infer<typeof PrSummarySchema>
 
-export const PrAuthorSchema = lazy(() => z.object({ login: text, avatarUrl: text.optional() }))
+export const PrAuthorSchema = lazy(() =>
+  z.object({ login: text, avatarUrl: text.optional(), isBot: flag.optional() }),
+)
 export type PrAuthor = z.infer<typeof PrAuthorSchema>
 
 /** `color` has hexadecimal digits only. */
