@@ -1,5 +1,6 @@
 import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
 import type { ModelSelection } from '../contracts/records/threads/threadConfig.ts'
+import { useSharedSettingsStore } from '../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../frame/text/t.ts'
 import { lookupByProviderKind } from './lookupByProviderKind.ts'
 import { getProviderUtilityOrder } from './providerManifest.ts'
@@ -35,7 +36,7 @@ export function createUtilityTaskRegistry(): UtilityTaskRegistry {
 
 type DefaultsOf = UtilityTaskRegistry['get']
 
-/** The agents to try, in order. `auto` stands for whoever suits the task best. */
+/** The agents to try, in order. `auto` stands for whoever suits the task best, but for those that are switched off. */
 export function listUtilityTaskProviders(
   statuses: readonly AgentStatus[],
   provider: string,
@@ -50,11 +51,13 @@ export function listUtilityTaskProviders(
       (!requireOneShot || capabilities.supportsOneShot === true),
   )
   if (provider !== 'auto') return fit.filter(({ kind }) => kind === provider)
-  const atTheirBest = fit.filter((status) => {
+  const { disabledAgents } = useSharedSettingsStore.getState()
+  const offered = fit.filter(({ kind }) => !disabledAgents.includes(kind))
+  const atTheirBest = offered.filter((status) => {
     const model = defaultsOf(status.kind)?.model
     return !model || offersModel(status, model)
   })
-  return sortByUtilityOrder(atTheirBest.length > 0 ? atTheirBest : fit)
+  return sortByUtilityOrder(atTheirBest.length > 0 ? atTheirBest : offered)
 }
 
 export function sortByUtilityOrder(statuses: readonly AgentStatus[]): AgentStatus[] {

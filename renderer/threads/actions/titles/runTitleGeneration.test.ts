@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { testAgent, testCapabilities } from '../../../agents/testAgent.ts'
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { runTitleGeneration, type TitleRequest } from './runTitleGeneration.ts'
 
 const oneShot = { supportsOneShot: true, efforts: ['low', 'high'] }
@@ -42,4 +43,11 @@ it.each([
   ['nobody who can only chat', { provider: 'gemini' }, /^No agent available to generate title$/],
 ])('asks %s for a title', async (_name, fields, expected) => {
   expect(await runTitleGeneration(request(fields)).catch((error: Error) => error.message)).toMatch(expected)
+})
+
+it('never asks an agent that is switched off, unless the user chose it for titles', async () => {
+  useSharedSettingsStore.setState({ disabledAgents: ['claude'] })
+  const ask = (provider: string) => runTitleGeneration(request({ provider }))
+  expect([await ask('auto'), await ask('claude')]).toEqual(['codex gemini low', 'claude big-mini low'])
+  useSharedSettingsStore.setState({ disabledAgents: [] })
 })
