@@ -90,14 +90,14 @@ export function agentWithoutAdapter(definition: AgentDefinition, program: string
   }
 }
 
-export function absentAgent({ kind, label, npm }: AgentDefinition): AgentStatus {
+/** Without `update`: clients would show a command for it, and this host updates copies of its own. */
+export function absentAgent({ kind, label }: AgentDefinition): AgentStatus {
   return {
     kind,
     label,
     installed: false,
     authState: 'unknown',
     envKind: process.platform === 'win32' ? 'windows' : 'posix',
-    ...(npm && { update: { npm } }),
     capabilities: noCapabilities,
   }
 }
