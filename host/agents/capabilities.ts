@@ -52,6 +52,7 @@ export function describeCapabilities(
     presentationModes: ['gui'],
     liveInputMode: 'server',
     mcpScope: { gui: 'launch' },
+    builtInMcpServers: ['crossagents'],
     slashCommands: describeCommands(commands),
   } satisfies Partial<ProviderCapabilities>)
 }

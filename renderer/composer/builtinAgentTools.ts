@@ -4,6 +4,7 @@ import {
   type ProviderCapabilities,
   resolveMcpScopeForMode,
 } from '../contracts/records/agents/capabilities.ts'
+import type { BuiltInMcpServerId } from '../contracts/records/extensions/builtInMcp.ts'
 import type { ProjectLocation } from '../contracts/records/projects/location.ts'
 import type { PresentationMode } from '../contracts/records/threads/threadConfig.ts'
 import { type Message, msg } from '../frame/text/t.ts'
@@ -19,7 +20,7 @@ export type BuiltinToolDescriptor = {
 export type BuiltinToolConfigKey = 'browserMcp' | 'crossagentMcp' | 'chromeMcp' | 'computerUse'
 
 type ScopeRule = (
-  capabilities: Pick<ProviderCapabilities, 'mcpScope'>,
+  capabilities: Pick<ProviderCapabilities, 'mcpScope' | 'builtInMcpServers'>,
   mode: PresentationMode,
   location?: ProjectLocation,
 ) => 'launch' | 'none'
@@ -32,12 +33,18 @@ export type BuiltinAgentToolToggle = BuiltinToolDescriptor & {
 }
 
 const isOutsideWsl = (location?: ProjectLocation) => location?.kind !== 'wsl'
-const agentScope: ScopeRule = ({ mcpScope }, mode) =>
-  resolveMcpScopeForMode(mcpScope, mode) === 'none' ? 'none' : 'launch'
+const scopeOf =
+  (serverId: BuiltInMcpServerId): ScopeRule =>
+  ({ mcpScope, builtInMcpServers }, mode) =>
+    builtInMcpServers?.includes(serverId) === false || resolveMcpScopeForMode(mcpScope, mode) === 'none'
+      ? 'none'
+      : 'launch'
 
 /** What steers the user's desktop can't be reached from inside a distribution. */
-export const computerUseLaunchMode: ScopeRule = (capabilities, mode, location) =>
-  isOutsideWsl(location) ? agentScope(capabilities, mode) : 'none'
+const desktopScopeOf =
+  (serverId: BuiltInMcpServerId): ScopeRule =>
+  (capabilities, mode, location) =>
+    isOutsideWsl(location) ? scopeOf(serverId)(capabilities, mode) : 'none'
 
 export const BUILTIN_AGENT_TOOL_TOGGLES: readonly BuiltinAgentToolToggle[] = [
   {
@@ -48,7 +55,7 @@ export const BUILTIN_AGENT_TOOL_TOGGLES: readonly BuiltinAgentToolToggle[] = [
     enabledTitle: msg('The agent can use the built-in browser'),
     disableLabel: msg('Turn off the browser'),
     isAvailable: () => true,
-    getScope: agentScope,
+    getScope: scopeOf('browser'),
   },
   {
     id: 'crossagents',
@@ -58,7 +65,7 @@ export const BUILTIN_AGENT_TOOL_TOGGLES: readonly BuiltinAgentToolToggle[] = [
     enabledTitle: msg('The agent can hand tasks to other agents'),
     disableLabel: msg('Turn off crossagents'),
     isAvailable: () => true,
-    getScope: agentScope,
+    getScope: scopeOf('crossagents'),
   },
   {
     id: 'chrome',
@@ -68,11 +75,12 @@ export const BUILTIN_AGENT_TOOL_TOGGLES: readonly BuiltinAgentToolToggle[] = [
     enabledTitle: msg('The agent can use your Chrome'),
     disableLabel: msg('Turn off Chrome'),
     isAvailable: isOutsideWsl,
-    getScope: computerUseLaunchMode,
+    getScope: desktopScopeOf('chrome'),
   },
 ]
 
 export const COMPUTER_USE_SCOPE = 'computer-use'
+export const computerUseLaunchMode = desktopScopeOf(COMPUTER_USE_SCOPE)
 
 export const COMPUTER_USE_DESCRIPTOR: BuiltinToolDescriptor = {
   icon: MousePointerClick,

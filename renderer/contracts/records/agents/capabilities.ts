@@ -213,6 +213,8 @@ export const ProviderCapabilitiesSchema = lazy(() =>
     readsImageAttachmentsFromHost: flag.optional(),
     liveVoice: z.object({ transport: z.literal('webrtc'), dataChannel: nonEmpty }).optional(),
     mcpScope: McpScopeSchema.optional(),
+    /** The built-in MCP servers that the agent's host has; all of them where it doesn't say. */
+    builtInMcpServers: z.array(nonEmpty).optional(),
     agentSettingsDefaults: z.record(text, z.union([flag, text])).optional(),
     mcpConfigSource: z.enum(['thread', 'agentSettings']).optional(),
     crossagentMcpRouting: z.enum(['thread-token', 'provider-session']).optional(),
