@@ -1,5 +1,6 @@
 import type { McpServerConfig } from '../../contracts/records/extensions/mcpServer.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
 import {
   createUserMcpServerSource,
   inTurnOnList,
@@ -7,14 +8,16 @@ import {
   updateMcpServerInSource,
 } from '../../extensions/mcp/mcpServerSource.ts'
 import { loadProjectMcpServers, saveProjectMcpServers } from '../../extensions/mcp/projectMcpServers.ts'
+import { readMcpServerLists, updatePairedMcpServer } from '../../extensions/mcp/useMcpServerLists.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 
 export type McpServerToggle = {
   id: string
   name: string
   enabled: boolean
-  /** Both only where the list can be edited. */
+  /** Only where the list can be edited. */
   onToggle?: (isOn: boolean) => void
+  /** Only for servers of this window's own host. Others are signed in to on their settings page. */
   oauth?: { server: McpServerConfig; projectLocation?: ProjectLocation }
 }
 
@@ -22,11 +25,10 @@ export type McpServerToggle = {
 export function buildMcpServerToggles(input: {
   servers: readonly McpServerConfig[]
   projectServers: readonly { id: string }[]
-  projectId: string
-  projectLocation: ProjectLocation
+  project: Pick<Project, 'id' | 'location' | 'remoteServerId'>
   editable: boolean
 }): McpServerToggle[] {
-  const { projectId, projectLocation } = input
+  const { id: projectId, location: projectLocation, remoteServerId: hostId } = input.project
   const projectSource: McpServerSource = {
     servers: [],
     loadServers: () => loadProjectMcpServers(projectId),
@@ -41,11 +43,18 @@ export function buildMcpServerToggles(input: {
     }
     if (!input.editable) return toggle
 
-    function onToggle(enabled: boolean): void {
-      const source = isOfProject ? projectSource : createUserMcpServerSource()
-      const write = () => updateMcpServerInSource(source, server.id, (stored) => ({ ...stored, enabled }))
-      inTurnOnList(isOfProject ? projectId : undefined, write).catch(showFailure)
+    async function write(enabled: boolean): Promise<void> {
+      const update = (stored: McpServerConfig) => ({ ...stored, enabled })
+      if (hostId && !isOfProject) await updatePairedMcpServer(hostId, server.id, update)
+      else {
+        const source = isOfProject ? projectSource : createUserMcpServerSource()
+        await updateMcpServerInSource(source, server.id, update)
+      }
+      if (hostId) await readMcpServerLists(projectId, hostId)
     }
+    const onToggle = (enabled: boolean) =>
+      void inTurnOnList(isOfProject ? projectId : hostId, () => write(enabled)).catch(showFailure)
+    if (hostId) return { ...toggle, onToggle }
     return { ...toggle, onToggle, oauth: isOfProject ? { server, projectLocation } : { server } }
   })
 }

@@ -19,8 +19,7 @@ it('loses none of several quick switches, and brings back no server that was rem
   const toggles = buildMcpServerToggles({
     servers,
     projectServers: servers,
-    projectId: 'p',
-    projectLocation: { kind: 'posix', path: '/p' },
+    project: { id: 'p', location: { kind: 'posix', path: '/p' } },
     editable: true,
   })
   for (const { onToggle } of toggles) onToggle?.(false)

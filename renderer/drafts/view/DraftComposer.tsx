@@ -8,6 +8,7 @@ import { PresentationModeTabs } from '../../composer/controls/small/Presentation
 import { ThreadComposer } from '../../composer/controls/ThreadComposer.tsx'
 import { VoiceInputSlot } from '../../composer/controls/VoiceInputSlot.tsx'
 import { ComposerInput } from '../../composer/input/ComposerInput.tsx'
+import { listMcpMentions } from '../../composer/input/mentions/listMcpMentions.ts'
 import { useCrewRoleMentions } from '../../composer/input/mentions/useCrewRoleMentions.ts'
 import { useThreadMentionCandidates } from '../../composer/input/mentions/useThreadMentionCandidates.ts'
 import { SlashCommandList } from '../../composer/input/slash/SlashCommandList.tsx'
@@ -35,6 +36,7 @@ import { useDraftContent } from './useDraftContent.ts'
 import { draftSkillPlace, useDraftControls, useDraftSlashCommands } from './useDraftControls.ts'
 import { useDraftSelection } from './useDraftSelection.ts'
 import { useDraftSubmit } from './useDraftSubmit.ts'
+import { useDraftTools } from './useDraftTools.ts'
 import { useDraftWorktree } from './useDraftWorktree.ts'
 
 const ExperimentCandidatesDock = createDeferredComponent(
@@ -56,7 +58,12 @@ export function DraftComposer(props: ThreadDraftViewProps) {
   const { commands, areSkillsKnown } = useDraftSlashCommands(project, choice)
   const controls = useDraftControls(props, composerKey, choice)
   const worktreePath = worktree.existing?.worktreePath
-  const content = useDraftContent(props, composerKey, worktreePath, { commands, areSkillsKnown })
+  const tools = useDraftTools(project, choice)
+  const content = useDraftContent(props, composerKey, worktreePath, {
+    commands,
+    areSkillsKnown,
+    switchOn: tools.switchOn,
+  })
   const { editor, attachments } = content
   const launch = useDraftSubmit(props, { composerKey, choice, worktree, content, commands, candidates })
   const isPending = launch.isSubmitting || props.submissionPending === true
@@ -184,6 +191,8 @@ export function DraftComposer(props: ThreadDraftViewProps) {
             projectId={project.id}
             projectLocation={project.location}
             pluginMentions={pluginMentions}
+            mcpMentions={tools.isFixed ? undefined : listMcpMentions(tools.servers)}
+            onMcpMentionSelect={tools.switchOn}
             crewMentions={crewMentions}
             threadMentions={threadMentions}
             onTextChange={content.save}
@@ -194,8 +203,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
         }
         leadingControls={
           <DraftAddMenu
-            project={project}
-            choice={choice}
+            tools={tools}
             controls={controls}
             experiment={
               experiment.isOffered

@@ -13,7 +13,7 @@ export function useDraftContent(
   { project, isolatedDraft }: ThreadDraftViewProps,
   composerKey: string,
   worktreePath: string | undefined,
-  { commands, areSkillsKnown }: DraftSlashCommands,
+  { commands, areSkillsKnown, switchOn }: DraftSlashCommands & { switchOn: (toolId: string) => void },
 ): ComposerDraft {
   const { id: projectId, remoteServerId } = project
   const draft = useComposerDraft({
@@ -48,9 +48,13 @@ export function useDraftContent(
     if (!first) return
     clearComposerSeed(projectId)
     // Each is put before what is there.
-    for (const { text, bindLeadingSkill: hasSkill } of [first, ...(first.queued ?? [])].toReversed()) {
-      const segments = [{ kind: 'text', content: text } as const]
-      draft.recover({ segments: hasSkill ? bindLeadingSkill(segments, commands) : segments, attachments: [] })
+    for (const seed of [first, ...(first.queued ?? [])].toReversed()) {
+      const segments = [{ kind: 'text', content: seed.text } as const]
+      // Another skill may go by the same name.
+      const ofPlugin = commands.filter(({ pluginId }) => pluginId && pluginId === seed.leadingSkillPluginId)
+      const bound = seed.bindLeadingSkill && bindLeadingSkill(segments, [...ofPlugin, ...commands])
+      draft.recover({ segments: bound || segments, attachments: [] })
+      seed.enableMcpServerIds?.forEach(switchOn)
     }
   })
   // A skill can be bound only once it is known.

@@ -36,7 +36,7 @@ export function useMcpProjects(remoteServerId: string | undefined): Project[] {
 /** Parsed once for each row: a new list would have all servers probed again. */
 const parsed = new WeakMap<object, McpServerConfig[]>()
 
-function readServers({ mcpServers }: Project): readonly McpServerConfig[] {
+export function readServers({ mcpServers }: Project): readonly McpServerConfig[] {
   if (!mcpServers) return []
   const known = parsed.get(mcpServers)
   if (known) return known

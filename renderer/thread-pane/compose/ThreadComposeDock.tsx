@@ -6,6 +6,7 @@ import { AttachmentBar } from '../../composer/attachments/AttachmentBar.tsx'
 import { ThreadComposer } from '../../composer/controls/ThreadComposer.tsx'
 import { VoiceInputSlot } from '../../composer/controls/VoiceInputSlot.tsx'
 import { ComposerInput } from '../../composer/input/ComposerInput.tsx'
+import { listMcpMentions } from '../../composer/input/mentions/listMcpMentions.ts'
 import { useCrewRoleMentions } from '../../composer/input/mentions/useCrewRoleMentions.ts'
 import { useThreadMentionCandidates } from '../../composer/input/mentions/useThreadMentionCandidates.ts'
 import { SlashCommandList } from '../../composer/input/slash/SlashCommandList.tsx'
@@ -42,6 +43,7 @@ import {
   useThreadSlashCommands,
 } from './useThreadComposerControls.ts'
 import { useThreadDraft } from './useThreadDraft.ts'
+import { useThreadMcpServers } from './useThreadMcpServers.ts'
 import { useThreadSubmit } from './useThreadSubmit.ts'
 
 type Props = ThreadBodyProps & {
@@ -101,6 +103,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
   const hostImages = useHostImageUrlResolver(thread.remoteServerId)
   const crewMentions = useCrewRoleMentions(thread.config.crew)
   const pluginMentions = usePluginSkillCommands(skillPlace)
+  const mcpServers = useThreadMcpServers(thread)
   const threadMentions = useThreadMentionCandidates(
     {
       kind: isHomeProjectId(projectId) ? 'home' : 'project',
@@ -161,6 +164,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
       thread={thread}
       projectLocation={projectLocation}
       controls={controls}
+      mcpServers={mcpServers}
       isDisabled={submit.isBlocked}
       onPickFiles={onPickFiles}
     />
@@ -218,6 +222,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
           projectId={projectId}
           projectLocation={projectLocation}
           pluginMentions={pluginMentions}
+          mcpMentions={listMcpMentions(mcpServers)}
           crewMentions={crewMentions}
           threadMentions={threadMentions}
           onTextChange={draft.save}

@@ -1,0 +1,66 @@
+import {
+  BUILTIN_AGENT_TOOL_TOGGLES,
+  COMPUTER_USE_SCOPE,
+  computerUseLaunchMode,
+  usesAgentSettingsMcpConfig,
+} from '../../composer/builtinAgentTools.ts'
+import { useComposerBrowserKinds } from '../../composer/clientContextCapture.ts'
+import { buildMcpServerToggles } from '../../composer/menus/buildMcpServerToggles.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { useMcpServerLists } from '../../extensions/mcp/useMcpServerLists.ts'
+import { useHostSetting } from '../../remote/settings/hostSettings.ts'
+import type { DraftSelectionState } from './useDraftSelection.ts'
+
+export type DraftTools = ReturnType<typeof useDraftTools>
+
+/** The tools and MCP servers of a thread to be. An agent gets them when it starts, so this is where they are chosen. */
+export function useDraftTools(project: Project, { agent, tools, selection, patch }: DraftSelectionState) {
+  const { location } = project
+  const mode = selection?.presentationMode ?? 'gui'
+  const browsers: readonly string[] = useComposerBrowserKinds()
+  const lists = useMcpServerLists(project)
+  const enabledByDefault = useHostSetting(project.remoteServerId, 'enabledMcpServers')
+  const isFixed = usesAgentSettingsMcpConfig(agent)
+  const builtIn = BUILTIN_AGENT_TOOL_TOGGLES.filter(
+    ({ id, getScope }) =>
+      agent &&
+      getScope(agent.capabilities, mode, location) === 'launch' &&
+      (id === 'crossagents' || browsers.includes(id)),
+  ).map((descriptor) => ({
+    descriptor,
+    enabled: tools[descriptor.configKey] ?? enabledByDefault[descriptor.id] === true,
+    onToggle: (isOn: boolean) => patch({ [descriptor.configKey]: isOn }),
+  }))
+  const computerUse = {
+    visible: agent !== undefined && computerUseLaunchMode(agent.capabilities, mode, location) === 'launch',
+    enabled: tools.computerUse === true,
+    onToggle: (isOn: boolean) => patch({ computerUse: isOn }),
+  }
+  const servers = buildMcpServerToggles({
+    servers: [
+      ...lists.user.filter(({ id }) => !lists.project.some((own) => own.id === id)),
+      ...lists.project,
+    ],
+    projectServers: lists.project,
+    project,
+    editable: !isFixed,
+  })
+
+  return {
+    builtIn,
+    computerUse,
+    servers,
+    /** The agent has its servers from its own settings. */
+    isFixed,
+    /** What a mention, a plugin or a seed needs. Nothing happens for what this agent can't have. */
+    switchOn(toolId: string): void {
+      const offered = [
+        ...builtIn.map((tool) => ({ ...tool, id: tool.descriptor.id })),
+        ...(computerUse.visible ? [{ ...computerUse, id: COMPUTER_USE_SCOPE }] : []),
+        ...servers,
+      ]
+      const tool = offered.find(({ id }) => id === toolId)
+      if (tool && !tool.enabled) tool.onToggle?.(true)
+    },
+  }
+}

@@ -1,0 +1,60 @@
+import { useEffect } from 'react'
+import { create } from 'zustand'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { McpServerConfig } from '../../contracts/records/extensions/mcpServer.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { withClient } from '../../remote/clients/withClient.ts'
+import { remoteServers } from '../../remote/servers/state.ts'
+import { connectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { loadProjectMcpServers } from './projectMcpServers.ts'
+import { readServers } from './useMcpSources.ts'
+
+/** The servers for all projects, and those of one. */
+export type McpServerLists = { user: readonly McpServerConfig[]; project: readonly McpServerConfig[] }
+
+const NONE: McpServerLists = { user: [], project: [] }
+const useHostLists = create<Readonly<Record<string, McpServerLists | undefined>>>(() => ({}))
+
+/**
+ * As the project's host has them. Paired hosts, a browser's own among them, tell them only when asked: on each visit,
+ * and after the settings, where they are edited.
+ */
+export function useMcpServerLists(project: Project | undefined): McpServerLists {
+  const { id = '', remoteServerId: hostId } = project ?? {}
+  const own = useSharedSettingsStore((settings) => settings.mcpServers)
+  const ofHost = useHostLists((lists) => lists[id])
+  const generation = remoteServers(({ runtime }) =>
+    hostId && runtime[hostId]?.status === 'online' ? connectionGeneration(hostId) : undefined,
+  )
+  const isInSettings = usePanelStore((panels) => panels.settingsOpen)
+  useEffect(() => {
+    if (hostId && generation !== undefined && !isInSettings) ignoreFailure(readMcpServerLists(id, hostId))
+  }, [id, hostId, generation, isInSettings])
+
+  if (hostId) return ofHost ?? NONE
+  return { user: own, project: project ? readServers(project) : [] }
+}
+
+/** Who may not change the servers can't see them either. */
+export async function readMcpServerLists(projectId: string, hostId: string): Promise<void> {
+  const [user, project] = await Promise.all([
+    withClient(hostId, (client) => client.mcpServers()),
+    loadProjectMcpServers(projectId).catch(() => []),
+  ])
+  useHostLists.setState({ [projectId]: { user, project } })
+}
+
+/** Of the servers for all projects on a paired host. It takes one at a time, and keeps their secrets to itself. */
+export async function updatePairedMcpServer(
+  hostId: string,
+  serverId: string,
+  update: (server: McpServerConfig) => McpServerConfig,
+): Promise<void> {
+  await withClient(hostId, async (client) => {
+    const server = (await client.mcpServers()).find(({ id }) => id === serverId)
+    const scope = { kind: 'global' } as const
+    if (server) await client.commandMcpServers({ kind: 'upsert', scope, server: update(server) })
+  })
+}
