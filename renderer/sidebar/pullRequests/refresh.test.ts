@@ -5,6 +5,7 @@ import { callHost } from '../../runtime/bridge.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject, testThread } from '../../state/app/testStore.ts'
+import { listedPrKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { forgetGitPollingState } from '../gitStatus/refreshProjectGitStatus.ts'
 import { stopPendingCheckWatch, watchPendingChecks } from './pendingChecks.ts'
@@ -136,4 +137,12 @@ it('gives up on a push once the worktree has another branch', async () => {
   useAppStore.setState({ threads: [testThread('t1', { worktreePath: '/w', worktreeBranch: 'other' })] })
   await vi.advanceTimersByTimeAsync(15_000)
   expect(poll).not.toHaveBeenCalled()
+})
+
+it('tells one that was opened from the list its news, and leaves an earlier one of the same branch alone', async () => {
+  const [opened, earlier] = [7, 3].map((number) => listedPrKey('p1', 'fix', number)) as [string, string]
+  git().setPrDataBatch({ [opened]: pr(), [earlier]: pr({ number: 3, state: 'closed' }) })
+  forge(() => pr({ headSha: 'b' }))
+  await refreshProjectPullRequests(project)
+  expect(git().prData).toMatchObject({ [opened]: { headSha: 'b' }, [earlier]: { number: 3 } })
 })

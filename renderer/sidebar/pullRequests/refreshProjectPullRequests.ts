@@ -1,6 +1,6 @@
 import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
-import { branchPrKey, mainBranchPrKey, worktreeKey } from '../../state/git/prKeys.ts'
+import { branchPrKey, listedPrKey, mainBranchPrKey, worktreeKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { worktreeBranches } from './branchTargets.ts'
 import { pollProjectPullRequests, pullRequestOfBranch } from './pollPullRequests.ts'
@@ -52,7 +52,11 @@ function applyList(projectId: string, prs: PullRequestsByBranch, isCached: boole
   const { prData, statuses, setPrDataBatch } = useGitStatusStore.getState()
   const branches = new Map<string, string>()
   for (const [path, branch] of worktreeBranches(projectId)) branches.set(worktreeKey(projectId, path), branch)
-  for (const branch of Object.keys(prs)) branches.set(branchPrKey(projectId, branch), branch)
+  for (const [branch, { number }] of Object.entries(prs)) {
+    branches.set(branchPrKey(projectId, branch), branch)
+    const listed = listedPrKey(projectId, branch, number)
+    if (prData[listed]) branches.set(listed, branch)
+  }
   branches.set(mainBranchPrKey(projectId), statuses[projectId]?.branch ?? '')
 
   const taken: Record<string, PrSummary> = {}

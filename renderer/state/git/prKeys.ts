@@ -23,6 +23,14 @@ export function branchPrKey(projectId: string, branch: string): string {
   return `${projectId}\0branch:${branch}`
 }
 
+/**
+ * For one that was chosen from a list of all. Its branch may have another one by now, and a branch of a fork may have the
+ * name of one here.
+ */
+export function listedPrKey(projectId: string, branch: string, prNumber: number): string {
+  return `${branchPrKey(projectId, branch)}\0#${prNumber}`
+}
+
 export function targetPrKey(projectId: string, worktreePath?: string): string {
   return worktreePath ? worktreeKey(projectId, worktreePath) : mainBranchPrKey(projectId)
 }

@@ -1,4 +1,4 @@
-import { branchPrKey } from '../../../state/git/prKeys.ts'
+import { listedPrKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import type { PrListEntry } from './filterPullRequests.ts'
@@ -6,7 +6,7 @@ import type { PrListEntry } from './filterPullRequests.ts'
 /** Shows the pull request in the overlay, with the worktree that has its branch if there is one. */
 export function openPullRequestFromList({ project: { id: projectId }, summary }: PrListEntry): void {
   const { pr, headBranch } = summary
-  const prKey = branchPrKey(projectId, headBranch)
+  const prKey = listedPrKey(projectId, headBranch, pr.number)
   const { setPrData, worktrees } = useGitStatusStore.getState()
   setPrData(prKey, pr)
   const worktree = worktrees[projectId]?.find(({ isMain, branch }) => !isMain && branch === headBranch)

@@ -8,7 +8,7 @@ import { useReviewHostOnline } from '../../../remote/browserClient/reviewOwner.t
 import { callHost } from '../../../runtime/bridge.ts'
 import { pullRequestIsActive } from '../../../sidebar/pullRequests/badgeState.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { branchPrKey } from '../../../state/git/prKeys.ts'
+import { branchPrKey, listedPrKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { useActiveWorkspaceProjectFilter } from '../../../state/selectors/workspaces.ts'
 
@@ -139,7 +139,12 @@ function useEligibleProjects(remoteDesktopId: string | undefined): readonly Proj
 function useUpdated(entries: readonly PrListEntry[], state: PrListState): readonly PrListEntry[] {
   const known = useGitStatusStore(
     useShallow(({ prData }) =>
-      entries.map(({ project, summary }) => prData[branchPrKey(project.id, summary.headBranch)]),
+      entries.map(({ project: { id }, summary: { pr, headBranch } }) => {
+        const opened = prData[listedPrKey(id, headBranch, pr.number)]
+        const ofBranch = prData[branchPrKey(id, headBranch)]
+        const isNewer = opened && ofBranch?.number === pr.number && ofBranch.updatedAt > opened.updatedAt
+        return opened?.state === 'merged' || !isNewer ? (opened ?? ofBranch) : ofBranch
+      }),
     ),
   )
   return useMemo(
