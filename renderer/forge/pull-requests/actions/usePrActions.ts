@@ -164,13 +164,22 @@ export function usePrActions(options: Options) {
     await run('update', async (pr, on) => {
       await pullRequestApi(pr.source).updateBranch({ ...on, rebase })
       if (!isSamePr(pr)) return
-      if (!options.skipLocalSync) {
-        const remote = pr.source?.remote ?? 'origin'
-        const folder = { projectLocation: options.localSyncLocation ?? projectLocation, remote }
-        await (rebase ? callHost('gitPullRebase', folder) : callHost('gitPull', folder))
+      try {
+        if (!options.skipLocalSync) await pullUpdated(pr, rebase)
+      } finally {
+        if (isSamePr(pr)) onRefresh()
       }
-      if (isSamePr(pr)) onRefresh()
     })
+  }
+
+  /** Only where the branch is checked out: the folder may have moved on to another. */
+  async function pullUpdated({ number, source }: PrSummary, rebase: boolean): Promise<void> {
+    const folder = options.localSyncLocation ?? projectLocation
+    const head = (projectId && store().prDetails[prDetailsKey(projectId, number)]?.headBranch) || branch
+    const status = await callHost('getGitStatus', { projectLocation: folder, detail: 'summary' })
+    if (status.branch !== head) return
+    const pull = { projectLocation: folder, remote: source?.remote ?? 'origin' }
+    await (rebase ? callHost('gitPullRebase', pull) : callHost('gitPull', pull))
   }
 
   async function handleRefreshPr(): Promise<void> {
