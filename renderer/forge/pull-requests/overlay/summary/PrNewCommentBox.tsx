@@ -50,9 +50,9 @@ export function PrNewCommentBox() {
     setPosting(true)
     try {
       const comment = await pullRequestApi(source).comment({ projectLocation: location, prNumber, body })
+      setDraft('')
       if (!isCurrent()) return
       useGitStatusStore.getState().appendPrComment(cacheKey, comment)
-      setDraft('')
       toast.success(t('Comment posted'))
       reload()
     } catch (error) {
