@@ -32,6 +32,16 @@ it.each([...PROVIDER_KINDS.filter((kind) => kind !== 'pi'), 'acp-generic:goose']
   },
 )
 
+it.each([
+  ['qwen', 'never'],
+  ['opencode', 'yolo'],
+])('%s shows no switch for a permission that its configuration would drop', (kind, approvalPolicy) => {
+  const none = testCapabilities(['m'], { approvalPolicies: [] })
+  expect(controlsOf(kind, none).controls).toEqual([])
+  const { controls } = controlsOf(kind, { ...none, bypassPermissions: { approvalPolicy } })
+  expect(controls).toMatchObject([{ iconKind: 'permission', isSelected: false }])
+})
+
 it('sets the policy and the sandbox of a Codex preset together, and calls other pairs custom', () => {
   const capabilities = testCapabilities(['m'], {
     approvalPolicies: options('on-request', 'never'),

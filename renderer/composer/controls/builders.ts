@@ -98,10 +98,18 @@ export function buildModeAndPermissionControls(context: ComposerControlsContext)
 export function buildDefaultComposerControls(context: ComposerControlsContext): ComposerControl[] {
   const { capabilities, config } = context
   const isAllOrNothing = capabilities.approvalPolicies.every(({ id }) => id === 'default' || id === 'never')
-  return [
-    ...(capabilities.modes.includes('plan') ? [modeToggle(context, config.mode === 'plan')] : []),
-    isAllOrNothing ? autoApproveToggle(context) : policyMenu(context),
-  ]
+  const planMode = capabilities.modes.includes('plan') ? [modeToggle(context, config.mode === 'plan')] : []
+  if (!isAllOrNothing) return [...planMode, policyMenu(context)]
+  return canTakePolicy(capabilities, 'never') ? [...planMode, autoApproveToggle(context)] : planMode
+}
+
+/** An agent that offers no policies may still name the one that asks for nothing. Any other would be dropped. */
+export function canTakePolicy(
+  { approvalPolicies, bypassPermissions }: ProviderCapabilities,
+  policy: string,
+): boolean {
+  if (approvalPolicies.length === 0) return bypassPermissions?.approvalPolicy === policy
+  return approvalPolicies.some(({ id }) => id === policy)
 }
 
 function modeToggle(

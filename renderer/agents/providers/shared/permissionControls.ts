@@ -2,6 +2,7 @@ import {
   buildFullAccessToggle,
   buildModeToggle,
   buildPermissionMenu,
+  canTakePolicy,
   effectiveApprovalPolicy,
 } from '../../../composer/controls/builders.ts'
 import type { ComposerControl, ComposerControlsContext } from '../../../composer/types.ts'
@@ -52,6 +53,7 @@ export function fullAccessControls(
   const offered = capabilities.approvalPolicies.map(({ id }) => id)
   if (offered.length > 0 && !(offered.includes(bypassPolicy) && offered.includes('default')))
     return offeredPolicyControls(context)
+  if (!canTakePolicy(capabilities, bypassPolicy)) return []
   const policy = offered.length > 0 ? effectiveApprovalPolicy(capabilities, config) : config.approvalPolicy
   const onChange = (isOn: boolean) => onConfigChange({ approvalPolicy: isOn ? bypassPolicy : 'default' })
   return [buildFullAccessToggle({ isFullAccess: policy === bypassPolicy, isDisabled, onChange })]
