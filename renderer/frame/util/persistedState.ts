@@ -13,17 +13,21 @@ export function readPersistedState(key: string): StoredRecord | null {
   return asRecord(stored?.state) ?? stored
 }
 
-/** Keeps a part of a store in this browser from now on. Returns the end of that. */
+/**
+ * Keeps a part of a store in this browser from now on, one member at a time: another window may have changed the others.
+ * Returns the end of that.
+ */
 export function mirrorStoreToLocalStorage<State>(
   store: Pick<StoreApi<State>, 'getState' | 'subscribe'>,
   key: string,
-  select: (state: State) => unknown,
+  select: (state: State) => StoredRecord,
 ): () => void {
   let lastSeen = select(store.getState())
   return store.subscribe((state) => {
     const selected = select(state)
     if (shallow(selected, lastSeen)) return
+    const changed = Object.entries(selected).filter(([name, value]) => !Object.is(value, lastSeen[name]))
     lastSeen = selected
-    writeStoredJson(key, selected)
+    writeStoredJson(key, { ...selected, ...readPersistedState(key), ...Object.fromEntries(changed) })
   })
 }
