@@ -3,6 +3,7 @@ import type { PresentationMode, ThreadConfig } from '../../contracts/records/thr
 import { t } from '../../frame/text/t.ts'
 import { setKey } from '../app/recordKeys.ts'
 import type { AppState } from '../app/types.ts'
+import { saveActiveGroupLayout } from '../view/groupView.ts'
 import { keepShownPanesAlive } from '../view/shownThreads.ts'
 import { replaceViewPane } from '../view/viewPanes.ts'
 import type { WorkspaceView } from '../view/workspaceView.ts'
@@ -81,9 +82,12 @@ export function insertNewThread(state: AppState, thread: Thread, options: NewThr
     }),
   }
   if (options.focus === false) return stored
+  const view = viewWithNewThread(state.view, thread.id, options.replacePaneId)
+  const leavesGroup = view.kind !== 'thread' || !view.activeGroupId
   return {
     ...stored,
-    view: viewWithNewThread(state.view, thread.id, options.replacePaneId),
+    view,
+    ...(leavesGroup && { groupLayouts: saveActiveGroupLayout(state) }),
     lastDraftProjectId: state.lastDraftProjectId === thread.projectId ? null : state.lastDraftProjectId,
     ...keepShownPanesAlive({ threads, keepAlivePaneIds: state.keepAlivePaneIds }, [thread.id]),
   }

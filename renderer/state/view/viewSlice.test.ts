@@ -46,6 +46,10 @@ it('opens the group of a thread, as it was last arranged', async () => {
   openThread('b')
   expect(panesOf(store.getState())).toEqual(['a', 'b'])
   expect(store.getState().view).toHaveProperty('paneLayout')
+  store.getState().swapPanes('a', 'b')
+  store.getState().openSchedules()
+  openThread('a')
+  expect(panesOf(store.getState())).toEqual(['b', 'a'])
 })
 
 it('shows an archived thread alone instead of the group that it no longer belongs to', async () => {

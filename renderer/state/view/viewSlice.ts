@@ -102,6 +102,10 @@ export const createViewSlice: Slice<ViewSlice> = (set, get) => {
     set(patch)
   }
 
+  /** A group that leaves the screen comes back as the user has arranged it. */
+  const leaveFor = (patch: Partial<AppState>) =>
+    set((state) => ({ groupLayouts: saveActiveGroupLayout(state), ...patch }))
+
   return {
     ...initialViewState(),
 
@@ -118,31 +122,27 @@ export const createViewSlice: Slice<ViewSlice> = (set, get) => {
       set((state) => ({ chatPromptAnchorIds: dropKey(state.chatPromptAnchorIds, threadId) })),
     setPendingActiveThread: (pendingActiveThreadId) => set({ pendingActiveThreadId }),
 
-    openHome: () => set({ view: homeView }),
-    openPullRequests: () => set({ view: { kind: 'pullRequests' } }),
-    openSchedules: () => set({ view: { kind: 'schedules' } }),
+    openHome: () => leaveFor({ view: homeView }),
+    openPullRequests: () => leaveFor({ view: { kind: 'pullRequests' } }),
+    openSchedules: () => leaveFor({ view: { kind: 'schedules' } }),
     openGitHubActions: (projectId, runId) =>
       usePanelStore
         .getState()
         .setGitHubActionsContext({ ...(projectId && { projectId }), ...(runId && { runId }) }),
-    openDraft: (projectId) =>
-      set(({ draftVisit }) => ({ ...showDraft(projectId), draftVisit: draftVisit + 1 })),
-    moveDraft: (projectId) =>
-      set(({ view, draftVisit }) => ({
+    openDraft: (projectId) => leaveFor({ ...showDraft(projectId), draftVisit: get().draftVisit + 1 }),
+    moveDraft: (projectId) => {
+      const { view, draftVisit } = get()
+      leaveFor({
         ...showDraft(projectId),
         draftVisit: view.kind === 'draft' ? draftVisit : draftVisit + 1,
-      })),
+      })
+    },
     openExperiment: (experimentId, projectId) =>
-      set((state) => ({
-        groupLayouts: saveActiveGroupLayout(state),
-        view: { kind: 'experiment', experimentId, projectId },
-      })),
-    closeGroupView: () =>
-      set((state) =>
-        state.view.kind === 'thread' && state.view.activeGroupId
-          ? { groupLayouts: saveActiveGroupLayout(state), view: homeView }
-          : unchanged,
-      ),
+      leaveFor({ view: { kind: 'experiment', experimentId, projectId } }),
+    closeGroupView: () => {
+      const { view } = get()
+      if (view.kind === 'thread' && view.activeGroupId) leaveFor({ view: homeView })
+    },
 
     openThread: (threadId) => {
       const state = get()
