@@ -10,8 +10,9 @@ import {
 import { useAppStore } from '../../state/app/store.ts'
 import { currentPathCaseOptions } from '../../state/app/windowEnv.ts'
 import { mergeComposerSeeds } from '../../state/drafts/composerSeed.ts'
-import { mergeDraftContent } from '../../state/drafts/draftContent.ts'
+import { type DraftContent, mergeDraftContent } from '../../state/drafts/draftContent.ts'
 import { remapDraftPaneId } from '../../state/drafts/draftPaneId.ts'
+import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { dedupeProjectsByLocation } from '../../state/projects/mergeProjects.ts'
 import { projectLocationKey } from '../../state/projects/projectLocationKey.ts'
@@ -26,6 +27,7 @@ export function replaceProjectList(list: Project[], extraThreads: readonly Threa
   const before = useAppStore.getState()
   const { kept, ids } = absorbDuplicates(list, before.projects)
   const draftContents = renameRecordKeys(before.draftContents, ids, mergeDraftContent)
+  moveStoredDrafts(before.draftContents, draftContents, ids)
   const knownThreadIds = new Set(before.threads.map(({ id }) => id))
   const added = extraThreads.filter(({ id }) => !knownThreadIds.has(id))
 
@@ -63,6 +65,21 @@ function absorbDuplicates(
     if (absorber && !keptIds.has(project.id)) ids.set(project.id, absorber)
   }
   return { kept, ids }
+}
+
+/** Under the old project's id, the text would be gone after a reload. */
+function moveStoredDrafts(
+  before: Record<string, DraftContent>,
+  after: Record<string, DraftContent>,
+  ids: ProjectIdMap,
+): void {
+  const drafts = getComposerDraftStore()
+  for (const [from, to] of ids) {
+    if (!before[from] || !after[to]) continue
+    drafts?.transferIdentity('project', from, to)
+    drafts?.save('project', to, after[to])
+    drafts?.remove('project', from, true)
+  }
 }
 
 function remapPanels(ids: ProjectIdMap): void {
