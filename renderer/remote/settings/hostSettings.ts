@@ -9,6 +9,7 @@ import { boundHost } from '../browserClient/boundHost.ts'
 import { mirrorDesktopSettingsEdit, readDesktopSettingsGeneration } from '../browserClient/settingsMirror.ts'
 import { withClient } from '../clients/withClient.ts'
 import { remoteServers } from '../servers/state.ts'
+import { useOnlineGeneration } from '../servers/useOnlineGeneration.ts'
 
 /* The settings of paired hosts. What was read over one connection says nothing once that connection is lost. */
 
@@ -22,9 +23,7 @@ const pendingReads = new Set<string>()
 
 /** None while the host is offline or has not answered. */
 export function useHostSettings(hostId: string | undefined): HostSettingsEntry | undefined {
-  const generation = remoteServers(({ runtime }) =>
-    hostId && runtime[hostId]?.status === 'online' ? connectionGeneration(hostId) : undefined,
-  )
+  const generation = useOnlineGeneration(hostId)
   const entry = useHostSettingsCacheStore((cache) => (hostId ? cache[hostId] : undefined))
   useEffect(() => {
     if (hostId && generation !== undefined) refreshHostSettings(hostId, generation)

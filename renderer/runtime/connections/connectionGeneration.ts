@@ -10,6 +10,14 @@ export function connectionGeneration(connectionKey: string | null | undefined): 
   return generations.get(connectionKey ?? '') ?? 0
 }
 
+const listeners = new Set<() => void>()
+
 export function raiseConnectionGeneration(connectionKey: string): void {
   generations.set(connectionKey, connectionGeneration(connectionKey) + 1)
+  for (const listener of listeners) listener()
+}
+
+export function subscribeConnectionGenerations(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
 }

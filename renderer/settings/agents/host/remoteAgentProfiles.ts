@@ -6,7 +6,7 @@ import type {
 } from '../../../contracts/records/agents/agentProfileCommand.ts'
 import { t } from '../../../frame/text/t.ts'
 import { withClient } from '../../../remote/clients/withClient.ts'
-import { remoteServers } from '../../../remote/servers/state.ts'
+import { useOnlineGeneration } from '../../../remote/servers/useOnlineGeneration.ts'
 import { isHostGenerationCurrent } from '../../../remote/settings/hostSettings.ts'
 import { connectionGeneration } from '../../../runtime/connections/connectionGeneration.ts'
 
@@ -25,9 +25,7 @@ const pendingLoads = new Set<string>()
 
 /** None while the host is offline, and after a reconnect until they are read again. */
 export function useRemoteAgentProfiles(hostId: string | undefined): RemoteAgentProfiles | undefined {
-  const generation = remoteServers(({ runtime }) =>
-    hostId && runtime[hostId]?.status === 'online' ? connectionGeneration(hostId) : undefined,
-  )
+  const generation = useOnlineGeneration(hostId)
   const entry = useRemoteAgentProfilesStore((entries) => (hostId ? entries[hostId] : undefined))
   useEffect(() => {
     if (hostId && generation !== undefined) loadRemoteAgentProfiles(hostId, generation)
