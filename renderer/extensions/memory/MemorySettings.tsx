@@ -61,6 +61,7 @@ export function MemorySettings({ connectionKey, unavailable }: HostScopeProps) {
   const { status, refresh } = useMemoryStatus(host)
   const statuses = useHostAgentStatusLists(hostKey).windows
   const isOwn = !scope.remote
+  const [showsEntries, setShowsEntries] = useState(false)
   return (
     <SettingsPage title={t('Memory')} description={t('What every agent should know, whichever you ask.')}>
       {scope.status === 'ready' ? (
@@ -70,7 +71,11 @@ export function MemorySettings({ connectionKey, unavailable }: HostScopeProps) {
             value={memory.enabled}
             onChange={(enabled) => update({ enabled })}
           />
-          <MemoryEntriesRow connectionKey={hostKey} status={status} refresh={refresh} />
+          <MemoryEntriesRow
+            connectionKey={hostKey}
+            count={status?.entryCount}
+            onOpen={() => setShowsEntries(true)}
+          />
           <SwitchRow
             row={MEMORY_ROWS.sync}
             value={memory.syncEnabled}
@@ -107,6 +112,15 @@ export function MemorySettings({ connectionKey, unavailable }: HostScopeProps) {
       ) : (
         <HostSettingsStatus scope={scope} />
       )}
+      {/* Not among the rows: what is typed in it outlives a lost connection. */}
+      {showsEntries && (
+        <MemoryEntriesDialog
+          connectionKey={hostKey}
+          projectId={undefined}
+          onChanged={refresh}
+          onClose={() => setShowsEntries(false)}
+        />
+      )}
     </SettingsPage>
   )
 }
@@ -116,6 +130,7 @@ export function ProjectMemorySection({ project }: { project: Project }) {
   const connectionKey = project.remoteServerId
   const projectId = parseRemoteEntityId(project.id, 'project')?.remoteId ?? project.id
   const { status, refresh } = useMemoryStatus({ connectionKey })
+  const [showsEntries, setShowsEntries] = useState(false)
   function openGlobalSettings(): void {
     const panels = usePanelStore.getState()
     panels.closeProjectSettings()
@@ -126,12 +141,15 @@ export function ProjectMemorySection({ project }: { project: Project }) {
       title={t('Memory')}
       description={t('What agents should know when they work in this project.')}
     >
-      <MemoryEntriesRow
-        connectionKey={connectionKey}
-        projectId={projectId}
-        status={status}
-        refresh={refresh}
-      />
+      <MemoryEntriesRow connectionKey={connectionKey} onOpen={() => setShowsEntries(true)} />
+      {showsEntries && (
+        <MemoryEntriesDialog
+          connectionKey={connectionKey}
+          projectId={projectId}
+          onChanged={refresh}
+          onClose={() => setShowsEntries(false)}
+        />
+      )}
       {status?.enabled === false && (
         <p className="text-sm text-warning">{t("Memory is switched off, so agents aren't told.")}</p>
       )}
@@ -168,38 +186,22 @@ function useCanManageMemory(connectionKey: string | undefined): boolean {
   )
 }
 
-type EntriesProps = Refresh & {
-  connectionKey: string | undefined
-  projectId?: string
-  status: MemoryStatus | undefined
-}
+type EntriesProps = { connectionKey: string | undefined; count?: number | undefined; onOpen: () => void }
 
-function MemoryEntriesRow({ connectionKey, projectId, status, refresh }: EntriesProps) {
-  const [isOpen, setOpen] = useState(false)
+function MemoryEntriesRow({ connectionKey, count, onOpen }: EntriesProps) {
   const canManage = useCanManageMemory(connectionKey)
   const texts = rowProps(MEMORY_ROWS.entries)
-  const { entryCount: count } = status ?? {}
   return (
     <SettingsRow
       {...texts}
       description={canManage ? texts.description : t('These can only be changed on that machine itself.')}
     >
-      {!projectId && count !== undefined && (
-        <span className="text-xs text-muted tabular-nums">
-          {t('{count, plural, one {# memory} other {# memories}}', { count })}
-        </span>
-      )}
-      <Button variant="secondary" isDisabled={!canManage} onPress={() => setOpen(true)}>
-        {t('Open')}
-      </Button>
-      {isOpen && (
-        <MemoryEntriesDialog
-          connectionKey={connectionKey}
-          projectId={projectId}
-          onChanged={refresh}
-          onClose={() => setOpen(false)}
-        />
-      )}
+      <span className="flex items-center gap-4 text-xs text-muted tabular-nums">
+        {count !== undefined && t('{count, plural, one {# memory} other {# memories}}', { count })}
+        <Button variant="secondary" isDisabled={!canManage} onPress={onOpen}>
+          {t('Open')}
+        </Button>
+      </span>
     </SettingsRow>
   )
 }

@@ -5,7 +5,6 @@ import { CenteredLoader } from '../../../frame/controls/CenteredLoader.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { remoteServers } from '../../../remote/servers/state.ts'
-import { connectionGeneration } from '../../../runtime/connections/connectionGeneration.ts'
 import { McpServersSettings } from '../page/McpServersSettings.tsx'
 import { McpOauthCallbackDialog } from './McpOauthCallbackDialog.tsx'
 import { usePairedMcpServers } from './usePairedMcpServers.ts'
@@ -19,54 +18,53 @@ type Props = {
 
 /** The MCP servers of another host, once it is there. */
 export function RemoteMcpServersSettings({ connectionKey, workspace, projects }: Props) {
-  const [retries, setRetries] = useState(0)
   const status = remoteServers(({ runtime }) => runtime[connectionKey]?.status)
-  const generation = remoteServers(() => connectionGeneration(connectionKey))
-  if (status !== 'online')
-    return (
-      <p role="status" className="text-sm text-muted">
-        {status === 'connecting' ? t('Connecting…') : t("This machine isn't available.")}
-      </p>
-    )
+  const isOnline = status === 'online'
+  const [seenKey, setSeenKey] = useState<string>()
+  if (isOnline && seenKey !== connectionKey) setSeenKey(connectionKey)
   return (
-    <RemoteMcpServersPage
-      key={JSON.stringify([connectionKey, generation, workspace?.id, retries])}
-      connectionKey={connectionKey}
-      generation={generation}
-      workspace={workspace}
-      projects={projects}
-      onRetry={() => setRetries(retries + 1)}
-    />
+    <>
+      {!isOnline && (
+        <p role="status" className="text-sm text-muted">
+          {status === 'connecting' ? t('Connecting…') : t("This machine isn't available.")}
+        </p>
+      )}
+      {/* It stays when the connection is lost: a server may be half typed in its dialog. */}
+      {seenKey === connectionKey && (
+        <div hidden={!isOnline}>
+          <RemoteMcpServersPage
+            key={JSON.stringify([connectionKey, workspace?.id])}
+            connectionKey={connectionKey}
+            workspace={workspace}
+            projects={projects}
+          />
+        </div>
+      )}
+    </>
   )
 }
 
-function RemoteMcpServersPage({
-  connectionKey,
-  generation,
-  workspace,
-  projects,
-  onRetry,
-}: Props & { generation: number; onRetry: () => void }) {
-  const { lists, error, remoteActions, readList, flow } = usePairedMcpServers({
+function RemoteMcpServersPage({ connectionKey, workspace, projects }: Props) {
+  const { lists, error, retry, remoteActions, readList, flow } = usePairedMcpServers({
     connectionKey,
-    generation,
     workspace,
     projects,
   })
-  if (error)
-    return (
-      <div className="flex flex-col items-start gap-2">
-        <FormError text={error} />
-        <Button variant="secondary" onPress={onRetry}>
-          {t('Try again')}
-        </Button>
-      </div>
-    )
+  const failure = error && (
+    <div className="flex flex-col items-start gap-2">
+      <FormError text={error} />
+      <Button variant="secondary" onPress={retry}>
+        {t('Try again')}
+      </Button>
+    </div>
+  )
   if (!lists)
     return (
-      <div className="h-40">
-        <CenteredLoader />
-      </div>
+      failure || (
+        <div className="h-40">
+          <CenteredLoader />
+        </div>
+      )
     )
 
   const sourceOf = (project: Project) => ({
@@ -77,6 +75,7 @@ function RemoteMcpServersPage({
   const isListed = projects.some(({ id }) => id === workspace?.id)
   return (
     <>
+      {failure}
       <McpServersSettings
         sources={{
           user: { servers: lists.global, loadServers: () => readList(undefined) },

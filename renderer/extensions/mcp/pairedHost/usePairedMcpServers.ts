@@ -15,6 +15,7 @@ import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { withClient } from '../../../remote/clients/withClient.ts'
+import { useOnlineGeneration } from '../../../remote/servers/useOnlineGeneration.ts'
 import type { RemoteHostClient } from '../../../runtime/client/remoteHostClient.ts'
 import { connectionGeneration } from '../../../runtime/connections/connectionGeneration.ts'
 import { remoteOwnerOf } from '../../../runtime/values/remoteIds.ts'
@@ -24,8 +25,6 @@ import type { McpRemoteActions } from '../page/serverActions.ts'
 
 type Options = {
   connectionKey: string
-  /** Of the connection that the page was opened on. */
-  generation: number
   /** The project in view. */
   workspace: Project | undefined
   projects: readonly Project[]
@@ -43,23 +42,27 @@ type SignInFlow = {
 
 const USER: McpServerScope = { kind: 'global' }
 
-/** The MCP servers of a paired host, for as long as one connection to it lasts. */
-export function usePairedMcpServers({ connectionKey, generation, workspace, projects }: Options) {
+/** The MCP servers of a paired host, read anew with each connection to it. */
+export function usePairedMcpServers({ connectionKey, workspace, projects }: Options) {
+  const connection = useOnlineGeneration(connectionKey)
+  const [retries, setRetries] = useState(0)
   const [lists, setLists] = useState<Lists>()
   const [error, setError] = useState<string>()
   const [signedIn, setSignedIn] = useState<Readonly<Record<string, readonly string[]>>>({})
   const [flow, setFlow] = useState<SignInFlow>()
   const [isBusy, setBusy] = useState(false)
-  const mounted = useRef<AbortController>(undefined)
+  /** Ends with the connection, and with the page. */
+  const connected = useRef<AbortController>(undefined)
   /** Commands reach the host in the order in which the user gave them. */
   const lastCommand = useRef<Promise<unknown>>(Promise.resolve())
   const workspaceScope = workspace && remoteOwnerOf(workspace) && scopeOf(workspace)
 
-  /** Fails rather than tell of, or change, something over another connection than the one on screen. */
+  /** Fails rather than take what a lost connection brought for news. */
   async function call<Result>(
     work: (client: RemoteHostClient) => Promise<Result>,
-    signal = mounted.current?.signal,
+    signal = connected.current?.signal,
   ): Promise<Result> {
+    const generation = connectionGeneration(connectionKey)
     const assertCurrent = () => {
       if (!signal || signal.aborted || connectionGeneration(connectionKey) !== generation)
         throw new Error(t('The connection to this machine changed. Try again.'))
@@ -85,14 +88,18 @@ export function usePairedMcpServers({ connectionKey, generation, workspace, proj
 
   const load = useEffectEvent(() => Promise.all([readList(USER), readWorkspace()]))
   useEffect(() => {
+    if (connection === undefined) return undefined
     const controller = new AbortController()
-    mounted.current = controller
+    connected.current = controller
     load().then(
-      ([global, ofWorkspace]) => setLists({ global, workspace: ofWorkspace }),
+      ([global, ofWorkspace]) => {
+        setLists({ global, workspace: ofWorkspace })
+        setError(undefined)
+      },
       (failure: unknown) => controller.signal.aborted || setError(translateErrorMessage(failure)),
     )
     return () => controller.abort()
-  }, [])
+  }, [connection, retries])
 
   const askSignIns = async (scope: McpServerScope) =>
     (await operate({ kind: 'oauth-status', scope })).authenticatedServerIds
@@ -109,7 +116,7 @@ export function usePairedMcpServers({ connectionKey, generation, workspace, proj
     // Without an answer nothing counts as signed in, and the server itself says what it needs.
     for (const scope of JSON.parse(askedScopes) as McpServerScope[])
       ignoreFailure(askAtStart(scope).then((ids) => noteSignIns(scope, ids)))
-  }, [askedScopes])
+  }, [askedScopes, connection])
 
   function scopeOfProject(projectId: string | undefined): McpServerScope {
     if (projectId === undefined) return USER
@@ -120,7 +127,7 @@ export function usePairedMcpServers({ connectionKey, generation, workspace, proj
   }
 
   function command(next: McpServersCommand): Promise<void> {
-    const signal = mounted.current?.signal
+    const signal = connected.current?.signal
     let reread: Promise<unknown> | undefined
     const sent = lastCommand.current.then(async () => {
       const global = await call((client) => client.commandMcpServers(next), signal)
@@ -197,21 +204,28 @@ export function usePairedMcpServers({ connectionKey, generation, workspace, proj
   return {
     lists,
     error,
+    retry: () => setRetries(retries + 1),
     remoteActions,
     readList: async (projectId: string | undefined) => readList(scopeOfProject(projectId)),
     flow: flow && {
       ...flow,
       async complete(callbackUrl: string): Promise<void> {
-        const { scope, server, flowId, end } = flow
+        const { scope, server, flowId } = flow
         const operation = { kind: 'oauth-complete', scope, serverId: server.id, flowId, callbackUrl } as const
         const { result } = await operate(operation)
         if (result.status === 'error') throw new Error(result.message)
-        await readSignIns(scope)
-        end(true)
       },
+      /** However it ended: a browser on the host's own machine completes the sign-in without us. */
       close() {
+        const { scope, server, end } = flow
         setFlow(undefined)
-        flow.end(false)
+        askSignIns(scope).then(
+          (ids) => {
+            noteSignIns(scope, ids)
+            end(ids.includes(server.id))
+          },
+          () => end(false),
+        )
       },
     },
   }

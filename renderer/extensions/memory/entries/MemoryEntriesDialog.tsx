@@ -168,7 +168,7 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
             {filters.length > 2 && (
               <Select
                 aria-label={t('Show')}
-                className="w-40"
+                className="min-w-40 max-w-full"
                 options={filters}
                 value={filter}
                 onChange={setFilter}
