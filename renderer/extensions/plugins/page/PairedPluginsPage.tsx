@@ -11,8 +11,15 @@ import {
   withPluginRenamed,
   withPluginSkillEnabled,
 } from '../../../contracts/settings/installedPlugins.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { FormError } from '../../../frame/controls/FormError.tsx'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { useActiveLocale } from '../../../frame/text/useActiveLocale.ts'
-import { updateHostSettings, useHostSettings } from '../../../remote/settings/hostSettings.ts'
+import {
+  refreshHostSettings,
+  updateHostSettings,
+  useHostSettings,
+} from '../../../remote/settings/hostSettings.ts'
 import { usePairedHostSettingsView } from '../../../settings/widgets/usePairedHostSettingsView.ts'
 import { HostSettingsStatus } from '../../../settings/widgets/useHostSettingsScope.tsx'
 import { t } from '../../../frame/text/t.ts'
@@ -28,8 +35,17 @@ type Props = { connectionKey: string; hostPlatform: string | undefined }
 /** Waits for the settings of the paired host. A new connection begins anew: its host may be another build. */
 export function PairedPluginsGate({ connectionKey, hostPlatform }: Props) {
   const scope = usePairedHostSettingsView(connectionKey)
-  const generation = useHostSettings(connectionKey)?.generation
+  const { generation, error } = useHostSettings(connectionKey) ?? {}
   const { installedPlugins, disabledBuiltInMcpServers } = scope.settings ?? {}
+  if (generation !== undefined && error !== undefined)
+    return (
+      <div className="flex items-center gap-2">
+        <FormError text={translateErrorMessage(error)} />
+        <Button size="sm" variant="secondary" onPress={() => refreshHostSettings(connectionKey, generation)}>
+          {t('Try again')}
+        </Button>
+      </div>
+    )
   if (scope.status !== 'ready') return <HostSettingsStatus scope={scope} />
   if (!installedPlugins)
     return (
