@@ -8,7 +8,10 @@ const { call } = hostForFolders()
 const skill = (name: string, description = 'Does it') =>
   `---\nname: ${name}\ndescription: ${description}\n---\nSteps`
 
-it('gives an agent the shared skills and its own, the project’s before the user’s', async () => {
+it.each([
+  ['an agent', 'claude'],
+  ['a profile of it', 'claude:work'],
+])('gives %s the shared skills and its own, the project’s before the user’s', async (_name, agentKind) => {
   const home = testRepository({
     '.agents/skills/bake/SKILL.md': skill('bake'),
     '.agents/skills/mix/SKILL.md': skill('mix'),
@@ -21,7 +24,7 @@ it('gives an agent the shared skills and its own, the project’s before the use
     home: home.path,
     dataDir: home.path,
     project: project.path,
-    agentKind: 'claude',
+    agentKind,
   })
   expect(scan.effectiveSkillIds).toEqual(['project:claude:bake', 'global:shared:mix'])
 })

@@ -35,10 +35,12 @@ export async function scanSkills({
   ).flat()
   const skills = [...found.map((each) => withImportState(each, found)), ...pluginSkills]
 
+  // A profile of an agent reads the same folders.
+  const [driver] = (agentKind ?? '').split(':')
   // Of skills with one name the first holds: the project's before the user's, the agent's own before the shared.
   const offered = skills.filter(
     ({ valid, enabled, origin, providerId }) =>
-      valid && enabled && (origin !== 'external' || providerId === agentKind),
+      valid && enabled && (origin !== 'external' || providerId === driver),
   )
   const effective = offered.filter((skill) => offered.find(({ name }) => name === skill.name) === skill)
   // Asked for in words and with a link to its file, a skill reaches every agent.
