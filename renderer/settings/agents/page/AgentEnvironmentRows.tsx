@@ -88,6 +88,10 @@ function AgentEnvironmentRow({
   const hint = methods[0]
     ? t('Sign in with: {method}', { method: methods[0].name })
     : t('Sign in to {name} to start a thread.', { name: label })
+  const hasAnswered = whole.capabilities.models.length > 0 || whole.runtimeVariants !== undefined
+  const obstacle = needsAdapter
+    ? t('{label} needs its adapter to run here.', { label })
+    : !hasAnswered && t("{label} didn't answer, so threads can't use it. A terminal may show why.", { label })
   return (
     <SettingsRow
       title={
@@ -99,9 +103,7 @@ function AgentEnvironmentRow({
       }
       description={
         <span className="wrap-anywhere">
-          {needsAdapter
-            ? t('{label} needs its adapter to run here.', { label })
-            : (account ?? (warns ? hint : status.executablePath))}
+          {obstacle || (account ?? (warns ? hint : status.executablePath))}
         </span>
       }
     >
