@@ -79,6 +79,10 @@ it.each<[string, unknown]>([
   ['a known text in another case', 'econnrefused'],
   ['a code that every object inherits', failure('plain', 'toString')],
   ['a value that is no error', 42],
+  [
+    'a failure beside a hook that git left out',
+    "hint: The '.git/hooks/pre-push' hook was ignored\nfatal: no",
+  ],
 ])('shows %s as it came', (_name, error) => {
   expect(translateErrorMessage(error)).toBe(error instanceof Error ? error.message : String(error))
 })

@@ -60,7 +60,9 @@ function keyOfErrorCode(error: unknown): string | undefined {
 }
 
 /** The name of the git hook that a text reports as failed; empty or absent when there is none to name. */
-function findFailedHook(text: string): string | undefined {
+function findFailedHook(output: string): string | undefined {
+  // Git also names hooks that it left out, because they may not be run.
+  const text = output.replace(/^hint: .*$/gm, '')
   const managed = /husky\s*-\s*([\w.-]+)\s+hook/i.exec(text)
   if (managed) return managed[1]
   const path = /\.husky\/([\w.-]+)|\.git\/hooks\/([\w.-]+)/.exec(text)
