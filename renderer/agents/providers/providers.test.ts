@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { isModeToggleControl } from '../../composer/controls/controlFacts.ts'
 import { getProviderComposerControls, getProviderSlashCommands } from '../../composer/registries.ts'
 import type { ProviderCapabilities } from '../../contracts/records/agents/capabilities.ts'
 import { PROVIDER_KINDS } from '../../contracts/records/agents/providerKind.ts'
@@ -29,6 +30,14 @@ it.each([...PROVIDER_KINDS.filter((kind) => kind !== 'pi'), 'acp-generic:goose']
       approvalPolicy: 'wild',
     })
     expect(controls).toMatchObject([{ iconKind: 'permission', value: 'wild', options: approvalPolicies }])
+  },
+)
+
+it.each(PROVIDER_KINDS.filter((kind) => !['deepseek', 'grok', 'pi'].includes(kind)))(
+  '%s can be told to plan by keys and from the menu',
+  (kind) => {
+    const { controls } = controlsOf(kind, testCapabilities(['m'], { modes: ['agent', 'plan'] }))
+    expect(controls.filter(isModeToggleControl)).toHaveLength(1)
   },
 )
 

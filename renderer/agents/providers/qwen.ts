@@ -1,5 +1,3 @@
-import { buildDefaultComposerControls } from '../../composer/controls/builders.ts'
-import { msg } from '../../frame/text/t.ts'
 import { registerUtilityTaskDefaults } from '../utilityTaskDefaults.ts'
 import { registerGlyph } from './shared/registerGlyph.ts'
 import { registerStandardComposer } from './shared/registerStandardComposer.ts'
@@ -9,10 +7,4 @@ registerGlyph(
   'M7.5 6.5a4.5 4.5 0 1 0 9 0 4.5 4.5 0 1 0-9 0zM1.5 17a4.5 4.5 0 1 0 9 0 4.5 4.5 0 1 0-9 0zM13.5 17a4.5 4.5 0 1 0 9 0 4.5 4.5 0 1 0-9 0z',
 )
 registerUtilityTaskDefaults('qwen', { label: 'Qwen', hint: '3.8 Max', model: 'qwen3.8-max' })
-registerStandardComposer('qwen', (context) =>
-  buildDefaultComposerControls(context).map((control) =>
-    control.kind === 'toggle' && control.iconKind === 'mode' && context.config.mode !== 'plan'
-      ? { ...control, label: 'Task', displayLabel: msg('Task') }
-      : control,
-  ),
-)
+registerStandardComposer('qwen')
