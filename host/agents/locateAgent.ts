@@ -18,7 +18,6 @@ export function locateAgent(
   definition: AgentDefinition,
   copy: OwnCopy | undefined = readOwnCopies(host)[definition.profile?.driver ?? definition.kind],
 ): Located {
-  const interactive = definition.interactive && findExecutable(definition.interactive, host.agentPath)
   const { adapts, profile } = definition
   const kind = profile?.driver ?? definition.kind
   const program = adapts && findExecutable(adapts.program, host.agentPath)
@@ -26,6 +25,11 @@ export function locateAgent(
     copy &&
     (program || !copy.needsProgram) &&
     findExecutable(definition.command, join(copiesFolder(host, kind), copy.folder, 'node_modules', '.bin'))
+  // The host's copy is newer than the user's, or there is no other.
+  const interactive =
+    own && definition.interactive === definition.command
+      ? own
+      : definition.interactive && findExecutable(definition.interactive, host.agentPath)
   if (own && program && copy.needsProgram) {
     const runnable = {
       ...definition,

@@ -101,6 +101,13 @@ it('offers the adapter for a program that turns up, installs it, and keeps it wh
   expect((await readdir(copies)).join()).not.toContain('3.0.0')
 })
 
+it("runs an agent's own interface from the copy that it installed", async () => {
+  registry.publish('@google/gemini-cli', '1.0.0', RUN_PRACTICE_AGENT, { bin: { gemini: 'main.sh' } })
+  await host.client.call('installAcpRegistryAgent', { agentId: 'gemini' })
+  const { capabilities } = (await statusOf('gemini'))!
+  expect(capabilities.presentationModes).toContain('terminal')
+})
+
 it('installs nothing that neither its table nor the registry names', async () => {
   await expect(
     host.client.call('installAcpRegistryAgent', { agentId: 'second-program' }),
