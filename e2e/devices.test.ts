@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
@@ -58,6 +58,25 @@ journey(
     await window.getByRole('button', { name: 'Back to the panel' }).click()
     await page.locator('[data-status=live]').waitFor()
     expect(window.isClosed()).toBe(true)
+  },
+)
+
+journey(
+  "offers still pictures and another try when a device can't be seen live",
+  { on: ['browser'], prepare: addStandInDevices },
+  async (app) => {
+    const { page, press, world } = app
+    const fault = join(world.folder, 'devices', 'fault')
+    writeFileSync(fault, 'foreign')
+    await openDevices(app)
+    await press(page.getByRole('button', { name: 'Actions for Pixel 8' }))
+    await press(page.getByRole('menuitem', { name: 'Use it' }))
+    await page.getByRole('alert').getByText("The live picture isn't available").waitFor()
+    await press(page.getByRole('alert').getByRole('button', { name: 'Show still pictures' }))
+    await page.getByRole('button', { name: 'Screen of the device' }).locator('img').waitFor()
+    rmSync(fault)
+    await press(page.getByRole('button', { name: 'Show it live again' }))
+    await page.locator('[data-status=live]').waitFor()
   },
 )
 

@@ -12,6 +12,7 @@ import { useStore } from 'zustand'
 import type { DeviceSession } from '../contracts/records/hosts/device.ts'
 import { t } from '../frame/text/t.ts'
 import { usePanelStore } from '../state/panels/usePanelStore.ts'
+import { useDeviceHostKey } from './devices/useDeviceHostKey.ts'
 import { useDevicePreviewSession } from './devices/live/useDevicePreviewSession.ts'
 import { DeviceDetachedWindow } from './devices/window/DeviceDetachedWindow.tsx'
 import { useDeviceWindow } from './devices/window/useDeviceWindow.ts'
@@ -29,13 +30,12 @@ type Props = {
 }
 
 /** The devices of a thread's machine, and one of them to look at and to use. */
-export function DeviceWorkspace({
-  threadId,
-  visible: isPanelShown = true,
-  titleTarget,
-  actionsTarget,
-}: Props) {
-  // Each thread's workspace is mounted anew.
+export function DeviceWorkspace(props: Props) {
+  // Another machine knows nothing of a session that this one has lent.
+  return <WorkspaceOfHost key={useDeviceHostKey(props.threadId)} {...props} />
+}
+
+function WorkspaceOfHost({ threadId, visible: isPanelShown = true, titleTarget, actionsTarget }: Props) {
   const [model] = useState(() => createDeviceWorkspace(threadId))
   useEffect(() => {
     const adopted = usePanelStore.getState().consumePendingAdoptedDeviceSession(threadId)

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { appendFileSync, readFileSync } from 'node:fs'
+import { appendFileSync, existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type WebSocket, WebSocketServer } from 'ws'
 import * as z from 'zod'
@@ -62,13 +62,19 @@ const STARTS_IN_MS = 1500
 
 type Held = DeviceSession & { threadId: string }
 
+/** `lost`: the device has gone meanwhile. `nonsense` is no video, and `foreign` one that no browser knows. */
+export type Fault = 'unsupported' | 'broken' | 'lost' | 'cut' | 'silent' | 'nonsense' | 'foreign'
+
 /**
  * Devices with a live picture, which the real host has no source for: it shows the recording in the folder that
- * STAND_IN_DEVICES names, again and again. What reaches a device stands there in `devices.log`.
+ * STAND_IN_DEVICES names, again and again. What reaches a device stands there in `devices.log`. While a file `fault`
+ * is there, live pictures fail in the way that it names.
  */
 export const createStandInDevices: CreateHostModule = () => {
   const folder = process.env.STAND_IN_DEVICES!
   const log = (entry: object) => appendFileSync(join(folder, 'devices.log'), `${JSON.stringify(entry)}\n`)
+  const hasFault = (name: Fault) =>
+    existsSync(join(folder, 'fault')) && readFileSync(join(folder, 'fault'), 'utf8') === name
   const devices = DEVICES.map((device) => ({ ...device }))
   const sessions = new Map<string, Held>()
   const previews = new Map<string, DevicePreview>()
@@ -104,7 +110,12 @@ export const createStandInDevices: CreateHostModule = () => {
   const sockets = new WebSocketServer({ noServer: true })
   function serve(socket: WebSocket, { preview, channel }: { preview: DevicePreview; channel: string }) {
     const credit = { bytes: 0, packets: 0 }
-    const records = channel === 'ios' ? [] : recordsOf(join(folder, 'video.bin'))
+    const records = channel === 'ios' || hasFault('silent') ? [] : recordsOf(join(folder, 'video.bin'))
+    if (hasFault('nonsense')) records.unshift(Buffer.from([0, 0, 0, 2, 9, 9]))
+    if (hasFault('foreign')) {
+      // The bytes that name the profile.
+      for (const record of records) if (record[4] === PREVIEW_TAGS.format) record.fill(0xee, 6, 9)
+    }
     const loopStart = records.findIndex((record) => record[4] === PREVIEW_TAGS.keyFrame)
     let next = 0
     const timer = setInterval(() => {
@@ -181,6 +192,8 @@ export const createStandInDevices: CreateHostModule = () => {
       }),
       post(`${path}/preview`, 'session:operate', z.unknown(), ({ params }) => {
         const { id, generation, access, device } = sessionOf(params)
+        if (hasFault('unsupported')) throw new HostError(501, 'unsupported', 'There are no live pictures.')
+        if (hasFault('broken')) throw new HostError(503, 'broken', 'The simulator did not answer.')
         const preview = {
           id: randomUUID(),
           sessionId: id,
@@ -192,9 +205,10 @@ export const createStandInDevices: CreateHostModule = () => {
         previews.set(preview.id, preview)
         return preview
       }),
-      post(`${path}/preview/renew`, 'session:operate', PreviewIdSchema, ({ params, body }) =>
-        previewOf(sessionOf(params), body),
-      ),
+      post(`${path}/preview/renew`, 'session:operate', PreviewIdSchema, ({ params, body }) => {
+        if (hasFault('lost')) sessions.delete(sessionOf(params).id)
+        return previewOf(sessionOf(params), body)
+      }),
       // Its session may have gone first.
       post(`${path}/preview/close`, 'session:operate', PreviewIdSchema, ({ body }) => {
         previews.delete(body.previewId)
@@ -214,7 +228,7 @@ export const createStandInDevices: CreateHostModule = () => {
         const ticket = requestUrl(request).searchParams.get('ticket') ?? ''
         const found = tickets.get(ticket)
         tickets.delete(ticket)
-        if (!found) return void stream.destroy()
+        if (!found || hasFault('cut')) return void stream.destroy()
         sockets.handleUpgrade(request, stream, head, (socket) => serve(socket, found))
       },
     },

@@ -9,7 +9,7 @@ import {
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import type { DevicePreviewTransport } from '../preview/createDevicePreviewTransport.ts'
 import { DevicePreviewEnvelopeReader } from '../preview/DevicePreviewEnvelopeReader.ts'
-import { createPictureDecoder } from './createPictureDecoder.ts'
+import { canDecodePictures, createPictureDecoder } from './createPictureDecoder.ts'
 import { type UprightPicture, uprightPicture } from './pictureTurn.ts'
 
 export type DeviceStreamStatus = 'idle' | 'connecting' | 'streaming' | 'reconnecting' | 'error'
@@ -33,8 +33,15 @@ export type DeviceStreamState = {
 
 export type DeviceStream = ReturnType<typeof createDeviceStream>
 
+/** There is a connection, and another one would show no more. */
+class NoPictureError extends Error {
+  override name = 'NoPictureError'
+}
+
 const FIRST_PAUSE_MS = 500
 const MAX_FAILURES = 5
+/** The first picture comes at once, also of a screen that stands still. */
+const FIRST_PICTURE_MS = 20_000
 /** Even with every character escaped, one has room in a message. */
 const TEXT_PIECES = /.{1,2000}/gsu
 
@@ -43,6 +50,7 @@ export function createDeviceStream(options: DeviceStreamOptions) {
   const { platform, baseUrl, device, transport, inputEnabled } = options
   let canvas: HTMLCanvasElement | null = null
   let inputSocket: WebSocket | undefined
+  let drawn = 0
   const send = (input: PreviewInput) => inputSocket?.send(JSON.stringify(input))
 
   const store = createStore<DeviceStreamState>()(() => ({
@@ -54,6 +62,7 @@ export function createDeviceStream(options: DeviceStreamOptions) {
 
   function draw(frame: VideoFrame) {
     const { displayWidth: width, displayHeight: height } = frame
+    drawn += 1
     if (canvas) {
       if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height })
       canvas.getContext('2d')?.drawImage(frame, 0, 0)
@@ -76,11 +85,23 @@ export function createDeviceStream(options: DeviceStreamOptions) {
       onPicture: draw,
       onLost: () =>
         inputSocket ? send({ type: 'reset-video' }) : connection.abort(new Error('No picture.')),
+      onForeign: () => connection.abort(new NoPictureError('This browser does not know the video.')),
     })
     const reader = createRecordReader((tag, payload) => {
       if (tag === PREVIEW_TAGS.screen) setState({ screen: readScreen(payload) })
       else decoder.take(tag, payload)
     })
+    const take = (bytes: Uint8Array) => {
+      try {
+        reader.push(bytes)
+      } catch (error) {
+        connection.abort(error)
+      }
+    }
+    const before = drawn
+    const patience = setTimeout(() => {
+      if (drawn === before) connection.abort(new NoPictureError('The device sends no picture.'))
+    }, FIRST_PICTURE_MS)
     try {
       if (platform === 'android' || inputEnabled) {
         const path = platform === 'android' ? '/ws' : '/helper/ws'
@@ -88,7 +109,7 @@ export function createDeviceStream(options: DeviceStreamOptions) {
         inputSocket = socket
         socket.addEventListener('close', () => connection.abort(new Error('The socket was closed.')))
         socket.addEventListener('message', ({ data }) => {
-          if (data instanceof ArrayBuffer) reader.push(new Uint8Array(data))
+          if (data instanceof ArrayBuffer) take(new Uint8Array(data))
         })
       }
       if (platform === 'android') return await failureOf(until)
@@ -98,9 +119,10 @@ export function createDeviceStream(options: DeviceStreamOptions) {
       for (const pieces = body.getReader(); ;) {
         const { value } = await pieces.read()
         if (!value) throw new Error('The picture has ended.')
-        reader.push(value)
+        take(value)
       }
     } finally {
+      clearTimeout(patience)
       connection.abort()
       inputSocket = undefined
       decoder.close()
@@ -117,7 +139,7 @@ export function createDeviceStream(options: DeviceStreamOptions) {
         if (signal.aborted) return
         if (getState().status === 'streaming') failures = 0
         failures += 1
-        if (failures > MAX_FAILURES || isRefusal(error)) return setState({ status: 'error' })
+        if (failures > MAX_FAILURES || isFinal(error)) return setState({ status: 'error' })
       }
       setState({ status: getState().picture ? 'reconnecting' : 'connecting' })
       await new Promise((resolve) => setTimeout(resolve, FIRST_PAUSE_MS * 2 ** (failures - 1)))
@@ -134,8 +156,8 @@ export function createDeviceStream(options: DeviceStreamOptions) {
     /** Returns the end. */
     begin(): () => void {
       const ending = new AbortController()
-      if (typeof VideoDecoder === 'undefined') setState({ status: 'error' })
-      else void keepWatching(ending.signal)
+      if (canDecodePictures()) void keepWatching(ending.signal)
+      else setState({ status: 'error' })
       return () => ending.abort()
     },
     input: {
@@ -173,9 +195,10 @@ const DEVICE_KEYS = new Set([
   'ArrowRight',
 ])
 
-/** Another try would be refused as well. */
-const isRefusal = (error: unknown): boolean =>
-  error instanceof RemoteRequestError && [400, 401, 403, 404, 410, 501].includes(error.status)
+/** Another try would end like this one. */
+const isFinal = (error: unknown): boolean =>
+  error instanceof NoPictureError ||
+  (error instanceof RemoteRequestError && [400, 401, 403, 404, 410, 501].includes(error.status))
 
 const failureOf = (signal: AbortSignal): Promise<never> =>
   new Promise((_, reject) => {

@@ -8,10 +8,15 @@ type Options = {
   onPicture: (frame: VideoFrame) => void
   /** Pictures build on lost ones, until one comes that stands by itself. */
   onLost: () => void
+  /** This browser can't show such a video at all. */
+  onForeign: () => void
 }
 
+/** Only pages with a secure address may decode. */
+export const canDecodePictures = (): boolean => typeof VideoDecoder !== 'undefined'
+
 /** Decodes the pictures of a device's video, with whatever hardware the browser has for that. */
-export function createPictureDecoder({ onPicture, onLost }: Options) {
+export function createPictureDecoder({ onPicture, onLost, onForeign }: Options) {
   let format: VideoDecoderConfig | undefined
   let decoder: VideoDecoder | undefined
   let needsKeyFrame = true
@@ -29,7 +34,11 @@ export function createPictureDecoder({ onPicture, onLost }: Options) {
         onPicture(frame)
         frame.close()
       },
-      error: () => opened === decoder && fail(),
+      error({ name }) {
+        if (opened !== decoder) return
+        if (name === 'NotSupportedError') onForeign()
+        else fail()
+      },
     })
     opened.configure(format!)
     return opened

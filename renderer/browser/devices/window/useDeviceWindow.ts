@@ -64,7 +64,14 @@ export function useDeviceWindow(threadId: string, visible: boolean, onBlocked: (
       document.getElementById(idsOf(threadId).panel)?.focus()
     }
   }, [visible, isDetached, threadId])
-  useEffect(() => () => focusWhatIsLeft(threadId), [threadId])
+  useEffect(() => {
+    // The window of a workspace that stood here before went with it.
+    const { deviceWorkspaceThreadId, deviceWorkspaceDetached } = usePanelStore.getState()
+    if (deviceWorkspaceThreadId === threadId && deviceWorkspaceDetached) {
+      usePanelStore.getState().setDeviceWorkspaceDetached(false)
+    }
+    return () => focusWhatIsLeft(threadId)
+  }, [threadId])
 
   return { target, popOutDeviceWorkspace, dockDeviceWorkspace }
 }

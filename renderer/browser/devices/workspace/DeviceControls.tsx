@@ -35,6 +35,8 @@ export function DeviceControls({ model, live, visible, canInput }: Props) {
   const { device, access } = session
   const isAndroid = device.platform === 'android'
   const canFold = visible && access === 'control' && !isBusy
+  const hasNoPicture = live.isActive && state.streamStatus === 'error'
+  const failure = live.error ?? (hasNoPicture && t("The live picture isn't available at the moment."))
   const pressButton = live.isActive && live.state && state.streamStatus === 'streaming' && state.pressButton
 
   const key = (name: 'home' | 'back' | 'enter' | 'backspace', label: string, icon: ReactNode) => (
@@ -44,9 +46,9 @@ export function DeviceControls({ model, live, visible, canInput }: Props) {
   )
   return (
     <div className="mx-auto flex w-full max-w-xl shrink-0 flex-col gap-2 p-2">
-      {live.error && (
+      {failure && (
         <div role="alert" className="flex flex-wrap items-center gap-2 rounded-lg border border-danger p-2">
-          <p className="min-w-40 flex-1">{live.error}</p>
+          <p className="min-w-40 flex-1">{failure}</p>
           <Button size="sm" variant="secondary" isDisabled={isBusy} onPress={live.retry}>
             {t('Try again')}
           </Button>

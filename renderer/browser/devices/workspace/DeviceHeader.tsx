@@ -69,7 +69,10 @@ export function DeviceWorkspaceActions({
   live,
   onPopOut,
 }: Props & { /** Not while it stands in a window of its own. */ onPopOut: (() => void) | undefined }) {
-  const { session, isBusy, hasLivePreview, usesSnapshots } = useStore(model.store)
+  const { session, isBusy, hasLivePreview, lacksDecoder, usesSnapshots } = useStore(model.store)
+  const whyStill = lacksDecoder
+    ? t('Live pictures need a secure address (https) or a newer browser.')
+    : t('This machine sends still pictures only.')
   if (!session) {
     return (
       <IconButton
@@ -95,12 +98,9 @@ export function DeviceWorkspaceActions({
           <Video aria-hidden />
         </IconButton>
       ) : (
-        <span
-          title={t('This machine sends still pictures only.')}
-          className="grid size-7 shrink-0 place-items-center text-muted"
-        >
+        <span title={whyStill} className="grid size-7 shrink-0 place-items-center text-muted">
           <Camera aria-hidden className="size-4" />
-          <span className="sr-only">{t('This machine sends still pictures only.')}</span>
+          <span className="sr-only">{whyStill}</span>
         </span>
       )}
       <SessionMenu model={model} live={live} onPopOut={onPopOut} />

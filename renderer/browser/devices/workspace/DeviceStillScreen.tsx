@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type PointerEvent, useRef } from 'react'
+import { type KeyboardEvent, type PointerEvent, useEffect, useEffectEvent, useRef } from 'react'
 import type { DeviceActionRequest, DeviceFrame } from '../../../contracts/records/hosts/device.ts'
 import { t } from '../../../frame/text/t.ts'
 import { normalizedScreenPoint, screenGesture, type ScreenPress } from './stillScreenGesture.ts'
@@ -22,6 +22,9 @@ type Props = {
 export function DeviceStillScreen({ frame, isFramed, canInput, onPress, onInput }: Props) {
   const press = useRef<ScreenPress>(undefined)
   const image = useRef<HTMLImageElement>(null)
+  // A picture that goes under the finger never hears of its end.
+  const forget = useEffectEvent(() => onPress(false))
+  useEffect(() => () => forget(), [])
   const pointOf = (event: PointerEvent) =>
     normalizedScreenPoint(image.current!.getBoundingClientRect(), event)
 

@@ -17,6 +17,7 @@ import { t } from '../../../frame/text/t.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { withThreadDeviceClient } from '../deviceClient.ts'
 import type { DeviceStreamStatus } from '../kit/createDeviceStream.ts'
+import { canDecodePictures } from '../kit/createPictureDecoder.ts'
 import { SESSION_GONE } from '../sessionGone.ts'
 
 /** What goes with a session. */
@@ -42,6 +43,8 @@ type SessionState = {
 export type DeviceWorkspaceState = SessionState & {
   inventory?: DeviceInventory
   hasLivePreview: boolean
+  /** The host has live pictures, and this browser can't show them. */
+  lacksDecoder: boolean
   /** Agents of this host may open sessions of their own. */
   lendsToAgents: boolean
   isBusy: boolean
@@ -79,6 +82,7 @@ export function createDeviceWorkspace(threadId: string) {
   const store = createStore<DeviceWorkspaceState>()(() => ({
     ...NO_SESSION,
     hasLivePreview: false,
+    lacksDecoder: false,
     lendsToAgents: false,
     isBusy: false,
     isFramed: false,
@@ -92,7 +96,12 @@ export function createDeviceWorkspace(threadId: string) {
   let frameError: string | undefined
 
   const detach = (session: DeviceSession) =>
-    withThreadDeviceClient(threadId, (client, id) => client.detachDevice(id, session.id))
+    withThreadDeviceClient(threadId, (client, id) => client.detachDevice(id, session.id)).catch(
+      (error: unknown) => {
+        // A device that was switched off has taken its sessions along.
+        if (!(error instanceof RemoteRequestError && [404, 410].includes(error.status))) throw error
+      },
+    )
 
   function report(error: unknown) {
     if (isOver) return
@@ -121,7 +130,8 @@ export function createDeviceWorkspace(threadId: string) {
       }
       return {
         inventory: await client.deviceInventory(),
-        hasLivePreview: hasDeviceLivePreview(environment),
+        hasLivePreview: hasDeviceLivePreview(environment) && canDecodePictures(),
+        lacksDecoder: hasDeviceLivePreview(environment) && !canDecodePictures(),
         lendsToAgents: environment.capabilities.deviceWorkspace?.agentSessions !== false,
       }
     })
@@ -231,7 +241,8 @@ export function createDeviceWorkspace(threadId: string) {
       try {
         const session = await withThreadDeviceClient(threadId, (client, id) => client.adoptDeviceSession(id))
         if (!session) return
-        if (isOver || getState().session) await detach(session)
+        // The user is about to open another one.
+        if (isOver || getState().isBusy || getState().session) await detach(session)
         else setState({ session, usesSnapshots: false })
       } catch {
         // Nothing was taken over.
