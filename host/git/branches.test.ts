@@ -58,7 +58,7 @@ describe('what begins with a hyphen or runs commands', () => {
 })
 
 describe('with a remote', () => {
-  it('pushes new branches, fetches and lists what others have', async () => {
+  it('pushes new branches, fetches and lists what others have, and starts from it', async () => {
     const { mine, theirs } = twoClones({ a: '1' })
     await call('gitSwitchBranch', { projectLocation: theirs.location, branch: 'feature/x', createNew: true })
     commit(theirs, { b: '1' })
@@ -72,6 +72,14 @@ describe('with a remote', () => {
     expect(branches).toContainEqual(
       expect.objectContaining({ name: 'feature/x', isRemote: true, remote: 'origin' }),
     )
+    const { path } = await call('gitAddWorktree', {
+      projectLocation: mine.location,
+      branch: 'mine',
+      createBranch: true,
+      startPoint: 'feature/x',
+      worktreeRoot: testFolder().path,
+    })
+    expect(testFolder(path).read('b')).toBe('1')
     const switched = await call('gitSwitchBranch', {
       projectLocation: mine.location,
       branch: 'feature/x',

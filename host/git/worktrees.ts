@@ -11,7 +11,7 @@ import { carryChanges } from './carryChanges.ts'
 import { checkRef } from './checkNames.ts'
 import { copyIgnoredFiles } from './copyIgnoredFiles.ts'
 import { excludeFolder } from './excludeFolder.ts'
-import { git, LITERAL } from './git.ts'
+import { git, gitSucceeds, LITERAL } from './git.ts'
 import { currentBranch } from './readHead.ts'
 import { requireRepository } from './repository.ts'
 import { noteOnBranch, requireOwner } from './worktreeOwner.ts'
@@ -62,7 +62,7 @@ export async function addWorktree(
   const { root } = repository
   if (isInside(root, path)) await excludeFolder(repository, dirname(path) === root ? path : dirname(path))
 
-  const start = startPoint === undefined ? [] : [startPoint]
+  const start = startPoint === undefined ? [] : [await startCommit(folder, startPoint)]
   const what = options.createBranch
     ? ['-b', branch, '--no-track', '--', path, ...start]
     : ['--', path, branch]
@@ -125,6 +125,14 @@ function freePath(parent: string, branch: string): string {
   let path = join(parent, name)
   for (let number = 2; existsSync(path); number += 1) path = join(parent, `${name}-${number}`)
   return path
+}
+
+/** Clients name a remote's branch as the remote does, and git takes that only where it may make a local one of it. */
+async function startCommit(folder: string, name: string): Promise<string> {
+  if (await gitSucceeds(folder, ['rev-parse', '--verify', '--quiet', `${name}^{commit}`])) return name
+  const listed = await git(folder, ['for-each-ref', '--format=%(refname)', `refs/remotes/*/${name}`])
+  const refs = listed.split('\n').filter(Boolean)
+  return refs.find((ref) => ref.startsWith('refs/remotes/origin/')) ?? refs[0] ?? name
 }
 
 /** The local branch that a new one goes out from, to which its work will return. */
