@@ -49,7 +49,9 @@ export function BranchPickerPanel(props: BranchPickerPanelProps) {
   function choose(branch: string): void {
     const worktreePath = worktreePaths.get(branch)
     if (worktreeMode) onSelect?.({ branch, baseBranch: branch, isWorktree: true })
-    else if (worktreePath) onSelect?.({ branch, baseBranch: branch, isWorktree: true, worktreePath })
+    // Who only checks branches out hears from git why this one can't be.
+    else if (worktreePath && onSelect)
+      onSelect({ branch, baseBranch: branch, isWorktree: true, worktreePath })
     else {
       if (branch !== currentBranch) props.onSwitchBranch?.(branch, false)
       onSelect?.({ branch, isWorktree: false })
@@ -160,7 +162,7 @@ function useBranchPickerItems(projectId: string, search: string) {
 }
 
 const FOOTER_ROW =
-  'flex h-row w-full items-center gap-2 rounded-md px-2 text-start outline-focus hover:bg-default focus-visible:outline-2 disabled:opacity-45'
+  'flex min-h-row w-full items-center gap-2 rounded-md px-2 py-1 text-start outline-focus hover:bg-default focus-visible:outline-2 disabled:opacity-45'
 
 function BranchPickerFooter(
   props: BranchPickerPanelProps & { worktreePaths: Map<string, string>; onLeave: () => void },
