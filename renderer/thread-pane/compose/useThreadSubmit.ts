@@ -107,7 +107,8 @@ export function useThreadSubmit({
     submitPending: isSubmitting && !isChat,
     stopPending: isInterrupting,
     onSubmit: () => submit(behavior),
-    onStop: isUnderWay && !blockedReason ? handleInterrupt : undefined,
+    // In the place of a Send that only waits for a file, it would be pressed by mistake.
+    onStop: isUnderWay && !blockedReason && !draft.attachments.isUploading ? handleInterrupt : undefined,
     resume:
       wasCutOff && canSubmit && !draft.hasContent && !isSubmitting
         ? { label: t('Resume'), onPress: resume }
