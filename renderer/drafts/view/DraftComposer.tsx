@@ -24,6 +24,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useKeybindingStore } from '../../shell/keys/useKeybindingStore.ts'
+import { resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
 import { attachmentPreviewActions } from '../../timeline/media/attachmentPreviewActions.ts'
 import { useHostImageUrlResolver } from '../../timeline/media/useHostImageUrlResolver.ts'
 import { useDraftExperiment } from '../experiment/useDraftExperiment.ts'
@@ -189,7 +190,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
             compact={isPhone}
             submitOnEnter={props.submitOnEnter ?? !isPhone}
             projectId={project.id}
-            projectLocation={project.location}
+            projectLocation={resolveWorktreeLocation(project.location, worktreePath)}
             pluginMentions={pluginMentions}
             mcpMentions={tools.isFixed ? undefined : listMcpMentions(tools.servers)}
             onMcpMentionSelect={tools.switchOn}
