@@ -14,6 +14,7 @@ journey(
   },
   async (app) => {
     const { page, press } = app
+    await app.openDraft('bakery')
     await openSkills(app)
     await press(switchOf(app, 'Turn off release-notes'))
     await press(switchOf(app, 'Turn on release-notes'))
@@ -31,7 +32,8 @@ journey(
       .waitFor()
 
     await press(page.getByRole('button', { name: 'Back to app' }).first())
-    await app.openDraft('bakery')
+    // Elsewhere the composer was there all the time.
+    if (app.setting === 'phone') await app.openDraft('bakery')
     await app.enterComposer()
     await page.keyboard.type('/release')
     await press(page.getByRole('option', { name: /release-notes/ }))

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import { create } from 'zustand'
 import { callAgentHost } from '../../agents/callAgentHost.ts'
 import type { ProcedurePayload } from '../../contracts/procedures/catalogue.ts'
 import type { SkillScan } from '../../contracts/records/extensions/skill.ts'
@@ -10,6 +11,8 @@ export type SkillScanRequest = ProcedurePayload<'scanSkills'>
 const scans = new Map<string, SkillScan>()
 const underWay = new Map<string, Promise<SkillScan>>()
 let scannedRevision = 0
+/** Rises when skills were changed or are looked for anew: a composer behind the settings then does so, too. */
+const useReloads = create(() => ({ count: 0 }))
 
 /**
  * The last scan of a scope shows at once, and is made anew behind it. Views that ask together share one call. Without
@@ -19,7 +22,7 @@ export function useSkillScan(request: SkillScanRequest, connectionKey?: string) 
   const installedPlugins = useSharedSettingsStore((settings) => settings.installedPlugins)
   const revision = usePluginsStore((state) => state.revision)
   const key = JSON.stringify([connectionKey, request, installedPlugins, revision])
-  const [reloads, setReloads] = useState(0)
+  const reloads = useReloads(({ count }) => count)
   const [settled, setSettled] = useState<{ key: string; reloads: number; error?: unknown }>()
 
   function start(): Promise<SkillScan> {
@@ -50,10 +53,10 @@ export function useSkillScan(request: SkillScanRequest, connectionKey?: string) 
 
   /** Resolves with the new scan, so that whoever changed a skill can wait until it shows. */
   async function reload(): Promise<void> {
-    // A scan that is under way may have looked before the change.
-    underWay.delete(key)
+    // Scans that are under way may have looked before the change.
+    underWay.clear()
     const scanning = start()
-    setReloads((count) => count + 1)
+    useReloads.setState(({ count }) => ({ count: count + 1 }))
     await scanning.catch(() => undefined)
   }
 
