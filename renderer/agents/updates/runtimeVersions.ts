@@ -22,6 +22,23 @@ export async function fetchLatestRuntimeVersion(
   return PLAIN_VERSION.test(found?.version ?? '') ? found?.version : undefined
 }
 
+const KEPT_MS = 3_600_000
+const kept = new Map<string, { askedAt: number; version: string | undefined }>()
+
+/** For whoever asks in passing: each answer costs the host a process of npm. */
+export async function fetchLatestVersionNowAndThen(
+  status: AgentStatus,
+  runtime: ProviderRuntime,
+  hostId: string | undefined,
+): Promise<string | undefined> {
+  const key = runtimeVersionKey(status, runtime, hostId)
+  const known = kept.get(key)
+  if (known && Date.now() - known.askedAt < KEPT_MS) return known.version
+  const version = await fetchLatestRuntimeVersion(status, runtime, hostId)
+  kept.set(key, { askedAt: Date.now(), version })
+  return version
+}
+
 /** Equal for runtimes that have the same latest version, in whatever environment they are installed. */
 export function runtimeVersionKey(
   { kind }: AgentStatus,

@@ -11,6 +11,7 @@ import type { Project } from '../../contracts/records/projects/project.ts'
 import {
   canUpdateRuntime,
   fetchLatestRuntimeVersion,
+  fetchLatestVersionNowAndThen,
   isRuntimeUpdateAvailable,
   runtimeVersionKey,
 } from './runtimeVersions.ts'
@@ -30,6 +31,8 @@ type Options = {
   /** None is the window's own. */
   hostId?: string | undefined
   resolveProject?: (status: AgentStatus) => Project | undefined
+  /** For a screen that opens all the time, and on which nobody looks for updates. */
+  isInPassing?: boolean
 }
 
 /** An update outlives the screen that began it. */
@@ -38,10 +41,10 @@ const usePendingUpdates = create<Readonly<Record<string, boolean>>>(() => ({}))
 /** Which of these agents' runtimes could be newer, and the way to make them so. */
 export function useAgentRuntimeUpdates(
   statuses: readonly AgentStatus[],
-  { hostId, resolveProject }: Options = {},
+  { hostId, resolveProject, isInPassing = false }: Options = {},
 ) {
   const pending = usePendingUpdates()
-  const latest = useLatestVersions(statuses, hostId)
+  const latest = useLatestVersions(statuses, hostId, isInPassing)
   const pendingKey = (status: AgentStatus) =>
     [hostId, status.kind, agentEnvironmentKey(agentStatusEnvironment(status))].join('\0')
 
@@ -95,7 +98,12 @@ function runtimesOf(agentStatus: AgentStatus): ProviderRuntime[] {
 }
 
 /** Asks again when an installed version changes. Where the answer fails, no update is offered. */
-function useLatestVersions(statuses: readonly AgentStatus[], hostId: string | undefined) {
+function useLatestVersions(
+  statuses: readonly AgentStatus[],
+  hostId: string | undefined,
+  isInPassing: boolean,
+) {
+  const fetchLatest = isInPassing ? fetchLatestVersionNowAndThen : fetchLatestRuntimeVersion
   const [latest, setLatest] = useState<Readonly<Record<string, string | undefined>>>({})
   const candidates = new Map(
     statuses.flatMap((status) =>
@@ -111,7 +119,7 @@ function useLatestVersions(statuses: readonly AgentStatus[], hostId: string | un
     for (const [key, { status, runtime }] of candidates) {
       const keep = (version?: string) =>
         signal.aborted || setLatest((known) => ({ ...known, [key]: version }))
-      ignoreFailure(fetchLatestRuntimeVersion(status, runtime, hostId).then(keep))
+      ignoreFailure(fetchLatest(status, runtime, hostId).then(keep))
     }
   })
   useEffect(() => {

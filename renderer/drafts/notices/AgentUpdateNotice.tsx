@@ -15,7 +15,11 @@ type Props = { agentStatus: AgentStatus; project: Project }
 
 /** Offers a newer version of the chosen agent. */
 export function AgentUpdateNotice({ agentStatus, project }: Props) {
-  const options = { hostId: projectConnectionKey(project), resolveProject: () => project }
+  const options = {
+    hostId: projectConnectionKey(project),
+    resolveProject: () => project,
+    isInPassing: true,
+  }
   const { entryFor, updateStatus } = useAgentRuntimeUpdates([agentStatus], options)
   const { supported, runtimes, pending } = entryFor(agentStatus)
   const outdated = runtimes.filter(({ updateAvailable }) => updateAvailable)
