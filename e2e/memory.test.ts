@@ -3,6 +3,7 @@ import { script } from '../host/testing/driveThread.ts'
 import { readConversation } from '../host/testing/readHistory.ts'
 import { journey } from './harness/journey.ts'
 import { switchOf } from './steps/extensions.ts'
+import { mcpServer, openMcpServers } from './steps/mcpServers.ts'
 import { goToSetting, settingRow } from './steps/settings.ts'
 
 journey(
@@ -22,5 +23,36 @@ journey(
 
     const { id } = await world.addThread({ title: 'Prices', prompt: script({ echo: true }) })
     expect((await readConversation(world.client, id)).join('\n')).toContain('Prices are in cents.')
+  },
+)
+
+journey(
+  'keeps a half-written note and a half-written MCP server while the host restarts',
+  { on: ['browser'], expectedErrors: [/ERR_|WebSocket connection/] },
+  async (app) => {
+    const { page, press } = app
+    const add = () => press(page.getByRole('dialog').getByRole('button', { name: 'Add', exact: true }).last())
+    await goToSetting(app, 'Use memory', 'memory.enabled')
+    await press(settingRow(app, 'memory.entries').getByRole('button', { name: 'Open' }))
+    await add()
+    await page.getByRole('textbox', { name: 'What to remember' }).fill('Prices are in cents.')
+    await app.restartHost()
+    await add()
+    await page.getByRole('dialog').getByText('Prices are in cents.').waitFor()
+    await page.keyboard.press('Escape')
+
+    await openMcpServers(app)
+    await press(page.getByRole('button', { name: 'Add server' }))
+    await page.getByRole('textbox', { name: 'Name' }).fill('notes')
+    await page.getByRole('textbox', { name: 'Command' }).fill('notes-server')
+    await app.restartHost(() =>
+      page
+        .getByText(/Connecting…|This machine isn't available/)
+        .first()
+        .waitFor(),
+    )
+    await page.getByText('No MCP servers yet').waitFor()
+    await add()
+    await mcpServer(app, 'notes').waitFor()
   },
 )
