@@ -97,7 +97,7 @@ function unbind(): void {
   mirrorSocket = undefined
   setBrowserMirrorSender(undefined, undefined)
   setBinding(undefined)
-  resetDesktopSettings()
+  resetDesktopSettings({ isOtherHost: true })
   showAgents(noAgents)
 }
 

@@ -108,6 +108,16 @@ it('sends what was changed meanwhile once the host has answered', async () => {
   expect(readSharedSettings()).toMatchObject({ prMergeMethod: 'merge', followUpBehavior: 'queue' })
 })
 
+it('does not take back a change that was on its way when the host was bound anew', async () => {
+  await read()
+  updateSettings.mockReturnValueOnce(new Promise(() => undefined))
+  change({ prMergeMethod: 'rebase' })
+  resetDesktopSettings()
+  await read()
+  expect(shown()).toBe('rebase')
+  expect(hostSettings.prMergeMethod).toBe('rebase')
+})
+
 it('says nothing about a host that was left meanwhile', async () => {
   await read()
   updateSettings.mockRejectedValue(new Error('gone'))

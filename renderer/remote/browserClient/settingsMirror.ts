@@ -39,7 +39,8 @@ let appliedReadSequence = 0
 
 /** What the user changed since the last change was sent, or while nobody knew the host's settings. */
 let unsent: Settings = {}
-let isSending = false
+/** What is on its way to the host. */
+let sending: Settings | undefined
 
 /**
  * The tabs of a browser share one copy of what is no host's business, and each writes it whole: without the changes of
@@ -71,7 +72,7 @@ export async function refreshDesktopSettings(
 
 /** Ignored while a change is on its way: the answer to that one is newer. */
 export function applyDesktopSettings(settings: DesktopSettings, sequence = ++readSequence): void {
-  if (isSending || sequence < appliedReadSequence) return
+  if (sending || sequence < appliedReadSequence) return
   appliedReadSequence = sequence
   mirror = settings
   applyLocally(settings)
@@ -88,12 +89,12 @@ export function mirrorDesktopSettingsEdit(
   takeIn(mirror ? pick(settings, (key) => keys.includes(key)) : settings)
 }
 
-/** The host is bound anew, or none is. Changes that wait for one are not meant for another host. */
+/** The host is bound anew, or none is. What it has not confirmed is sent again, but never to another host. */
 export function resetDesktopSettings({ isOtherHost = false }: { isOtherHost?: boolean } = {}): void {
-  if (isOtherHost) unsent = {}
+  unsent = isOtherHost ? {} : { ...sending, ...unsent }
+  sending = undefined
   mirror = undefined
   resetGeneration++
-  isSending = false
 }
 
 /** Sends the host what the user changed. Changes made before its settings are known follow later. */
@@ -105,7 +106,7 @@ export function pushDesktopSettings(client: SettingsClient | undefined, change: 
 
 async function sendChanges(client: SettingsClient): Promise<void> {
   const generation = resetGeneration
-  while (mirror && !isSending) {
+  while (mirror && !sending) {
     const known: Settings = mirror
     const changes = pick(unsent, (key) => {
       if (!DESKTOP_SETTINGS_PATCH_KEYS.some((sent) => sent === key)) return false
@@ -113,17 +114,17 @@ async function sendChanges(client: SettingsClient): Promise<void> {
     })
     unsent = {}
     if (Object.keys(changes).length === 0) return
-    isSending = true
+    sending = changes
     const sequence = appliedReadSequence
     try {
       const settings = await client.updateSettings(changes as DesktopSettingsPatch)
       if (generation !== resetGeneration) return
-      isSending = false
+      sending = undefined
       // The answer may be older than a change that was taken in meanwhile.
       takeIn(sequence === appliedReadSequence ? settings : pick(settings, (key) => key in changes))
     } catch {
       if (generation !== resetGeneration) return
-      isSending = false
+      sending = undefined
       mirror = undefined
       // Brings the store back to what the host has. Until that works, the next change is kept and sent later.
       ignoreFailure(refreshDesktopSettings(client))
