@@ -54,7 +54,7 @@ journey(
 )
 
 journey(
-  'starts threads in new worktrees: from a chosen branch, and with the changes',
+  'starts threads in new worktrees: from a chosen branch, which stays chosen, and with the changes',
   { on: ['browser'] },
   async (app) => {
     const { page, world } = app
@@ -77,6 +77,9 @@ journey(
     await page.getByRole('combobox', { name: 'Search branches' }).fill('ry')
     await page.getByRole('option', { name: 'rye' }).waitFor()
     await page.keyboard.press('Enter')
+    await (await app.enterComposer()).fill('Hello')
+    await app.openThread(world.threads.inWorktree)
+    await app.openDraft('bakery')
     const plain = await sendAndFindWorktree(1)
     expect(bakery.git('-C', plain, 'rev-parse', 'HEAD')).toBe(bakery.git('rev-parse', 'rye'))
     expect(existsSync(join(plain, 'starter.txt'))).toBe(false)

@@ -4,11 +4,11 @@ import type { PromptSegment } from '../../contracts/records/threads/promptSegmen
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
+import { draftChoices, setDraftChoices } from '../store/draftChoices.ts'
 import { createClientSubmission, type PreparedSubmission, retireClientSubmission } from '../store/send.ts'
 import { stageSubmissionAttachments } from '../store/staging.ts'
 import { markClientSubmissionDispatching } from '../store/submissions.ts'
 import { takeDraftAlong } from '../store/takeDraftAlong.ts'
-import { draftCandidates, setDraftCandidates } from './draftCandidates.ts'
 import type { DraftExperimentCandidate } from './useDraftExperiment.ts'
 
 export type DraftExperimentStart = {
@@ -54,7 +54,7 @@ export async function startDraftExperiment(start: DraftExperimentStart): Promise
         )
         await markClientSubmissionDispatching(id)
         draft.leave(prepared)
-        setDraftCandidates(project.id, undefined)
+        setDraftChoices(project.id, { candidates: undefined })
         return staged
       },
       async onAccepted() {
@@ -66,6 +66,6 @@ export async function startDraftExperiment(start: DraftExperimentStart): Promise
     showFailure(error)
   }
   if (isAccepted) return
-  if (!draftCandidates(project.id)) setDraftCandidates(project.id, start.candidates)
+  if (!draftChoices(project.id).candidates) setDraftChoices(project.id, { candidates: start.candidates })
   await draft.comeBack(submission)
 }

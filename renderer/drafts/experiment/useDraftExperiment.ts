@@ -2,9 +2,9 @@ import { formatModelSelectionLabel } from '../../agents/modelLabels.ts'
 import { useExperimentAuthorityStatus } from '../../automation/experiments/authorityStatus.ts'
 import type { ExperimentCandidateSpec } from '../../automation/experiments/launchExperiment.ts'
 import { isHomeProject } from '../../contracts/records/projects/project.ts'
+import { setDraftChoices, useDraftChoices } from '../store/draftChoices.ts'
 import type { ThreadDraftViewProps } from '../view/types.ts'
 import type { DraftSelectionState } from '../view/useDraftSelection.ts'
-import { setDraftCandidates, useDraftCandidates } from './draftCandidates.ts'
 
 export type DraftExperimentCandidate = ExperimentCandidateSpec & {
   id: string
@@ -22,9 +22,9 @@ export function useDraftExperiment(
   const { project } = props
   const isReady = useExperimentAuthorityStatus() === 'ready'
   const isOwnDraft = !props.isolatedDraft && !props.quickComposer && !props.draftSelection
-  const candidates = useDraftCandidates(isOwnDraft ? project.id : undefined)
+  const { candidates } = useDraftChoices(isOwnDraft ? project.id : undefined)
   const setCandidates = (next: readonly DraftExperimentCandidate[] | undefined) =>
-    setDraftCandidates(project.id, next)
+    setDraftChoices(project.id, { candidates: next })
 
   function chosenCandidate(): DraftExperimentCandidate[] {
     if (!agent || !selection || !launchConfig?.model) return []

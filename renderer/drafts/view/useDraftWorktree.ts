@@ -1,10 +1,11 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useLayoutEffect } from 'react'
 import { refreshProjectBranches } from '../../composer/branches/branchActions.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isHomeProject } from '../../contracts/records/projects/project.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { setDraftChoices, useDraftChoices } from '../store/draftChoices.ts'
 import { worktreeRequestFields } from './submitDraftLaunch.ts'
 import type { ThreadDraftViewProps } from './types.ts'
 import type { DraftSelectionState, WorktreeMode } from './useDraftSelection.ts'
@@ -31,14 +32,20 @@ export function useDraftWorktree(
     if (isOffered) ignoreFailure(refreshProjectBranches(projectId))
   }, [isOffered, projectId])
 
-  // Taken out of the store, so that the project's next draft doesn't land in that worktree too.
-  const [chosen, choose] = useState<DraftWorktreeSelection>()
+  const { worktree: chosen } = useDraftChoices(isOffered ? projectId : undefined)
+  const choose = (worktree: DraftWorktreeSelection | undefined) => setDraftChoices(projectId, { worktree })
+  // What was chosen belongs to what was written: an empty draft must not land in the last one's worktree.
+  useLayoutEffect(() => {
+    if (isOffered && !useAppStore.getState().draftContents[projectId])
+      setDraftChoices(projectId, { worktree: undefined })
+  }, [isOffered, projectId])
   const asked = useAppStore((state) =>
     isOffered ? state.pendingDraftWorktreeSelections[projectId] : undefined,
   )
-  if (asked && asked !== chosen) choose(asked)
-  useEffect(() => {
-    if (asked) useAppStore.getState().clearPendingDraftWorktreeSelection(projectId)
+  useLayoutEffect(() => {
+    if (!asked) return
+    setDraftChoices(projectId, { worktree: asked })
+    useAppStore.getState().clearPendingDraftWorktreeSelection(projectId)
   }, [asked, projectId])
 
   const isAvailable = isOffered && isRepository !== false

@@ -1,7 +1,7 @@
 import { startTransition } from 'react'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { DraftSelection } from '../../contracts/records/threads/threadConfig.ts'
-import { setDraftCandidates } from '../../drafts/experiment/draftCandidates.ts'
+import { forgetDraftChoices } from '../../drafts/store/draftChoices.ts'
 import { segmentPromptText } from '../../runtime/values/segments.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { isClientDraftAssetPath } from '../../state/drafts/clientDraftDatabase.ts'
@@ -33,7 +33,7 @@ export function moveDraftToGroupMember(
   useProjectGroupStore.getState().markProjectUsed(targetId)
   if (content && isWorthMoving(content)) carryOver(content, source, target)
   app.discardDraftContent(sourceId)
-  setDraftCandidates(sourceId, undefined)
+  forgetDraftChoices(sourceId)
 
   const { paneId, onSelectProject } = options
   if (onSelectProject) return onSelectProject(targetId)
