@@ -5,8 +5,7 @@ import type { McpServerConfig } from '../../contracts/records/extensions/mcpServ
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { withClient } from '../../remote/clients/withClient.ts'
-import { remoteServers } from '../../remote/servers/state.ts'
-import { connectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
+import { useOnlineGeneration } from '../../remote/servers/useOnlineGeneration.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { loadProjectMcpServers } from './projectMcpServers.ts'
 import { readServers } from './useMcpSources.ts'
@@ -15,7 +14,10 @@ import { readServers } from './useMcpSources.ts'
 export type McpServerLists = { user: readonly McpServerConfig[]; project: readonly McpServerConfig[] }
 
 const NONE: McpServerLists = { user: [], project: [] }
-const useHostLists = create<Readonly<Record<string, McpServerLists | undefined>>>(() => ({}))
+/** With the number of the read, since a later one may be answered first. */
+const useHostLists = create<Readonly<Record<string, (McpServerLists & { read: number }) | undefined>>>(
+  () => ({}),
+)
 
 /**
  * As the project's host has them. Paired hosts, a browser's own among them, tell them only when asked: on each visit,
@@ -25,10 +27,11 @@ export function useMcpServerLists(project: Project | undefined): McpServerLists 
   const { id = '', remoteServerId: hostId } = project ?? {}
   const own = useSharedSettingsStore((settings) => settings.mcpServers)
   const ofHost = useHostLists((lists) => lists[id])
-  const generation = remoteServers(({ runtime }) =>
-    hostId && runtime[hostId]?.status === 'online' ? connectionGeneration(hostId) : undefined,
+  const generation = useOnlineGeneration(hostId)
+  const isInSettings = usePanelStore(
+    ({ settingsOpen, projectSettingsId, mobileUtilityPage }) =>
+      settingsOpen || projectSettingsId !== null || mobileUtilityPage === 'settings',
   )
-  const isInSettings = usePanelStore((panels) => panels.settingsOpen)
   useEffect(() => {
     if (hostId && generation !== undefined && !isInSettings) ignoreFailure(readMcpServerLists(id, hostId))
   }, [id, hostId, generation, isInSettings])
@@ -37,13 +40,17 @@ export function useMcpServerLists(project: Project | undefined): McpServerLists 
   return { user: own, project: project ? readServers(project) : [] }
 }
 
+let lastRead = 0
+
 /** Who may not change the servers can't see them either. */
 export async function readMcpServerLists(projectId: string, hostId: string): Promise<void> {
+  const read = ++lastRead
   const [user, project] = await Promise.all([
     withClient(hostId, (client) => client.mcpServers()),
     loadProjectMcpServers(projectId).catch(() => []),
   ])
-  useHostLists.setState({ [projectId]: { user, project } })
+  const known = useHostLists.getState()[projectId]
+  if (!known || known.read < read) useHostLists.setState({ [projectId]: { user, project, read } })
 }
 
 /** Of the servers for all projects on a paired host. It takes one at a time, and keeps their secrets to itself. */
