@@ -102,7 +102,8 @@ function unbind(): void {
 }
 
 function setBinding(next: Parameters<typeof setRemoteBridgeClient>[0]): void {
-  if (next?.client !== boundHost()?.client) useBrowserTabsStore.getState().resetOwner()
+  // A renewed token brings another client, but the host's browser is the same, and tells of itself only when it changes.
+  if (next?.connectionKey !== boundHost()?.connectionKey) useBrowserTabsStore.getState().resetOwner()
   setRemoteBridgeClient(next)
   setLocalContentUrlResolver(next ? localContentUrl : null)
 }
