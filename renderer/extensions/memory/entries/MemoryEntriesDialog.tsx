@@ -98,10 +98,11 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
     }
   }
 
-  /** Its text may have been changed elsewhere since this list was read. */
+  /** It may have been changed elsewhere since this list was read. */
+  const findNewest = async (entry: MemoryEntry) => (await read()).find(({ id }) => id === entry.id)
+
   async function pin(entry: MemoryEntry): Promise<MemoryCommand> {
-    const newest = (await read()).find(({ id }) => id === entry.id)
-    return { action: 'save', entry: { ...(newest ?? entry), pinned: !entry.pinned } }
+    return { action: 'save', entry: { ...((await findNewest(entry)) ?? entry), pinned: !entry.pinned } }
   }
 
   async function save(edited: EditedMemory): Promise<void> {
@@ -111,6 +112,18 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
     setError(undefined)
     setSaveError(undefined)
     try {
+      const newest = entry && (await findNewest(entry))
+      if (newest && newest.body !== entry.body) {
+        // What is typed stays, and the next save replaces this knowingly.
+        setEditor(newest)
+        setSaveError(
+          t('This memory was changed meanwhile: “{text}”. Save again to replace it.', {
+            text: newest.summary,
+          }),
+        )
+        setSaving(false)
+        return
+      }
       await runMemoryCommand(connectionKey, { action: 'save', entry: toSavedMemory(edited, entry) })
     } catch (reason) {
       setSaveError(translateErrorMessage(reason))
