@@ -92,6 +92,9 @@ export function markTheme(
   root.dataset.theme = appearance
   root.dataset.themePreset = presetId
   applyThemePreset(root, appearance, presetId, customThemes)
+  // Phones paint the bars around the page in this colour.
+  const background = resolveThemePreset(presetId, customThemes)[appearance]['--background']
+  root.querySelector('meta[name="theme-color"]')?.setAttribute('content', background)
 }
 
 /** Applies the theme of the last session, before the first render. */
