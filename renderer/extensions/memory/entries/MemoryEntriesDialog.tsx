@@ -117,7 +117,7 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
         // What is typed stays, and the next save replaces this knowingly.
         setEditor(newest)
         setSaveError(
-          t('This memory was changed meanwhile: “{text}”. Save again to replace it.', {
+          t('This memory was changed meanwhile. Save again to replace it: {text}', {
             text: newest.summary,
           }),
         )
