@@ -1,4 +1,5 @@
 import { X } from 'lucide-react'
+import { focusPrompt } from '../controls/focusPrompt.ts'
 
 export function ChipRemoveButton({ label, onRemove }: { label: string; onRemove: () => void }) {
   return (
@@ -10,6 +11,9 @@ export function ChipRemoveButton({ label, onRemove }: { label: string; onRemove:
       onMouseDown={(event) => event.preventDefault()}
       onClick={(event) => {
         event.stopPropagation()
+        // It would be lost with the chip.
+        if (event.currentTarget.parentElement?.contains(document.activeElement))
+          focusPrompt(event.currentTarget)
         onRemove()
       }}
     >

@@ -1,10 +1,10 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect, useState } from 'react'
 import { TextArea } from '../../frame/controls/TextArea.tsx'
 import { t } from '../../frame/text/t.ts'
-import { isCompactBrowserClient } from '../../runtime/clientRuntime.ts'
 import { ComposerButton, type ComposerButtonProps } from './ComposerButton.tsx'
 import { ControlBar, type ControlBarProps } from './ControlBar.tsx'
 import { FileDropOverlay, type FileDropProps } from './FileDropOverlay.tsx'
+import { focusPrompt } from './focusPrompt.ts'
 import { scheduleTransitionCleanup } from './scheduleTransitionCleanup.ts'
 
 export type ThreadComposerProps = ComposerButtonProps &
@@ -25,22 +25,15 @@ export type ThreadComposerProps = ComposerButtonProps &
     preserveDisabledControlStyle?: boolean
   }
 
-const INPUT_SELECTOR = 'textarea, [contenteditable="true"], input:not([type="hidden"])'
-
 /** The frame of every prompt box. It owns no data: its host decides what a send, a stop or a drop means. */
 export function ThreadComposer(props: ThreadComposerProps) {
   const { variant = 'active', compact } = props
   const [shell, setShell] = useState<HTMLElement | null>(null)
-  const anchor = useRef<HTMLDivElement>(null)
   useEffect(() => scheduleTransitionCleanup, [])
 
-  function returnFocus(): void {
-    // On a phone that would bring up the keyboard.
-    if (isCompactBrowserClient()) return
-    requestAnimationFrame(() => focusInput(anchor.current?.querySelector<HTMLElement>(INPUT_SELECTOR)))
-  }
-
-  const bar = <ControlBar {...props} button={<ComposerButton {...props} />} onReturnFocus={returnFocus} />
+  const bar = (
+    <ControlBar {...props} button={<ComposerButton {...props} />} onReturnFocus={() => focusPrompt(shell)} />
+  )
   if (props.toolbarOnly) return bar
 
   const keepsLook = variant !== 'draft' && props.preserveDisabledControlStyle
@@ -54,7 +47,6 @@ export function ThreadComposer(props: ThreadComposerProps) {
         {props.fixedContent}
         {props.attachmentBar}
         <div
-          ref={anchor}
           data-composer-input-anchor=""
           data-compact={compact || undefined}
           className="quorvane-composer-input"
@@ -98,12 +90,4 @@ function PlainPrompt({
       onKeyDown={handleKeyDown}
     />
   )
-}
-
-/** An editable element that has lost the selection would get its caret at the start. */
-function focusInput(input: HTMLElement | null | undefined): void {
-  const selection = getSelection()
-  const lostCaret = input?.isContentEditable && !input.contains(selection?.anchorNode ?? null)
-  input?.focus({ preventScroll: true })
-  if (lostCaret) selection?.collapse(input, input.childNodes.length)
 }

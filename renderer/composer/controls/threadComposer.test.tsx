@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
@@ -74,6 +75,19 @@ it('returns the focus to the prompt when a menu closes', async () => {
   await page.getByRole('button', { name: 'Permissions' }).click()
   await page.getByRole('option', { name: 'Ask first' }).click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
+})
+
+it('returns the focus to the prompt when the file that had it is removed', async () => {
+  function Files() {
+    const [paths, setPaths] = useState(['a.txt'])
+    const attachments = paths.map((path) => ({ id: path, path, name: path, isImage: false }))
+    return <AttachmentBar attachments={attachments} onRemove={() => setPaths([])} />
+  }
+  await open({ attachmentBar: <Files /> })
+  ;(page.getByRole('button', { name: 'Remove a.txt' }).element() as HTMLElement).focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('a.txt')).not.toBeInTheDocument()
   await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 
