@@ -4,7 +4,7 @@ import type { DraftSelection } from '../../contracts/records/threads/threadConfi
 import { forgetDraftChoices } from '../../drafts/store/draftChoices.ts'
 import { segmentPromptText } from '../../runtime/values/segments.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { isClientDraftAssetPath } from '../../state/drafts/clientDraftDatabase.ts'
+import { withAttachmentSources } from '../../state/drafts/draftAttachments.ts'
 import { type DraftContent, mergeDraftContent } from '../../state/drafts/draftContent.ts'
 import { createDraftPaneId } from '../../state/drafts/draftPaneId.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
@@ -58,15 +58,6 @@ function carryOver(content: DraftContent, source: Project, target: Project): voi
   const selection = withAgentOf(source.lastDraftConfig, target.lastDraftConfig)
   app.updateProjectDraftConfig(target.id, selection)
   drafts?.saveSelection('project', target.id, selection)
-}
-
-/** A file stays on the machine where it was attached. */
-function withAttachmentSources(content: DraftContent, { remoteServerId }: Project): DraftContent {
-  const source = remoteServerId ? { remoteServerId } : {}
-  const attachments = content.attachments.map((attachment) =>
-    attachment.source || isClientDraftAssetPath(attachment.path) ? attachment : { ...attachment, source },
-  )
-  return { ...content, attachments }
 }
 
 /** Permissions and the like stay the target's own. */

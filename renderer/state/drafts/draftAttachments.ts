@@ -8,7 +8,7 @@ import {
   type ClientDraftDatabase,
   isClientDraftAssetPath,
 } from './clientDraftDatabase.ts'
-import type { DraftAttachment } from './draftContent.ts'
+import type { DraftAttachment, DraftContent } from './draftContent.ts'
 
 /** Fails where the browser has no database. */
 export function requireClientDrafts(): ClientDraftDatabase {
@@ -34,6 +34,18 @@ export function attachmentSegments(attachments: readonly DraftAttachment[]): Pro
   return attachments
     .filter(({ uploading }) => !uploading)
     .map(({ path, mimeType }) => ({ kind: 'attachment', path, ...(mimeType && { mimeType }) }))
+}
+
+/** For a draft that moves to another machine: a file stays on the one where it was attached. */
+export function withAttachmentSources(
+  content: DraftContent,
+  { remoteServerId }: { remoteServerId?: string | undefined },
+): DraftContent {
+  const source = remoteServerId ? { remoteServerId } : {}
+  const attachments = content.attachments.map((attachment) =>
+    attachment.source || isClientDraftAssetPath(attachment.path) ? attachment : { ...attachment, source },
+  )
+  return { ...content, attachments }
 }
 
 /** "Image 2.png": the lowest number that no other picture has. */

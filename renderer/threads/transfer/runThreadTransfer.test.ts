@@ -2,6 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { ThreadTransferStep } from '../../contracts/records/threads/threadTransfer.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
+import { useAppStore } from '../../state/app/store.ts'
 import { sendPromptToThread } from '../actions/input/sendPromptToThread.ts'
 import { runThreadTransfer, type TransferRequest } from './runThreadTransfer.ts'
 
@@ -95,6 +96,13 @@ it('stops an agent at work, which goes on at the other side', async () => {
   const { thread } = await move({ stopFirst: true })
   expect(hosts.asked.slice(0, 3)).toEqual(['source describe', 'source interrupt', 'source describe'])
   expect(sendPromptToThread).toHaveBeenCalledWith(thread.id, 'Continue where you left off.')
+})
+
+it('takes along what was not sent yet', async () => {
+  const content = { segments: [{ kind: 'text' as const, content: 'And then' }], attachments: [] }
+  useAppStore.getState().saveThreadDraftContent('t', content)
+  const { thread } = await move({ withoutNavigation: false })
+  expect(useAppStore.getState().threadDraftContents).toEqual({ [thread.id]: content })
 })
 
 it('moves a thread once at a time', async () => {

@@ -11,6 +11,7 @@ import { t } from '../../frame/text/t.ts'
 import type { HostAdapter } from '../../remote/adapters/types.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { withAttachmentSources } from '../../state/drafts/draftAttachments.ts'
 import { archiveThreadCommand } from '../actions/catalog/threadCommands.ts'
 import { sendPromptToThread } from '../actions/input/sendPromptToThread.ts'
 import { navigateToThread } from '../actions/navigation/navigateToThread.ts'
@@ -89,14 +90,14 @@ async function transfer(request: TransferRequest) {
   }
 
   onProgress?.({ phase: 'finishing' })
-  if (!request.withoutNavigation) {
-    // Somebody may have gone on there meanwhile.
-    const isIdle = await isBusy().then(
+  // Somebody may have gone on there meanwhile.
+  const isLeft =
+    !request.withoutNavigation &&
+    (await isBusy().then(
       (busy) => !busy,
       () => false,
-    )
-    if (isIdle) archiveThreadCommand(thread.id)
-  }
+    ))
+  if (isLeft) archiveThreadCommand(thread.id)
   const prompt = request.continuePrompt?.trim() || (wasStopped ? t('Continue where you left off.') : '')
   const outcome = {
     targetLabel: target.label,
@@ -107,6 +108,7 @@ async function transfer(request: TransferRequest) {
     return { ...outcome, thread: committed.thread, continueFailed: prompt !== '' }
   }
   const moved = destination.adoptThreadRow(committed.thread)
+  if (isLeft) moveUnsentText(thread, moved)
   if (!request.withoutNavigation) navigateToThread(moved.id, { reopenRuntime: false })
   let continueFailed = false
   if (prompt)
@@ -116,6 +118,14 @@ async function transfer(request: TransferRequest) {
     )
   else if (!request.withoutNavigation) useAppStore.getState().requestComposerFocus(moved.id)
   return { ...outcome, thread: moved, continueFailed }
+}
+
+function moveUnsentText(from: Thread, to: Thread): void {
+  const { threadDraftContents, saveThreadDraftContent, clearThreadDraftContent } = useAppStore.getState()
+  const content = threadDraftContents[from.id]
+  if (!content) return
+  saveThreadDraftContent(to.id, withAttachmentSources(content, from))
+  clearThreadDraftContent(from.id)
 }
 
 type Call = <Result>(
