@@ -2,23 +2,32 @@ import type { Page } from 'playwright-core'
 import { type Catalog, englishCatalog, readCatalog } from '../../bin/texts/englishCatalog.ts'
 import { compileTranslations, readTranslations } from '../../bin/texts/translations.ts'
 
-/** Places where texts lack room already in English. */
-export const crowdedPlaces = async (page: Page): Promise<ReadonlySet<string>> =>
-  new Set((await page.evaluate(textsWithoutRoom)).map(({ place }) => place))
+/** What the screen looks like in English, to compare other languages with. */
+export type EnglishView = { crowded: ReadonlySet<string>; texts: ReadonlySet<string> }
+
+export const englishView = async (page: Page): Promise<EnglishView> => ({
+  crowded: new Set((await page.evaluate(textsWithoutRoom)).map(placeOf)),
+  texts: new Set(await page.evaluate(visibleTexts)),
+})
+
+const placeOf = ({ problem, place }: CrowdedText) => `${problem} ${place}`
 
 /**
  * Shows the window in another language where it stands: stops find their way by the English. Answers with what is
- * wrong there: texts left in English, and texts that are cut or run over, but had room in English.
+ * wrong there: texts left in English, and texts that lack room, but had it in English.
  */
-export async function showLanguage(page: Page, language: string, crowdedBefore: ReadonlySet<string>) {
+export async function showLanguage(page: Page, language: string, before: EnglishView) {
   const translations = readTranslations(language)
   await page.evaluate(activate, { language, messages: compileTranslations(translations, englishCatalog()) })
-  const crowded = (await page.evaluate(textsWithoutRoom)).filter(({ place }) => !crowdedBefore.has(place))
+  const crowded = (await page.evaluate(textsWithoutRoom)).filter(
+    // A name from outside is as long in every language.
+    (text) => !before.crowded.has(placeOf(text)) && !before.texts.has(text.text),
+  )
   const english = untranslatedTexts(translations)
   const shown = new Set(await page.evaluate(visibleTexts))
   return [
     ...[...shown].filter((text) => english.has(text)).map((text) => `${language}, in English: ${text}`),
-    ...crowded.map(({ text, place }) => `${language}, no room for “${text}” in ${place}`),
+    ...crowded.map(({ text, problem, place }) => `${language}, ${problem}: “${text}” in ${place}`),
   ]
 }
 
@@ -72,23 +81,52 @@ function visibleTexts(): string[] {
   return texts.filter(Boolean)
 }
 
-function textsWithoutRoom(): { text: string; place: string }[] {
-  const found: { text: string; place: string }[] = []
+type CrowdedText = { text: string; problem: string; place: string }
+
+function textsWithoutRoom(): CrowdedText[] {
+  const found: CrowdedText[] = []
+  const ruler = document.createElement('canvas').getContext('2d')!
   for (const element of document.body.querySelectorAll<HTMLElement>('*')) {
-    const hasText = [...element.childNodes].some(
+    if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) continue
+    const style = getComputedStyle(element)
+    const tell = (problem: string, text: string) => {
+      const parts: string[] = []
+      for (let up: HTMLElement | null = element; up && parts.length < 4; up = up.parentElement) {
+        parts.unshift(`${up.tagName.toLowerCase()}:${[...(up.parentElement?.children ?? [])].indexOf(up)}`)
+      }
+      found.push({ text: text.trim().slice(0, 80), problem, place: parts.join(' ') })
+    }
+    if (element instanceof HTMLInputElement && element.placeholder && !element.value) {
+      ruler.font = style.font
+      const room = element.clientWidth - parseFloat(style.paddingLeft) - parseFloat(style.paddingRight)
+      if (ruler.measureText(element.placeholder).width > room + 1) tell('cut', element.placeholder)
+    }
+    const ownTexts = [...element.childNodes].filter(
       (node) => node.nodeType === Node.TEXT_NODE && node.textContent?.trim(),
     )
-    if (!hasText || !element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) continue
-    const style = getComputedStyle(element)
-    // What is only for screen readers is a pixel wide, and what scrolls or ends in an ellipsis says that there is more.
-    const isTold = style.textOverflow === 'ellipsis' || /auto|scroll/.test(style.overflowX)
-    if (isTold || style.display === 'inline' || element.clientWidth < 2) continue
-    if (element.scrollWidth <= element.clientWidth + 1) continue
-    const parts: string[] = []
-    for (let up: HTMLElement | null = element; up && parts.length < 4; up = up.parentElement) {
-      parts.unshift(`${up.tagName.toLowerCase()}:${[...(up.parentElement?.children ?? [])].indexOf(up)}`)
+    // What is only for screen readers is a pixel wide.
+    if (ownTexts.length === 0 || (style.display !== 'inline' && element.clientWidth < 2)) continue
+    const text = element.innerText ?? element.textContent
+    const lines = ownTexts.flatMap((node) => {
+      const range = document.createRange()
+      range.selectNodeContents(node)
+      return [...range.getClientRects()]
+    })
+    const isButton = element.closest('button, [role=button], [role=tab]')
+    if (isButton && new Set(lines.map(({ top }) => Math.round(top))).size > 1) tell('on several lines', text)
+    if (style.display !== 'inline' && element.scrollWidth > element.clientWidth + 1) {
+      if (style.textOverflow === 'ellipsis') tell('shortened', text)
+      else if (!/auto|scroll/.test(style.overflowX)) tell('cut', text)
+      continue
     }
-    found.push({ text: element.innerText.slice(0, 80), place: parts.join(' ') })
+    const end = Math.max(...lines.map(({ right }) => right))
+    for (let up = element.parentElement; up; up = up.parentElement) {
+      const { overflowX, textOverflow } = getComputedStyle(up)
+      if (/auto|scroll/.test(overflowX)) break
+      if (overflowX === 'visible' || up.getBoundingClientRect().right > end - 2) continue
+      tell(textOverflow === 'ellipsis' ? 'shortened' : 'cut', text)
+      break
+    }
   }
   return found
 }

@@ -5,7 +5,7 @@ import { pathToFileURL } from 'node:url'
 import type { AxeResults } from 'axe-core'
 import type { Page } from 'playwright-core'
 import type { Appearance, Setting } from './appWindow.ts'
-import { crowdedPlaces, showLanguage } from './showLanguage.ts'
+import { englishView, showLanguage } from './showLanguage.ts'
 import { ROOT } from './testBuild.ts'
 import { type App, type AppOptions, withApp } from './withApp.ts'
 
@@ -66,12 +66,13 @@ export function walkStop(
         if (!language) for (const finding of await seriousFindings(app.page)) findings.add(`axe ${finding}`)
       }
     }
-    if (languages.length === 0) await photograph()
-    const crowdedBefore = languages.length > 0 ? await crowdedPlaces(app.page) : new Set<string>()
-    for (const language of languages) {
-      for (const finding of await showLanguage(app.page, language, crowdedBefore)) findings.add(finding)
-      await photograph(language)
-    }
+    const english = languages.length > 0 && (await englishView(app.page))
+    if (!english) await photograph()
+    else
+      for (const language of languages) {
+        for (const finding of await showLanguage(app.page, language, english)) findings.add(finding)
+        await photograph(language)
+      }
     return { pictures, findings: [...findings] }
   })
 }
