@@ -14,8 +14,12 @@ import { MarkdownFilePreview, PdfFileView } from '../media/documentViews.tsx'
 import { SvgPreview } from '../media/ImageFileView.tsx'
 import { MediaFileView } from '../media/MediaFileView.tsx'
 import { selectActiveBuffer, selectShowsPreview } from './editorSelectors.ts'
+import { loadEditorTexts } from './loadEditorTexts.ts'
 
-const CodeEditor = createDeferredComponent(async () => (await import('./CodeEditor.tsx')).CodeEditor)
+const CodeEditor = createDeferredComponent(async () => {
+  await loadEditorTexts()
+  return (await import('./CodeEditor.tsx')).CodeEditor
+})
 
 export function FileEditorBody({ root }: { root: FilesRootContext }) {
   const buffer = useFileEditorStore(selectActiveBuffer)

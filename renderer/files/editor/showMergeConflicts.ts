@@ -1,4 +1,5 @@
 import { editor, Emitter, languages, Range } from 'monaco-editor/editor'
+import { i18n } from '../../frame/text/i18n.ts'
 import { msg, t } from '../../frame/text/t.ts'
 import {
   type ConflictRegion,
@@ -95,7 +96,9 @@ function registerMergeConflictLenses(): () => void {
     },
   }
   languages.registerCodeLensProvider('*', provider)
-  return () => changes.fire(provider)
+  const renew = () => changes.fire(provider)
+  i18n.on('change', renew)
+  return renew
 }
 
 /** One step for undo. */

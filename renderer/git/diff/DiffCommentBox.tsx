@@ -1,5 +1,6 @@
 import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import { memo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
@@ -15,7 +16,8 @@ type Props = {
 }
 
 /** The comment is kept nowhere: it becomes a part of the next prompt. */
-export function DiffCommentBox({ line, projectId, worktreePath, onClose, onEditingChange }: Props) {
+export const DiffCommentBox = memo(function DiffCommentBox(props: Props) {
+  const { line, projectId, worktreePath, onClose, onEditingChange } = props
   function submit(body: string): void {
     const origin = usePanelStore.getState().gitReviewContext?.originComposerId
     const composer = resolveDiffCommentTarget(useAppStore.getState(), projectId, worktreePath, origin)
@@ -33,4 +35,4 @@ export function DiffCommentBox({ line, projectId, worktreePath, onClose, onEditi
       onEditingChange={onEditingChange}
     />
   )
-}
+})

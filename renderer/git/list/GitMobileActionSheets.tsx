@@ -16,17 +16,17 @@ export const GitMobileActionSheetContext = createContext<Sheets | null>(null)
 
 /** What a pointer finds by hovering over a row, a finger gets by resting on it. */
 export function GitMobileActionSheets({ review, children }: { review: Review; children: ReactNode }) {
-  const [sheet, setSheet] = useState({ isOpen: false, label: '', actions: [] as RowAction[] })
+  const [sheet, setSheet] = useState({ isOpen: false, label: '', actions: (): RowAction[] => [] })
   const sheets = useMemo<Sheets>(
     () => ({
       openFileMenu: (file) =>
         setSheet({
           isOpen: true,
           label: splitDirAndBasename(file.path).basename,
-          actions: fileRowActions(review, file),
+          actions: () => fileRowActions(review, file),
         }),
       openGroupMenu: ({ title, staged }) =>
-        setSheet({ isOpen: true, label: title, actions: groupActions(review, staged) }),
+        setSheet({ isOpen: true, label: title, actions: () => groupActions(review, staged) }),
     }),
     [review],
   )
@@ -34,7 +34,10 @@ export function GitMobileActionSheets({ review, children }: { review: Review; ch
 
   function choose(id: string): void {
     close()
-    void sheet.actions.find((action) => action.id === id)?.run()
+    void sheet
+      .actions()
+      .find((action) => action.id === id)
+      ?.run()
   }
 
   return (
@@ -42,7 +45,7 @@ export function GitMobileActionSheets({ review, children }: { review: Review; ch
       {children}
       <MobileSheet isOpen={sheet.isOpen} label={sheet.label} onClose={close}>
         <div className="m-sheet-head">{sheet.label}</div>
-        <SheetMenuList entries={sheet.actions} onChoose={choose} />
+        <SheetMenuList entries={sheet.actions()} onChoose={choose} />
       </MobileSheet>
     </GitMobileActionSheetContext>
   )

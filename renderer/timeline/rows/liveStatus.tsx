@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef, type ReactNode } from 'react'
 import { useShimmerRef } from '../../agents/icon/useAnimationClock.ts'
 import { formatDurationSeconds } from '../../frame/controls/formatDurationSeconds.ts'
 import { t } from '../../frame/text/t.ts'
+import { useActiveLocale } from '../../frame/text/useActiveLocale.ts'
 import { LINE } from './RowLine.tsx'
 import { ShimmerLabel } from './ShimmerLabel.tsx'
 
@@ -44,6 +45,7 @@ export function elapsedText(startedAt: number, endedAt: number): string | undefi
 function RunningTurnTimer({ startedAt, isPaused }: { startedAt: number; isPaused: boolean }) {
   const label = useShimmerRef(!isPaused)
   const pausedMs = useRef(0)
+  const locale = useActiveLocale()
   useLayoutEffect(() => {
     function write(): void {
       const seconds = Math.floor((Date.now() - startedAt - pausedMs.current) / 1000)
@@ -58,6 +60,6 @@ function RunningTurnTimer({ startedAt, isPaused }: { startedAt: number; isPaused
     }
     const timer = setInterval(write, 1000)
     return () => clearInterval(timer)
-  }, [startedAt, isPaused, label])
+  }, [startedAt, isPaused, label, locale])
   return <span ref={label} role="timer" className={isPaused ? '' : 'quorvane-shimmer'} />
 }

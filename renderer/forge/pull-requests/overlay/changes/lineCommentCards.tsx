@@ -3,6 +3,7 @@ import { type ReactNode, useEffectEvent, useLayoutEffect } from 'react'
 import type { DiffSide, PrReviewThread } from '../../../../contracts/records/git/pullRequest.ts'
 import { Button } from '../../../../frame/controls/Button.tsx'
 import { RelativeTime } from '../../../../frame/controls/RelativeTime.tsx'
+import { memo } from '../../../../frame/text/memo.ts'
 import { t } from '../../../../frame/text/t.ts'
 import { LineCommentForm } from '../../../../git/diff/LineCommentForm.tsx'
 import { EditableCommentBody } from '../../parts/EditableCommentBody.tsx'
@@ -25,7 +26,10 @@ export type LineCommentHandlers = {
 }
 
 /** All that stands under one line: what was said there, then what the user is about to say. */
-export function LineCommentsBlock({ data, ...handlers }: LineCommentHandlers & { data: LineComments }) {
+export const LineCommentsBlock = memo(function LineCommentsBlock({
+  data,
+  ...handlers
+}: LineCommentHandlers & { data: LineComments }) {
   return (
     <div className="flex flex-col gap-2 border-y border-border bg-content p-2 font-sans text-sm whitespace-normal [&>.quorvane-diff-comment]:border-0 [&>.quorvane-diff-comment]:p-0">
       {data.threads.map((thread) => (
@@ -39,7 +43,7 @@ export function LineCommentsBlock({ data, ...handlers }: LineCommentHandlers & {
       ))}
     </div>
   )
-}
+})
 
 export function ReviewThreadCard({
   thread,
