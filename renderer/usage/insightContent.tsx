@@ -20,6 +20,7 @@ import Wrench from 'lucide-react/icons/wrench'
 import Zap from 'lucide-react/icons/zap'
 import { createElement, type ReactElement, type ReactNode } from 'react'
 import { rich } from '../frame/text/rich.ts'
+import { effortLabel } from '../agents/modelLabels.ts'
 import { msg, t } from '../frame/text/t.ts'
 import {
   formatHourLabel,
@@ -288,9 +289,9 @@ const cards: { [Kind in InsightKind]: CardRenderer<Kind> } = {
   ],
   'reasoning-habit': ({ effort, percent }) => [
     Brain,
-    effort,
+    effortLabel(effort),
     'neutral',
-    t('{percent}% of your turns used the effort {effort}', { percent, effort }),
+    t('{percent}% of your turns used the effort {effort}', { percent, effort: effortLabel(effort) }),
   ],
   'turn-pace': ({ avgSeconds, direction, deltaPercent }, locale) => {
     const duration = formatSecondsText(avgSeconds, locale)

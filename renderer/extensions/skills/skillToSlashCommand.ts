@@ -1,5 +1,6 @@
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
 import type { SkillEntry, SkillInvocation } from '../../contracts/records/extensions/skill.ts'
+import { msg, t } from '../../frame/text/t.ts'
 import { skillInvocationText } from '../../runtime/values/segments.ts'
 import { findLocalizedPluginSkill, type LocalizedPlugin } from '../plugins/localizePlugin.ts'
 
@@ -20,7 +21,9 @@ export function skillToSlashCommand(
     skillName: skill.name,
     skillPath: skill.skillFilePath,
     skillInvocation: skillInvocationText(skill.invocation ?? scopeStyle, skill.name),
-    skillProvider: own.plugin?.name ?? skill.providerLabel,
+    skillProvider:
+      own.plugin?.name ??
+      (skill.providerId === 'shared' ? t(msg('Shared', 'skills of all agents')) : skill.providerLabel),
     skillScope: skill.scope,
     ...(pluginId && { pluginId }),
   }

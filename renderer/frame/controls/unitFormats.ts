@@ -9,7 +9,9 @@ export function formatUnit(value: number, unit: TimeUnit): string {
   const key = `${i18n.locale} ${unit}`
   let format = formats.get(key)
   if (!format) {
-    format = new Intl.NumberFormat(i18n.locale, { style: 'unit', unit, unitDisplay: 'narrow' })
+    // The shortest names are English letters in Japanese, which hardly saves room.
+    const unitDisplay = i18n.locale === 'ja' ? 'short' : 'narrow'
+    format = new Intl.NumberFormat(i18n.locale, { style: 'unit', unit, unitDisplay })
     formats.set(key, format)
   }
   return format.format(value)

@@ -19,6 +19,7 @@ import { FirstProjectActions } from './FirstProjectActions.tsx'
 import { FirstRunLayer } from './FirstRunLayer.tsx'
 import { type ConsentChoices, NO_CONSENT, PrivacyConsentSwitches } from './PrivacyConsentSwitches.tsx'
 import { WelcomeHero } from './WelcomeHero.tsx'
+import { HOME_LABEL } from '../../projects/projectLabel.ts'
 
 /** The first thing that a new desktop window shows. Nothing is looked for or polled until the user leaves it. */
 export function WelcomePage() {
@@ -47,7 +48,7 @@ export function WelcomePage() {
       <div className="grid w-full max-w-96 gap-2 sm:auto-cols-fr sm:grid-flow-col">
         <Button autoFocus fullWidth size="lg" onPress={start}>
           {t(isLocal ? 'Start' : 'Connect to a host')}
-          {isLocal && <span className="rounded-sm bg-black/15 px-1.5 text-2xs">{t('Home')}</span>}
+          {isLocal && <span className="rounded-sm bg-black/15 px-1.5 text-2xs">{t(HOME_LABEL)}</span>}
         </Button>
         {isLocal && (
           <FirstProjectActions

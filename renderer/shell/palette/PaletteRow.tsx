@@ -15,6 +15,7 @@ import { HighlightedText } from '../search/HighlightedText.tsx'
 import type { PreparedSearchQuery } from '../search/searchMatching.ts'
 import { type PaletteResult, SCOPE_LABELS } from './paletteResults.ts'
 import { SCOPE_ICONS } from './scopeIcons.ts'
+import { projectLabel } from '../../projects/projectLabel.ts'
 
 export const resultRowId = (index: number) => `everything-search-result-${index}`
 
@@ -138,7 +139,7 @@ function describeResult(result: PaletteResult): { icon: ReactNode; title: string
       return {
         icon,
         title: thread.title,
-        subtitle: joined(project.name, thread.worktreeBranch || thread.worktreePath),
+        subtitle: joined(projectLabel(project), thread.worktreeBranch || thread.worktreePath),
       }
     }
     case 'message': {

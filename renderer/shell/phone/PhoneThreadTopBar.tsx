@@ -12,6 +12,7 @@ import { useProject, useThread } from '../../state/selectors/records.ts'
 import { renameThreadCommand } from '../../threads/actions/catalog/threadCommands.ts'
 import { useIsThreadLocked } from '../../threads/actions/threadLocks.ts'
 import { ThreadActionsSheet } from './ThreadActionsSheet.tsx'
+import { projectLabel } from '../../projects/projectLabel.ts'
 
 /** The middle of a phone's header while it shows a thread. */
 export function PhoneThreadTopBar({ threadId }: { threadId: string }) {
@@ -43,7 +44,7 @@ function TopBar({ thread, project }: { thread: Thread; project: Project }) {
               <ThreadTitleText title={thread.title} />
             </h1>
             <div className="flex min-w-0 items-center gap-1.5 text-xs text-muted">
-              <span className="truncate">{project.name}</span>
+              <span className="truncate">{projectLabel(project)}</span>
               <RemoteServerChip info={remote} />
             </div>
           </>

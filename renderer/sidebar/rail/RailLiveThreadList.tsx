@@ -15,6 +15,7 @@ import { useListedThreads } from '../model/useSidebarModel.ts'
 import { useRowMenu } from '../rows/rowMenu.tsx'
 import { useThreadTone } from '../rows/SidebarThreadRow.tsx'
 import { ThreadMenu } from '../rows/ThreadMenu.tsx'
+import { projectLabel } from '../../projects/projectLabel.ts'
 
 const SLOT_PX = 32
 
@@ -75,9 +76,8 @@ function Overflow({ threads }: { threads: readonly Thread[] }) {
 /** With `onPress` it stands in the overflow's list, and has its title beside it. */
 function RailThreadButton({ thread, onPress }: { thread: Thread; onPress?: () => void }) {
   const project = useProject(thread.projectId)
-  const projectName = usePanelStore((panels) => panels.threadListLayout === 'flat')
-    ? project?.name
-    : undefined
+  const isFlat = usePanelStore((panels) => panels.threadListLayout === 'flat')
+  const projectName = isFlat && project ? projectLabel(project) : undefined
   const tone = useThreadTone(thread)
   const isActive = useIsThreadShown(thread.id)
   const menu = useRowMenu()

@@ -42,6 +42,7 @@ import {
 import { useRowMenu } from './rowMenu.tsx'
 import { ThreadMenu, useExperimentOf } from './ThreadMenu.tsx'
 import { useSortableRow } from './useSortableRow.ts'
+import { projectLabel } from '../../projects/projectLabel.ts'
 
 type Props = Omit<ThreadEntry, 'kind' | 'key'> & {
   project: Project
@@ -110,7 +111,7 @@ export const SidebarThreadRow = memo(function SidebarThreadRow(props: Props) {
               <ThreadTitleText title={title} />
             </span>
           }
-          tooltip={isTagged ? `${title} — ${project.name}` : title}
+          tooltip={isTagged ? `${title} — ${projectLabel(project)}` : title}
           editor={
             isRenaming && (
               <InlineRenameField

@@ -15,6 +15,7 @@ import { toggleThreadDoneCommand } from '../../threads/actions/catalog/threadCom
 import { resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
 import type { ThreadBodyProps, ThreadSurfaceProps } from './paneProps.ts'
 import { ThreadPane } from './ThreadPane.tsx'
+import { projectLabel } from '../../projects/projectLabel.ts'
 
 export type ThreadPaneContainerProps = ThreadSurfaceProps &
   Pick<ThreadBodyProps, 'onOpenProjectRelativePath'> & {
@@ -63,7 +64,7 @@ function BoundPane({
       agentStatus={agentStatus}
       installedAgents={installedAgents}
       projectLocation={projectLocation}
-      projectName={project.name}
+      projectName={projectLabel(project)}
       isWsl={location.kind === 'wsl'}
       pendingLaunch={pendingLaunch}
       showCloseButton={surface.surface !== 'window'}

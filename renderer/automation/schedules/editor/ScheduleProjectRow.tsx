@@ -6,13 +6,14 @@ import { ProjectLocationIcon } from '../../../projects/icons/ProjectIcon.tsx'
 import { useProjectIconElement } from '../../../projects/icons/useProjectIconElement.tsx'
 import { idOnHost, rowsOfHost, type ScheduleHostKey } from '../scheduleHost.ts'
 import { SelectRow, type DraftProps } from './fields.tsx'
+import { HOME_LABEL } from '../../../projects/projectLabel.ts'
 
 type Props = DraftProps & { hostKey: ScheduleHostKey; projects: readonly Project[] }
 
 export function ScheduleProjectRow({ draft, hostKey, projects, onChange }: Props) {
   const value = draft.projectId ?? HOME_PROJECT_ID
   const options: SelectOption[] = [
-    { id: HOME_PROJECT_ID, label: t('Home'), icon: <House /> },
+    { id: HOME_PROJECT_ID, label: t(HOME_LABEL), icon: <House /> },
     ...rowsOfHost(projects, hostKey)
       .filter((project) => !isHomeProject(project))
       .map(toOption),

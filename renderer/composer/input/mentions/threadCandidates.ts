@@ -5,6 +5,7 @@ import { t } from '../../../frame/text/t.ts'
 import { environmentLabelOf } from '../../../projects/machines/machine.ts'
 import { pathBaseName } from '../../../runtime/values/fileTypes.ts'
 import type { ThreadMention } from './buildMentionResults.ts'
+import { HOME_LABEL } from '../../../projects/projectLabel.ts'
 
 export type MentionableThread = Pick<
   Thread,
@@ -73,7 +74,7 @@ export function threadMentionCandidates(
         threadId: thread.id,
         title: thread.title,
         updatedAt: thread.updatedAt,
-        projectName: isOwn ? undefined : isHome ? t('Home') : project?.name,
+        projectName: isOwn ? undefined : isHome ? t(HOME_LABEL) : project?.name,
         environmentName: hostLabel
           ? project
             ? environmentLabelOf(project, hostLabel)

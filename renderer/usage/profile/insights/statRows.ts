@@ -1,3 +1,4 @@
+import { effortLabel } from '../../../agents/modelLabels.ts'
 import { msg, t } from '../../../frame/text/t.ts'
 import { formatDurationMs, formatHourLabel } from '../../statistics/formatters.ts'
 import { averageTurnMs } from '../../statistics/insights/insightRules.ts'
@@ -18,12 +19,13 @@ export function buildStatRows(
   const turnMs = recent ? averageTurnMs(recent[now]) : 0
   const cacheHits = cacheHitPercent(tokens?.recent?.[now])
   const hour = insights.mostActiveHour
+  const effort = insights.topReasoning
   const count = (value: number) => value.toLocaleString(locale)
   const named = (entry: { label: string; percent: number } | undefined) =>
     entry ? `${entry.label} - ${entry.percent}%` : '-'
   return [
     { label: t('Top provider'), value: named(insights.topProvider) },
-    { label: t('Top effort'), value: named(insights.topReasoning) },
+    { label: t('Top effort'), value: named(effort && { ...effort, label: effortLabel(effort.key) }) },
     { label: t(msg('Fast mode', 'how often it was on')), value: `${insights.fastModePercent}%` },
     { label: t('Most active hour'), value: hour ? formatHourLabel(hour.hour, locale) : '-' },
     ...(turnMs >= 1000 ? [{ label: t('Average turn'), value: formatDurationMs(turnMs) }] : []),
