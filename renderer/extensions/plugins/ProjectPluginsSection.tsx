@@ -61,7 +61,7 @@ function PluginOverrides({ project }: { project: Project }) {
               </div>
               <Select
                 aria-label={t('Use {name} in this project', { name })}
-                className="w-40"
+                className="min-w-40 max-w-full"
                 options={[
                   { id: 'inherit', label: isOnElsewhere ? t('As elsewhere: on') : t('As elsewhere: off') },
                   { id: 'on', label: t('On') },

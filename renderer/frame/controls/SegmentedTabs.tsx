@@ -71,7 +71,8 @@ export function SegmentedTabs<Id extends string>(props: SegmentedTabsProps<Id>) 
       ref={row}
       role="tablist"
       aria-label={props.ariaLabel}
-      className={`relative inline-flex h-control items-center p-0.5 ${radius} ${transparent ? '' : 'bg-default-soft'} ${className}`}
+      style={equalWidth ? { gridTemplateColumns: equalColumns(tabs.length) } : undefined}
+      className={`relative ${equalWidth ? 'inline-grid' : 'inline-flex'} h-control items-center p-0.5 ${radius} ${transparent ? '' : 'bg-default-soft'} ${className}`}
     >
       <SegmentedTabsHighlight active={active} radius={radius} />
       {tabs.map(({ id, label, icon, trailing, disabled }, index) => (
@@ -91,7 +92,7 @@ export function SegmentedTabs<Id extends string>(props: SegmentedTabsProps<Id>) 
             disabled={disabled}
             onClick={() => select(id)}
             onKeyDown={handleKeyDown}
-            className={`relative flex h-full min-w-0 items-center justify-center gap-1.5 px-2.5 text-xs font-medium whitespace-nowrap outline-focus transition-colors focus-visible:outline-2 enabled:hover:text-foreground disabled:opacity-45 [&>svg]:size-3.5 [&>svg]:shrink-0 ${radius} ${equalWidth ? 'flex-1' : ''} ${id === lit ? 'text-foreground' : 'text-muted'}`}
+            className={`relative flex h-full min-w-0 items-center justify-center gap-1.5 px-2.5 text-xs font-medium whitespace-nowrap outline-focus transition-colors focus-visible:outline-2 enabled:hover:text-foreground disabled:opacity-45 [&>svg]:size-3.5 [&>svg]:shrink-0 ${radius} ${id === lit ? 'text-foreground' : 'text-muted'}`}
           >
             {icon}
             <span className="truncate">{label}</span>
@@ -102,6 +103,9 @@ export function SegmentedTabs<Id extends string>(props: SegmentedTabsProps<Id>) 
     </div>
   )
 }
+
+/** As wide as the longest label, with a line between two tabs. */
+const equalColumns = (count: number) => Array(count).fill('minmax(0, 1fr)').join(' auto ')
 
 /** A tab's `trailing` that shows a count. */
 export function tabCountTrailing(count: number): (isActive: boolean) => ReactNode {

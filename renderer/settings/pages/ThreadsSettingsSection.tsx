@@ -38,7 +38,7 @@ export function ThreadsSettingsSection(props: HostScopeProps) {
         >
           <Select
             aria-label={t(THREADS_ROWS.followUpBehavior.title)}
-            className="w-40"
+            className="min-w-40 max-w-full"
             options={[
               { id: 'steer', label: t('Steer') },
               { id: 'queue', label: t('Queue') },

@@ -63,7 +63,7 @@ export function ProfileSettings() {
             ariaLabel={t('Time range')}
             shape="rounded"
             equalWidth
-            className="w-45 [&_[role=tab]]:px-1"
+            className="min-w-45 [&_[role=tab]]:px-1.5"
             active={selection.window}
             onChange={(window) => setSelection({ ...selection, window })}
             tabs={[

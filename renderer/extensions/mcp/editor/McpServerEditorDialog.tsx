@@ -191,7 +191,7 @@ function ServerFields({ form, errors, onChange }: FieldsProps) {
         <McpFormField autoFocus label={t('Name')} {...field('name')}>
           <Input placeholder="notes" autoCapitalize="off" />
         </McpFormField>
-        <div className="flex flex-col gap-1">
+        <div className="flex min-w-44! flex-col gap-1">
           <Label>{t('Connection')}</Label>
           <Select
             fullWidth

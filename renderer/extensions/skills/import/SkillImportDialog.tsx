@@ -138,7 +138,7 @@ export function SkillImportDialog(props: SkillImportDialogProps) {
           />
           <Select
             aria-label={t('Who sees them')}
-            className="w-42"
+            className="min-w-42 max-w-full"
             options={[
               { id: 'shared', label: sharedSkillsLabel() },
               { id: 'quorvane', label: onlyHereLabel() },
@@ -151,7 +151,7 @@ export function SkillImportDialog(props: SkillImportDialogProps) {
           />
           <Select
             aria-label={t('How')}
-            className="w-24"
+            className="min-w-24"
             options={[
               { id: 'copy', label: t(msg('Copy', 'way to import a skill: a copy, not a link')) },
               ...(canLink

@@ -121,7 +121,7 @@ export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
         <div className="flex flex-wrap gap-2">
           <Select
             aria-label={t('Marketplace')}
-            className="w-44"
+            className="min-w-44 max-w-full"
             options={MARKETPLACES}
             value={marketplace}
             onChange={(id) => {
@@ -131,7 +131,7 @@ export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
           />
           <Select
             aria-label={t('Who sees them')}
-            className="w-44"
+            className="min-w-44 max-w-full"
             options={[
               { id: 'shared', label: sharedSkillsLabel() },
               { id: 'quorvane', label: onlyHereLabel() },
@@ -176,7 +176,7 @@ export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
               />
               <Select
                 aria-label={t('Source')}
-                className="w-40"
+                className="min-w-40 max-w-full"
                 options={[
                   { id: ALL_SOURCES, label: t('All sources') },
                   ...sources.map((id) => ({ id, label: id })),
@@ -186,7 +186,7 @@ export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
               />
               <Select
                 aria-label={t('Sort by')}
-                className="w-32"
+                className="min-w-32"
                 options={[
                   { id: 'rank', label: t('Rank') },
                   { id: 'installs', label: t('Installs') },

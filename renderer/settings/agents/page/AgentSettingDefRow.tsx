@@ -24,7 +24,7 @@ export function AgentSettingDefRow({ agentKind, def }: { agentKind: string; def:
       {def.type === 'toggle' ? (
         <SwitchLabel {...control} isSelected={value === true} />
       ) : (
-        <Select {...control} className="w-40" options={def.options} value={String(value)} />
+        <Select {...control} className="min-w-40 max-w-full" options={def.options} value={String(value)} />
       )}
     </SettingsRow>
   )

@@ -7,7 +7,7 @@ import { Button } from '../../../frame/controls/Button.tsx'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
 import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
 import { TextField } from '../../../frame/controls/TextField.tsx'
-import { t } from '../../../frame/text/t.ts'
+import { msg, t } from '../../../frame/text/t.ts'
 import { ColorPickerPanel } from '../../widgets/ColorPickerPanel.tsx'
 import { isOptionalSlot, isThemeColor, PALETTE_SLOTS, SLOT_LABELS } from './paletteSlots.ts'
 
@@ -66,7 +66,7 @@ function ThemeColorField({ label, value, isOptional, onChange }: FieldProps) {
         label={label}
         className="min-w-0"
         maxLength={7}
-        placeholder={isOptional ? t('Default') : '#rrggbb'}
+        placeholder={isOptional ? t(msg('Default', 'colour that follows from others')) : '#rrggbb'}
         isInvalid={!isValid && !(isOptional && value === '')}
         value={value}
         onChange={(text) => onChange(text.trim())}

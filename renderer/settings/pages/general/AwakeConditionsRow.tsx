@@ -42,7 +42,7 @@ export function AwakeConditionsRow({ row, value, onChange }: Props) {
       <Select
         aria-label={t(row.title)}
         selectionMode="multiple"
-        className="w-55"
+        className="min-w-55 max-w-80"
         value={value}
         onChange={handleChange}
       >

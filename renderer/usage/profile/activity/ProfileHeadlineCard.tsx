@@ -108,7 +108,7 @@ function HeadlineHeatmap({
           ariaLabel={t('What the days count')}
           shape="rounded"
           equalWidth
-          className="w-37.5"
+          className="min-w-37.5"
           active={metric}
           onChange={onMetricChange}
           tabs={[
