@@ -86,6 +86,12 @@ export function createDownloads(options: {
     },
     list: (): BrowserDownload[] =>
       [...downloads.values()].toSorted((a, b) => b.startTime - a.startTime).map(withoutPath),
+    /** The browser has ended, and nobody finishes what it had begun. */
+    interrupt() {
+      for (const { id, state } of downloads.values()) {
+        if (state === 'progressing') update(id, { state: 'interrupted', endTime: Date.now() })
+      }
+    },
     isRunning: () => [...downloads.values()].some(({ state }) => state === 'progressing'),
     /** Where the file lies, for those who open or show it. */
     pathOf(id: string): string {

@@ -10,6 +10,15 @@ import type {
 } from '../../renderer/contracts/records/hosts/browser.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 
+/** Tells its site when the script begins that never ends. */
+const endless = (name: string, script: string) => `<title>${name}</title><script>
+  setTimeout(() => {
+    const request = new XMLHttpRequest()
+    request.open('GET', '/${name}/begun', false)
+    request.send()
+    for (;;) { ${script} }
+  }, 50)</script>`
+
 const PAGES: Record<string, string> = {
   '/shop': `<title>Shop</title><a href="/cart" target="_blank" style="font-size: 60px">Cart</a><p>Bread, <b>bread</b> and butter</p>
     <input style="position: fixed; top: 300px; left: 0; height: 60px; width: 300px" oninput="document.title = this.value">
@@ -19,14 +28,18 @@ const PAGES: Record<string, string> = {
   '/long': `<title>Long</title><body style="margin: 0"><div style="height: 3000px"></div>
     <div id="end" style="height: 400px; background: blue"></div><script>scrollTo(0, 3000)</script>`,
   '/order': `<title>Order</title><script>setTimeout(() => (document.title = confirm('Buy it all?') ? 'Bought' : 'Kept'), 50)</script>`,
-  '/busy': `<title>Busy</title><script>setInterval(() => { for (;;); }, 50)</script>`,
-  '/nagging': `<title>Nagging</title><script>setTimeout(() => { for (;;) alert('Stay') }, 50)</script>`,
+  '/busy': endless('busy', ''),
+  '/nagging': endless('nagging', "alert('Stay')"),
 }
 
 const ICON = '<svg xmlns="http://www.w3.org/2000/svg"/>'
 
+const asked = new Set<string | undefined>()
+
 async function startSite(): Promise<string> {
   const site = createServer(({ url }, response) => {
+    asked.add(url)
+    if (url === '/silence') return
     if (url === '/icon.svg') return response.writeHead(200, { 'content-type': 'image/svg+xml' }).end(ICON)
     const page = PAGES[url ?? '']
     return response.writeHead(page ? 200 : 204, { 'content-type': 'text/html' }).end(page)
@@ -70,17 +83,28 @@ it("brings a page's icon along, so that no window asks a stranger for it", async
   await expect.poll(icons).toEqual([''])
 })
 
+it('goes elsewhere while a server keeps silent', async () => {
+  const [host, site] = [await startTestHost(), await startSite()]
+  const { tabId } = (await host.callAsWindow('browserCreateTab', { url: `${site}/long` })) as {
+    tabId: string
+  }
+  await expect.poll(() => titles(host)).toEqual(['Long'])
+  await host.callAsWindow('browserNavigate', { tabId, url: `${site}/silence` })
+  await host.callAsWindow('browserNavigate', { tabId, url: `${site}/cart` })
+  await expect.poll(() => titles(host)).toEqual(['Cart'])
+})
+
 it('consents to nothing in the name of a user who can not be asked', async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   await host.callAsWindow('browserCreateTab', { url: `${site}/order` })
   await expect.poll(() => titles(host)).toEqual(['Kept'])
 })
 
-it.each(['Busy', 'Nagging'])('leaves a page whose script never ends: %s', async (title) => {
+it.each(['busy', 'nagging'])('leaves a page whose script never ends: %s', async (name) => {
   const [host, site] = [await startTestHost(), await startSite()]
-  const url = `${site}/${title.toLowerCase()}`
+  const url = `${site}/${name}`
   const { tabId } = (await host.callAsWindow('browserCreateTab', { url })) as { tabId: string }
-  await expect.poll(() => titles(host)).toEqual([title])
+  await expect.poll(() => asked.has(`/${name}/begun`)).toBe(true)
   await host.callAsWindow('browserNavigate', { tabId, url: `${site}/cart` })
   await expect.poll(() => titles(host)).toEqual(['Cart'])
   const socket = await host.client.connect()
@@ -132,7 +156,9 @@ it('picks an element far down a page, and stays at the address of that page when
   expect([red, green, blue]).toEqual([0, 0, 255])
 
   await host.callAsWindow('browserNavigate', { tabId, url: `${site}/nothing` })
-  expect((await stateOf(host)).tabs).toMatchObject([{ url: `${site}/long`, loading: false }])
+  await expect
+    .poll(async () => (await stateOf(host)).tabs)
+    .toMatchObject([{ url: `${site}/long`, loading: false }])
 })
 
 it('finds text across elements, and steps through the matches', async () => {

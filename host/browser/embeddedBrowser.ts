@@ -66,6 +66,8 @@ export function createEmbeddedBrowser({
   let picking: Picking | undefined
   let isTold = true
   let saving: NodeJS.Timeout | undefined
+  /** The host closes. What pages still say on their way out has nowhere to go. */
+  let isOver = false
 
   const tell = (value: BrowserEvent) => signals.tellWindows({ name: 'onBrowserEvent', value })
   const records = createBrowsingRecords(store)
@@ -87,10 +89,11 @@ export function createEmbeddedBrowser({
 
   /** Pages report in bursts; windows are told once for each. */
   function changed() {
-    if (!isTold) return
+    if (!isTold || isOver) return
     isTold = false
     setImmediate(() => {
       isTold = true
+      if (isOver) return
       const now = read()
       tell({ type: 'state', state: now })
       for (const listener of listeners) listener(now)
@@ -148,6 +151,7 @@ export function createEmbeddedBrowser({
           onEnded() {
             if (!isOurs()) return
             browser = undefined
+            downloads.interrupt()
             // The next look at a tab starts its page anew. Whoever looks already does so now, unless it ends at once.
             pages.clear()
             if (Date.now() - startedAt < LASTING_MS) return
@@ -181,6 +185,7 @@ export function createEmbeddedBrowser({
   async function connectPage(tabId: string, target: PageTarget): Promise<LivePage> {
     const page = openLivePage(target, {
       onStatus(change) {
+        if (isOver) return
         const before = findTab(tabId)
         updateTab(tabId, change)
         const tab = findTab(tabId)
@@ -287,8 +292,8 @@ export function createEmbeddedBrowser({
     if (!tabId) return
     sizes.set(tabId, { width, height, pixelRatio })
     const page = await livePage(tabId)
-    // Asked before this view was there.
-    if (page.question()) tellViews(tabId, { kind: 'question', question: page.question() })
+    // Asked before this view was there. Or the view still shows what a page asked that has gone.
+    tellViews(tabId, { kind: 'question', question: page.question() })
     // One that is caught in its own script takes no size before it ends.
     ignoreFailure(measure(tabId, page))
     // It may have gone elsewhere since.
@@ -348,7 +353,11 @@ export function createEmbeddedBrowser({
           tabs: state.tabs.map((each) => (each.tabId === tabId ? { ...tab, url: address } : each)),
         })
         await livePage(tabId)
-      } else await (await livePage(tabId)).navigate(address)
+        return
+      }
+      // A server may take for ever to answer. The user must be able to go elsewhere meanwhile.
+      const page = await livePage(tabId)
+      ignoreFailure(page.navigate(address))
     },
     openInternal(page: BrowserInternalPage) {
       const shown = state.tabs.find(({ internalPage }) => internalPage === page)
@@ -460,6 +469,7 @@ export function createEmbeddedBrowser({
       picking?.cancel()
       clearTimeout(saving)
       save()
+      isOver = true
       const last = browser
       // The pages that end with it stay tabs.
       browser = undefined

@@ -51,6 +51,8 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
     ignoreFailure(callHost('browserAttachWebContents', { tabId, webContentsId: viewId }))
     return () => {
       watcher.disconnect()
+      // Only a page that is shown takes an answer. It asks again when it is back.
+      setQuestion(null)
       ignoreFailure(callHost('hidePage', viewId))
     }
   }, [tabId, viewId, visible])
