@@ -20,10 +20,12 @@ export function useDraftTools(project: Project, { agent, tools, selection, patch
   const browsers: readonly string[] = useComposerBrowserKinds()
   const lists = useMcpServerLists(project)
   const enabledByDefault = useHostSetting(project.remoteServerId, 'enabledMcpServers')
+  const switchedOff = useHostSetting(project.remoteServerId, 'disabledBuiltInMcpServers')
   const isFixed = usesAgentSettingsMcpConfig(agent)
   const builtIn = BUILTIN_AGENT_TOOL_TOGGLES.filter(
     ({ id, getScope }) =>
       agent &&
+      !switchedOff[id] &&
       getScope(agent.capabilities, mode, location) === 'launch' &&
       (id === 'crossagents' || browsers.includes(id)),
   ).map((descriptor) => ({
@@ -32,7 +34,10 @@ export function useDraftTools(project: Project, { agent, tools, selection, patch
     onToggle: (isOn: boolean) => patch({ [descriptor.configKey]: isOn }),
   }))
   const computerUse = {
-    visible: agent !== undefined && computerUseLaunchMode(agent.capabilities, mode, location) === 'launch',
+    visible:
+      agent !== undefined &&
+      !switchedOff[COMPUTER_USE_SCOPE] &&
+      computerUseLaunchMode(agent.capabilities, mode, location) === 'launch',
     enabled: tools.computerUse === true,
     onToggle: (isOn: boolean) => patch({ computerUse: isOn }),
   }
