@@ -5,16 +5,29 @@ import { buildMcpServerToggles } from './buildMcpServerToggles.ts'
 import { memoryStatusText } from './memoryStatusText.ts'
 
 const host = vi.hoisted(() => ({ servers: [] as McpServerConfig[] }))
+const paired = vi.hoisted(() => ({ servers: [] as McpServerConfig[] }))
+vi.mock('../../remote/clients/withClient.ts', () => ({
+  withClient: (_hostId: string, work: (client: object) => unknown) =>
+    work({
+      mcpServers: async () => paired.servers,
+      commandMcpServers: async ({ server }: { server: McpServerConfig }) =>
+        void (paired.servers = paired.servers.map((each) => (each.id === server.id ? server : each))),
+    }),
+}))
 vi.mock('../../extensions/mcp/projectMcpServers.ts', () => ({
   loadProjectMcpServers: async () => host.servers,
   saveProjectMcpServers: async (_projectId: string, servers: McpServerConfig[]) =>
     void (host.servers = servers),
 }))
 
-it('loses none of several quick switches, and brings back no server that was removed', async () => {
-  const servers = ['a', 'gone', 'b'].map((id) =>
+const makeServers = (...ids: string[]) =>
+  ids.map((id) =>
     McpServerConfigSchema.parse({ id, name: id, enabled: true, transport: { type: 'stdio', command: 'x' } }),
   )
+const states = (servers: McpServerConfig[]) => servers.map(({ id, enabled }) => `${id} ${enabled}`)
+
+it('loses none of several quick switches, and brings back no server that was removed', async () => {
+  const servers = makeServers('a', 'gone', 'b')
   host.servers = servers.filter(({ id }) => id !== 'gone')
   const toggles = buildMcpServerToggles({
     servers,
@@ -23,9 +36,19 @@ it('loses none of several quick switches, and brings back no server that was rem
     editable: true,
   })
   for (const { onToggle } of toggles) onToggle?.(false)
-  await expect
-    .poll(() => host.servers.map(({ id, enabled }) => `${id} ${enabled}`))
-    .toEqual(['a false', 'b false'])
+  await expect.poll(() => states(host.servers)).toEqual(['a false', 'b false'])
+})
+
+it("switches the servers of a paired host's projects on that host", async () => {
+  paired.servers = makeServers('a', 'b')
+  const toggles = buildMcpServerToggles({
+    servers: paired.servers,
+    projectServers: [],
+    project: { id: 'p', location: { kind: 'posix', path: '/p' }, remoteServerId: 'h' },
+    editable: true,
+  })
+  for (const { onToggle } of toggles) onToggle?.(false)
+  await expect.poll(() => states(paired.servers)).toEqual(['a false', 'b false'])
 })
 
 const nothing = { promoted: 0, suggested: 0, retired: 0 }
