@@ -55,7 +55,7 @@ export function FilesButton(checkout: Checkout) {
   const isShown = ofCheckout(
     checkout,
     useProjectFilesPanelShown(checkout.projectId),
-    useWorktreeFilesPanelShown(checkout.worktreePath),
+    useWorktreeFilesPanelShown(checkout.projectId, checkout.worktreePath),
   )
   const label = t('Files of {name}', { name: checkout.name })
   return (
@@ -76,17 +76,17 @@ export function TerminalButton(checkout: Checkout) {
   const isShown = ofCheckout(
     checkout,
     useProjectTerminalShown(projectId),
-    useWorktreeTerminalShown(worktreePath),
+    useWorktreeTerminalShown(projectId, worktreePath),
   )
   const hasTabs = ofCheckout(
     checkout,
     useProjectHasTerminalTabs(projectId),
-    useWorktreeHasTerminalTabs(worktreePath),
+    useWorktreeHasTerminalTabs(projectId, worktreePath),
   )
   const isBusy = ofCheckout(
     checkout,
     useProjectTerminalStreaming(projectId),
-    useWorktreeTerminalStreaming(worktreePath),
+    useWorktreeTerminalStreaming(projectId, worktreePath),
   )
   const label = t('Terminal of {name}', { name })
   return (
@@ -108,7 +108,7 @@ export function GitControls({ onReview, ...checkout }: Checkout & { onReview: ()
   const isActive = ofCheckout(
     checkout,
     useProjectGitReviewShown(projectId),
-    useWorktreeGitReviewShown(worktreePath),
+    useWorktreeGitReviewShown(projectId, worktreePath),
   )
   const scope = { projectId, worktreePath }
   return (

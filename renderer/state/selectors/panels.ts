@@ -1,5 +1,6 @@
 import { useShallow } from 'zustand/shallow'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { worktreeKey } from '../git/prKeys.ts'
 import { isPanelTabShown } from '../panels/isPanelTabShown.ts'
 import type { RightPanelTab } from '../panels/panelState.ts'
 import { usePanelStore } from '../panels/usePanelStore.ts'
@@ -8,7 +9,8 @@ import { type ShellTabs, useShellTabStore } from '../../terminal/shell/useShellT
 
 /* Which panels show a project or one of its worktrees. Without a path there is no worktree to show. */
 
-type Folder = { projectId?: string; worktreePath?: string | null }
+type Path = string | null | undefined
+type Folder = { projectId?: string | null; worktreePath?: Path }
 
 export function usePanelTabShown(tab: RightPanelTab): boolean {
   const terminalPosition = useSharedSettingsStore((state) => state.terminalPosition)
@@ -27,26 +29,28 @@ export function useProjectTerminalShown(projectId: string): boolean {
   return isShown && isOpen
 }
 
-export function useWorktreeTerminalShown(worktreePath: string | null | undefined): boolean {
+export function useWorktreeTerminalShown(projectId: string, worktreePath: Path): boolean {
   const isShown = usePanelTabShown('terminal')
-  const isOpen = useTerminal(
-    (state) =>
-      isProjectPanelOpen(state) && Boolean(worktreePath) && state.activeWorktreePath === worktreePath,
-  )
+  const isOpen = useTerminal((state) => {
+    const shown = { projectId: state.activeProjectId, worktreePath: state.activeWorktreePath }
+    return isProjectPanelOpen(state) && showsWorktree(shown, projectId, worktreePath)
+  })
   return isShown && isOpen
 }
 
 export const useProjectHasTerminalTabs = (projectId: string): boolean =>
   useTerminal(({ tabs }) => tabs.some((tab) => isOfProjectRoot(tab, projectId)))
 
-export const useWorktreeHasTerminalTabs = (worktreePath: string | null | undefined): boolean =>
-  useTerminal(({ tabs }) => tabs.some((tab) => isOfWorktree(tab, worktreePath)))
+export const useWorktreeHasTerminalTabs = (projectId: string, worktreePath: Path): boolean =>
+  useTerminal(({ tabs }) => tabs.some((tab) => showsWorktree(tab, projectId, worktreePath)))
 
 export const useProjectTerminalStreaming = (projectId: string): boolean =>
   useTerminal((state) => state.tabs.some((tab) => isOfProjectRoot(tab, projectId) && isStreaming(state, tab)))
 
-export const useWorktreeTerminalStreaming = (worktreePath: string | null | undefined): boolean =>
-  useTerminal((state) => state.tabs.some((tab) => isOfWorktree(tab, worktreePath) && isStreaming(state, tab)))
+export const useWorktreeTerminalStreaming = (projectId: string, worktreePath: Path): boolean =>
+  useTerminal((state) =>
+    state.tabs.some((tab) => showsWorktree(tab, projectId, worktreePath) && isStreaming(state, tab)),
+  )
 
 export function useRunningRunActionIds(projectId: string, worktreePath?: string | null): string[] {
   return useTerminal(
@@ -67,11 +71,11 @@ export function useProjectGitReviewShown(projectId: string): boolean {
   )
 }
 
-export function useWorktreeGitReviewShown(worktreePath: string | null | undefined): boolean {
+export function useWorktreeGitReviewShown(projectId: string, worktreePath: Path): boolean {
   const isShown = usePanelTabShown('git')
   return usePanelStore(
     ({ gitReviewAsPanel, gitReviewContext }) =>
-      isShown && gitReviewAsPanel && showsWorktree(gitReviewContext, worktreePath),
+      isShown && gitReviewAsPanel && showsWorktree(gitReviewContext, projectId, worktreePath),
   )
 }
 
@@ -80,9 +84,9 @@ export function useProjectFilesPanelShown(projectId: string): boolean {
   return usePanelStore((state) => isShown && showsProjectRoot(state.filesPanelContext, projectId))
 }
 
-export function useWorktreeFilesPanelShown(worktreePath: string | null | undefined): boolean {
+export function useWorktreeFilesPanelShown(projectId: string, worktreePath: Path): boolean {
   const isShown = usePanelTabShown('files')
-  return usePanelStore((state) => isShown && showsWorktree(state.filesPanelContext, worktreePath))
+  return usePanelStore((state) => isShown && showsWorktree(state.filesPanelContext, projectId, worktreePath))
 }
 
 function isProjectPanelOpen({ isOpen, source }: ShellTabs): boolean {
@@ -93,8 +97,10 @@ function isOfProjectRoot(tab: ShellTab, projectId: string): boolean {
   return tab.projectId === projectId && !tab.worktreePath
 }
 
-function isOfWorktree(tab: ShellTab, worktreePath: string | null | undefined): boolean {
-  return Boolean(worktreePath) && tab.worktreePath === worktreePath
+/** Another machine may have a worktree of the same path. */
+function showsWorktree(shown: Folder | null, projectId: string, worktreePath: Path): boolean {
+  if (!worktreePath || !shown?.projectId || shown.worktreePath !== worktreePath) return false
+  return worktreeKey(shown.projectId, worktreePath) === worktreeKey(projectId, worktreePath)
 }
 
 /** The panes of a split share one sign of life. */
@@ -104,8 +110,4 @@ function isStreaming({ streamingTabs }: ShellTabs, { id, splitId }: ShellTab): b
 
 function showsProjectRoot(context: Folder | null, projectId: string): boolean {
   return context?.projectId === projectId && !context.worktreePath
-}
-
-function showsWorktree(context: Folder | null, worktreePath: string | null | undefined): boolean {
-  return Boolean(worktreePath) && context?.worktreePath === worktreePath
 }

@@ -32,7 +32,7 @@ export function PullRequestChip({ projectId, worktreePath, worktreeName, compact
   const status = useGitStatusStore((git) => folderStatus(git, projectId, worktreePath))
   const known = useGitStatusStore((git) => git.prData[targetPrKey(projectId, worktreePath)])
   const isProjectShown = useProjectGitReviewShown(projectId)
-  const isWorktreeShown = useWorktreeGitReviewShown(worktreePath)
+  const isWorktreeShown = useWorktreeGitReviewShown(projectId, worktreePath)
   const { totalInsertions: insertions = 0, totalDeletions: deletions = 0 } = status ?? {}
   const hasChanges = insertions > 0 || deletions > 0
   // A merged one still says something of a worktree: that it can go.
