@@ -62,6 +62,8 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
   const list = useMentionResults(mention?.query, props)
   const isListShown = mention !== undefined && list.results.length > 0 && hasFocus
   const listId = useId()
+  /** Its first result was chosen before it was there. */
+  const awaitedQuery = useRef<string>(undefined)
   /** Some browsers send the Enter that ends a composition a second time, as a plain one. */
   const composingEnterAt = useRef<number>(undefined)
 
@@ -75,10 +77,27 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
     if (editor) for (const id of insertMentionResult(editor, result)) props.onMcpMentionSelect?.(id)
   }
 
+  const chooseAwaited = useEffectEvent(() => {
+    const [first] = list.results
+    const isWanted = mention !== undefined && mention.query === awaitedQuery.current
+    awaitedQuery.current = undefined
+    if (first && isWanted) choose(first)
+  })
+  useEffect(() => {
+    if (!list.isPending) chooseAwaited()
+  }, [list.isPending])
+
+  /** Until a search is answered, its list still shows the files of the last one: not what a fast typist means. */
+  function chooseByKey(active: MentionResult): void {
+    const isFile = active.type === 'file' || active.type === 'directory'
+    if (isFile && list.isPending && list.activeIndex === 0) awaitedQuery.current = mention?.query
+    else choose(active)
+  }
+
   function handleMentionKey({ key, shiftKey }: KeyboardEvent): boolean {
     const active = list.results[list.activeIndex]
     if (key === 'ArrowDown' || key === 'ArrowUp') list.step(key === 'ArrowDown' ? 1 : -1)
-    else if ((key === 'Enter' || key === 'Tab') && !shiftKey && active) choose(active)
+    else if ((key === 'Enter' || key === 'Tab') && !shiftKey && active) chooseByKey(active)
     else if (key === 'Escape') closeMention()
     else return false
     return true

@@ -148,6 +148,16 @@ it('never shows a slow answer to an older query, and offers nothing inside a wor
   await expect.element(page.getByRole('listbox')).not.toBeInTheDocument()
 })
 
+it('waits for the files of what was typed before it takes the first', async () => {
+  const { content, onSubmit } = await open()
+  search.mockImplementation(async (query: string) => found(query ? `${query}.md` : 'first.md'))
+  await keyboard('see @')
+  await expect.element(page.getByRole('option', { name: 'first.md' })).toBeVisible()
+  await keyboard('notes{Enter}')
+  await expect.poll(content).toEqual([text('see '), file('notes.md'), text('\u00A0')])
+  expect(onSubmit).not.toHaveBeenCalled()
+})
+
 it('asks for a switched-off server instead of mentioning it', async () => {
   const onMcpMentionSelect = vi.fn()
   const { content } = await open({

@@ -8,13 +8,13 @@ export function useMentionResults(
   query: string | undefined,
   sources: MentionCandidates & { projectLocation?: ProjectLocation; projectId?: string },
 ) {
-  const files = useProjectFileSearch(
+  const { entries, isPending } = useProjectFileSearch(
     sources.projectLocation,
     query ?? '',
     query !== undefined,
     sources.projectId,
   )
-  const results = query === undefined ? [] : buildMentionResults(files, query, sources)
+  const results = query === undefined ? [] : buildMentionResults(entries, query, sources)
   const listKey = JSON.stringify([query, results.map(({ type, path }) => [type, path])])
-  return { results, ...useActiveIndex(listKey, results.length) }
+  return { results, isPending, ...useActiveIndex(listKey, results.length) }
 }

@@ -6,20 +6,21 @@ import type { FileMention } from './buildMentionResults.ts'
 
 const TYPING_PAUSE_MS = 150
 const LIMIT = 20
-const NONE: readonly FileMention[] = []
+type Answer = { requestKey?: string; entries: readonly FileMention[] }
+const NONE: Answer = { entries: [] }
 
-/** Earlier results stay while a search is under way, so that the list doesn't flicker with each key. */
+/** Earlier results stay while a search is pending, so that the list doesn't flicker with each key. */
 export function useProjectFileSearch(
   projectLocation: ProjectLocation | undefined,
   query: string,
   isActive: boolean,
   projectId?: string,
-): readonly FileMention[] {
+): { entries: readonly FileMention[]; isPending: boolean } {
   const searchConfig = useSearchConfig(projectLocation?.remoteServerId, projectId)
   const request =
     isActive && projectLocation ? { projectLocation, query, limit: LIMIT, searchConfig } : undefined
-  const [entries, setEntries] = useState(NONE)
-  if (!request && entries !== NONE) setEntries(NONE)
+  const [answer, setAnswer] = useState(NONE)
+  if (!request && answer !== NONE) setAnswer(NONE)
 
   // Hosts make the location anew with each render; only another content is another search.
   const requestKey = JSON.stringify(request)
@@ -30,8 +31,8 @@ export function useProjectFileSearch(
     let isCurrent = true
     const search = () =>
       void callHost('searchProjectFiles', wanted).then(
-        (answer) => isCurrent && setEntries(answer.entries),
-        () => isCurrent && setEntries(NONE),
+        ({ entries }) => isCurrent && setAnswer({ requestKey, entries }),
+        () => isCurrent && setAnswer({ requestKey, entries: [] }),
       )
     const timer = setTimeout(search, wanted.query ? TYPING_PAUSE_MS : 0)
     return () => {
@@ -40,5 +41,8 @@ export function useProjectFileSearch(
     }
   }, [requestKey])
 
-  return entries
+  return {
+    entries: answer.entries,
+    isPending: request !== undefined && answer.requestKey !== requestKey,
+  }
 }
