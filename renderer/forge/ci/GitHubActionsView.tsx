@@ -54,7 +54,9 @@ function CiPage({
   onClose,
 }: PageProps & { projectSwitch: CiProjectSwitch | undefined }) {
   const isCompact = useCompactLayout()
-  const [phonePage, setPhonePage] = useState<'workflows' | 'runs' | 'run'>(startsOnRun ? 'run' : 'workflows')
+  const [wantedPage, setPhonePage] = useState<'workflows' | 'runs' | 'run'>(startsOnRun ? 'run' : 'workflows')
+  // A run that was deleted on its own page leaves nothing to show there.
+  const phonePage = wantedPage === 'run' && data.selectedRunId === undefined ? 'runs' : wantedPage
   const [dispatchId, setDispatchId] = useState<number>()
   const escapeRef = useCloseOnEscape(
     isCompact ? undefined : data.selectedRun ? () => data.selectRun(undefined) : onClose,
@@ -145,7 +147,9 @@ function CiPage({
     run: () => (
       <>
         <LoadError text={data.loadError} />
-        {runDetail ?? <EmptyState icon={Workflow} title={t('Loading the run…')} />}
+        {runDetail ?? (
+          <EmptyState icon={Workflow} title={data.loadingRun ? t('Loading the run…') : t('Workflow run')} />
+        )}
       </>
     ),
     workflows: () => (
