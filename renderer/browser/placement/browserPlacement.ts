@@ -1,3 +1,4 @@
+import { useBrowserDockStore } from '../stores/useBrowserDockStore.ts'
 import { useBrowserTabsStore } from '../tabs/useBrowserTabsStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { usePanelTabShown } from '../../state/selectors/panels.ts'
@@ -10,8 +11,9 @@ export function useBrowserPlacement(): BrowserPlacementMode {
   const isFloating = usePanelStore((state) => state.browserOverlayOpen)
   const isMaximized = usePanelStore((state) => state.browserOverlayMaximized)
   const isPanelOpen = usePanelStore((state) => state.browserPanelOpen)
-  const isTabShown = usePanelTabShown('browser')
+  const isTabChosen = usePanelTabShown('browser')
+  const isShownInPanel = useBrowserDockStore((state) => state.isShownInPanel)
   if (isExtracted) return 'hidden'
   if (isFloating) return isMaximized ? 'fullscreen' : 'drawer'
-  return isPanelOpen && isTabShown ? 'docked' : 'background'
+  return isPanelOpen && (isTabChosen || isShownInPanel) ? 'docked' : 'background'
 }

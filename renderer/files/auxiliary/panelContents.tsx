@@ -1,6 +1,7 @@
 import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
-import { type ReactNode } from 'react'
+import { type ReactNode, useEffect } from 'react'
 import { BrowserDockSlot } from '../../browser/BrowserDockSlot.tsx'
+import { useBrowserDockStore } from '../../browser/stores/useBrowserDockStore.ts'
 import { useBrowserTabsStore } from '../../browser/tabs/useBrowserTabsStore.ts'
 import {
   DeferredDeviceWorkspace,
@@ -57,7 +58,7 @@ export function panelContents(
       ) : (
         <DeferredDevTerminalPanel hideHeader visible={isShown('terminal')} />
       )),
-    browser: has('browser') && <BrowserSlot />,
+    browser: has('browser') && <BrowserSlot isShown={isShown('browser')} />,
     notes: has('notes') && notesProjectId && (
       <ProjectNotesPanel key={notesProjectId} projectId={notesProjectId} />
     ),
@@ -89,6 +90,10 @@ export function panelContents(
   }
 }
 
-function BrowserSlot() {
+function BrowserSlot({ isShown }: { isShown: boolean }) {
+  useEffect(() => {
+    useBrowserDockStore.setState({ isShownInPanel: isShown })
+    return () => useBrowserDockStore.setState({ isShownInPanel: false })
+  }, [isShown])
   return <BrowserDockSlot extracted={useBrowserTabsStore((state) => state.extracted)} />
 }
