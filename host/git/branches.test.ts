@@ -72,6 +72,7 @@ describe('with a remote', () => {
     expect(branches).toContainEqual(
       expect.objectContaining({ name: 'feature/x', isRemote: true, remote: 'origin' }),
     )
+    mine.git('branch', 'x')
     const { path } = await call('gitAddWorktree', {
       projectLocation: mine.location,
       branch: 'mine',
@@ -80,6 +81,11 @@ describe('with a remote', () => {
       worktreeRoot: testFolder().path,
     })
     expect(testFolder(path).read('b')).toBe('1')
+    const source = await call('gitGetWorktreeSourceBranch', {
+      projectLocation: mine.location,
+      branch: 'mine',
+    })
+    expect(source.sourceBranch).not.toBe('x')
     const switched = await call('gitSwitchBranch', {
       projectLocation: mine.location,
       branch: 'feature/x',

@@ -138,7 +138,14 @@ async function startCommit(folder: string, name: string): Promise<string> {
 /** The local branch that a new one goes out from, to which its work will return. */
 async function sourceOf(folder: string, startPoint: string | undefined): Promise<string | undefined> {
   if (startPoint === undefined) return (await currentBranch(folder)) || undefined
+  if (await hasBranch(folder, startPoint)) return startPoint
+  // "feature/x" of a remote is not our own "x".
+  const isRemote = await gitSucceeds(folder, [
+    'show-ref',
+    '--verify',
+    '--quiet',
+    `refs/remotes/${startPoint}`,
+  ])
   const withoutRemote = startPoint.replace(/^[^/]+\//, '')
-  for (const branch of [startPoint, withoutRemote]) if (await hasBranch(folder, branch)) return branch
-  return undefined
+  return isRemote && (await hasBranch(folder, withoutRemote)) ? withoutRemote : undefined
 }
