@@ -23,6 +23,9 @@ if (flags['last-build']) process.env.QUORVANE_LAST_BUILD = 'true'
 // A mistyped label should not cost the half minute that a slow CI machine is given.
 process.env.QUORVANE_PATIENCE_MS ??= '15000'
 
+// Playwright ends its browser at these signals, and would leave us walking on without one.
+for (const signal of ['SIGTERM', 'SIGHUP'] as const) process.once(signal, () => process.exit(1))
+
 const stops = await chosenStops()
 const visits = stops.flatMap(([name, stop]) => settingsOf(stop).map((setting) => ({ name, stop, setting })))
 if (visits.length === 0) fail(`No stop fits. The tour has: ${tourFolders().join(', ')}.`)
