@@ -92,6 +92,12 @@ it.skipIf(!adb)(
     await expect(looked).rejects.toMatchObject({ status: 403 })
     await host.client.post(`${base}/detach`)
     await expect(act({ kind: 'key', key: 'home' })).rejects.toMatchObject({ status: 404 })
+
+    execFileSync(adb!, ['disconnect', device.address])
+    await expect(host.client.get(`/api/threads/t1/devices/${viewer.id}/frame`)).rejects.toMatchObject({
+      status: 404,
+      message: 'This device is no longer connected.',
+    })
   },
 )
 

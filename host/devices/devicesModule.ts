@@ -65,6 +65,20 @@ export function createDevicesModule({ agentPath, signals }: HostContext): HostMo
     throw notFound('This device session has ended.')
   }
 
+  /** Without its device a session is over: nobody should go on asking for pictures. */
+  async function onDevice<Result>(session: Held, work: () => Promise<Result>): Promise<Result> {
+    try {
+      return await work()
+    } catch (error) {
+      if (!(error instanceof HostError) || error.code !== 'device_failed') throw error
+      const { platforms, devices } = await readInventory()
+      const isListed = devices.some(({ id }) => id === session.device.id)
+      if (isListed || platforms[0]?.status !== 'ready') throw error
+      sessions.delete(session.id)
+      throw notFound('This device is no longer connected.')
+    }
+  }
+
   const shellOf = ({ id }: DeviceEntry) => {
     const adb = requireAdb()
     return async (line: string) => (await adb(['-s', id, 'shell', line])).toString('utf8')
@@ -135,17 +149,20 @@ export function createDevicesModule({ agentPath, signals }: HostContext): HostMo
         sessions.set(session.id, { ...session, threadId: call.params.threadId })
         return session
       }),
-      get(`${path}/frame`, 'session:operate', ({ params, signal }) =>
-        takeFrame(requireSession(params), signal),
-      ),
-      get(`${path}/accessibility`, 'session:operate', async ({ params, signal }) => {
-        const { device } = requireSession(params)
-        const args = ['-s', device.id, 'exec-out', 'uiautomator', 'dump', '/dev/tty']
-        return { text: describeScreen((await requireAdb()(args, signal)).toString('utf8')) }
+      get(`${path}/frame`, 'session:operate', ({ params, signal }) => {
+        const session = requireSession(params)
+        return onDevice(session, () => takeFrame(session, signal))
       }),
-      post(`${path}/actions`, 'session:operate', DeviceActionRequestSchema, ({ params, body }) =>
-        act(requireSession(params), body),
-      ),
+      get(`${path}/accessibility`, 'session:operate', async ({ params, signal }) => {
+        const session = requireSession(params)
+        const args = ['-s', session.device.id, 'exec-out', 'uiautomator', 'dump', '/dev/tty']
+        const screen = await onDevice(session, () => requireAdb()(args, signal))
+        return { text: describeScreen(screen.toString('utf8')) }
+      }),
+      post(`${path}/actions`, 'session:operate', DeviceActionRequestSchema, ({ params, body }) => {
+        const session = requireSession(params)
+        return onDevice(session, () => act(session, body))
+      }),
       post(`${path}/detach`, 'session:operate', AnyBody, ({ params }) => {
         requireSession(params)
         sessions.delete(params.sessionId)

@@ -107,6 +107,8 @@ export function createDeviceWorkspace(threadId: string) {
     if (isOver) return
     const isGone = error instanceof RemoteRequestError && SESSION_GONE.includes(error.status)
     setState({ error: translateErrorMessage(error), ...(isGone && NO_SESSION) })
+    // Its device may have gone, too.
+    if (isGone) ignoreFailure(readInventory())
   }
 
   async function run(operation: (isCurrent: () => boolean) => Promise<unknown>): Promise<void> {
