@@ -63,7 +63,7 @@ export function MobilePrOverlayContent() {
       <MobilePageBottomBar>
         <SegmentedTabs
           equalWidth
-          className="w-full"
+          className="w-full [&_[role=tab]]:px-1"
           delayActiveText
           tabs={tabs}
           active={active}
