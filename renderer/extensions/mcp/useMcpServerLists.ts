@@ -2,9 +2,11 @@ import { useEffect } from 'react'
 import { create } from 'zustand'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { McpServerConfig } from '../../contracts/records/extensions/mcpServer.ts'
-import type { Project } from '../../contracts/records/projects/project.ts'
+import { isHomeProjectId, type Project } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { withClient } from '../../remote/clients/withClient.ts'
+import { findRemoteServer } from '../../remote/servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../../remote/servers/state.ts'
 import { useOnlineGeneration } from '../../remote/servers/useOnlineGeneration.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { loadProjectMcpServers } from './projectMcpServers.ts'
@@ -45,9 +47,11 @@ let lastRead = 0
 /** Who may not change the servers can't see them either. */
 export async function readMcpServerLists(projectId: string, hostId: string): Promise<void> {
   const read = ++lastRead
+  const scopes = findRemoteServer(remoteServers.getState(), hostId)?.scopes ?? []
+  const isListed = scopes.includes('projects:manage') && !isHomeProjectId(projectId)
   const [user, project] = await Promise.all([
-    withClient(hostId, (client) => client.mcpServers()),
-    loadProjectMcpServers(projectId).catch(() => []),
+    scopes.includes('session:operate') ? withClient(hostId, (client) => client.mcpServers()) : [],
+    isListed ? loadProjectMcpServers(projectId).catch(() => []) : [],
   ])
   const known = useHostLists.getState()[projectId]
   if (!known || known.read < read) useHostLists.setState({ [projectId]: { user, project, read } })
