@@ -63,7 +63,7 @@ export function createEmbeddedBrowser({
   const lossListeners = new Set<() => void>()
   let browser: Promise<PageBrowser> | undefined
   let closing: Promise<void> | undefined
-  let picking: Picking | undefined
+  let picking: (Picking & { tabId: string }) | undefined
   let isTold = true
   let saving: NodeJS.Timeout | undefined
   /** The host closes. What pages still say on their way out has nowhere to go. */
@@ -262,6 +262,7 @@ export function createEmbeddedBrowser({
 
   /** Without its page: when the user closes a tab, and when a page closes itself. */
   function forgetTab(tabId: string) {
+    if (picking?.tabId === tabId) picking.cancel()
     pages.delete(tabId)
     sizes.delete(tabId)
     setState(removeTab(state, tabId))
@@ -401,9 +402,8 @@ export function createEmbeddedBrowser({
     async pick(tabId: string): Promise<BrowserPickerOutcome> {
       picking?.cancel()
       const url = () => findTab(tabId)?.url ?? ''
-      const own = pickElement(await livePage(tabId), url, (picture) =>
-        keepPickedPicture(dataDir, store, picture),
-      )
+      const keep = (picture: Uint8Array) => keepPickedPicture(dataDir, store, picture)
+      const own = { tabId, ...pickElement(await livePage(tabId), url, keep) }
       picking = own
       const outcome = await own.outcome
       if (picking === own) {

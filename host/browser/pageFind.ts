@@ -8,8 +8,10 @@ export type FindRequest = { text: string; forward: boolean; findNext: boolean; m
  * run across elements, but not across blocks of text.
  */
 const FIND = `async (text, forward, isNew, matchCase) => {
+  // The user may have gone to another page since they began to search.
+  const isFirst = isNew || !globalThis.quorvaneFind
   const state = (globalThis.quorvaneFind ??= { ranges: [], index: -1 })
-  if (isNew) {
+  if (isFirst) {
     const fold = (value) => (matchCase ? value : value.toLowerCase())
     const blocks = new Map()
     const walker = document.createTreeWalker(document.body ?? document, NodeFilter.SHOW_TEXT)
