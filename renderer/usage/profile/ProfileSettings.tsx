@@ -81,7 +81,7 @@ export function ProfileSettings() {
           onSelect={setSelection}
           filter={
             core &&
-            core.availableAccounts.length > 1 && (
+            (core.availableAccounts.length > 1 || selection.provider !== undefined) && (
               <AccountFilterMenu
                 value={selection.provider}
                 options={core.availableAccounts}

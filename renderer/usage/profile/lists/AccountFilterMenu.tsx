@@ -13,7 +13,10 @@ type Props = {
 }
 
 export function AccountFilterMenu({ value = ALL_ACCOUNTS_ID, options, onChange }: Props) {
-  const accounts = options.map(({ key, label }) => ({
+  // A device that was chosen later may not know the account, and the figures are still those of it alone.
+  const isKnown = value === ALL_ACCOUNTS_ID || options.some(({ key }) => key === value)
+  const listed = isKnown ? options : [...options, { key: value, label: value }]
+  const accounts = listed.map(({ key, label }) => ({
     id: key,
     label,
     icon: <AgentProviderIcon kind={key} fallbackLabel={label} />,
