@@ -7,6 +7,7 @@ import { IconButton } from '../frame/controls/IconButton.tsx'
 import { t } from '../frame/text/t.ts'
 import { useCompactLayout } from '../runtime/values/viewport.ts'
 import { PaneDropIndicators } from '../shell/drag/PaneDropIndicators.tsx'
+import { ProductWordmark } from '../shell/ProductWordmark.tsx'
 import { ThreadDragHandle } from '../shell/drag/ThreadDragHandle.tsx'
 import { DraftComposer } from './view/DraftComposer.tsx'
 import { DraftProjectSwitcher } from './view/DraftProjectSwitcher.tsx'
@@ -50,10 +51,8 @@ export function ThreadDraftView(props: ThreadDraftViewProps) {
       data-draft-hero=""
       className={`flex flex-col items-center justify-center gap-1 pb-5 ${isCentred ? '' : 'flex-1'}`}
     >
-      <h1
-        className={`font-semibold tracking-tight ${compact ? 'text-[clamp(1.375rem,2vw,1.875rem)]' : 'text-[clamp(1.875rem,3vw,3.125rem)]'}`}
-      >
-        Quorvane
+      <h1 className={compact ? 'text-[clamp(1.375rem,2vw,1.875rem)]' : 'text-[clamp(1.875rem,3vw,3.125rem)]'}>
+        <ProductWordmark />
       </h1>
       {!hasHeader && <DraftProjectSwitcher variant="hero" {...switching} />}
       {hasNewsLine && (

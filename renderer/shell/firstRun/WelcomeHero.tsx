@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import { ProductMarkIcon } from '../../agents/icon/ProductMarkIcon.tsx'
+import { ProductWordmark } from '../ProductWordmark.tsx'
 
 /** The product's icon, its name, and one line. */
 export function WelcomeHero({
@@ -28,14 +29,6 @@ export function WelcomeAppIcon({ intro = true }: { intro?: boolean }) {
       </div>
       {intro && <div className="quorvane-planet quorvane-comet inset-0" />}
     </div>
-  )
-}
-
-export function ProductWordmark({ className = '' }: { className?: string }) {
-  return (
-    <span role="img" aria-label="Quorvane" className={`font-semibold tracking-tight ${className}`}>
-      Quor<span className="text-accent">.</span>vane
-    </span>
   )
 }
 
