@@ -29,7 +29,7 @@ export function ThreadTerminalHost({ ref, threadId, status, hidden, onTerminalRe
   useEffect(() => {
     const asksNow = status !== lastStatus.current && (status === 'needs_reply' || status === 'needs_approval')
     lastStatus.current = status
-    if (asksNow) surface.current?.focus()
+    if (asksNow && !isTyping()) surface.current?.focus()
   }, [status])
 
   const isRunning = status !== 'inactive' && status !== 'launching'
@@ -48,4 +48,13 @@ export function ThreadTerminalHost({ ref, threadId, status, hidden, onTerminalRe
       </div>
     </Suspense>
   )
+}
+
+/** Keys that are meant for a message, or for another terminal, must not answer the agent. */
+function isTyping(): boolean {
+  const field = document.activeElement
+  if (!(field instanceof HTMLElement)) return false
+  const isInput = field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement
+  const text = isInput ? field.value : field.isContentEditable && field.textContent
+  return Boolean(text) || field.closest('[data-terminal-id]') !== null
 }
