@@ -247,12 +247,13 @@ describe('commits', () => {
   it('tells a hook that refused, with all it printed', async () => {
     const folder = testRepository({ a: '1' })
     const hook = join(folder.path, '.git/hooks/pre-commit')
-    writeFileSync(hook, '#!/bin/sh\necho "line 1: missing semicolon"\nexit 1\n')
+    // Long lines must not hold up the host.
+    writeFileSync(hook, '#!/bin/sh\necho "line 1: missing semicolon"\nprintf %01000000d 0\nexit 1\n')
     chmodSync(hook, 0o755)
     folder.write({ a: '2' })
     const refused = call('gitCommit', { projectLocation: folder.location, message: 'x', addAll: true })
     await expect(refused).rejects.toMatchObject({
-      message: `The pre-commit hook failed, so nothing was committed.${ERROR_DETAILS_SEPARATOR}line 1: missing semicolon`,
+      message: `The pre-commit hook failed, so nothing was committed.${ERROR_DETAILS_SEPARATOR}line 1: missing semicolon\n${'0'.repeat(1_000_000)}`,
     })
   })
 })

@@ -104,7 +104,7 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
       // Each report of progress overwrites the one before.
       const text = Buffer.concat(errors)
         .toString('utf8')
-        .replace(/[^\r\n]*\r(?!\n)/g, '')
+        .replace(/^.*\r(?!\n)/gm, '')
       resolve({ exitCode: exitCode ?? -1, output: Buffer.concat(output), errors: text })
     }
     child.once('close', finish)
