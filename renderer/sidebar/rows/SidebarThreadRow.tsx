@@ -11,6 +11,7 @@ import { memo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { worktreeKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { useIsThreadShown } from '../../state/selectors/panes.ts'
 import { useThreadHasActiveSubAgent } from '../../state/selectors/subAgents.ts'
@@ -198,8 +199,10 @@ function ThreadGit({
   checkout: Checkout
   isCandidate: boolean
 }) {
-  const { id, title, worktreePath } = thread
-  const isMerged = useGitStatusStore(({ prData }) => prData[worktreePath ?? '']?.state === 'merged')
+  const { id, title, projectId, worktreePath } = thread
+  const isMerged = useGitStatusStore(
+    ({ prData }) => worktreePath && prData[worktreeKey(projectId, worktreePath)]?.state === 'merged',
+  )
   const offersDone = !useCompactLayout() && isMerged && !isCandidate && !thread.done
   return (
     <>
