@@ -3,7 +3,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { PrDetailsSchema, PrSummarySchema } from '../../contracts/records/git/pullRequest.ts'
 import { readBridge } from '../../runtime/bridge.ts'
 import { useAppStore } from '../app/store.ts'
-import { branchPrKey, mainBranchPrKey, prDetailsKey, worktreeKey } from '../git/prKeys.ts'
+import { branchPrKey, listedPrKey, mainBranchPrKey, prDetailsKey, worktreeKey } from '../git/prKeys.ts'
 import { useGitStatusStore } from '../git/useGitStatusStore.ts'
 import { reportHydrationFailure } from './reportHydrationFailure.ts'
 
@@ -33,6 +33,8 @@ export function applyPrWatchStatusEvent(report: PrWatchStatus): void {
   const { projectId, pr, details } = report
   const isOnHeadBranch = statuses[projectId]?.branch === report.headBranch
   const keys = prWatchStatusKeys(report, isOnHeadBranch, useAppStore.getState().threads)
+  const listed = listedPrKey(projectId, report.headBranch, pr.number)
+  if (prData[listed]) keys.push(listed)
   // A branch may have another pull request by now.
   const open = keys.filter((key) => !prData[key] || prData[key].number === pr.number)
   setPrDataBatch(Object.fromEntries(open.map((key) => [key, pr])))

@@ -6,7 +6,7 @@ import { useAppStore } from '../app/store.ts'
 import { replaceSideChatThreadIds } from '../app/sideChats.ts'
 import { testProject, testThread } from '../app/testStore.ts'
 import { useThreadWindowsStore } from '../app/threadWindows.ts'
-import { mainBranchPrKey } from '../git/prKeys.ts'
+import { listedPrKey, mainBranchPrKey } from '../git/prKeys.ts'
 import { useGitStatusStore } from '../git/useGitStatusStore.ts'
 import { isManagedRootHost } from '../../remote/catalog/managedHost.ts'
 import { ensureDefaultWorkspaces } from '../../remote/rows/ensureDefaultWorkspaces.ts'
@@ -230,9 +230,10 @@ describe('a merged pull request', () => {
   })
 
   it('is shown wherever its branch is, but does not replace another one', () => {
+    const opened = listedPrKey('p1', 'fix', 7)
     useAppStore.setState({ threads: [testThread('t1', { worktreePath: '/w', worktreeBranch: 'fix' })] })
     useGitStatusStore.setState({
-      prData: { '/other': { ...summary('open'), number: 15 } },
+      prData: { '/other': { ...summary('open'), number: 15 }, [opened]: summary('open') },
       statuses: { p1: { branch: 'fix' } as never },
     })
     applyPrWatchStatusEvent({
@@ -240,12 +241,13 @@ describe('a merged pull request', () => {
       prNumber: 7,
       headBranch: 'fix',
       worktreePath: '/other',
-      pr: summary('open'),
+      pr: summary('closed'),
     })
     expect(useGitStatusStore.getState().prData).toMatchObject({
       '/w': { number: 7 },
       '/other': { number: 15 },
       [mainBranchPrKey('p1')]: { number: 7 },
+      [opened]: { state: 'closed' },
     })
   })
 })
