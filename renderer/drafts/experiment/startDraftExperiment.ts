@@ -4,7 +4,6 @@ import type { PromptSegment } from '../../contracts/records/threads/promptSegmen
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
-import { draftChoices, setDraftChoices } from '../store/draftChoices.ts'
 import { createClientSubmission, type PreparedSubmission, retireClientSubmission } from '../store/send.ts'
 import { stageSubmissionAttachments } from '../store/staging.ts'
 import { markClientSubmissionDispatching } from '../store/submissions.ts'
@@ -54,7 +53,6 @@ export async function startDraftExperiment(start: DraftExperimentStart): Promise
         )
         await markClientSubmissionDispatching(id)
         draft.leave(prepared)
-        setDraftChoices(project.id, { candidates: undefined })
         return staged
       },
       async onAccepted() {
@@ -65,7 +63,5 @@ export async function startDraftExperiment(start: DraftExperimentStart): Promise
   } catch (error) {
     showFailure(error)
   }
-  if (isAccepted) return
-  if (!draftChoices(project.id).candidates) setDraftChoices(project.id, { candidates: start.candidates })
-  await draft.comeBack(submission)
+  if (!isAccepted) await draft.comeBack(submission)
 }

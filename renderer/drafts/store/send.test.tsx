@@ -6,6 +6,7 @@ import type { DraftContent } from '../../state/drafts/draftContent.ts'
 import { DRAFT_SAVE_FAILED_EVENT, getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import { readClientDraftAsset, stageClientDraftAsset } from './assets.ts'
 import { endAttempt } from './attempts.ts'
+import { draftChoices, setDraftChoices } from './draftChoices.ts'
 import { outcomeUncertainError } from './errors.ts'
 import { reclaimClientDraftAssetBatch, retainClientDraftAsset } from './reclaim.ts'
 import {
@@ -97,7 +98,9 @@ it.each([
   const sent = request(undefined, { kind: 'project', intent: 'launch' })
   const { ownerId, content } = sent
   const shown = () => useAppStore.getState().draftContents[ownerId]
+  const candidates: [] = []
   useAppStore.getState().saveDraftContent(ownerId, content)
+  setDraftChoices(ownerId, { candidates })
 
   const submission = await createClientSubmission(sent)
   const taken = takeDraftAlong(ownerId, content)
@@ -111,6 +114,7 @@ it.each([
   await taken.comeBack(submission)
   await initializeClientDraftRecovery()
   expect(shown()).toEqual(draft && draftOf(draft))
+  expect(draftChoices(ownerId).candidates).toBe(draft === 'Bake' ? candidates : undefined)
   expect((await listClientSubmissions()).map(({ state }) => state)).toEqual(offered)
 })
 

@@ -1,7 +1,7 @@
 import { useAppStore } from '../../state/app/store.ts'
 import { type DraftContent, emptyDraft, mergeDraftContent } from '../../state/drafts/draftContent.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
-import { draftChoices, setDraftChoices } from './draftChoices.ts'
+import { draftChoices, forgetDraftChoices, setDraftChoices } from './draftChoices.ts'
 import { discardClientSubmission, type PreparedSubmission, settleClientSubmission } from './send.ts'
 import { isPendingLaunchSubmission } from './submissionRecord.ts'
 import { readClientSubmission } from './submissions.ts'
@@ -13,13 +13,15 @@ import { readClientSubmission } from './submissions.ts'
  */
 export function takeDraftAlong(projectId: string, content: DraftContent) {
   const drafts = getComposerDraftStore()
-  const { worktree } = draftChoices(projectId)
+  const choices = draftChoices(projectId)
   let leaving: Promise<boolean> | undefined
   return {
     leave({ checkpoint }: PreparedSubmission): void {
-      const clear = () => useAppStore.getState().clearDraftContent(projectId)
+      const clear = () => {
+        useAppStore.getState().clearDraftContent(projectId)
+        forgetDraftChoices(projectId)
+      }
       leaving = drafts?.acknowledge(checkpoint, clear).catch(() => false)
-      setDraftChoices(projectId, { worktree: undefined })
     },
 
     async comeBack(submission: PreparedSubmission | undefined): Promise<void> {
@@ -31,7 +33,7 @@ export function takeDraftAlong(projectId: string, content: DraftContent) {
       const written = draftContents[projectId]
       if (hasLeft && record && written) return settleClientSubmission(record.id, 'failed')
       if (hasLeft || !written) saveDraftContent(projectId, mergeDraftContent(content, written ?? emptyDraft))
-      if (!written) setDraftChoices(projectId, { worktree })
+      if (!written) setDraftChoices(projectId, { candidates: undefined, worktree: undefined, ...choices })
       const selection = hasLeft && submission?.checkpoint.selection
       if (selection) drafts?.saveSelection('project', projectId, selection)
       await discardClientSubmission(submission?.id)
