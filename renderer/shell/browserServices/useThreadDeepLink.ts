@@ -8,7 +8,7 @@ import { openDeepLinkedThread, parseThreadDeepLink } from './threadDeepLink.ts'
 export function useThreadDeepLink(): void {
   const [link] = useState(() => parseThreadDeepLink(location.pathname))
   const isDone = useRef(false)
-  const isOpening = useRef(false)
+  const attempts = useRef(Promise.resolve())
   const onlineKeys = remoteServers(({ servers, runtime }) =>
     link
       ? servers
@@ -23,15 +23,14 @@ export function useThreadDeepLink(): void {
       threads.some(({ id, remoteId }) => id === link.threadId || remoteId === link.threadId),
   )
   useEffect(() => {
-    if (!link || isDone.current || isOpening.current || remoteServers.getState().servers.length === 0) return
-    isOpening.current = true
-    openDeepLinkedThread(link.threadId)
-      .then((isOpen) => {
-        if (!isOpen) return
+    if (!link || remoteServers.getState().servers.length === 0) return
+    // One after another: a host may come online while the others are still being asked.
+    attempts.current = attempts.current
+      .then(async () => {
+        if (isDone.current || !(await openDeepLinkedThread(link.threadId))) return
         isDone.current = true
         history.replaceState(history.state, '', link.homePath)
       })
       .catch(() => undefined) // The next host that comes online may have it.
-      .finally(() => (isOpening.current = false))
   }, [link, onlineKeys, isListed])
 }
