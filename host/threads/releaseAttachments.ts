@@ -17,15 +17,22 @@ export function createAttachmentRelease({ dataDir, store, log }: HostContext): (
     SELECT payload AS text FROM items WHERE type = 'user_message' AND instr(payload, ?)
     UNION ALL SELECT record FROM thread_states WHERE instr(record, ?)`)
 
+  /** Of the threads that go together: to look through all conversations once for each would hold up the host. */
+  let named = new Set<string>()
+  let removed: string[] = []
+
   function foldersIn(rows: readonly { text: string }[]): string[] {
     const mentions = rows.flatMap(({ text }) => text.split(mark).slice(1))
     return mentions.flatMap((mention) => attachmentPlace(mention)?.folder ?? [])
   }
 
-  async function remove(named: readonly string[], threadId: string): Promise<void> {
-    const found = new Set(named)
+  async function removeUnused(): Promise<void> {
+    const [found, threadIds] = [named, removed]
+    named = new Set()
+    removed = []
     // A new thread's first files lie with the draft of the same id.
-    for (const owner of [threadFolder(dataDir, threadId), threadFolder(dataDir, `draft-${threadId}`)]) {
+    for (const ownerId of threadIds.flatMap((id) => [id, `draft-${id}`])) {
+      const owner = threadFolder(dataDir, ownerId)
       const own = await readdir(owner).catch(() => [])
       for (const name of own) found.add(join(owner.slice(root.length + 1), name))
     }
@@ -38,9 +45,11 @@ export function createAttachmentRelease({ dataDir, store, log }: HostContext): (
   }
 
   return (threadId) => {
-    const named = foldersIn(ofThread.all<{ text: string }>(threadId, mark))
+    const folders = foldersIn(ofThread.all<{ text: string }>(threadId, mark))
     store.afterCommit(() => {
-      remove(named, threadId).catch((error: unknown) => log('threads', String(error)))
+      for (const folder of folders) named.add(folder)
+      if (removed.push(threadId) > 1) return
+      setImmediate(() => removeUnused().catch((error: unknown) => log('threads', String(error))))
     })
   }
 }
