@@ -33,7 +33,7 @@ export function useFooterItems() {
     id: 'settings',
     icon: <Settings />,
     label: t('Settings'),
-    isActive: section !== false && section !== 'remoteAccess',
+    isActive: section !== false && section !== 'remoteAccess' && !shortcuts.some(({ isActive }) => isActive),
     onPress: () => openSettings(),
     onPreload,
   }
@@ -51,7 +51,9 @@ export function useFooterItems() {
     onPress: () => openSettingsSection('remoteAccess'),
     onPreload,
   }
-  return { shortcuts, settings, remoteAccess: hasClientCapability('localBackend') ? [remoteAccess] : [] }
+  const isOffered =
+    hasClientCapability('localBackend') && !shortcuts.some(({ id }) => id === 'settings:remoteAccess')
+  return { shortcuts, settings, remoteAccess: isOffered ? [remoteAccess] : [] }
 }
 
 /** Whether this desktop serves the app to other devices. */

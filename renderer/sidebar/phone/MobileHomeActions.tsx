@@ -33,6 +33,7 @@ export function MobileHomeActions() {
   const isDisabled = useRemoteServersStore((state) => isRemote && !selectBrowserBridgeServer(state))
   const hasBrowser = useRemoteServersStore(selectBrowserPanelAvailable)
   const shortcuts = useSidebarShortcuts().filter(({ isVisible }) => isVisible)
+  const isShortcut = (section: string) => shortcuts.some(({ id }) => id === `settings:${section}`)
   const { openMobileUtilityPage, openSettings, openSettingsSection } = usePanelStore.getState()
   const page = (id: string, label: string, icon: ReactNode): Action => ({
     id,
@@ -42,9 +43,9 @@ export function MobileHomeActions() {
     run: () => openMobileUtilityPage(id),
   })
   const lines: MenuLine[] = [
-    page('profile', t(msg('Profile', 'page of the user')), <UserRound />),
+    !isShortcut('profile') && page('profile', t(msg('Profile', 'page of the user')), <UserRound />),
     isRemote && page('usage', t('Usage'), <Gauge />),
-    {
+    !isShortcut('remoteServers') && {
       id: 'machines',
       label: t('Hosts'),
       icon: <Server />,
@@ -57,6 +58,8 @@ export function MobileHomeActions() {
     ...shortcuts.map(({ id, label, icon, onPress }) => ({
       ...page(id, label, icon),
       ...(!SHORTCUTS_WITH_PAGE.has(id) && { run: onPress }),
+      // The settings can be opened without a host, too.
+      ...(id.startsWith('settings:') && { isDisabled: false }),
     })),
     { id: 'settings', label: t('Settings'), icon: <Settings />, run: () => openSettings() },
   ]
