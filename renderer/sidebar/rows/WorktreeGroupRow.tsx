@@ -3,7 +3,7 @@ import { threadIconTone } from '../../agents/icon/threadIconTone.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
-import { useGitReviewPanelState } from '../../git/useGitReviewActionStore.ts'
+import { gitReviewPanelKey, useGitReviewPanelState } from '../../git/useGitReviewActionStore.ts'
 import { isCompactLayout, useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useFocusedPaneId } from '../../state/selectors/panes.ts'
 import { useLiveThreadIds } from '../../state/selectors/subAgents.ts'
@@ -47,7 +47,9 @@ export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, is
   const checkout = { projectId: project.id, worktreePath, name }
   const isCompact = useCompactLayout()
   const isCollapsed = useSidebarUiStore((ui) => ui.collapsedWorktrees[worktreePath] ?? false)
-  const { isMerging, isPullingFromSource } = useGitReviewPanelState(worktreePath)
+  const { isMerging, isPullingFromSource } = useGitReviewPanelState(
+    gitReviewPanelKey(project.id, worktreePath),
+  )
   const focusedId = useFocusedPaneId()
   const isDone = threads.every(({ done }) => done)
   const menu = useRowMenu()
