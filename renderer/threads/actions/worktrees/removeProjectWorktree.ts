@@ -32,6 +32,8 @@ export async function removeProjectWorktree(
   { branchHint, keepsBranch = false, expectedOwnerToken }: WorktreeRemoval = {},
 ): Promise<boolean> {
   const branch = worktreeBranchForPath(project.id, worktreePath) || branchHint
+  // The store forgets it as soon as the host tells that the worktree has gone.
+  const pullRequest = useGitStatusStore.getState().prData[worktreeKey(project.id, worktreePath)]
   await runWorktreeCleanup(project, worktreePath)
   const owner = expectedOwnerToken ? { expectedOwnerToken } : {}
   try {
@@ -49,20 +51,18 @@ export async function removeProjectWorktree(
       return false
     }
   }
-  return !branch || keepsBranch || deleteWorktreeBranch(project, worktreePath, branch, owner)
+  const force = !pullRequest || pullRequest.state === 'merged'
+  return !branch || keepsBranch || deleteWorktreeBranch(project, { branch, force, ...owner })
 }
 
 /** A branch with an open pull request may hold commits that are nowhere else: git decides whether it may go. */
 async function deleteWorktreeBranch(
   project: Project,
-  worktreePath: string,
-  branch: string,
-  owner: { expectedOwnerToken?: string },
+  request: { branch: string; force: boolean; expectedOwnerToken?: string },
 ): Promise<boolean> {
-  const pullRequest = useGitStatusStore.getState().prData[worktreeKey(project.id, worktreePath)]
-  const force = !pullRequest || pullRequest.state === 'merged'
+  const { branch } = request
   try {
-    await callHost('gitDeleteBranch', { projectLocation: project.location, branch, force, ...owner })
+    await callHost('gitDeleteBranch', { projectLocation: project.location, ...request })
   } catch (error) {
     if (errorText(error).includes('not fully merged')) {
       useDeleteDialogStore.getState().setDialog({

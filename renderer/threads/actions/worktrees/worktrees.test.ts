@@ -46,15 +46,17 @@ describe('a worktree that goes', () => {
   const refuse = (message: string) => () => {
     throw new Error(message)
   }
+  const forgetPullRequests = () => useGitStatusStore.setState({ prData: {} })
   afterEach(() => {
     stopFakeHosts()
-    useGitStatusStore.setState({ prData: {} })
+    forgetPullRequests()
     useDeleteDialogStore.getState().closeDialog()
   })
 
   it.each([
     ['was gone already', { gitRemoveWorktree: refuse('Worktree not found') }, undefined, true, true],
-    ['has an open pull request', {}, 'open', true, false],
+    // The store hears of the removal first.
+    ['has an open pull request', { gitRemoveWorktree: forgetPullRequests }, 'open', true, false],
     [
       'has commits that are nowhere else',
       { gitDeleteBranch: refuse('not fully merged') },
