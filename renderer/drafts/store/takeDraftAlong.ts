@@ -1,5 +1,10 @@
 import { useAppStore } from '../../state/app/store.ts'
-import { type DraftContent, emptyDraft, mergeDraftContent } from '../../state/drafts/draftContent.ts'
+import {
+  type DraftContent,
+  emptyDraft,
+  isEmptyDraft,
+  mergeDraftContent,
+} from '../../state/drafts/draftContent.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import { draftChoices, forgetDraftChoices, setDraftChoices } from './draftChoices.ts'
 import { discardClientSubmission, type PreparedSubmission, settleClientSubmission } from './send.ts'
@@ -30,10 +35,11 @@ export function takeDraftAlong(projectId: string, content: DraftContent) {
       // Back in the draft, one more Enter could start it twice.
       if (hasLeft && record && isPendingLaunchSubmission(record)) return
       const { draftContents, saveDraftContent } = useAppStore.getState()
-      const written = draftContents[projectId]
-      if (hasLeft && record && written) return settleClientSubmission(record.id, 'failed')
-      if (hasLeft || !written) saveDraftContent(projectId, mergeDraftContent(content, written ?? emptyDraft))
-      if (!written) setDraftChoices(projectId, { candidates: undefined, worktree: undefined, ...choices })
+      const written = draftContents[projectId] ?? emptyDraft
+      const isFree = isEmptyDraft(written)
+      if (hasLeft && record && !isFree) return settleClientSubmission(record.id, 'failed')
+      if (hasLeft || isFree) saveDraftContent(projectId, mergeDraftContent(content, written))
+      if (isFree) setDraftChoices(projectId, { candidates: undefined, worktree: undefined, ...choices })
       const selection = hasLeft && submission?.checkpoint.selection
       if (selection) drafts?.saveSelection('project', projectId, selection)
       await discardClientSubmission(submission?.id)

@@ -3,6 +3,7 @@ import { refreshProjectBranches } from '../../composer/branches/branchActions.ts
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isHomeProject } from '../../contracts/records/projects/project.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { emptyDraft, isEmptyDraft } from '../../state/drafts/draftContent.ts'
 import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { setDraftChoices, useDraftChoices } from '../store/draftChoices.ts'
@@ -36,8 +37,8 @@ export function useDraftWorktree(
   const choose = (worktree: DraftWorktreeSelection | undefined) => setDraftChoices(projectId, { worktree })
   // What was chosen belongs to what was written: an empty draft must not land in the last one's worktree.
   useLayoutEffect(() => {
-    if (isOffered && !useAppStore.getState().draftContents[projectId])
-      setDraftChoices(projectId, { worktree: undefined })
+    const written = useAppStore.getState().draftContents[projectId] ?? emptyDraft
+    if (isOffered && isEmptyDraft(written)) setDraftChoices(projectId, { worktree: undefined })
   }, [isOffered, projectId])
   const asked = useAppStore((state) =>
     isOffered ? state.pendingDraftWorktreeSelections[projectId] : undefined,
