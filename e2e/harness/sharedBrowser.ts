@@ -17,10 +17,14 @@ const args = [
 let launched: Promise<Browser> | undefined
 let users = 0
 
-/** Should it crash, who comes next gets a new one. */
-async function launch(): Promise<Browser> {
-  const browser = await chromium.launch({ executablePath: await ensureBrowser(), args })
-  return browser.once('disconnected', () => (launched = undefined))
+function launch(): Promise<Browser> {
+  const launching = ensureBrowser().then((executablePath) => chromium.launch({ executablePath, args }))
+  const forget = () => {
+    if (launched === launching) launched = undefined
+  }
+  // Should it crash, who comes next gets a new one.
+  launching.then((browser) => browser.once('disconnected', forget), forget)
+  return launching
 }
 
 /** One browser for all windows of this process. It ends when the last user lets go. */
@@ -32,9 +36,10 @@ export async function holdBrowser(): Promise<{ browser: Browser; release(): Prom
     async release() {
       users -= 1
       if (users > 0) return
-      const last = await launched
+      // At once: who comes while it closes needs another.
+      const last = launched
       launched = undefined
-      await last?.close()
+      await (await last)?.close()
     },
   }
 }
