@@ -25,9 +25,14 @@ journey(
     for (const section of new Set(entries.map(([, name]) => name))) {
       if (!(await palette.isVisible())) options = await listSettings(app)
       const titles = entries.filter(([, name]) => name === section).map(([title = '']) => title)
-      await press(options.nth(entries.findLastIndex(([, name]) => name === section)))
+      const highlight = '.quorvane-setting-highlight'
+      await page.locator(highlight).waitFor({ state: 'detached' })
+      await Promise.all([
+        // It goes after two seconds, and the page itself never looks too late.
+        page.waitForFunction((selector) => document.querySelector(selector), highlight),
+        press(options.nth(entries.findLastIndex(([, name]) => name === section))),
+      ])
       await palette.waitFor({ state: 'hidden' })
-      await page.locator('.quorvane-setting-highlight').waitFor()
       const rows = await page.locator('[data-settings-anchor]').allTextContents()
       // The shortcuts are one entry for a whole page.
       if (section !== 'Shortcuts')
