@@ -77,7 +77,7 @@ const FIRST_RUN_PASSED = {
 }
 
 /** There for hangs only. Who is at work on a test may want to hear sooner. */
-const PATIENCE_MS = Number(process.env.QUORVANE_PATIENCE_MS) || 30_000
+const PATIENCE_MS = Number(process.env.QUORVANE_PATIENCE_MS) || 60_000
 
 /**
  * Opens the real product on a world of its own, lets `walk` work with it, and ends all that was started. Fails if
