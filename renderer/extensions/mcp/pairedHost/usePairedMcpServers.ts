@@ -130,7 +130,16 @@ export function usePairedMcpServers({ connectionKey, workspace, projects }: Opti
     const signal = connected.current?.signal
     let reread: Promise<unknown> | undefined
     const sent = lastCommand.current.then(async () => {
-      const global = await call((client) => client.commandMcpServers(next), signal)
+      let isDone = false
+      const global = await call(async (client) => {
+        const servers = await client.commandMcpServers(next)
+        isDone = true
+        return servers
+      }, signal).catch((failure: unknown) => {
+        if (!isDone) throw failure
+      })
+      // Done, but over a connection that has ended: what the next one has read may be older.
+      if (!global) return setRetries((count) => count + 1)
       setLists((known) => known && { ...known, global })
       if (!workspaceScope) return
       reread = readWorkspace().then(
