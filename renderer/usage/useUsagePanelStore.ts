@@ -37,8 +37,12 @@ export function openUsagePanel(): void {
 
 export const openUsageSettings = (): void => usePanelStore.getState().openSettingsSection('usage')
 
-export function revealUsageProvider(providerId: string): void {
-  useUsagePanelStore.setState({ revealRequest: { providerId } })
+/** On the machine whose figures led there. Without one, the machine that is shown stays. */
+export function revealUsageProvider(
+  providerId: string,
+  desktopId: string | null = useUsagePanelStore.getState().desktopId,
+): void {
+  useUsagePanelStore.setState({ desktopId, revealRequest: { providerId } })
   openUsagePanel()
 }
 

@@ -15,7 +15,7 @@ export function UsageChipPanel({ thread, onClose }: { thread: Thread; onClose: (
   const { providerId, label, snapshot } = useThreadUsage(thread)
   const openDetails = () => {
     onClose()
-    revealUsageProvider(providerId)
+    revealUsageProvider(providerId, thread.remoteServerId ?? null)
   }
   return (
     <ThreadDock ariaLabel={t('Usage of {label}', { label })}>

@@ -58,7 +58,7 @@ export function buildUsageItems(
           {resets && ` · ${t('resets in {time}', { time: formatTimeToReset(resetsAt, now) })}`}
         </>
       ),
-      action: { label: t('Usage'), onPress: () => revealUsageProvider(providerId) },
+      action: { label: t('Usage'), onPress: () => revealUsageProvider(providerId, null) },
       onDismiss: () => useNewsLineStore.getState().hideItemForSession(id),
     },
   ]
