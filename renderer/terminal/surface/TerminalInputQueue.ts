@@ -22,6 +22,10 @@ export class TerminalInputQueue {
     this.#options = options
   }
 
+  get isOpen(): boolean {
+    return this.#phase === 'open'
+  }
+
   /** False when the terminal takes no input any more. */
   enqueue(text: string): boolean {
     if (this.#phase === 'disposed' || text === '') return false

@@ -130,7 +130,8 @@ export class TerminalSession {
   }
 
   #takeSnapshot({ data, fromCursor, columnChanges, processState }: TerminalSnapshot): void {
-    if (this.status.getState().inputFailed) this.#reopenInput()
+    // Also after an exit: the program may have been started again while the connection was away.
+    if (!this.input.isOpen) this.#reopenInput()
     this.status.setState({ error: undefined, hasStarted: true })
     this.#draw(splitReplayByColumns(data, fromCursor, columnChanges))
     if (processState === 'exited') this.#takeExit(null)

@@ -69,6 +69,17 @@ it('sends what was typed before the shell was there, even when its pane has gone
   await expect.poll(() => sent.join('')).toBe('ls\r')
 })
 
+it('takes input again when its program was restarted while the host was away', async () => {
+  const { session, host, sent, snapshot } = openSession()
+  snapshot('old')
+  host.onExited?.(0)
+  session.type('lost')
+  host.onDisconnected?.()
+  snapshot('new')
+  session.type('y')
+  await expect.poll(() => sent).toEqual(['y'])
+})
+
 it.each([
   ['wrapped by the terminal', '日本 https://a.example/some/path.', 'https://a.example/some/path'],
   ['wrapped by the program', 'go https://a.example\r\n/rest then', 'https://a.example/rest'],
