@@ -9,6 +9,8 @@ export interface TooltipProps extends Pick<KitProps, 'delay' | 'closeDelay' | 'i
   placement?: ComponentProps<typeof KitTooltip.Content>['placement']
   offset?: number
   onOpenChange?: KitProps['onOpenChange']
+  /** False where a press toggles it: closed when the press begins, it would open again when the press ends. */
+  shouldCloseOnPress?: boolean
   className?: string
   /** One control. A plain element needs a `tabIndex` and a role, or keyboard users never see the tooltip. */
   children: ReactElement

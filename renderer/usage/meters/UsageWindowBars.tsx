@@ -83,6 +83,7 @@ function BreakdownTrigger(props: { label: string; window: UsageWindow; children:
     <Tooltip
       isOpen={isOpen}
       onOpenChange={setOpen}
+      shouldCloseOnPress={false}
       delay={150}
       offset={8}
       className="w-72 max-w-[calc(100vw-2rem)]"

@@ -11,6 +11,7 @@ export function UsageInfoButton({ className = 'size-7 min-w-7' }: { className?: 
     <Tooltip
       isOpen={isOpen}
       onOpenChange={setOpen}
+      shouldCloseOnPress={false}
       delay={300}
       placement="bottom"
       className="max-w-64 text-xs"

@@ -10,6 +10,7 @@ export function InfoPopoverButton({ label, children }: { label: string; children
     <Tooltip
       isOpen={isOpen}
       onOpenChange={setOpen}
+      shouldCloseOnPress={false}
       delay={250}
       placement="top"
       className="max-w-72 space-y-2 text-xs"
