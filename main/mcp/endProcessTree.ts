@@ -24,10 +24,12 @@ export type ProcessGuard = {
 
 /**
  * A program that was started the moment before this process was killed is known by its variables only. It has them as
- * soon as it runs itself, which can take a while on a busy machine.
+ * soon as it runs itself, which can take a while on a busy machine. Without a mark there is none, and looking for nothing
+ * would find every program of the user.
  */
 const GUARD = `
 read -r mark; read -r pid; read -r _
+[ -n "$mark" ] || exit
 if [ -n "$pid" ]; then kill -s KILL -- "-$pid"; exit; fi
 for delay in 0 1 3; do
   sleep $delay
