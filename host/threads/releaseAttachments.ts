@@ -10,9 +10,10 @@ import type { HostContext } from '../hostContext.ts'
 export function createAttachmentRelease({ dataDir, store, log }: HostContext): (threadId: string) => void {
   const root = attachmentsFolder(dataDir)
   const mark = attachmentsMark(dataDir)
-  const ofThread = store.prepare(
-    "SELECT payload AS text FROM items WHERE thread_id = ? AND type = 'user_message' AND instr(payload, ?)",
-  )
+  // Messages that still wait for the agent stand in the thread's state.
+  const ofThread = store.prepare(`
+    SELECT payload AS text FROM items WHERE thread_id = ? AND type = 'user_message' AND instr(payload, ?)
+    UNION ALL SELECT record FROM thread_states WHERE thread_id = ? AND instr(record, ?)`)
   const ofAll = store.prepare(`
     SELECT payload AS text FROM items WHERE type = 'user_message' AND instr(payload, ?)
     UNION ALL SELECT record FROM thread_states WHERE instr(record, ?)`)
@@ -45,7 +46,7 @@ export function createAttachmentRelease({ dataDir, store, log }: HostContext): (
   }
 
   return (threadId) => {
-    const folders = foldersIn(ofThread.all<{ text: string }>(threadId, mark))
+    const folders = foldersIn(ofThread.all<{ text: string }>(threadId, mark, threadId, mark))
     store.afterCommit(() => {
       for (const folder of folders) named.add(folder)
       if (removed.push(threadId) > 1) return

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { expect, it } from 'vitest'
 import { hostForFolders, testFolder, testRepository } from '../git/testRepository.ts'
-import { driveThread } from '../testing/driveThread.ts'
+import { config, driveThread } from '../testing/driveThread.ts'
 
 const { host, call } = hostForFolders()
 
@@ -71,7 +71,8 @@ it('fails and keeps the threads when their worktree cannot be removed', async ()
   expect((await thread.history()).thread.worktreePath).toBe(worktree.path)
 })
 
-it('deletes the files of messages with the last thread that has them', async () => {
+/** As a composer does before it sends. */
+async function uploadFile(): Promise<string> {
   const { address, client } = host()
   const query = new URLSearchParams({ threadId: `draft-${randomUUID()}`, name: 'note.txt' })
   const headers = { authorization: `Bearer ${client.accessToken}` }
@@ -80,7 +81,12 @@ it('deletes the files of messages with the last thread that has them', async () 
     headers,
     body: 'x',
   })
-  const { path } = (await answer.json()) as { path: string }
+  return ((await answer.json()) as { path: string }).path
+}
+
+it('deletes the files of messages with the last thread that has them', async () => {
+  const { client } = host()
+  const path = await uploadFile()
   const folder = dirname(dirname(path))
   const thread = await driveThread(client, 'Read this', { segments: [{ kind: 'attachment', path }] })
   await thread.until('finished')
@@ -95,4 +101,15 @@ it('deletes the files of messages with the last thread that has them', async () 
   expect(existsSync(path)).toBe(true)
   await fork.post('command', { kind: 'delete' })
   await expect.poll(() => existsSync(folder)).toBe(false)
+})
+
+it('deletes the files of messages that the agent never got', async () => {
+  const { client } = host()
+  const path = await uploadFile()
+  const { threadId, until, post } = await driveThread(client, 'slow 600')
+  await until('working')
+  const segments = [{ kind: 'attachment' as const, path }]
+  await client.call('queueThreadFollowUp', { threadId, prompt: 'Then this', segments, config })
+  await post('command', { kind: 'delete' })
+  await expect.poll(() => existsSync(path)).toBe(false)
 })
