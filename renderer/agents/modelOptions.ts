@@ -30,6 +30,11 @@ export function hasEffortChoice(capabilities: ProviderCapabilities | undefined, 
   return capabilities !== undefined && getModelControlOptions(capabilities, model).reasoning.values.length > 1
 }
 
+/** An agent that nobody has asked yet may have one. */
+export function hasPlanMode(capabilities: ProviderCapabilities | undefined): boolean {
+  return !capabilities?.modes.length || capabilities.modes.includes('plan')
+}
+
 export function isWorkflowModel(capabilities: ProviderCapabilities, model: string): boolean {
   return capabilities.workflowModels?.includes(model) ?? false
 }

@@ -1,8 +1,8 @@
 import type { SlashCommandEntry } from '../contracts/records/agents/capabilities.ts'
 import { type Message, msg, t } from '../frame/text/t.ts'
 
-/** What the current model can do, as far as commands depend on it. */
-export type SlashCommandOffer = { hasEffort: boolean; supportsFast: boolean }
+/** What the agent and its current model can do, as far as commands depend on it. */
+export type SlashCommandOffer = { hasEffort: boolean; supportsFast: boolean; canPlan?: boolean }
 
 export type ComposerControlTarget = 'model' | 'crew' | 'effort'
 
@@ -13,14 +13,18 @@ export type SlashCommandAction =
   | { kind: 'set-mode'; mode: 'plan' | 'agent' }
 
 export function builtInSlashCommands(
-  { hasEffort, supportsFast }: SlashCommandOffer,
+  { hasEffort, supportsFast, canPlan = true }: SlashCommandOffer,
   extra: readonly SlashCommandEntry[] = [],
 ): SlashCommandEntry[] {
   return [
     makeSlashCommand('model', msg('Choose the model')),
     makeSlashCommand('crew', msg('Choose or edit the crew')),
-    makeSlashCommand('plan', msg('Plan first, without changing files')),
-    makeSlashCommand('agent', msg('Leave plan mode and work')),
+    ...(canPlan
+      ? [
+          makeSlashCommand('plan', msg('Plan first, without changing files')),
+          makeSlashCommand('agent', msg('Leave plan mode and work')),
+        ]
+      : []),
     ...extra,
     ...(hasEffort ? [makeSlashCommand('effort', msg('Choose the reasoning effort'))] : []),
     ...(supportsFast ? [makeSlashCommand('fast', msg('Switch fast mode on or off'))] : []),

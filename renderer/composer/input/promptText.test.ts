@@ -88,6 +88,7 @@ describe('commands', () => {
   it.each([
     [gui, 'btw model Audit2 tour'],
     [{ ...gui, agentKind: 'own', hasEffort: true }, 'btw model crew plan agent effort tour'],
+    [{ ...gui, agentKind: 'own', canPlan: false }, 'btw model crew tour'],
     [{ agentKind: 'both', skillCommands: [skill('audit2')] }, 'model crew plan agent btw audit2 tour'],
     [
       { ...gui, agentKind: 'both', presentationMode: 'terminal' as const, disabledSkillNames: ['Tour'] },
@@ -122,6 +123,8 @@ describe('commands', () => {
     expect(resolveLocalSlashAction(' /MODEL ', gui)).toEqual({ kind: 'open-control', target: 'model' })
     expect(resolveLocalSlashAction('/model opus', gui)).toBeUndefined()
     expect(resolveLocalSlashAction('/plan', { agentKind: 'own' })).toBeUndefined()
+    expect(resolveLocalSlashAction('/plan', gui)).toEqual({ kind: 'set-mode', mode: 'plan' })
+    expect(resolveLocalSlashAction('/plan', { ...gui, canPlan: false })).toBeUndefined()
     expect(resolveSideChatCommand([text('/btw why '), { kind: 'file', path: 'a.ts' }], gui)?.prompt).toBe(
       'why @a.ts',
     )

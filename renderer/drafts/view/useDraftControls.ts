@@ -6,6 +6,7 @@ import { hiddenModelsKeyOfEntry } from '../../agents/menu/providerEntries.ts'
 import {
   getModelControlOptions,
   hasEffortChoice,
+  hasPlanMode,
   keepSelectedModel,
   removeHiddenModels,
 } from '../../agents/modelOptions.ts'
@@ -113,6 +114,7 @@ export function useDraftSlashCommands(
         skillCommands,
         disabledSkillNames: capabilities?.disabledSkillNames,
         hasEffort: hasEffortChoice(capabilities, model),
+        canPlan: hasPlanMode(capabilities),
         supportsFast: capabilities && getModelControlOptions(capabilities, model).fast.available,
       }),
     [agentKind, presentationMode, skillCommands, capabilities, model],

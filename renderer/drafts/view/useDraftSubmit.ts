@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react'
+import { hasPlanMode } from '../../agents/modelOptions.ts'
 import { agentAuthMissing } from '../../agents/presentationStatus.ts'
 import { pickedElementSegments } from '../../composer/attachments/pickedElementSegments.ts'
 import type { SlashCommandAction } from '../../composer/builtInSlashCommands.ts'
@@ -52,14 +53,15 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
   async function submit(): Promise<void> {
     if (isRunning.current || voice.isActive || content.attachments.hasPendingUploads() || !selection) return
     const written = content.read()
+    const slash = { ...selection, canPlan: hasPlanMode(choice.agent?.capabilities) }
     const segments = [
       ...attachmentSegments(written.attachments),
       ...pickedElementSegments(written.attachments, selection.presentationMode),
-      ...prepareSlashSegments(written.segments, draft.commands, selection),
+      ...prepareSlashSegments(written.segments, draft.commands, slash),
     ]
     const prompt = segmentsToPromptText(segments)
     if (!hasPromptContent(prompt, segments)) return
-    const action = resolveLocalSlashAction(prompt, selection)
+    const action = resolveLocalSlashAction(prompt, slash)
     if (action) {
       content.replace({ ...written, segments: [] })
       return runLocalAction(action, draft)

@@ -1,4 +1,4 @@
-import { getModelControlOptions } from '../../agents/modelOptions.ts'
+import { getModelControlOptions, hasPlanMode } from '../../agents/modelOptions.ts'
 import { pickedElementSegments } from '../../composer/attachments/pickedElementSegments.ts'
 import type { SlashCommandAction } from '../../composer/builtInSlashCommands.ts'
 import {
@@ -36,7 +36,12 @@ export type SubmitContext = DeliveryContext & {
 export async function submitComposerInput(content: DraftContent, context: SubmitContext): Promise<void> {
   const { thread, availableCommands, usesPendingSteerPath, followUpBehavior } = context
   const { id: threadId, agentKind, presentationMode } = thread
-  const slash = { agentKind, presentationMode, supportsSideChat: canOpenSideChat(threadId, presentationMode) }
+  const slash = {
+    agentKind,
+    presentationMode,
+    supportsSideChat: canOpenSideChat(threadId, presentationMode),
+    canPlan: hasPlanMode(context.agentStatus?.capabilities),
+  }
   const attached = [
     ...attachmentSegments(content.attachments),
     ...pickedElementSegments(content.attachments, presentationMode),

@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { useTextMemo } from '../../frame/text/memo.ts'
 import { hiddenModelsKeyFor } from '../../agents/menu/providerEntries.ts'
-import { getModelControlOptions, hasEffortChoice } from '../../agents/modelOptions.ts'
+import { getModelControlOptions, hasEffortChoice, hasPlanMode } from '../../agents/modelOptions.ts'
 import {
   buildThreadModelControls,
   type ModelPreference,
@@ -99,6 +99,7 @@ export function useThreadSlashCommands(
         disabledSkillNames: capabilities?.disabledSkillNames,
         supportsSideChat: canOpenSideChat(id, presentationMode),
         hasEffort: hasEffortChoice(capabilities, model),
+        canPlan: hasPlanMode(capabilities),
         supportsFast: capabilities && getModelControlOptions(capabilities, model).fast.available,
       }),
     [id, agentKind, presentationMode, slashCommands, skillCommands, capabilities, model],

@@ -11,6 +11,8 @@ export type SlashContext = {
   agentKind?: string
   presentationMode?: PresentationMode
   supportsSideChat?: boolean
+  /** False for an agent without a plan mode, which would go to work at once. */
+  canPlan?: boolean
 }
 
 export type SlashCommandOptions = SlashContext &
@@ -27,7 +29,7 @@ export function buildComposerSlashCommands(
   fallback: readonly SlashCommandEntry[] | undefined,
   options: SlashCommandOptions = {},
 ): SlashCommandEntry[] {
-  const { agentKind, presentationMode, hasEffort = false, supportsFast = false } = options
+  const { agentKind, presentationMode, hasEffort = false, supportsFast = false, canPlan = true } = options
   const reported = session?.length ? session : (fallback ?? [])
   const skills = mergeSkills(reported, options)
   const plainOf = (commands: readonly SlashCommandEntry[]) =>
@@ -38,7 +40,7 @@ export function buildComposerSlashCommands(
   if (presentationMode === 'terminal') return [...plainOf(reported), ...skills]
 
   const provider = agentKind ? getProviderSlashCommands(agentKind) : undefined
-  const built = provider?.buildCommands({ hasEffort, supportsFast }) ?? []
+  const built = provider?.buildCommands({ hasEffort, supportsFast, canPlan }) ?? []
   const ofAgent = !provider || provider.includeSessionCommands ? reported : []
   const commands = [...built, ...without(plainOf(ofAgent), built), ...skills]
   if (presentationMode !== 'gui' || !options.supportsSideChat) return commands

@@ -23,11 +23,12 @@ export function prepareSlashSegments(
 /** An agent's own table replaces the built-in one. In a terminal all commands are the agent's. */
 export function resolveLocalSlashAction(
   text: string,
-  { agentKind, presentationMode }: SlashContext,
+  { agentKind, presentationMode, canPlan = true }: SlashContext,
 ): SlashCommandAction | undefined {
   if (presentationMode === 'terminal') return undefined
   const provider = agentKind ? getProviderSlashCommands(agentKind) : undefined
-  return (provider?.resolveLocalAction ?? resolveBuiltInSlashAction)(text)
+  const action = (provider?.resolveLocalAction ?? resolveBuiltInSlashAction)(text)
+  return action?.kind === 'set-mode' && !canPlan ? undefined : action
 }
 
 export type SideChatCommand = { kind: 'open-side-chat'; prompt: string; segments: PromptSegment[] }
