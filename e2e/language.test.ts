@@ -1,4 +1,5 @@
 import { expect } from 'vitest'
+import { SUPPORTED_LOCALES } from '../renderer/contracts/settings/locales.ts'
 import { journey } from './harness/journey.ts'
 import { chooseSetting, goToSetting } from './steps/settings.ts'
 
@@ -15,7 +16,9 @@ journey('changes the language under an open window', { on: ['browser'] }, async 
   await chooseSetting(app, 'general.language', 'Deutsch')
   await page.getByText('Sprache', { exact: true }).filter({ visible: true }).first().waitFor()
   expect(await page.evaluate(() => document.documentElement.lang)).toBe('de')
-  expect(scripts.filter((path) => /\/(?:[a-z]{2}|pt-BR|zh-CN)-[\w-]+\.js$/.test(path))).toHaveLength(1)
+  const isCatalog = (path: string) =>
+    SUPPORTED_LOCALES.some((locale) => path.startsWith(`/assets/${locale}-`) && path.endsWith('.js'))
+  expect(scripts.filter(isCatalog)).toHaveLength(1)
   expect(await editor!.evaluate((element) => element.isConnected)).toBe(true)
   expect(await editor!.innerText()).toBe('half a prompt')
 
