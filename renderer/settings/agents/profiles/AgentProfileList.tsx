@@ -9,9 +9,10 @@ import { PixelLoader } from '../../../frame/controls/PixelLoader.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
+import { connectionGeneration } from '../../../runtime/connections/connectionGeneration.ts'
 import { useAgentHostAdapter, useAgentProfiles } from '../host/agentHostContext.tsx'
 import { refreshProfileKind } from '../host/refreshProfileKind.ts'
-import { useRemoteAgentProfiles } from '../host/remoteAgentProfiles.ts'
+import { loadRemoteAgentProfiles, useRemoteAgentProfiles } from '../host/remoteAgentProfiles.ts'
 import type { AgentPanelProps } from '../panels/agentPanelProps.ts'
 import { Hint, LIST_CLASS, PanelForm, PanelSection, PlainInput, Warning } from '../shared/panelParts.tsx'
 import { usePendingAction } from '../shared/usePendingAction.ts'
@@ -45,6 +46,13 @@ export function AgentProfileList({
   const shown = Object.values(profiles)
     .filter((profile) => profile.driver === driver && profile.enabled !== false)
     .toSorted((a, b) => profileName(a).localeCompare(profileName(b)))
+
+  function refresh() {
+    const { connectionKey: key } = host
+    // After a failure nothing else reads them again.
+    if (key) loadRemoteAgentProfiles(key, connectionGeneration(key))
+    runRefresh('all', () => host.rediscoverAgents())
+  }
 
   function handleCreated(kind: string) {
     setOpeningKind(kind)
@@ -87,7 +95,7 @@ export function AgentProfileList({
             label={t('Refresh profiles')}
             isDisabled={!host.isOnline}
             isPending={refreshing !== undefined}
-            onPress={() => runRefresh('all', () => host.rediscoverAgents())}
+            onPress={refresh}
           >
             <RefreshCw />
           </IconButton>
