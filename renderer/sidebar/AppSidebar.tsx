@@ -6,9 +6,11 @@ import { useCompactLayout } from '../runtime/values/viewport.ts'
 import { PanelVisibleContext } from '../shell/chrome/panelContexts.ts'
 import { useSidebarCollapse } from '../shell/frame/useSidebarCollapse.ts'
 import { useAppStore } from '../state/app/store.ts'
+import { threadWorktreeKey } from '../state/git/prKeys.ts'
 import { usePanelStore } from '../state/panels/usePanelStore.ts'
 import { selectActiveProjectId, useActiveWorktreePath } from '../state/selectors/panes.ts'
 import { useHiddenWorkspaceProjectIds } from '../state/selectors/workspaces.ts'
+import { shownPanes } from '../state/view/viewPanes.ts'
 import { SidebarFooter } from './footer/SidebarFooter.tsx'
 import { FlatThreadList } from './lists/FlatThreadList.tsx'
 import { ProjectSections } from './lists/ProjectSections.tsx'
@@ -65,6 +67,10 @@ function useUnfoldShown(): void {
     if (projectId) useSidebarUiStore.getState().setProjectCollapsed(projectId, false)
   }, [projectId])
   useEffect(() => {
-    if (worktreePath) useSidebarUiStore.getState().setWorktreeCollapsed(worktreePath, false)
+    const { view, threads } = useAppStore.getState()
+    const panes = shownPanes(view)
+    const thread = threads.find((each) => each.worktreePath === worktreePath && panes.includes(each.id))
+    const key = thread && threadWorktreeKey(thread)
+    if (key) useSidebarUiStore.getState().setWorktreeCollapsed(key, false)
   }, [worktreePath])
 }

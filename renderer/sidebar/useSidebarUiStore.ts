@@ -8,7 +8,7 @@ const MORE_ROWS = 20
 const flags = z.record(z.string(), z.boolean()).catch({})
 const KeptSchema = z.object({
   collapsedProjects: flags,
-  /** By worktree path, and by the keys of thread groups and done sections. */
+  /** By `worktreeKey`, and by the keys of thread groups and done sections. */
   collapsedWorktrees: flags,
   /** Null lets all projects through. */
   flatListProjectFilter: z.array(z.string()).nullable().catch(null),

@@ -1,11 +1,14 @@
 import { expect, it } from 'vitest'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { remoteProjectId } from '../../runtime/values/remoteIds.ts'
 import { buildSidebarThreadEntries, type SidebarListInput } from './listEntries.ts'
 import { toggleInFilter } from './projectFilter.ts'
 
 /** Named by letters, and last updated in the order of the alphabet. */
 const threads = (ids: string, more: Record<string, Partial<Thread>> = {}) =>
-  ids.split('').map((id) => ({ id, title: id, updatedAt: id, done: false, ...more[id] }) as Thread)
+  ids
+    .split('')
+    .map((id) => ({ id, projectId: 'p', title: id, updatedAt: id, done: false, ...more[id] }) as Thread)
 
 function rows(input: Partial<SidebarListInput>): string {
   const entries = buildSidebarThreadEntries({
@@ -48,6 +51,18 @@ it.each<[string, Partial<SidebarListInput>, string]>([
     'a worktree wins over a group',
     { projectThreads: threads('abc', { a: inWorktree, b: grouped, c: inWorktree }) },
     '[wt:w] .c .a b',
+  ],
+  [
+    'machines may have worktrees of the same path',
+    {
+      projectThreads: threads('abcd', {
+        a: { worktreePath: 'w' },
+        b: { worktreePath: 'w', projectId: remoteProjectId('pc', 'p') },
+        c: { worktreePath: 'w', projectId: remoteProjectId('pc', 'p') },
+        d: { worktreePath: 'w' },
+      }),
+    },
+    '[wt:w] .d .a [wt:pc\0w] .c .b',
   ],
   [
     'a folded group is live while one of its threads is',

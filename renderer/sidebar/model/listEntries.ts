@@ -1,5 +1,6 @@
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { FLAT_THREAD_SORT_GROUP, PROJECT_ENTRIES_SORT_GROUP } from '../../shell/drag/dragData.ts'
+import { threadWorktreeKey } from '../../state/git/prKeys.ts'
 import type { ThreadSortMode } from '../../state/panels/panelState.ts'
 
 /* From threads to the rows of a list. */
@@ -7,7 +8,13 @@ import type { ThreadSortMode } from '../../state/panels/panelState.ts'
 /** Stands for the project of the list that holds the threads of all. */
 export const FLAT_LIST_ID = 'flat-list'
 
-export type SidebarWorktreeGroup = { worktreePath: string; worktreeBranch: string; threads: Thread[] }
+export type SidebarWorktreeGroup = {
+  /** Its `worktreeKey`: a list may hold threads of several machines. */
+  key: string
+  worktreePath: string
+  worktreeBranch: string
+  threads: Thread[]
+}
 export type SidebarThreadGroup = { groupId: string; groupName: string; threads: Thread[] }
 
 export type SidebarGroupingEntry =
@@ -82,9 +89,9 @@ const starredFirst = (entries: readonly SidebarGroupingEntry[]) => {
 
 /** Two or more in one worktree, or else in one thread group, stand together at the place of the first. */
 export function groupThreadsForSidebar(threads: readonly Thread[]): SidebarGroupingEntry[] {
-  const byWorktree = collect(threads, ({ worktreePath }) => worktreePath)
-  const byGroup = collect(threads, ({ worktreePath = '', groupId }) =>
-    byWorktree.has(worktreePath) ? undefined : groupId,
+  const byWorktree = collect(threads, threadWorktreeKey)
+  const byGroup = collect(threads, (thread) =>
+    byWorktree.has(threadWorktreeKey(thread) ?? '') ? undefined : thread.groupId,
   )
   return threads.flatMap((thread): SidebarGroupingEntry[] => {
     const {
@@ -93,11 +100,12 @@ export function groupThreadsForSidebar(threads: readonly Thread[]): SidebarGroup
       groupId = '',
       groupName = thread.title,
     } = thread
-    const members = byWorktree.get(worktreePath) ?? byGroup.get(groupId)
+    const key = threadWorktreeKey(thread) ?? ''
+    const members = byWorktree.get(key) ?? byGroup.get(groupId)
     if (!members) return [{ kind: 'thread', thread }]
     if (members[0] !== thread) return []
-    return byWorktree.has(worktreePath)
-      ? [{ kind: 'worktree-group', group: { worktreePath, worktreeBranch, threads: members } }]
+    return byWorktree.has(key)
+      ? [{ kind: 'worktree-group', group: { key, worktreePath, worktreeBranch, threads: members } }]
       : [{ kind: 'thread-group', group: { groupId, groupName, threads: members } }]
   })
 }
@@ -184,11 +192,11 @@ function makeRowWriter({ projectId, sortMode, collapsedWorktrees }: SidebarListI
     if (entry.kind === 'thread')
       return [singleThreadEntry(entry.thread, index, listGroup, sortMode !== 'manual' || entry.thread.done)]
     const isWorktree = entry.kind === 'worktree-group'
-    const key = isWorktree ? `wt:${entry.group.worktreePath}` : threadGroupKey(entry.group.groupId)
+    const key = isWorktree ? `wt:${entry.group.key}` : threadGroupKey(entry.group.groupId)
     const header = isWorktree
       ? { ...entry, key, entryIndex: index, sortableGroup: listGroup }
       : { ...entry, key }
-    if (collapsedWorktrees[isWorktree ? entry.group.worktreePath : key]) return [header]
+    if (collapsedWorktrees[isWorktree ? entry.group.key : key]) return [header]
     const members = entry.group.threads.map((thread, place) => ({
       ...singleThreadEntry(thread, place, key, !isWorktree),
       key: `${key}:thread:${thread.id}`,

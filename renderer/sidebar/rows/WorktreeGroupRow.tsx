@@ -43,10 +43,10 @@ type Props = {
 
 /** Stands above the threads that work in one worktree. */
 export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, isTagged }: Props) {
-  const { worktreePath, worktreeBranch: name, threads } = group
+  const { key, worktreePath, worktreeBranch: name, threads } = group
   const checkout = { projectId: project.id, worktreePath, name }
   const isCompact = useCompactLayout()
-  const isCollapsed = useSidebarUiStore((ui) => ui.collapsedWorktrees[worktreePath] ?? false)
+  const isCollapsed = useSidebarUiStore((ui) => ui.collapsedWorktrees[key] ?? false)
   const { isMerging, isPullingFromSource } = useGitReviewPanelState(
     gitReviewPanelKey(project.id, worktreePath),
   )
@@ -54,7 +54,7 @@ export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, is
   const isDone = threads.every(({ done }) => done)
   const menu = useRowMenu()
   const { ref, handleRef, isDragSource } = useSortableRow(
-    `wt:${worktreePath}`,
+    `wt:${key}`,
     { type: 'worktree-group', projectId: project.id, worktreePath },
     { index: entryIndex, group: sortableGroup, takesDrops: false },
   )
@@ -94,7 +94,7 @@ export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, is
           tooltip={t('Worktree {name}', { name })}
           isExpanded={!isCollapsed}
           isDimmed={isDragSource}
-          onPress={() => useSidebarUiStore.getState().setWorktreeCollapsed(worktreePath, !isCollapsed)}
+          onPress={() => useSidebarUiStore.getState().setWorktreeCollapsed(key, !isCollapsed)}
           suffix={
             <>
               {(isMerging || isPullingFromSource) && <PixelLoader size="xs" />}

@@ -1,3 +1,4 @@
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { parseRemoteEntityId } from '../../runtime/values/remoteIds.ts'
 
 /**
@@ -7,6 +8,14 @@ import { parseRemoteEntityId } from '../../runtime/values/remoteIds.ts'
 export function worktreeKey(projectId: string, worktreePath: string): string {
   const owner = parseRemoteEntityId(projectId, 'project')
   return owner ? `${owner.desktopId}\0${worktreePath}` : worktreePath
+}
+
+/** None for a thread in its project's own folder. */
+export function threadWorktreeKey({
+  projectId,
+  worktreePath,
+}: Pick<Thread, 'projectId' | 'worktreePath'>): string | undefined {
+  return worktreePath ? worktreeKey(projectId, worktreePath) : undefined
 }
 
 /*

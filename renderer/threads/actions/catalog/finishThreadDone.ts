@@ -1,6 +1,7 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import { threadWorktreeKey } from '../../../state/git/prKeys.ts'
 import { useSidebarUiStore } from '../../../sidebar/useSidebarUiStore.ts'
 import { closeThreadSession } from '../sessions/closeThreadSession.ts'
 import { closeWorktreeTerminals } from '../terminals/closeFolderTerminals.ts'
@@ -18,13 +19,13 @@ export function finishThreadDone(threadId: string): void {
 export function putAwayDoneThread(thread: Thread): void {
   closeThreadWindow(thread.id)
   const { worktreePath } = thread
+  const key = threadWorktreeKey(thread)
   const isWorktreeLeft = useAppStore
     .getState()
     .threads.every(
-      (other) =>
-        other.id === thread.id || other.worktreePath !== worktreePath || other.done || other.archived,
+      (other) => other.id === thread.id || threadWorktreeKey(other) !== key || other.done || other.archived,
     )
-  if (!worktreePath || !isWorktreeLeft) return
-  useSidebarUiStore.getState().setWorktreeCollapsed(worktreePath, true)
+  if (!worktreePath || !key || !isWorktreeLeft) return
+  useSidebarUiStore.getState().setWorktreeCollapsed(key, true)
   closeWorktreeTerminals(worktreePath, thread.remoteServerId)
 }

@@ -29,5 +29,11 @@ export function isOnlyThreadOnWorktree(
   threadId: string,
   worktreePath: string,
 ): boolean {
-  return threads.every((other) => other.id === threadId || other.worktreePath !== worktreePath)
+  const own = threads.find(({ id }) => id === threadId)
+  // Another machine may have a worktree of the same path.
+  const isElsewhere = ({ remoteServerId }: Thread) =>
+    own !== undefined && remoteServerId !== own.remoteServerId
+  return threads.every(
+    (other) => other.id === threadId || other.worktreePath !== worktreePath || isElsewhere(other),
+  )
 }
