@@ -1,12 +1,17 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { DesktopSettings, DesktopSettingsPatch } from '../../contracts/settings/desktopSettings.ts'
 import { DEFAULT_SHARED_SETTINGS, type SharedSettings } from '../../contracts/settings/sharedSettings.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
 import { connectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
 import { boundHost } from '../browserClient/boundHost.ts'
-import { mirrorDesktopSettingsEdit, readDesktopSettingsGeneration } from '../browserClient/settingsMirror.ts'
+import {
+  mirrorDesktopSettingsEdit,
+  readDesktopSettingsGeneration,
+  refreshDesktopSettings,
+} from '../browserClient/settingsMirror.ts'
 import { withClient } from '../clients/withClient.ts'
 import { remoteServers } from '../servers/state.ts'
 import { useOnlineGeneration } from '../servers/useOnlineGeneration.ts'
@@ -80,8 +85,10 @@ export function updateHostSettings(
       const change = patch(before)
       const settings = change ? await client.updateSettings(change) : before
       remember(hostId, { generation, settings })
-      if (change && boundHost()?.connectionKey === hostId)
-        mirrorDesktopSettingsEdit(settings, Object.keys(change), mirrorGeneration)
+      if (boundHost()?.connectionKey !== hostId) return
+      if (change) mirrorDesktopSettingsEdit(settings, Object.keys(change), mirrorGeneration)
+      // The host has it already, as after it installed a plugin. This window's own copy may not.
+      else ignoreFailure(refreshDesktopSettings(client))
     })
   })
 }
