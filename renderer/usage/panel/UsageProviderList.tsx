@@ -108,6 +108,8 @@ function useReveal(list: React.RefObject<HTMLElement | null>, rows: readonly Row
     const frame = requestAnimationFrame(() => {
       const selector = `[data-usage-provider-id="${CSS.escape(request.providerId)}"]`
       list.current?.querySelector(selector)?.scrollIntoView({ block: 'nearest' })
+      // Else each later opening of the panel would go there again.
+      useUsagePanelStore.setState({ revealRequest: null })
     })
     return () => cancelAnimationFrame(frame)
   }, [list, request, isListed])
