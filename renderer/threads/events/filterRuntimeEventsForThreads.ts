@@ -11,6 +11,7 @@ const threadEvents: ReadonlySet<unknown> = new Set([
   'thread-output',
   'thread-osc-notification',
   'thread-osc-shell',
+  'thread-voice',
 ])
 const notices: ReadonlySet<unknown> = new Set([
   'remote-git-summaries',

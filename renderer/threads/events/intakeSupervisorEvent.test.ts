@@ -25,6 +25,11 @@ describe('a message of a paired host', () => {
     ],
     ['nothing that can be read', { type: 'thread-runtime-events', threadId: 't1', events: [{}] }, null],
     ['the state of another thread', { type: 'thread-state', threadId: 'other' }, null],
+    [
+      'the end of a spoken conversation with ours',
+      { type: 'thread-voice', threadId: 't1', event: {} },
+      { type: 'thread-voice', threadId: 't1', event: {} },
+    ],
     ['something unknown', { type: 'agent-detected' }, null],
     ['no message', 'hello', null],
   ])('with %s is reduced to what we follow', (_what, message, expected) => {
