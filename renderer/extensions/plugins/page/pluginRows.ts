@@ -136,9 +136,9 @@ export function listPluginRows(input: Input): (PluginRow | CatalogEntryRow)[] {
   return [...loaded, ...offered, ...orphans]
 }
 
-/** A catalog with categories of its own stays together. */
+/** A catalog without any of the categories known here stays together, under its own name. */
 const isSourceOnly = ({ entries }: PluginCatalog) =>
-  entries.length > 0 && entries.every(({ category }) => category && !pluginCategoryOf(category))
+  entries.length > 0 && entries.every(({ category }) => !pluginCategoryOf(category))
 
 const entryGroup = (catalog: PluginCatalog, category: string | undefined): PluginGroupKey =>
   isSourceOnly(catalog) ? `source:${catalog.id}` : `category:${pluginCategoryOf(category) ?? 'other'}`
