@@ -1,5 +1,5 @@
 // What the commands in this folder share. Plain JavaScript: it runs before anything is installed.
-import { spawn, spawnSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import { existsSync, readdirSync, statSync, utimesSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -27,11 +27,13 @@ export function ensureInstalled() {
   const installed = join(root, 'node_modules', '.package-lock.json')
   if (modified(installed) >= modified(lock) && existsSync(installed)) return
   console.log('Installing dependencies …')
-  const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund'], {
+  // The build needs tools that npm takes for a developer's, and leaves out where NODE_ENV is "production".
+  const { status, error } = spawnSync('npm', ['ci', '--include=dev', '--no-audit', '--no-fund'], {
     cwd: root,
     stdio: ['ignore', 'inherit', 'inherit'],
     shell: process.platform === 'win32',
   })
+  if (error) fail(`npm could not be started: ${error.message}`)
   if (status !== 0) fail('The dependencies could not be installed; npm said why above.')
   // npm leaves the time of the registry's answer on this file, which may lie before the lock file's.
   const now = new Date()
@@ -52,7 +54,9 @@ export function newest(paths) {
   return latest
 }
 
-export function run(command, args, env = {}) {
+export async function run(command, args, env = {}) {
+  // On Windows npm installs its tools as `.cmd` files, which Node's own `spawn` refuses.
+  const { default: spawn } = await import('cross-spawn')
   return new Promise((resolve) => {
     const child = spawn(command, args, {
       cwd: root,
