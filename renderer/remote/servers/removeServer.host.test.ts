@@ -12,9 +12,11 @@ import { writeRecentHistory } from '../../threads/history/recentHistoryCache.ts'
 import { writeBindingRecord } from '../browserClient/boundServerChoice.ts'
 import { writeReviewCache } from '../browserClient/reviewCache.ts'
 import { pairServer } from '../pairing/pairServer.ts'
+import { reconcileRemoteServersFromSharedStorage } from './reconcileSharedServers.ts'
 import { setRemoteProjectSynced } from './serverActions.ts'
 import { rehydrateRemoteServers, remoteServers } from './state.ts'
 import { useRemoteServersStore } from './store.ts'
+import { REMOTE_SERVERS_STORE } from './storedServers.ts'
 
 /** Two hosts, one of which goes. */
 let hosts: [TestHost, TestHost]
@@ -79,8 +81,8 @@ it('leaves nothing of a removed host behind, and the other as it was', async () 
   await removeServer(kept.desktopId)
 })
 
-it('keeps a host on which environments depend until they may go too', async () => {
-  const parent = await pair(hosts[0])
+async function pairWithEnvironment(host: TestHost): Promise<string> {
+  const parent = await pair(host)
   const key = parent.desktopId
   const environment = {
     ...parent,
@@ -93,9 +95,26 @@ it('keeps a host on which environments depend until they may go too', async () =
     },
   }
   remoteServers.setState({ servers: [parent, environment] })
+  return key
+}
+
+it('keeps a host on which environments depend until they may go too', async () => {
+  const key = await pairWithEnvironment(hosts[0])
   await expect(removeServer(key)).rejects.toMatchObject({ dependentKeys: ['child'] })
   expect(state().servers).toHaveLength(2)
   await removeServer(key, { cascadeEnvironments: true })
+  expect(state().servers).toEqual([])
+})
+
+it('lets go of a host that another window removed with its environments', async () => {
+  const key = await pairWithEnvironment(hosts[0])
+  const shownHosts = () => useAppStore.getState().projects.map(({ remoteServerId }) => remoteServerId)
+  expect(shownHosts()).toContain(key)
+  await vi.waitFor(() => expect(storage.getItem(REMOTE_SERVERS_STORE)).toContain('child'))
+  storage.setItem(REMOTE_SERVERS_STORE, JSON.stringify({ state: { servers: [] }, version: 1 }))
+
+  await reconcileRemoteServersFromSharedStorage()
+  await vi.waitFor(() => expect(shownHosts()).not.toContain(key))
   expect(state().servers).toEqual([])
 })
 

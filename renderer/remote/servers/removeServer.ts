@@ -56,9 +56,10 @@ export async function removeServer(
   if (dependents.length > 0 && !cascadeEnvironments) {
     throw new RemoteServerDependentsError(dependents.map(remoteServerConnectionKey))
   }
+  // What another window removed leaves the list meanwhile.
+  const server = findRemoteServer(remoteServers.getState(), key)
   for (const dependent of dependents) await forgetServer(dependent)
   if (dependents.length > 0) disposeEnvironmentSessionsOf({ kind: 'connection', connectionId: key })
-  const server = findRemoteServer(remoteServers.getState(), key)
   if (server) await forgetServer(server)
 }
 
