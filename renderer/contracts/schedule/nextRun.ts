@@ -4,7 +4,7 @@ import {
   isValidIanaTimeZone,
   normalizeCronExpression,
   withoutRepeatedValues,
-} from '../helpers/cron.ts'
+} from './cron.ts'
 import type { ScheduleRecurrence } from '../records/automation/schedule.ts'
 import { firstInstantShowing, wallClockTime } from './wallClock.ts'
 

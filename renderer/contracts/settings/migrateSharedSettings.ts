@@ -1,5 +1,5 @@
 import { isRecord } from '../helpers/isRecord.ts'
-import { normalizeThreadDocksOrder } from '../helpers/threadDocksOrder.ts'
+import { normalizeThreadDocksOrder } from './threadDocksOrder.ts'
 import { migrateAntigravityAcpAlias } from './antigravityAlias.ts'
 import { normalizeDisabledBuiltInMcpServers, normalizeDisabledBuiltInMcpTools } from './builtInMcpSwitches.ts'
 import { migrateOpencodeAlias } from './opencodeAlias.ts'

@@ -13,7 +13,7 @@ import {
 } from '../records/agents/modelPicks.ts'
 import { WorkspaceSchema } from '../records/projects/project.ts'
 import { CrewSchema, PresentationModeSchema, ThreadConfigSchema } from '../records/threads/threadConfig.ts'
-import { THREAD_DOCK_IDS } from '../helpers/threadDocksOrder.ts'
+import { THREAD_DOCK_IDS } from './threadDocksOrder.ts'
 import { PreventSleepConditionSchema } from './preventSleepConditions.ts'
 import { DisabledBuiltInMcpServersSchema, DisabledBuiltInMcpToolsSchema } from './builtInMcpSwitches.ts'
 import { MAX_CREWS_PER_HOST } from './crewList.ts'

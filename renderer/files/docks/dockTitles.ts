@@ -1,4 +1,4 @@
-import type { ThreadDockId } from '../../contracts/helpers/threadDocksOrder.ts'
+import type { ThreadDockId } from '../../contracts/settings/threadDocksOrder.ts'
 import { type Message, msg } from '../../frame/text/t.ts'
 
 export const DOCK_TITLES: Record<ThreadDockId, Message> = {

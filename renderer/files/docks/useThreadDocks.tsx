@@ -1,6 +1,6 @@
 import { File, FileBox, Files, Package } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
-import type { ThreadDockId } from '../../contracts/helpers/threadDocksOrder.ts'
+import type { ThreadDockId } from '../../contracts/settings/threadDocksOrder.ts'
 import { crewBindingFromConfig } from '../../contracts/records/agents/crewBinding.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { t } from '../../frame/text/t.ts'

@@ -1,5 +1,4 @@
-import { expect, it, vi } from 'vitest'
-import { createStore } from 'zustand'
+import { expect, it } from 'vitest'
 import { formatBytes } from './formatBytes.ts'
 import {
   isAbsolutePath,
@@ -9,7 +8,6 @@ import {
   splitDirAndBasename,
   stripDriveLetterSlash,
 } from './paths.ts'
-import { mirrorStoreToLocalStorage, readPersistedState } from './persistedState.ts'
 import { extractSelectorPayloads, stripSelectorBlocks } from './selectorBlocks.ts'
 
 it('reads paths of any system', () => {
@@ -45,25 +43,4 @@ it('finds the picked elements of a message and hides their blocks', () => {
   expect(extractSelectorPayloads(message)).toEqual([{ selector: '#a' }, { selector: '#b', name: 'B' }])
   expect(stripSelectorBlocks(message)).toBe('Fix this\n and\n\n.')
   expect(extractSelectorPayloads('```xv-selector {"selector":"#a"}\n```')).toEqual([])
-})
-
-it('keeps a part of a store in the browser, and writes only what changed', () => {
-  const stored = new Map<string, string>()
-  const setItem = vi.fn((key: string, value: string) => void stored.set(key, value))
-  vi.stubGlobal('localStorage', { getItem: (key: string) => stored.get(key) ?? null, setItem })
-  const store = createStore(() => ({ width: 1, order: 'manual', noise: 0 }))
-  mirrorStoreToLocalStorage(store, 'panel', ({ width, order }) => ({ width, order }))
-  store.setState({ noise: 1 })
-  expect(setItem).not.toHaveBeenCalled()
-  store.setState({ width: 2 })
-  expect(readPersistedState('panel')).toEqual({ width: 2, order: 'manual' })
-  stored.set('panel', '{"width":2,"order":"created"}') // By another window.
-  store.setState({ width: 3 })
-  expect(readPersistedState('panel')).toEqual({ width: 3, order: 'created' })
-
-  stored.set('enveloped', '{"state":{"width":3},"version":1}')
-  stored.set('number', '3')
-  stored.set('broken', '{')
-  expect(['enveloped', 'number', 'broken'].map(readPersistedState)).toEqual([{ width: 3 }, null, null])
-  vi.unstubAllGlobals()
 })

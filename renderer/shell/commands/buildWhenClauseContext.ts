@@ -1,4 +1,4 @@
-import { isInCodeEditor, isInTerminal, resolveFocusTarget } from '../../frame/util/focusTargets.ts'
+import { isInCodeEditor, isInTerminal, resolveFocusTarget } from './focusTargets.ts'
 import { isMarkdownPath } from '../../frame/util/paths.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'

@@ -6,7 +6,7 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { closeEditorTab } from '../../files/editor/unsavedChanges.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { isInCodeEditor, isInTerminal, resolveFocusTarget } from '../../frame/util/focusTargets.ts'
+import { isInCodeEditor, isInTerminal, resolveFocusTarget } from './focusTargets.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { launchShell } from '../../terminal/shell/startShell.ts'
 import { runShellScript } from '../../terminal/shell/runShellScript.ts'

@@ -1,7 +1,7 @@
 import { useBrowserFindStore } from '../../browser/stores/useBrowserFindStore.ts'
 import { useBrowserTabsStore } from '../../browser/tabs/useBrowserTabsStore.ts'
 import { openEditorFind } from '../../files/editor/editorFindBridge.ts'
-import { isInCodeEditor, isInTerminal, resolveFocusTarget } from '../../frame/util/focusTargets.ts'
+import { isInCodeEditor, isInTerminal, resolveFocusTarget } from '../commands/focusTargets.ts'
 import { useGitFindStore } from '../../git/find/useGitFindStore.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { useAppStore } from '../../state/app/store.ts'

@@ -5,7 +5,7 @@ import {
   useAgentDiscoveryStore,
 } from '../../agents/statuses/useAgentDiscoveryStore.ts'
 import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
-import { useBackgroundWorkStore } from '../../frame/util/useBackgroundWorkStore.ts'
+import { useBackgroundWorkStore } from '../firstRun/useBackgroundWorkStore.ts'
 import { listProjectWslDistros } from '../../projects/listProjectWslDistros.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'

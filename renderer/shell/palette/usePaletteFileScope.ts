@@ -1,6 +1,6 @@
 import { useShallow } from 'zustand/react/shallow'
 import type { Project } from '../../contracts/records/projects/project.ts'
-import { isInCodeEditor } from '../../frame/util/focusTargets.ts'
+import { isInCodeEditor } from '../commands/focusTargets.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { resolveFilesRootContext } from '../../state/files/filesRoot.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { resolveFocusTarget } from '../../frame/util/focusTargets.ts'
+import { resolveFocusTarget } from '../commands/focusTargets.ts'
 
 interface PaletteState {
   isOpen: boolean

@@ -1,5 +1,5 @@
 import { readStoredJson, readStoredText, writeStoredJson } from '../../contracts/settings/storedValues.ts'
-import { readPersistedState } from '../../frame/util/persistedState.ts'
+import { readPersistedState } from './mirrorStoreToLocalStorage.ts'
 import type { GitReviewContext, PanelLayoutRecord, ThreadListLayout, ThreadSortMode } from './panelState.ts'
 
 export const PANEL_LAYOUT_KEY = 'quorvane-panel'

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { mirrorStoreToLocalStorage } from '../../frame/util/persistedState.ts'
+import { mirrorStoreToLocalStorage } from './mirrorStoreToLocalStorage.ts'
 import { quiet } from '../app/quiet.ts'
 import { createPanelActions, type PanelActions } from './panelActions.ts'
 import { createPanelLayoutSelector, PANEL_LAYOUT_KEY, readPanelLayout } from './panelLayoutRecord.ts'

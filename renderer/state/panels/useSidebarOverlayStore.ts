@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { readStoredFlag, writeStoredJson } from '../../contracts/settings/storedValues.ts'
-import { mirrorStoreToLocalStorage, readPersistedState } from '../../frame/util/persistedState.ts'
+import { mirrorStoreToLocalStorage, readPersistedState } from './mirrorStoreToLocalStorage.ts'
 import { hasDesktopPreload } from '../../runtime/hostObjects.ts'
 import { quiet } from '../app/quiet.ts'
 

@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
-import { isFiveFieldNumericCron, isValidIanaTimeZone, normalizeCronExpression } from '../../helpers/cron.ts'
+import { isFiveFieldNumericCron, isValidIanaTimeZone, normalizeCronExpression } from '../../schedule/cron.ts'
 
 /* Agent runs that a host starts by itself. Times are ISO texts, weekdays count from Sunday = 0. */
 

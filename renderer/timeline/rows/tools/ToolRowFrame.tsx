@@ -1,7 +1,7 @@
 import { CircleAlert, type LucideIcon } from 'lucide-react'
 import { useState, type ReactNode, type SyntheticEvent } from 'react'
 import { Focusable } from 'react-aria-components/Tooltip'
-import { PathLabel } from '../../../agents/labels/PathLabel.tsx'
+import { PathLabel } from '../../../frame/controls/PathLabel.tsx'
 import { Tooltip } from '../../../frame/controls/Tooltip.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { toProjectRelativeLabel } from '../../../thread-pane/pane/chatPaths.ts'

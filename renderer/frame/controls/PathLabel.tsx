@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { splitDirAndBasename } from '../../frame/util/paths.ts'
+import { splitDirAndBasename } from '../util/paths.ts'
 
 type Props = {
   path: string
