@@ -1,5 +1,6 @@
 #!/usr/bin/env node
 // Builds the client and the host, each only when its sources are newer than the last build.
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { buildPreload } from './buildPreload.mjs'
@@ -7,13 +8,11 @@ import { fail, newest, root } from './tools.mjs'
 
 const shared = ['package-lock.json', 'vite.config.ts', 'bin']
 const parts = {
-  client: { sources: ['renderer', 'locales', ...shared], output: 'dist/client/index.html', name: 'client' },
-  host: {
-    sources: ['host', 'desktop', 'main', 'renderer/contracts', ...shared],
-    output: 'dist/host/main.js',
-    name: 'host',
-  },
+  client: { sources: ['renderer', 'locales', ...shared], build: buildClient },
+  host: { sources: ['host', 'desktop', 'main', 'renderer/contracts', ...shared], build: buildHost },
 }
+/** Written when a part is whole: what a full disk or Ctrl+C left of one must not be started. */
+const seal = (name) => `dist/${name}/.built`
 
 const withPreload = {
   name: 'desktop-preload',
@@ -82,13 +81,19 @@ export async function buildHost(build) {
 }
 
 export async function ensureBuilt({ client = true } = {}) {
-  const stale = (part) => newest([part.output]) < newest(part.sources)
-  const wanted = Object.entries(parts).filter(([key, part]) => (client || key !== 'client') && stale(part))
+  const isStale = (name) => newest([seal(name)]) < newest(parts[name].sources)
+  const wanted = Object.keys(parts).filter((name) => (client || name !== 'client') && isStale(name))
   if (wanted.length === 0) return
-  console.log(`Building the ${wanted.map(([, part]) => part.name).join(' and the ')} …`)
+  console.log(`Building the ${wanted.join(' and the ')} …`)
+  // Developers often have another value in their shell, and would get a slow client.
+  process.env.NODE_ENV = 'production'
   const { build } = await import('vite')
+  const buildPart = async (name) => {
+    await parts[name].build(build)
+    writeFileSync(join(root, seal(name)), '')
+  }
   try {
-    await Promise.all(wanted.map(([key]) => (key === 'client' ? buildClient(build) : buildHost(build))))
+    await Promise.all(wanted.map(buildPart))
   } catch (error) {
     fail(`The build failed: ${error instanceof Error ? error.message : error}`)
   }
