@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { basename } from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
 import { type Plugin, transformWithOxc } from 'vite'
 
 const MARKER = /<!-- run (\S+) -->/g
@@ -16,7 +17,7 @@ export function pageScripts(): Plugin {
       async handler(html, { filename }) {
         const markers = [...html.matchAll(MARKER)]
         const scripts = await Promise.all(
-          markers.map(([, path = '']) => inlineScript(new URL(path, `file://${filename}`))),
+          markers.map(([, path = '']) => inlineScript(new URL(path, pathToFileURL(filename)))),
         )
         return html.replace(MARKER, () => scripts.shift() ?? '')
       },
@@ -24,9 +25,10 @@ export function pageScripts(): Plugin {
   }
 }
 
-async function inlineScript(file: URL): Promise<string> {
-  const { code } = await transformWithOxc(await readFile(file, 'utf8'), file.pathname, { sourcemap: false })
+async function inlineScript(address: URL): Promise<string> {
+  const file = fileURLToPath(address)
+  const { code } = await transformWithOxc(await readFile(file, 'utf8'), file, { sourcemap: false })
   const start = code.indexOf('export function')
-  if (start < 0) throw new Error(`${basename(file.pathname)} must export one function.`)
+  if (start < 0) throw new Error(`${basename(file)} must export one function.`)
   return `<script>(${code.slice(start + 'export '.length).trim()})()</script>`
 }
