@@ -198,15 +198,20 @@ export class TerminalSession {
     this.status.setState({ error: terminalUnavailable(retryable) })
   }
 
-  #whenAnswered(): Promise<void> {
-    const isAnswered = ({ hasStarted, error }: TerminalSessionStatus) => hasStarted || error !== undefined
-    if (isAnswered(this.status.getState())) return Promise.resolve()
-    return new Promise((resolve) => {
-      const stop = this.status.subscribe((status) => {
-        if (!isAnswered(status)) return
-        stop()
-        resolve()
+  /** By a watch of its own: the pane may go before the host answers, and the keys of the next one wait for these. */
+  async #whenAnswered(): Promise<void> {
+    const { hasStarted, error } = this.status.getState()
+    if (hasStarted || error) return
+    let stopWatching = () => {}
+    await new Promise<void>((resolve) => {
+      const answer = () => resolve()
+      stopWatching = this.#link.watch({
+        onOutput: answer,
+        onSnapshot: answer,
+        onWatchError: answer,
+        onDisconnected: answer,
       })
     })
+    stopWatching()
   }
 }

@@ -11,7 +11,10 @@ function openSession() {
   const watches: TerminalFeedCallbacks[] = []
   const sent: string[] = []
   const session = new TerminalSession(widget, {
-    watch: (callbacks) => (watches.push(callbacks), () => undefined),
+    watch(callbacks) {
+      watches.push(callbacks)
+      return () => void watches.splice(watches.indexOf(callbacks), 1)
+    },
     readScrollback: () => undefined,
     write: async (data) => sent.push(data),
     isCurrent: () => true,
@@ -53,20 +56,27 @@ it('shows nothing of a process that was replaced while its output was drawn', as
 it('watches anew after a flood', async () => {
   const { session, host, watches, snapshot, line } = openSession()
   host.onOutput?.('x'.repeat(1_000_001))
-  expect(watches).toHaveLength(2)
+  expect(watches).not.toContain(host)
   snapshot('tail')
   await expect.poll(line).toBe('tail')
   expect(session.status.getState().error).toBeUndefined()
 })
 
 it('sends what was typed before the shell was there, even when its pane has gone', async () => {
-  const { session, sent, snapshot } = openSession()
+  const { session, watches, sent, snapshot } = openSession()
   const leave = registerTerminalInputQueue('t', session.input)
   for (const key of 'ls\r') session.type(key)
   leave()
-  expect(sent).toEqual([])
+  session.dispose()
+  const next = openSession()
+  registerTerminalInputQueue('t', next.session.input)
+  next.snapshot('')
+  next.session.type('x')
+  await expect.poll(() => watches).toHaveLength(1)
+  expect([...sent, ...next.sent]).toEqual([])
   snapshot('')
   await expect.poll(() => sent.join('')).toBe('ls\r')
+  await expect.poll(() => next.sent).toEqual(['x'])
 })
 
 it('takes input again when its program was restarted while the host was away', async () => {
