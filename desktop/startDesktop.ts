@@ -85,6 +85,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     void opened.ended.then(() => {
       opening = undefined
       shell.sideChats.allWindowsClosed()
+      // The host may go on, and the next main window would look for the browser's own.
+      host.context.browser.setExtracted(false)
       if (!isClosed) options.onWindowsClosed()
     })
     return opened
