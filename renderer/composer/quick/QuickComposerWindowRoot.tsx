@@ -108,9 +108,9 @@ function followShell(quick: QuickComposer): () => void {
     quick.show()
     document.querySelector<HTMLElement>('[data-composer-input-anchor] [contenteditable]')?.focus()
     ignoreFailure(refreshQuickComposerAgents())
+    ignoreFailure(useKeybindingStore.getState().load())
   }
   appear()
-  ignoreFailure(useKeybindingStore.getState().load())
   // Menus and suggestions take their own Escape first.
   const dismissOnEscape = ({ key, defaultPrevented, isComposing }: KeyboardEvent) => {
     if (key === 'Escape' && !defaultPrevented && !isComposing) quick.dismiss()

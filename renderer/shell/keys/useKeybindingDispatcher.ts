@@ -13,9 +13,16 @@ import { useKeybindingStore } from './useKeybindingStore.ts'
 /** The one place where key presses become commands. It hears them before any element does. */
 export function useKeybindingDispatcher(): void {
   useEffect(() => {
-    ignoreFailure(useKeybindingStore.getState().load()) // The default bindings stay.
+    // Without an answer, the bindings stay as they are.
+    const load = () => ignoreFailure(useKeybindingStore.getState().load())
+    load()
+    // Another window may have changed them.
+    window.addEventListener('focus', load)
     window.addEventListener('keydown', dispatchKey, true)
-    return () => window.removeEventListener('keydown', dispatchKey, true)
+    return () => {
+      window.removeEventListener('focus', load)
+      window.removeEventListener('keydown', dispatchKey, true)
+    }
   }, [])
 }
 
@@ -33,8 +40,7 @@ function dispatchKey(event: KeyboardEvent): void {
   if (bindings.length === 0) return
   const context = buildWhenClauseContext(event.target)
   if (context.paletteOpen) return
-  // A thread's or side chat's own window has nothing for the others to act on.
-  const commands = listCommands().filter(({ id }) => id === 'find.open' || !isSideChatOrThreadWindow())
+  const commands = listCommands().filter(({ id }) => isForThisWindow(id))
   for (const binding of bindings) {
     const command = commands.find(({ id }) => id === binding.command)
     if (!command || !evaluateWhenClause(binding.when, context) || !isCommandEnabled(command, context))
@@ -43,4 +49,11 @@ function dispatchKey(event: KeyboardEvent): void {
     event.stopPropagation()
     return runCommand(command, binding.args)
   }
+}
+
+/** Windows beside the main one have nothing for most commands to act on, and no palette that could be closed again. */
+function isForThisWindow(commandId: string): boolean {
+  if (commandId === 'find.open') return true
+  if (readBridge()?.windowKind === 'browser') return commandId.startsWith('browser.')
+  return !isSideChatOrThreadWindow()
 }
