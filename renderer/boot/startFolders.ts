@@ -8,7 +8,7 @@ import { t } from '../frame/text/t.ts'
 import { toast } from '../frame/toast/toast.ts'
 import { fillRemotePorts } from '../remote/fillRemotePorts.ts'
 import { startRemoteHosts } from '../remote/startRemoteHosts.ts'
-import { callHost, isQuickComposerWindow, isSideChatOrThreadWindow, readBridge } from '../runtime/bridge.ts'
+import { callHost, readBridge } from '../runtime/bridge.ts'
 import { startThreadActions } from '../threads/actions/startThreadActions.ts'
 
 /**
@@ -33,7 +33,7 @@ export function startFolders(): void {
   ignoreFailure(startSharedSettings())
   startRemoteHosts()
   // One window is enough.
-  if (!isSideChatOrThreadWindow() && !isQuickComposerWindow()) {
+  if ((readBridge()?.windowKind ?? 'main') === 'main') {
     ignoreFailure(
       import('../extensions/memory/sync/startMemorySyncScheduler.ts').then((memory) =>
         memory.startMemorySyncScheduler(),

@@ -65,10 +65,6 @@ export function isDevBuild(): boolean {
   return readBridge()?.isDev === true
 }
 
-export function isQuickComposerWindow(): boolean {
-  return readBridge()?.windowKind === 'quickComposer'
-}
-
 export function isSideChatOrThreadWindow(): boolean {
   const kind = readBridge()?.windowKind
   return kind === 'sideChat' || kind === 'thread'

@@ -1,5 +1,5 @@
 import type { StorageValue } from 'zustand/middleware'
-import { isQuickComposerWindow, isSideChatOrThreadWindow } from '../../runtime/bridge.ts'
+import { isSideChatOrThreadWindow, readBridge } from '../../runtime/bridge.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { hasDesktopPreload } from '../../runtime/hostObjects.ts'
 import { APP_STORE_NAME, APP_STORE_VERSION } from '../app/appRecord.ts'
@@ -38,8 +38,7 @@ export function createAppStoreStorage<Saved>(): StoreStorage<Saved> {
 
     setItem: async (name, value) => {
       const isAppRecord = name === APP_STORE_NAME
-      if (isAppRecord && hasDesktopPreload() && (isQuickComposerWindow() || isSideChatOrThreadWindow()))
-        return
+      if (isAppRecord && hasDesktopPreload() && readBridge()?.windowKind !== 'main') return
       if (!hasLocalBackend()) return cache?.write(name, value)
       if (isAppRecord) return queue.write(value as PersistedAppState)
       await writeHostRecord(name, value).catch(wasReported)
