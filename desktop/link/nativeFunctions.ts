@@ -99,7 +99,7 @@ const preloadFunctions = {
   captureArea: (area: Area, { window }: Call) => window.capture(area),
   saveBounds: async (_: unknown, { shell, window }: Call) =>
     shell.bounds.save(window.kind, await window.bounds()),
-  toggleQuickComposer: (_: unknown, { shell }: Call) => shell.quickComposer.toggle(),
+  toggleQuickComposer: (_: unknown, { shell, window }: Call) => shell.quickComposer.toggle(window),
   async openNotification(threadId: string | undefined, { shell }: Call) {
     if (threadId && (await shell.threadWindows.focus(threadId))) return
     const { main } = shell.windows()

@@ -6,6 +6,7 @@ import {
 } from '../../renderer/contracts/settings/keybindings.ts'
 import type { QuickComposerLaunch } from '../../renderer/contracts/shell/windows.ts'
 import type { Windows } from './openWindows.ts'
+import type { ShellWindow } from './shellWindow.ts'
 
 export type QuickComposer = ReturnType<typeof createQuickComposer>
 
@@ -31,9 +32,11 @@ export function createQuickComposer(windows: () => Windows) {
   return {
     hide,
     tellChords,
-    async toggle() {
+    async toggle(pressedIn?: ShellWindow) {
       const window = windows().find('quickComposer')
-      if (!window || (await window.isMinimized())) {
+      // Behind the window that the user is in, it can be open and out of sight.
+      const isInBack = pressedIn !== undefined && pressedIn !== window
+      if (!window || isInBack || (await window.isMinimized())) {
         await windows().show('quickComposer')
         window?.link?.send('onQuickComposerShown')
       } else if (window.link?.hears('onQuickComposerDismissRequested')) {
