@@ -2,11 +2,13 @@ import { parseHttpUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
 import type { Shell } from '../shell.ts'
 
 /** Opens a web page where the user wants to see links: beside the threads, or in the system's own browser. */
-export async function openLink(address: string, { host, system }: Shell): Promise<void> {
+export async function openLink(address: string, { host, system, windows }: Shell): Promise<void> {
   const { browser, settings } = host.context
   if (!parseHttpUrl(address) || settings.read().browser.linkOpenTarget === 'system') {
     return system.openExternal(address)
   }
   await browser.open(address, { activate: true })
   browser.reveal()
+  // In a window of its own it may lie behind the others.
+  await windows().find('browser')?.focus()
 }
