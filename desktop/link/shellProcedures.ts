@@ -44,7 +44,11 @@ export const shellProcedures: Rows = {
 
   focusWindow: (_, { windows }) => windows().main.focus(),
   relaunchApp: (_, shell) => shell.relaunch(),
-  showNotification: (notification, { windows }) => windows().main.deliver('showNotification', notification),
+  showNotification: (notification, { windows }) =>
+    (windows().find('thread', notification.threadId) ?? windows().main).deliver(
+      'showNotification',
+      notification,
+    ),
 
   async browserExtractToWindow(_, { host, windows }) {
     await windows().show('browser')

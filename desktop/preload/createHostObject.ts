@@ -16,7 +16,7 @@ export type WindowMembers = Pick<
 
 export function createHostObject({ linkAddress, secret, values, functions, events }: PreloadValues): object {
   const link = openLink(linkAddress, secret)
-  serveShell(link, values.platform === 'darwin')
+  serveShell(link, values)
   const members: WindowMembers = {
     ...bridgePorts(link),
     invokeProcedure: (invocation) => invokeProcedure(link, invocation),
@@ -44,12 +44,14 @@ function invokeProcedure(link: WindowLink, invocation: ProcedureInvocation): Pro
 }
 
 /** What the shell needs of a page, whatever the client in it does. */
-function serveShell(link: WindowLink, isMac: boolean): void {
+function serveShell(link: WindowLink, { platform, windowKind }: PreloadValues['values']): void {
   const tell = (name: string, argument?: unknown) => ignoreFailure(link.call(name, argument))
 
   link.listen(
     'showNotification',
     ({ title, body, threadId, silent }: ProcedurePayload<'showNotification'>) => {
+      // The main window knows of itself what the user sees there, but not that they are in a thread's own window.
+      if (windowKind === 'thread' && document.hasFocus()) return
       const notification = new Notification(title, { body, silent })
       notification.onclick = () => {
         notification.close()
@@ -60,7 +62,7 @@ function serveShell(link: WindowLink, isMac: boolean): void {
 
   let chords: string[] = []
   link.listen('quickComposerChords', (told: string[]) => (chords = told))
-  guardKeys(isMac, (event) => {
+  guardKeys(platform === 'darwin', (event) => {
     if (!chords.some((chord) => matchesChord(chord, event))) return false
     if (!event.repeat) tell('toggleQuickComposer')
     return true
