@@ -19,7 +19,7 @@ export type ShellScript = {
   /** Also after a failure. A page that was reloaded meanwhile learns of the end only so. */
   alwaysExits?: boolean
   /** Called once, at the first of these. The code is -1 when none is known. */
-  onCompleted: (exitCode: number, source: 'marker' | 'exit' | 'write-error') => void
+  onCompleted: (exitCode: number, source: 'marker' | 'exit' | 'write-error' | 'lost') => void
   onOutput?: (data: string) => void
   /** What was passed on so far no longer counts. */
   onReset?: () => void
@@ -63,6 +63,7 @@ export function runShellScriptWithCompletion(run: ShellScript): () => void {
     },
     onExited: (exitCode) => complete(exitCode ?? -1, 'exit'),
     onWriteError: () => complete(-1, 'write-error'),
+    onLost: () => complete(-1, 'lost'),
   })
 }
 

@@ -9,6 +9,8 @@ type PromptReadyWrite = Pick<TerminalFeedCallbacks, 'onOutput' | 'onSnapshot' | 
   data: string
   remoteServerId?: string | undefined
   onWriteError?: (error: unknown) => void
+  /** It ended while the connection was away, and the host has forgotten how. */
+  onLost?: () => void
 }
 
 const pendingWrites = new Map<string, () => void>()
@@ -62,6 +64,12 @@ export function writeWhenPromptReady({ shellId, data, remoteServerId, ...on }: P
     onExited(exitCode) {
       end()
       on.onExited?.(exitCode)
+    },
+    onWatchError({ code }) {
+      // Before anything was typed, the shell may only have yet to start.
+      if (phase !== 'written' || code !== 'not-found') return
+      end()
+      on.onLost?.()
     },
   }
   stopWatching = watchRoutedTerminal(shellId, callbacks, remoteServerId)

@@ -55,9 +55,9 @@ function startRun(
     alwaysExits: true,
     onOutput: (text) => appendOutput(tabId, text),
     onReset: () => clearOutput(tabId),
-    onCompleted(exitCode) {
+    onCompleted(exitCode, source) {
       endRun(tabId)
-      if (exitCode !== 0)
+      if (exitCode !== 0 && source !== 'lost')
         toast.danger(t('{name} failed with exit code {exitCode}.', { name: name || id, exitCode }))
     },
   })

@@ -64,9 +64,9 @@ export async function runWorktreeSetupShell(
       script,
       locationKind: projectLocation.kind,
       remoteServerId: project.remoteServerId,
-      onCompleted(exitCode) {
+      onCompleted(exitCode, source) {
         finish()
-        if (exitCode !== 0)
+        if (exitCode !== 0 && source !== 'lost')
           toast.danger(t('The setup script failed with exit code {exitCode}.', { exitCode }))
       },
     })
