@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { text } from 'node:stream/consumers'
 import { endGroup, endWithHost, OWN_GROUP } from '../../host/processGroup.ts'
+import { userEnvironment } from '../../host/terminals/userEnvironment.ts'
 import type { Command } from './systemCommands.ts'
 
 /** The three ways in which the shell runs the system's programs. `start` and `ask` fail when one is missing. */
@@ -14,7 +15,7 @@ export type CommandRunner = {
   hold(command: Command): () => void
 }
 
-const environment = ({ env }: Command) => ({ ...process.env, ...env })
+const environment = ({ env }: Command) => ({ ...userEnvironment(), ...env })
 
 export const commandRunner: CommandRunner = {
   async start(command) {

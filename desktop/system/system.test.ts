@@ -79,6 +79,12 @@ it.each<[string, Record<string, string>, unknown]>([
   expect(await pickFolder().catch((error: Error) => error.message)).toEqual(expected)
 })
 
+it('starts programs in the environment of the user, not in that of npm start', async () => {
+  const args = ['--print', 'String(process.env.NODE_ENV)']
+  expect(process.env.NODE_ENV).toBe('test')
+  expect(await commandRunner.ask({ program: process.execPath, args })).toBe('undefined\n')
+})
+
 it('keeps the machine awake while any agent works, and follows the settings', () => {
   const held: string[] = []
   const system = systemWith({
