@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { appVersion, launchHost, offerToBrowser, openToNetwork } from '../host/hostProcess.ts'
 import { StartError } from '../host/startError.ts'
 import type { RunningHost } from '../host/startHost.ts'
@@ -8,7 +9,7 @@ import { PROTOCOL_VERSION } from '../renderer/contracts/wire/names.ts'
 import { findEngine } from '../host/chromium/findEngine.ts'
 import { EngineError } from '../host/chromium/launchEngine.ts'
 import { SHELL_CAPABILITIES } from './hostValues.ts'
-import { answerSecondStarts, askRunning, type Wish } from './secondStart.ts'
+import { answerSecondStarts, askRunning, runsSinceBefore, type Wish } from './secondStart.ts'
 import { startDesktop, type Desktop, type DesktopOptions } from './startDesktop.ts'
 import { commandRunner } from './system/runCommand.ts'
 
@@ -29,6 +30,11 @@ export async function runQuorvane(options: RunOptions): Promise<Running | undefi
   const { dataDir, view } = options
   const reply = view === 'none' ? undefined : await askRunning(dataDir, view === 'browser' ? 'link' : view)
   if (!reply) return runOwnHost(options)
+  if (runsSinceBefore(fileURLToPath(import.meta.url), dataDir)) {
+    console.log(
+      'Quorvane still runs as it was before its update. Press Ctrl+C where it runs, then run npm start again.',
+    )
+  }
   if (options.opensToNetwork)
     console.log('Quorvane runs already. Let other devices in from its settings, under Remote access.')
   if (reply.kind === 'shown') return undefined

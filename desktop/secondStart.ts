@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -43,6 +43,12 @@ export async function askRunning(
   const reply = JSON.parse(answer) as Reply
   if (reply.kind === 'failed') throw new StartError(reply.reason)
   return reply
+}
+
+/** Whether the process that serves this folder began before the file was written. */
+export function runsSinceBefore(file: string, dataDir: string): boolean {
+  const began = statSync(addressFile(dataDir), { throwIfNoEntry: false })
+  return began !== undefined && began.mtimeMs < statSync(file).mtimeMs
 }
 
 /**
