@@ -16,7 +16,11 @@ await runProgram(async () => {
     opensToNetwork: switches.includes('lan'),
     view: openBrowser ? wanted : 'none',
     preload: readFileSync(new URL(/* @vite-ignore */ './preload.js', import.meta.url), 'utf8'),
-    onDone: () => void close().then(() => process.exit(0)),
+    onDone: () =>
+      void close().then(
+        () => process.exit(0),
+        () => process.exit(1),
+      ),
     relaunch: () => void runProgram(relaunch),
   }
   let running: Promise<Running | undefined> = runQuorvane(options)

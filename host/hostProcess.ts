@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -17,8 +18,8 @@ export async function runProgram(start: () => Promise<void>): Promise<void> {
   try {
     await start()
   } catch (error) {
-    if (!(error instanceof StartError)) throw error
-    console.error(error.message)
+    console.error(error instanceof StartError ? error.message : error)
+    // Not left to Node: what was started by then would go on as half a host, and hold the data folder.
     process.exit(1)
   }
 }
@@ -57,7 +58,7 @@ function explain(error: unknown, { port, dataDir }: { port: number; dataDir: str
   }
   if (code === 'EACCES' && port > 0 && port < 1024)
     return new StartError(`Port ${port} needs special rights. Choose another with --port.`)
-  if (code && ['EACCES', 'EPERM', 'EROFS', 'ENOTDIR', 'EEXIST', 'ENOENT'].includes(code)) {
+  if (code && ['EACCES', 'EPERM', 'EROFS', 'ENOTDIR', 'EEXIST', 'ENOENT', 'ENOSPC'].includes(code)) {
     return new StartError(`The data folder ${dataDir} cannot be written. Choose another with --data.`)
   }
   return error
@@ -96,8 +97,18 @@ export async function openToNetwork(host: RunningHost): Promise<() => string> {
 /** Links work once and for some minutes, so a second browser needs a new one. */
 export function offerNewLinks(pairingLink: () => string): void {
   if (!process.stdin.isTTY) return
-  console.log('Press Enter for a link that connects another browser.')
-  createInterface({ input: process.stdin })
+  const lines = createInterface({ input: process.stdin })
     .on('line', () => console.log(pairingLink()))
     .on('error', () => undefined)
+  // The system halts whatever reads from its terminal in the background, and all agents would stand still.
+  const follow = () => (isInForeground() ? lines.resume() : lines.pause())
+  process.on('SIGCONT', follow)
+  follow()
+  console.log('Press Enter for a link that connects another browser.')
+}
+
+/** A shell puts a program behind it with `&` or `bg`. Where `ps` can't tell, it is in front. */
+function isInForeground(): boolean {
+  const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', String(process.pid)], { encoding: 'utf8' })
+  return !stdout || stdout.includes('+')
 }
