@@ -26,9 +26,9 @@ export type Store = {
 
 /** Opens the host's one database file and brings it up to date. */
 export function openStore(file: string): Store {
+  if (file !== ':memory:') keepPrivate(file)
   let database: InstanceType<typeof DatabaseSync>
   try {
-    if (file !== ':memory:') keepPrivate(file)
     database = new DatabaseSync(file)
     // Two hosts on one file would undo each other's work; the lock ends with the process, however that ends.
     database.exec(`
