@@ -1,7 +1,14 @@
 type Keys = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
 
-/** New tab, new window, close, reload, print: the browser's meaning is never the one that is wanted here. */
-const BROWSER_KEYS = /^[tnwrp]$/i
+/**
+ * New tab, new window, close, reload, print, save the page, open a file, its source, downloads: the browser's meaning is
+ * never the one that is wanted here.
+ */
+const BROWSER_KEYS = /^[tnwrpsouj]$/i
+
+/** Recorded chords name the key, not what it types with Shift. */
+const SHIFTED = '~!@#$%^&*()_+{}|:"<>?'
+const UNSHIFTED = "`1234567890-=[]\\;',./"
 
 /** Keeps the browser's own shortcuts from acting, and offers every key to the shell's shortcut first. */
 export function guardKeys(isMac: boolean, takesKey: (event: KeyboardEvent) => boolean): void {
@@ -39,6 +46,10 @@ export function matchesChord(chord: string, keys: Keys): boolean {
   return (
     Object.entries(held).every(([modifier, isHeld]) => parts.includes(modifier) === isHeld) &&
     // With Shift or Alt the character is another than the one on the key.
-    [keys.key, keys.code.replace(/^(?:Key|Digit)/, '')].some((name) => name.toLowerCase() === key)
+    [
+      keys.key,
+      UNSHIFTED.charAt(SHIFTED.indexOf(keys.key)),
+      keys.code.replace(/^(?:Key|Digit|Arrow)/, ''),
+    ].some((name) => name.toLowerCase() === key)
   )
 }
