@@ -12,6 +12,8 @@ export async function startOllamaStandIn(models: Record<string, object> = {}) {
   const created: Asked[] = []
   let downloads = 0
   const server = createServer((request, response) => {
+    // Every host on this machine looks at its ports for pages. Their question has no body.
+    if (request.method !== 'POST') return void response.writeHead(405).end()
     const say = (report: object) => response.write(`${JSON.stringify(report)}\n`)
     function pull(model: string) {
       downloads += 1
