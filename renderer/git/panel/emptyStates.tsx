@@ -40,7 +40,8 @@ export function NoChanges({ review, hasRemote, isShown }: NoChangesProps) {
           )}
         </EmptyState>
       )}
-      {!hasRemote && <AddRemoteDialog review={review} isOpen={isAdding} setOpen={setAdding} />}
+      {/* Also when a slow read tells meanwhile of a remote: what was typed must stay. */}
+      {(isAdding || !hasRemote) && <AddRemoteDialog review={review} isOpen={isAdding} setOpen={setAdding} />}
     </>
   )
 }
