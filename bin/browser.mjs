@@ -1,6 +1,7 @@
 // Finds the browser that component tests and journeys run in, and installs one where there is none.
+import { spawnSync } from 'node:child_process'
 import { delimiter, join } from 'node:path'
-import { installDebianPackages, runnable } from './programs.mjs'
+import { canInstall, installDebianPackages, runnable } from './programs.mjs'
 import { fail, runTool } from './tools.mjs'
 
 const NAMES = [
@@ -25,13 +26,18 @@ function findBrowser() {
   if (CHROMIUM_PATH)
     return runnable(CHROMIUM_PATH) ? CHROMIUM_PATH : fail(`CHROMIUM_PATH names no program: ${CHROMIUM_PATH}`)
   const onPath = PATH.split(delimiter).flatMap((folder) => NAMES.map((name) => join(folder, name)))
-  return [...onPath, ...APPS].find((path) => path.length > 2 && runnable(path))
+  return [...onPath, ...APPS].find((path) => path.length > 2 && runnable(path) && answers(path))
 }
+
+/** Ubuntu's package is only a note that the browser comes another way. */
+const answers = (path) =>
+  process.platform !== 'linux' || spawnSync(path, ['--version'], { stdio: 'ignore' }).status === 0
 
 export async function ensureBrowser() {
   const found = findBrowser() ?? (installDebianPackages(['chromium']) ? findBrowser() : undefined)
   if (found) return found
-  if ((await runTool('playwright-core', ['install', 'chromium'])) === 0) {
+  const withLibraries = canInstall() ? ['--with-deps'] : []
+  if ((await runTool('playwright-core', ['install', ...withLibraries, 'chromium'])) === 0) {
     const { chromium } = await import('playwright-core')
     return chromium.executablePath()
   }

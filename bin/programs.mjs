@@ -1,9 +1,12 @@
-// The programs of other makers that some tests drive for real. Where one can't be had, its tests are skipped by name.
+// The programs of other makers that tests drive for real.
 import { spawnSync } from 'node:child_process'
 import { accessSync, constants, existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
-const PACKAGES = { gh: 'gh', adb: 'adb', sshd: 'openssh-server' }
+/** Small systems come without them. */
+const NEEDED = { git: 'git', ps: 'procps', ss: 'iproute2' }
+/** Where one can't be had, its tests are skipped by name. */
+const WELCOME = { gh: 'gh', adb: 'adb', sshd: 'openssh-server' }
 
 export function runnable(path) {
   try {
@@ -21,19 +24,28 @@ export const findProgram = (name) =>
     .map((folder) => join(folder, name))
     .find(runnable)
 
+export const canInstall = () => process.getuid?.() === 0 && existsSync('/usr/bin/apt-get')
+
 export function installDebianPackages(packages) {
-  if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return false
+  if (!canInstall()) return false
   console.log(`Installing ${packages.join(', ')} …`)
   const apt = (args) =>
     spawnSync('apt-get', args, {
       stdio: ['ignore', 'ignore', 'inherit'],
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     }).status === 0
-  return apt(['update', '-q']) && apt(['install', '-y', '-q', '--no-install-recommends', ...packages])
+  const install = (name) => apt(['install', '-y', '-q', '--no-install-recommends', name])
+  // Each alone: one that an older system doesn't know would keep out the others.
+  return apt(['update', '-q']) && packages.map(install).every(Boolean)
 }
 
 export function ensurePrograms() {
-  const missing = () => Object.keys(PACKAGES).filter((name) => !findProgram(name))
-  if (missing().length > 0) installDebianPackages(missing().map((name) => PACKAGES[name]))
-  for (const name of missing()) console.warn(`Skipping the tests that need ${name}: it is not installed.`)
+  const missing = (programs) => Object.keys(programs).filter((name) => !findProgram(name))
+  const all = { ...NEEDED, ...WELCOME }
+  // A machine that starts its services would be open to others with an SSH server.
+  const isSafe = (name) => name !== 'sshd' || !existsSync('/run/systemd/system')
+  const wanted = missing(all).filter(isSafe)
+  if (wanted.length > 0) installDebianPackages(wanted.map((name) => all[name]))
+  for (const name of missing(WELCOME))
+    console.warn(`Skipping the tests that need ${name}: it is not installed.`)
 }
