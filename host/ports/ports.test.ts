@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import type { IncomingMessage } from 'node:http'
 import { request as secureRequest } from 'node:https'
+import { networkInterfaces } from 'node:os'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
@@ -17,7 +18,13 @@ beforeAll(async () => {
 })
 afterAll(() => host.stop())
 
-/** On the address where many development servers listen, and no other. */
+/** Where many development servers listen, and nowhere else. Containers often lack it. */
+const LOOPBACK = Object.values(networkInterfaces()).some((all) =>
+  all?.some(({ address }) => address === '::1'),
+)
+  ? '::1'
+  : '127.0.0.1'
+
 const SERVER = `
   const server = require('http').createServer((request, response) => {
     const { cookie, origin, host } = request.headers
@@ -26,7 +33,7 @@ const SERVER = `
     else response.end(JSON.stringify({ cookie, origin, host }))
   })
   new (require('ws').WebSocketServer)({ server }).on('connection', (socket) => socket.send('hello'))
-  server.listen(0, '::1', () => console.log(server.address().port))`
+  server.listen(0, '${LOOPBACK}', () => console.log(server.address().port))`
 
 const children: ChildProcess[] = []
 afterAll(() => children.forEach((child) => child.kill()))
@@ -47,12 +54,12 @@ it('lists a listening program with its web address, and ends that very program',
   const { child, port } = await startServer()
   const found = await localPort(port)
   expect(found).toMatchObject({
-    address: '::1',
+    address: LOOPBACK,
     pid: child.pid,
     url: `http://localhost:${port}/`,
     canClose: true,
   })
-  const wanted = { port, address: '::1', pid: child.pid, processStartedAt: found?.processStartedAt }
+  const wanted = { port, address: LOOPBACK, pid: child.pid, processStartedAt: found?.processStartedAt }
   // A later process with the same number started at another time.
   const other = await host.callAsWindow('closeLocalPort', { ...wanted, processStartedAt: 'yesterday' })
   expect(other).toEqual({ closed: false })
