@@ -37,7 +37,8 @@ function problem(text) {
 async function tests(project) {
   if (project !== 'ui') ensurePrograms()
   const needsBrowser = project !== 'logic'
-  const env = needsBrowser ? { CHROMIUM_PATH: await ensureBrowser() } : {}
+  // Build machines often say "production", for which React leaves out what tests need.
+  const env = { NODE_ENV: 'test', ...(needsBrowser && { CHROMIUM_PATH: await ensureBrowser() }) }
   const report = join(root, 'node_modules', '.cache', `${project}.json`)
   mkdirSync(join(report, '..'), { recursive: true })
   rmSync(report, { force: true })
