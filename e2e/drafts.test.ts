@@ -5,6 +5,7 @@ import type { Thread } from '../renderer/contracts/records/threads/thread.ts'
 import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
 import { installStandInAgent } from './world/standInAgent.ts'
+import { hoverUntil } from './steps/hoverUntil.ts'
 import { picker } from './steps/picker.ts'
 
 const editorOf = ({ page }: Pick<App, 'page'>) => page.getByRole('textbox', { name: 'Message' })
@@ -104,12 +105,15 @@ journey('creates, pins and deletes a branch in the picker', { on: ['browser'] },
   await choose(app, 'Branch', new RegExp(`^${main}$`))
   await expect.poll(() => branch.innerText()).toBe(main)
 
+  async function pressInRow(name: string) {
+    const button = page.getByRole('button', { name })
+    await hoverUntil(page.getByRole('option', { name: 'ebb' }), button)
+    await press(button)
+  }
   await press(branch)
-  await page.getByRole('option', { name: 'ebb' }).hover()
-  await press(page.getByRole('button', { name: 'Pin ebb' }))
+  await pressInRow('Pin ebb')
   await expect.poll(() => page.getByRole('option').first().innerText()).toBe('ebb')
-  await page.getByRole('option', { name: 'ebb' }).hover()
-  await press(page.getByRole('button', { name: 'Delete ebb' }))
+  await pressInRow('Delete ebb')
   await press(page.getByRole('button', { name: 'Delete branch' }))
   await expect.poll(() => tides.git('branch', '--list', 'ebb')).toBe('')
 })

@@ -5,6 +5,7 @@ import type { Setting } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
 import { actOnFile, fileRow, mergeWithConflict, openFullReview, openReview } from './steps/git.ts'
+import { hoverUntil } from './steps/hoverUntil.ts'
 import { installStandInAgent } from './world/standInAgent.ts'
 import { scripted } from './world/world.ts'
 
@@ -47,7 +48,8 @@ journey(
       .poll(() => bakery.git('show', '--name-only', '--format=%s', 'origin/main'))
       .toBe('Give a discount\n\nsrc/discounts.ts\n')
     await page.getByRole('region', { name: 'Staged' }).waitFor({ state: 'detached' })
-    expect(await messageField(app).inputValue()).toBe('')
+    // The list may hear of the commit before the form does.
+    await expect.poll(() => messageField(app).inputValue()).toBe('')
   },
 )
 
@@ -56,8 +58,9 @@ journey('a comment outlasts a newer diff and goes to the composer', { on: WIDE }
   const { bakery } = world.projects
   await openReview(app)
   await press(fileRow(app, 'Changes', 'src/discounts.ts'))
-  await diffLine(app, '3000').hover({ position: { x: 100, y: 8 } })
-  await diffLine(app, '3000').getByRole('button').click()
+  const addComment = diffLine(app, '3000').getByRole('button')
+  await hoverUntil(diffLine(app, '3000'), addComment, { position: { x: 100, y: 8 } })
+  await addComment.click()
   await page.getByRole('textbox', { name: 'Comment on line 3' }).fill('Why so high?')
 
   bakery.write({ 'src/discounts.ts': `${bakery.read('src/discounts.ts')}// More to come.\n` })

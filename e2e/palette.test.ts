@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import { DEFAULT_KEYBINDINGS } from '../renderer/contracts/settings/keybindings.ts'
 import { journey } from './harness/journey.ts'
+import { hoverUntil } from './steps/hoverUntil.ts'
 import type { Place } from './world/place.ts'
 import { installStandInAgent } from './world/standInAgent.ts'
 
@@ -79,8 +80,9 @@ journey('drags a thread out of the palette beside another', {}, async ({ page, w
   const { finished, starred } = world.threads
   await (await search(page, finished.title))('Threads').click()
   const box = (await paneOf(page, finished).boundingBox())!
-  await (await search(page, starred.title))('Threads').hover()
-  await page.getByTitle(`Drag ${starred.title}`).hover()
+  const handle = page.getByTitle(`Drag ${starred.title}`)
+  await hoverUntil((await search(page, starred.title))('Threads'), handle)
+  await handle.hover()
   await page.mouse.down()
   await page.mouse.move(box.x + box.width - 40, box.y + box.height / 2, { steps: 20 })
   await page.mouse.move(box.x + box.width - 30, box.y + box.height / 2, { steps: 5 })

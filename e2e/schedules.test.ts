@@ -1,5 +1,6 @@
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
+import { hoverUntil } from './steps/hoverUntil.ts'
 import { addSchedule, choose, openNewSchedule, openSchedules, readSchedules } from './steps/schedules.ts'
 import { scripted } from './world/world.ts'
 
@@ -22,11 +23,12 @@ journey(
     await nextRun.getByText("This expression isn't valid").waitFor()
     expect(await button('Create').isDisabled()).toBe(true)
     await editor.getByRole('textbox', { name: 'Cron expression' }).fill('30 4 29 2 *')
+    await nextRun.getByText(/\d/).waitFor()
     const previewed = await nextRun.innerText()
     await press(button('Create'))
     await page.getByText(`Next: ${previewed}`).waitFor()
 
-    await page.getByRole('listitem', { name: 'Oven' }).hover()
+    await hoverUntil(page.getByRole('listitem', { name: 'Oven' }), button('Run now'))
     await press(button('Run now'))
     await press(page.getByRole('tab', { name: /^Results/ }))
     await press(page.getByRole('button', { name: /The oven is warm/ }))
@@ -40,7 +42,7 @@ journey(
 
 journey(
   'saves once after a lost answer and a restart, and pauses without losing a setting',
-  { on: ['browser'], expectedErrors: [/net::ERR_/] },
+  { on: ['browser'], expectedErrors: [/ERR_|WebSocket connection/] },
   async (app) => {
     const { page, press, world } = app
     const config = { model: 'quick', approvalPolicy: 'bypass' }

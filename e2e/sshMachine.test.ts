@@ -1,8 +1,10 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
+import { SLOWEST_START_MS } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
+import { hoverUntil } from './steps/hoverUntil.ts'
 import { openSettingsPage } from './steps/remoteAccess.ts'
 import { hasSshServer, type SshMachine, withSshMachine } from './world/sshMachine.ts'
 import { scripted } from './world/world.ts'
@@ -20,7 +22,7 @@ async function addMachine(app: App, machine: SshMachine): Promise<void> {
   await press(page.getByRole('button', { name: 'Identity file' }))
   await page.getByLabel('Path of the identity file').fill(machine.identityFile)
   await press(page.getByRole('button', { name: 'Connect', exact: true }))
-  await page.getByText('Oven').waitFor({ timeout: 60_000 })
+  await page.getByText('Oven').waitFor({ timeout: SLOWEST_START_MS })
 }
 
 journeys(
@@ -44,15 +46,16 @@ journeys(
       await page.keyboard.press('Escape')
       await press(page.getByRole('button', { name: 'Back to app' }))
 
-      await page.getByText('far-bakery').first().hover()
-      await press(page.getByRole('button', { name: 'New thread in far-bakery' }))
+      const newThread = page.getByRole('button', { name: 'New thread in far-bakery' })
+      await hoverUntil(page.getByText('far-bakery').first(), newThread)
+      await press(newThread)
       const steps = [{ say: 'Oven is hot.' }, { wait: 6000 }, { say: 'The bread is done.' }]
       await app.send(scripted('Bake', ...steps))
       await page.getByText('Oven is hot.', { exact: true }).waitFor()
       await machine.disconnect()
-      await page.getByText('The host is out of reach.').waitFor()
+      await page.getByText('The host is out of reach.').first().waitFor()
       await machine.listen()
-      await page.getByText('Oven is hot.The bread is done.', { exact: true }).waitFor({ timeout: 60_000 })
+      await page.getByText('Oven is hot.The bread is done.', { exact: true }).waitFor()
 
       await machine.disconnect()
       await machine.listen({ newKey: true })
@@ -89,7 +92,7 @@ journeys(
       await press(section.getByRole('button', { name: 'Accept fingerprint' }))
       await section.getByText('Pinned').waitFor()
       await press(section.getByRole('button', { name: 'Pair this device' }))
-      await page.getByText(/^Paired with /).waitFor({ timeout: 60_000 })
+      await page.getByText(/^Paired with /).waitFor({ timeout: SLOWEST_START_MS })
 
       await press(page.getByRole('button', { name: 'Hosts', exact: true }).filter({ hasText: 'Hosts' }))
       await page.getByText('Environment', { exact: true }).waitFor()
@@ -101,6 +104,6 @@ journeys(
       await machine.disconnect()
       await dialog.getByText('Offline').first().waitFor()
       await machine.listen()
-      await dialog.getByText('Online').first().waitFor({ timeout: 60_000 })
+      await dialog.getByText('Online').first().waitFor()
     }),
 )

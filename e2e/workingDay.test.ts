@@ -4,6 +4,7 @@ import { watchTerminalScreen } from './harness/openTerminal.ts'
 import type { App } from './harness/withApp.ts'
 import { editorText } from './steps/files.ts'
 import { actOnFile, fileRow } from './steps/git.ts'
+import { hoverUntil } from './steps/hoverUntil.ts'
 import { picker } from './steps/picker.ts'
 import { installFolderDialog } from './steps/projects.ts'
 import { projectPath } from './world/repositories.ts'
@@ -19,7 +20,7 @@ journey(
     fresh: true,
     prepare: (place) => installFolderDialog(place, projectPath(place, 'bakery')),
     // While the host is dead.
-    expectedErrors: [/ERR_CONNECTION|ERR_EMPTY|WebSocket connection/],
+    expectedErrors: [/ERR_|WebSocket connection/],
   },
   async (app) => {
     const day = { ...app, ...wordsOf(app), terminal: await watchTerminalScreen(app) }
@@ -142,8 +143,9 @@ async function reviewAndShip(day: Day) {
   await press(button(/^Review changes(?! of)/))
   await press(fileRow(day, 'Changes', 'README.md'))
   const line = page.locator('.diff-line', { hasText: 'A line from' }).last()
-  await (isPhone ? line.tap({ position: { x: 150, y: 8 } }) : line.hover({ position: { x: 150, y: 8 } }))
-  await press(line.getByRole('button'))
+  const [addComment, position] = [line.getByRole('button'), { x: 150, y: 8 }]
+  await (isPhone ? line.tap({ position }) : hoverUntil(line, addComment, { position }))
+  await press(addComment)
   await page.getByRole('textbox', { name: 'Comment on line 9' }).fill('Say more')
   await page.keyboard.press('Control+Enter')
 

@@ -1,5 +1,6 @@
 import type { App } from '../harness/withApp.ts'
 import { openThreadTool } from './files.ts'
+import { hoverUntil } from './hoverUntil.ts'
 
 /** The review of the folder that a thread works in, beside the thread or as a phone's page. */
 export async function openReview(app: App, thread = app.world.threads.finished): Promise<void> {
@@ -26,10 +27,11 @@ export const fileRow = ({ page }: App, section: Section, path: string) =>
 /** By the buttons that hovering shows, or by the sheet that a long press opens. */
 export async function actOnFile(app: App, section: Section, path: string, action: string): Promise<void> {
   const row = fileRow(app, section, path)
-  if (app.setting === 'phone') await app.openContextMenu(row)
-  else await row.hover()
   const place = app.setting === 'phone' ? app.page.getByRole('dialog') : row
-  await app.press(place.getByRole('button', { name: action, exact: true }))
+  const button = place.getByRole('button', { name: action, exact: true })
+  if (app.setting === 'phone') await app.openContextMenu(row)
+  else await hoverUntil(row, button)
+  await app.press(button)
 }
 
 /** Leaves the bakery in a merge that has a conflict in its products. */

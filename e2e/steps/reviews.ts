@@ -2,6 +2,7 @@ import type { Locator } from 'playwright-core'
 import type { App, AppOptions } from '../harness/withApp.ts'
 import { installForge } from '../world/forge.ts'
 import { installStandInAgent } from '../world/standInAgent.ts'
+import { hoverUntil } from './hoverUntil.ts'
 
 const GUIDE = {
   summary: 'Times to pick up an order, from the page to the bakery.',
@@ -40,8 +41,9 @@ export async function openCommentForm(app: App, path: string, line: number): Pro
   const row = shownFile(app, path)
     .locator('tr')
     .filter({ has: app.page.locator(`[data-line-new-num="${line}"]`) })
-  await row.hover()
-  await row.locator('.diff-add-widget').click()
+  const widget = row.locator('.diff-add-widget')
+  await hoverUntil(row, widget)
+  await widget.click()
   return app.page.getByRole('textbox', { name: `Comment on line ${line}`, exact: true })
 }
 

@@ -2,6 +2,7 @@ import { PRACTICE_AGENT_KIND } from '../../host/agents/practiceAgent.ts'
 import type { Stops } from '../harness/walkStop.ts'
 import { withBakers } from '../steps/crews.ts'
 import { button, composeExperiment, judge, runExperiment, withJudge } from '../steps/experiments.ts'
+import { hoverUntil } from '../steps/hoverUntil.ts'
 import type { World } from '../world/world.ts'
 
 /** A crew has won, and the other candidate's worktree could not be removed. */
@@ -63,7 +64,7 @@ export const stops: Stops = {
     on: ['desktop'],
     seed: addDecidedExperiment,
     async reach(app) {
-      await button(app, 'Warn of spring tides').hover()
+      await hoverUntil(button(app, 'Warn of spring tides'), button(app, 'Open experiment'))
       await app.press(button(app, 'Open experiment'))
       await button(app, 'Use Bakers for new threads').waitFor()
       await app.press(button(app, 'Save as a crew'))

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Setting } from '../harness/appWindow.ts'
 import type { Stops } from '../harness/walkStop.ts'
 import { fileRow, mergeWithConflict, openFullReview, openReview } from '../steps/git.ts'
+import { hoverUntil } from '../steps/hoverUntil.ts'
 
 const WIDE: Setting[] = ['browser', 'desktop']
 
@@ -20,7 +21,7 @@ export const stops: Stops = {
       await openReview(app)
       await app.press(fileRow(app, 'Changes', 'src/cart.ts'))
       const line = app.page.locator('.diff-line', { hasText: 'sum - discountFor' })
-      await line.hover({ position: { x: 100, y: 8 } })
+      await hoverUntil(line, line.getByRole('button'), { position: { x: 100, y: 8 } })
       await line.getByRole('button').click()
       await app.page.getByRole('textbox', { name: /^Comment on line/ }).fill('Never below zero, please.')
     },

@@ -1,4 +1,5 @@
 import type { Stops } from '../harness/walkStop.ts'
+import { hoverUntil } from '../steps/hoverUntil.ts'
 
 export const stops: Stops = {
   tools: {
@@ -31,8 +32,8 @@ export const stops: Stops = {
     },
     async reach({ page, openThread }) {
       await openThread({ title: 'Many turns' })
-      await page.getByRole('toolbar', { name: 'Prompts' }).getByRole('button').nth(2).hover()
-      await page.locator('.quorvane-prompt-rail-card').waitFor()
+      const prompt = page.getByRole('toolbar', { name: 'Prompts' }).getByRole('button').nth(2)
+      await hoverUntil(prompt, page.locator('.quorvane-prompt-rail-card'))
     },
   },
   revert: {
