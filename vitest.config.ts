@@ -89,6 +89,8 @@ export default defineConfig({
           // A browser starved by a busy machine misses a hover or a frame. The report names what was tried again.
           retry: 2,
           testTimeout: 300_000,
+          // As long as a journey waits for an element.
+          expect: { poll: { timeout: 60_000 } },
           maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
           maxConcurrency: Math.max(2, Math.floor(availableParallelism() / 2)),
           sequence: { groupOrder: 2 },

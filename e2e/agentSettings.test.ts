@@ -21,7 +21,7 @@ journey(
       ['Claude', 'Claude adapter v0.5.0'],
     ] as const) {
       await press(agentCard(app, name).getByRole('button', { name: 'Install' }))
-      await agentCard(app, name).getByText('Installed').waitFor()
+      await agentCard(app, name).getByText('Installed', { exact: true }).waitFor()
       await agentCard(app, name).getByText(version).waitFor()
       await page.locator('[data-terminal-id]').waitFor({ state: 'detached' })
     }
@@ -41,7 +41,8 @@ journey(
     await app.openDraft('bakery')
     await press(picker(page, 'Model'))
     await page.getByRole('combobox', { name: 'Search models' }).fill('claude')
-    await press(page.getByRole('option', { name: /^Quick/ }).first())
+    // The list follows the field a moment later, and another agent has a model of this name.
+    await press(page.getByRole('option', { name: /^Quick.*Claude/ }).first())
     await app.send('files')
     await page.getByText('package.json').first().waitFor()
   },

@@ -31,7 +31,7 @@ if (hasGh) {
     forge.failWhen()
     finishRun(run, 'success')
     await detail.getByText('Succeeded').first().waitFor()
-    await page.getByRole('alert').waitFor({ state: 'detached' })
+    await expect.poll(() => page.getByRole('alert').count()).toBe(0)
 
     await press(detail.getByRole('button', { name: 'Delete run' }))
     expect(forge.bakery.runs).toContain(run)

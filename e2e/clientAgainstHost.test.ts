@@ -109,9 +109,7 @@ it('reads a conversation in every way it offers', async () => {
       prompt,
       userMessageItemId: `user-${prompt}`,
     })
-    await expect
-      .poll(async () => (await client.threadHistory(threadId)).thread.status, { timeout: 15_000 })
-      .toBe('finished')
+    await expect.poll(async () => (await client.threadHistory(threadId)).thread.status).toBe('finished')
   }
   const whole = await client.threadHistory(threadId)
   const newest = await client.boundedThreadHistory(threadId, {

@@ -5,6 +5,7 @@ import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 import { editorText, openFromTree, openThreadTool, treeRow } from './steps/files.ts'
 import { openReview } from './steps/git.ts'
+import { hoverUntil } from './steps/hoverUntil.ts'
 
 const WITH_A_REFUSAL = { on: ['desktop' as const, 'browser' as const], expectedErrors: [/409 \(Conflict\)/] }
 
@@ -133,11 +134,8 @@ journey(
     await openFromTree(app, 'bake.ts')
     await page.locator('.squiggly-error').first().waitFor()
 
-    await editorText(app).getByText('heat').hover()
-    await page
-      .locator('.monaco-hover')
-      .getByText(/not assignable/)
-      .waitFor()
+    const problem = page.locator('.monaco-hover').getByText(/not assignable/)
+    await hoverUntil(editorText(app).getByText('heat'), problem)
 
     await press(editorText(app))
     await page.keyboard.press('ControlOrMeta+End')
@@ -165,8 +163,10 @@ journey('keeps the notes of two clients without loss', { on: ['browser'] }, asyn
     await openThreadTool(window, 'Notes')
     await window.page.getByLabel('New todo').waitFor()
   }
+  // On a slow machine the text may go before the todo is there, and then once more with it.
   const saved = app.page.waitForResponse(
-    (response) => response.url().endsWith('/notes') && response.request().method() === 'POST',
+    (response) =>
+      response.url().endsWith('/notes') && Boolean(response.request().postData()?.includes('Order flour')),
   )
   await app.page.getByRole('textbox', { name: 'Notes' }).fill('Rye needs a day.')
   await addTodo(app, 'Order flour')

@@ -15,7 +15,7 @@ journey('changes the language under an open window', { on: ['browser'] }, async 
   await goToSetting(app, 'Language', 'general.language')
   await chooseSetting(app, 'general.language', 'Deutsch')
   await page.getByText('Sprache', { exact: true }).filter({ visible: true }).first().waitFor()
-  expect(await page.evaluate(() => document.documentElement.lang)).toBe('de')
+  await expect.poll(() => page.evaluate(() => document.documentElement.lang)).toBe('de')
   const isCatalog = (path: string) =>
     SUPPORTED_LOCALES.some((locale) => path.startsWith(`/assets/${locale}-`) && path.endsWith('.js'))
   expect(scripts.filter(isCatalog)).toHaveLength(1)
@@ -30,7 +30,9 @@ journey('changes the language under an open window', { on: ['browser'] }, async 
     Object.assign(window, { seen })
   })
   await app.reload()
-  const seen = await page.evaluate(() => [...(window as unknown as { seen: Set<string> }).seen])
-  expect(seen.join()).toContain('Einstellungen')
-  expect(seen.filter((text) => /^(?:Settings|Language|New thread|Loading…)$/.test(text))).toEqual([])
+  const textsSeen = () => page.evaluate(() => [...(window as unknown as { seen: Set<string> }).seen])
+  await expect.poll(async () => (await textsSeen()).join()).toContain('Einstellungen')
+  expect(
+    (await textsSeen()).filter((text) => /^(?:Settings|Language|New thread|Loading…)$/.test(text)),
+  ).toEqual([])
 })

@@ -19,6 +19,7 @@ journey(
     const answer = page.getByText('That was the tour.')
     await answer.waitFor()
     await keepsClient(page)
+    await keepsView(page, world.threads.finished)
     await restartHost(async () => {
       await reload()
       await answer.waitFor()
@@ -150,6 +151,21 @@ const keepsClient = (page: Page) =>
     await navigator.serviceWorker.ready
     return navigator.serviceWorker.controller !== null && (await caches.keys()).length === 1
   })
+
+/** Waits until the browser has stored its list of threads, and that it shows this one. */
+const keepsView = (page: Page, { id }: { id: string }) =>
+  page.waitForFunction(async (threadId) => {
+    const answerOf = <T>(request: IDBRequest<T>) =>
+      new Promise<T>((resolve, reject) => {
+        request.onsuccess = () => resolve(request.result)
+        request.onerror = () => reject(request.error!)
+      })
+    const database = await answerOf(indexedDB.open('quorvane-renderer-cache'))
+    const records = database.transaction('records').objectStore('records').getAll()
+    const stored = (await answerOf(records)) as { value?: { state?: { view?: object } } }[]
+    database.close()
+    return stored.some(({ value }) => JSON.stringify(value?.state?.view ?? '').includes(threadId))
+  }, id)
 
 const SLOW = { interval: 500, timeout: 90_000 }
 

@@ -90,7 +90,7 @@ describe.skipIf(!hasGh)('pull requests', () => {
     await app.reload()
     await openPullRequest(app)
     const comment = page.getByRole('textbox', { name: 'New comment' }).and(page.locator(':enabled'))
-    expect(await comment.inputValue()).toBe('An hour from now is fine.')
+    await expect.poll(() => comment.inputValue()).toBe('An hour from now is fine.')
     failWhen(({ body }) => (body.includes('addComment(') ? 'cut' : undefined))
     await comment.press('Control+Enter')
     await page.getByRole('article').getByText('An hour from now is fine.').waitFor()
@@ -130,7 +130,7 @@ describe.skipIf(!hasGh)('pull requests', () => {
       await page.getByText('Load one font less').waitFor()
       forge.signIn()
       await press(page.getByRole('button', { name: 'Refresh' }))
-      await page.getByRole('alert').waitFor({ state: 'detached' })
+      await expect.poll(() => page.getByRole('alert').count()).toBe(0)
     },
   )
 })

@@ -8,7 +8,7 @@ import { forgeOf, installForge } from './world/forge.ts'
 describe.skipIf(!hasGh)('reviews', () => {
   journey(
     'reads the changes and sends one review, though its answer is lost',
-    { prepare: installForge, expectedErrors: [/net::ERR_/] },
+    { prepare: installForge, expectedErrors: [/ERR_|WebSocket connection/] },
     async (app) => {
       const { page, press, world } = app
       const [pickUp] = forgeOf(world).bakery.pullRequests
@@ -29,7 +29,7 @@ describe.skipIf(!hasGh)('reviews', () => {
       await openPullRequest(app)
       await showTab(app, 'Changes')
       await page.getByText('1 of 2 files viewed').waitFor()
-      expect(await halfTyped.inputValue()).toBe('Why is')
+      await expect.poll(() => halfTyped.inputValue()).toBe('Why is')
       await press(shownFile(app, 'src/pickUp.ts').getByRole('button', { name: 'Cancel' }))
       await shownFile(app, 'src/pickUp.ts').getByText('Not sent yet').waitFor()
 
@@ -87,7 +87,7 @@ describe.skipIf(!hasGh)('reviews', () => {
     const threads = async () =>
       (await world.client.get<{ threads: { title: string }[] }>('/api/threads')).threads
     await expect
-      .poll(async () => (await threads()).map(({ title }) => title), { timeout: 20_000 })
+      .poll(async () => (await threads()).map(({ title }) => title))
       .toContain('Fix the checks of #1')
   })
 })

@@ -33,13 +33,12 @@ journey(
         press(options.nth(entries.findLastIndex(([, name]) => name === section))),
       ])
       await palette.waitFor({ state: 'hidden' })
-      const rows = await page.locator('[data-settings-anchor]').allTextContents()
+      const missing = async () => {
+        const rows = await page.locator('[data-settings-anchor]').allTextContents()
+        return titles.filter((title) => !rows.some((row) => row.includes(title)))
+      }
       // The shortcuts are one entry for a whole page.
-      if (section !== 'Shortcuts')
-        expect(
-          titles.filter((title) => !rows.some((row) => row.includes(title))),
-          section,
-        ).toEqual([])
+      if (section !== 'Shortcuts') await expect.poll(missing, { message: section }).toEqual([])
     }
   },
 )

@@ -22,14 +22,17 @@ journey(
     }
     await app.page.getByRole('textbox', { name: 'Rename' }).fill('A tour')
     await app.page.keyboard.press('Enter')
+    const firstTitle = async () => (await listedTitles(app))[0]
     await chooseInMenu(app, starred, 'Unstar')
+    // That moves the rows, which must not happen under the next menu.
+    await expect.poll(firstTitle).not.toBe(starred.title)
     await chooseInMenu(app, { title: 'A tour' }, 'Star')
     await chooseInMenu(app, failed, 'Archive')
 
     await expect.poll(async () => (await listedTitles(other))[0]).toBe('A tour')
     await threadRow(other, failed).waitFor({ state: 'detached' })
     await app.reload()
-    await expect.poll(async () => (await listedTitles(app))[0]).toBe('A tour')
+    await expect.poll(firstTitle).toBe('A tour')
 
     // No list of the host takes away a thread that is open.
     for (const window of [app, other]) {

@@ -94,9 +94,11 @@ journey('leaves the keyboard to the thread that its terminal follows', {}, async
   }
   await app.openThread(world.threads.finished)
   await page.getByRole('heading', { name: 'bakery', exact: true }).waitFor()
+  const prompt = page.getByRole('textbox', { name: 'Message' })
+  await prompt.and(page.locator(':focus')).waitFor()
   await page.waitForTimeout(300) // Long after the terminal would have taken it.
   await page.keyboard.type('Rye')
-  await page.getByRole('textbox', { name: 'Message' }).getByText('Rye').waitFor()
+  await prompt.getByText('Rye').waitFor()
 })
 
 journey(

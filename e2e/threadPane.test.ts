@@ -1,6 +1,7 @@
 import { expect } from 'vitest'
 import type { AppWindow } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
+import { nextFrames } from './harness/nextFrames.ts'
 import { scripted, type World } from './world/world.ts'
 
 function paneOf({ page }: AppWindow) {
@@ -126,7 +127,10 @@ journey(
     await queued().toEqual(['Rye', 'Spelt', 'Oats'])
 
     await rows.nth(2).getByRole('button', { name: 'Move in the queue' }).focus()
-    for (const key of ['Space', 'ArrowUp', 'ArrowUp', 'Space']) await keyboard.press(key, { delay: 300 })
+    for (const key of ['Space', 'ArrowUp', 'ArrowUp', 'Space']) {
+      await keyboard.press(key, { delay: 300 })
+      await nextFrames(app.page)
+    }
     await rows.nth(2).getByRole('button', { name: 'Remove from the queue' }).click()
     await queued().toEqual(['Oats', 'Rye'])
     await rows.nth(1).getByRole('button', { name: 'Edit the queued message' }).click()
@@ -268,13 +272,14 @@ journey(
     const tool = page
       .getByRole('group', { name: 'Thread tools' })
       .getByRole('button', { name: 'Thread info' })
+    await tool.click({ trial: true }) // Until then it may still move.
     const { x, y } = (await tool.boundingBox())!
     await page.mouse.move(x + 9, y + 9)
     await page.mouse.down()
     await page.mouse.move(x + 9, y + 209, { steps: 20 })
     await page.mouse.up()
     await app.reload()
-    expect((await tool.boundingBox())?.y).toBe(y + 200)
+    await expect.poll(async () => (await tool.boundingBox())?.y).toBe(y + 200)
 
     await tool.click()
     await page.getByRole('region', { name: 'Plan' }).getByText('Take my time').waitFor()

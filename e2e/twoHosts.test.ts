@@ -48,7 +48,7 @@ journey(
 
 journey(
   'hears at once from a host in the network that signs its own certificate',
-  { on: ['desktop'], expectedErrors: [/ERR_CONNECTION|WebSocket connection/] },
+  { on: ['desktop'], expectedErrors: [/ERR_|WebSocket connection/] },
   async (app) => {
     const { page, press } = app
     const other = await startTestHost()

@@ -3,6 +3,7 @@ import { expect } from 'vitest'
 import type { ThreadSnapshot } from '../renderer/contracts/records/threads/threadSnapshot.ts'
 import { conversationShown, distanceFromEnd, rowAtRest, SCROLLER } from './harness/conversationView.ts'
 import { journey } from './harness/journey.ts'
+import { nextFrames } from './harness/nextFrames.ts'
 import { dropOn, paneOf, sidebarRow } from './steps/panes.ts'
 import { scripted } from './world/world.ts'
 
@@ -37,19 +38,22 @@ journey(
 
     await expect.poll(async () => (await box(second)).x).toBe(326)
     await reload()
-    expect(await divider.getAttribute('aria-valuenow')).toBe('35')
-    expect((await box(second)).x).toBe(326)
+    await expect.poll(() => divider.getAttribute('aria-valuenow')).toBe('35')
+    await expect.poll(async () => (await box(second)).x).toBe(326)
 
     await grip.press('Space')
     await page.locator('html[data-quorvane-drag-active]').waitFor({ state: 'attached' })
-    for (let step = 0; step < 4; step += 1) await page.keyboard.press('Shift+ArrowLeft', { delay: 50 })
+    for (let step = 0; step < 4; step += 1) {
+      await page.keyboard.press('Shift+ArrowLeft', { delay: 50 })
+      await nextFrames(page)
+    }
     await page.locator('[data-drop-indicator]').waitFor()
     await page.keyboard.press('Space')
     await expect.poll(async () => (await box(first)).y < (await box(second)).y).toBe(true)
 
     await second.getByRole('button', { name: 'Close thread' }).click()
     await second.waitFor({ state: 'detached' })
-    expect(await box(first)).toEqual(await box(page.getByRole('main')))
+    await expect.poll(() => box(first)).toEqual(await box(page.getByRole('main')))
   },
 )
 

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { DEFAULT_KEYBINDINGS } from '../../renderer/contracts/settings/keybindings.ts'
 import type { AppWindow } from './appWindow.ts'
+import { nextFrames } from './nextFrames.ts'
 import { randomNumbers } from './randomNumbers.ts'
 
 const PRESSABLE = `button, a[href], summary, input, textarea, [contenteditable=true], [role=button], [role^=menuitem],
@@ -121,6 +122,3 @@ function targetsInReach(page: Page, selector: string): Promise<Target[]> {
     }),
   )
 }
-
-const nextFrames = (page: Page) =>
-  page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))))

@@ -1,4 +1,5 @@
 import type { Locator, Page } from 'playwright-core'
+import { nextFrames } from '../harness/nextFrames.ts'
 
 /** Where in a target: 0 is its left or top edge, 1 its right or bottom one. */
 type Spot = { x: number; y: number }
@@ -20,8 +21,7 @@ export async function holdOver(page: Page, source: Locator, target: Locator, spo
   await page.mouse.move(from.x + from.width / 2 + 12, from.y + from.height / 2, { steps: 3 })
   await page.locator('html[data-quorvane-drag-active]').waitFor({ state: 'attached' })
   await page.mouse.move(to.x + to.width * spot.x, to.y + to.height * spot.y, { steps: 8 })
-  // The toolkit looks at the pointer once for each frame.
-  await page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))))
+  await nextFrames(page)
   await page.locator(sign).first().waitFor()
 }
 
