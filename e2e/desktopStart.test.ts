@@ -52,7 +52,7 @@ it('goes on without its window, shows it to a second start, and takes its browse
   const { page } = await nextMainWindow()
   await page.close()
   await expect.poll(first.output).toContain('your agents go on')
-  expect(leftRunning()).toHaveLength(1)
+  await expect.poll(leftRunning).toHaveLength(1)
 
   expect(await start().exited).toBe(0)
   const { context } = await nextMainWindow()
@@ -66,7 +66,8 @@ it('goes on without its window, shows it to a second start, and takes its browse
   const next = start()
   await nextMainWindow()
   await next.stop()
-  expect([await next.exited, leftRunning()]).toEqual([0, []])
+  expect(await next.exited).toBe(0)
+  await expect.poll(leftRunning).toEqual([])
 })
 
 it('relaunches, and ends with its window where the settings say so', async () => {
@@ -78,7 +79,8 @@ it('relaunches, and ends with its window where the settings say so', async () =>
     procedureInvocation('relaunchApp', []),
   )
   await (await nextMainWindow()).page.close()
-  expect([await program.exited, leftRunning()]).toEqual([0, []])
+  expect(await program.exited).toBe(0)
+  await expect.poll(leftRunning).toEqual([])
 })
 
 it.each([
@@ -92,8 +94,8 @@ it.each([
   const program = start(args, { ...env, ...(env.PATH && { PATH: place.bin }) })
   await expect.poll(opened).toContain('open.html')
   await expect.poll(program.output).toContain('Open this link')
-  expect(program.output()).toContain(reason)
-  expect(leftRunning()).toHaveLength(1)
+  await expect.poll(program.output).toContain(reason)
+  await expect.poll(leftRunning).toHaveLength(1)
 })
 
 it('attaches a window to a host that runs on its own, and leaves that host running', async () => {

@@ -59,7 +59,8 @@ export function appWindow(page: Page, setting: Setting) {
     /** A finger that stays down on a phone, else the right button. */
     async openContextMenu(target: Locator) {
       if (setting !== 'phone') return target.click({ button: 'right' })
-      await touch(page, target, () => wait(800))
+      // By the page's own clock: a busy page would hear of the finger's end before it had noticed the time.
+      await touch(page, target, () => page.evaluate(() => new Promise<void>((done) => setTimeout(done, 800))))
     },
 
     /** Draws a finger from the middle of the target, by so many pixels. */

@@ -27,7 +27,8 @@ export async function letDevicesIn(app: Pick<App, 'page' | 'press'>): Promise<vo
 export async function scanPairingCode({ page }: Pick<App, 'page'>): Promise<string> {
   const image = page.getByRole('img', { name: 'Pairing code' })
   await image.waitFor()
-  const { width, height, data } = await image.evaluate((element) => {
+  const { width, height, data } = await image.evaluate(async (element) => {
+    await (element as HTMLImageElement).decode()
     const { naturalWidth: size } = element as HTMLImageElement
     const canvas = new OffscreenCanvas(size, size)
     const context = canvas.getContext('2d')!
