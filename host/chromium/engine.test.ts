@@ -1,6 +1,9 @@
+import { mkdtempSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
+import { hostname, tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { enginePlaces } from './findEngine.ts'
-import { engineFlags } from './launchEngine.ts'
+import { engineFlags, freeProfile, launchEngine } from './launchEngine.ts'
 
 it.each([
   ['linux', { PATH: ':.:bin:/usr/bin' }, '/usr/bin/chromium', /^\/usr\/bin\//],
@@ -31,4 +34,20 @@ it('opens no debugging port, and gives up the sandbox for root alone', () => {
   expect(flags(false)).toContain('--user-data-dir=/data/window')
   expect(flags(false)).not.toMatch(/debugging-port|no-sandbox/)
   expect(flags(true)).toContain('--no-sandbox')
+})
+
+it.skipIf(process.platform === 'win32').each([
+  ['frees a profile that was locked under another name of this computer', 'elsewhere-7', []],
+  ['leaves a profile to the browser that may still be on its way out', `${hostname()}-7`, ['SingletonLock']],
+])('%s', (_name, owner, left) => {
+  const profileDir = mkdtempSync(join(tmpdir(), 'quorvane-profile-'))
+  symlinkSync(owner, join(profileDir, 'SingletonLock'))
+  freeProfile(profileDir)
+  expect(readdirSync(profileDir)).toEqual(left)
+  rmSync(profileDir, { recursive: true })
+})
+
+it('says so when the browser is no program', async () => {
+  const launched = launchEngine({ program: '/no/such/browser', profileDir: tmpdir() })
+  await expect(launched).rejects.toThrow('/no/such/browser could not be started')
 })

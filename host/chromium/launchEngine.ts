@@ -1,4 +1,7 @@
 import { spawn } from 'node:child_process'
+import { readlinkSync, unlinkSync } from 'node:fs'
+import { hostname } from 'node:os'
+import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { endGroup, endWithHost, groupEnds, OWN_GROUP } from '../processGroup.ts'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
@@ -30,12 +33,15 @@ const CLOSE_LIMIT_MS = 5000
 
 /** The browser ends by itself when its pipe closes, so it doesn't outlive even a killed shell. */
 export async function launchEngine(options: EngineOptions): Promise<Engine> {
+  freeProfile(options.profileDir)
   const flags = engineFlags(options, { platform: process.platform, isRoot: process.getuid?.() === 0 })
   const child = spawn(options.program, flags, {
     ...OWN_GROUP,
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   })
   endWithHost(child)
+  let fault: Error | undefined
+  child.once('error', (error) => (fault = error))
   const ended = new Promise((resolve) => child.once('exit', resolve).once('error', resolve)).then(
     async () => {
       // Its helpers write the last of the profile.
@@ -52,6 +58,7 @@ export async function launchEngine(options: EngineOptions): Promise<Engine> {
     .finally(() => clearTimeout(silence))
   if (!answer) {
     endGroup(child)
+    if (fault) throw new EngineError(`${options.program} could not be started (${fault.message}).`)
     throw new EngineError(
       `${options.program} did not answer. It needs a display, and no policy may forbid its remote debugging.`,
     )
@@ -66,6 +73,19 @@ export async function launchEngine(options: EngineOptions): Promise<Engine> {
       await ended
       clearTimeout(patience)
     },
+  }
+}
+
+/**
+ * A browser that was killed leaves its lock, which names this computer. Many get another name with another network, and
+ * the next browser would wait for somebody to say that the profile is free. It is: the host holds the folder around it.
+ */
+export function freeProfile(profileDir: string): void {
+  const lock = join(profileDir, 'SingletonLock')
+  try {
+    if (!readlinkSync(lock).startsWith(`${hostname()}-`)) unlinkSync(lock)
+  } catch {
+    // There is none.
   }
 }
 
