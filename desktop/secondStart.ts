@@ -39,7 +39,10 @@ export async function askRunning(
   }
   socket.setTimeout(REPLY_LIMIT_MS, () => socket.destroy()).write(wish)
   const answer = await text(socket).catch(() => '')
-  if (!answer) throw new StartError('Quorvane runs already on this data folder, but does not answer.')
+  if (!answer)
+    throw new StartError(
+      'Quorvane runs already on this data folder, but does not answer. End it, then start again.',
+    )
   const reply = JSON.parse(answer) as Reply
   if (reply.kind === 'failed') throw new StartError(reply.reason)
   return reply

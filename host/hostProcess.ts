@@ -87,8 +87,10 @@ export function closeWithProcess(close: () => Promise<void>): void {
 
 /** Answers how to make links that other devices can follow. */
 export async function openToNetwork(host: RunningHost): Promise<() => string> {
-  const pairingLink = await host.openToNetwork().catch((error: Error) => {
-    throw new StartError(`Other devices can't be let in. ${error.message}`)
+  const pairingLink = await host.openToNetwork().catch((error: Error & { code?: string }) => {
+    const remedy =
+      error.code === 'port_in_use' ? ' Choose another with --port: theirs is the one after it.' : ''
+    throw new StartError(`Other devices can't be let in. ${error.message}${remedy}`)
   })
   console.log(`Other devices can pair with this link: ${pairingLink()}`)
   return pairingLink

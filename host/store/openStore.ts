@@ -41,7 +41,10 @@ export function openStore(file: string): Store {
   } catch (error) {
     if (error instanceof StartError) throw error
     const reason = error instanceof Error ? error.message : String(error)
-    if (/locked/.test(reason)) throw new StartError(`Another running host uses the data file ${file}.`)
+    if (/locked/.test(reason))
+      throw new StartError(
+        `Another running host uses the data file ${file}. End it first, or choose another folder with --data.`,
+      )
     throw new StartError(`The data file ${file} cannot be read (${reason}). It was left as it is.`)
   }
 
