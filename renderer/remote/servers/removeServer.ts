@@ -9,6 +9,8 @@ import {
 } from '../../runtime/connections/hostFlags.ts'
 import { resetConnectionBridgeCaches } from '../../runtime/connections/resetConnectionBridgeCaches.ts'
 import { dropKey } from '../../state/app/recordKeys.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { closeProjectTerminals } from '../../threads/actions/terminals/closeFolderTerminals.ts'
 import { forgetRecentHistories } from '../../threads/history/recentHistoryCache.ts'
 import { releaseShellsOfHost } from '../../runtime/routing/shellOwners.ts'
 import { remoteThreadId } from '../../runtime/values/remoteIds.ts'
@@ -36,6 +38,8 @@ import { listEnvironmentDependents } from './serverActions.ts'
 import { remoteServers } from './state.ts'
 import type { RemoteServer } from './types.ts'
 
+const SHELLS_PATIENCE_MS = 3000
+
 /** Environments are reached through the host, and would be lost with it. */
 export class RemoteServerDependentsError extends Error {
   override name = 'RemoteServerDependentsError'
@@ -58,9 +62,20 @@ export async function removeServer(
   }
   // What another window removed leaves the list meanwhile.
   const server = findRemoteServer(remoteServers.getState(), key)
+  for (const each of [...dependents, ...(server ? [server] : [])]) {
+    await endShellsOf(remoteServerConnectionKey(each))
+  }
   for (const dependent of dependents) await forgetServer(dependent)
   if (dependents.length > 0) disposeEnvironmentSessionsOf({ kind: 'connection', connectionId: key })
   if (server) await forgetServer(server)
+}
+
+/** Their tabs go with the host's projects, and nobody here can end them once the host is forgotten. */
+async function endShellsOf(key: string): Promise<void> {
+  if (remoteServers.getState().runtime[key]?.status !== 'online') return
+  const projects = useAppStore.getState().projects.filter(({ remoteServerId }) => remoteServerId === key)
+  const patience = new Promise((resolve) => setTimeout(resolve, SHELLS_PATIENCE_MS))
+  await Promise.race([patience, Promise.all(projects.map(({ id }) => closeProjectTerminals(id)))])
 }
 
 async function forgetServer(server: RemoteServer): Promise<void> {

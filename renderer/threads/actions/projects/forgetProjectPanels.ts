@@ -4,7 +4,7 @@ import { closeProjectTerminals } from '../terminals/closeFolderTerminals.ts'
 
 /** For a project that is gone. */
 export function forgetProjectPanels(projectId: string): void {
-  closeProjectTerminals(projectId)
+  void closeProjectTerminals(projectId)
   useGitStatusStore.getState().forgetProject(projectId)
   closeFolderPanels((folder) => folder.projectId === projectId)
 }

@@ -1,3 +1,4 @@
+import { parseRemoteEntityId } from '../../../runtime/values/remoteIds.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { projectsById } from '../../../state/selectors/records.ts'
 import { adoptShell } from '../../../terminal/shell/adoptShell.ts'
@@ -12,25 +13,32 @@ export function closeWorktreeTerminals(worktreePath: string, remoteServerId: str
   const elsewhere = projects
     .filter((project) => project.remoteServerId !== remoteServerId)
     .map(({ id }) => id)
-  closeTabs((folder) => folder.worktreePath === worktreePath && !elsewhere.includes(folder.projectId))
+  void closeTabs((folder) => folder.worktreePath === worktreePath && !elsewhere.includes(folder.projectId))
 }
 
-/** The same for all folders of a project. */
-export function closeProjectTerminals(projectId: string): void {
-  closeTabs((folder) => folder.projectId === projectId)
+/** The same for all folders of a project. Never rejects. */
+export function closeProjectTerminals(projectId: string): Promise<void> {
+  return closeTabs((folder) => folder.projectId === projectId)
 }
 
-function closeTabs(matches: (folder: Pick<ShellTab, 'projectId' | 'worktreePath'>) => boolean): void {
+function closeTabs(
+  matches: (folder: Pick<ShellTab, 'projectId' | 'worktreePath'>) => boolean,
+): Promise<void> {
   const { source, tabs, activeProjectId, activeWorktreePath, removeTabs, closePanel } =
     useShellTabStore.getState()
   const projects = projectsById(useAppStore.getState().projects)
   for (const { id, splitId, projectId } of tabs.filter(matches)) {
-    const project = projects.get(projectId)
-    for (const shellId of [id, splitId]) if (project && shellId) adoptShell(shellId, project.remoteServerId)
+    // A project that was removed has left the list by now.
+    const owner =
+      projects.get(projectId)?.remoteServerId ?? parseRemoteEntityId(projectId, 'project')?.desktopId
+    for (const shellId of [id, splitId]) if (shellId) adoptShell(shellId, owner)
   }
   const shellIds = removeTabs(matches)
   shellIds.forEach(useTerminalOutputStore.getState().clearOutput)
-  void closeShells(shellIds)
-  if (source !== 'project' || activeProjectId === null) return
-  if (matches({ projectId: activeProjectId, worktreePath: activeWorktreePath ?? undefined })) closePanel()
+  const isShown =
+    source === 'project' &&
+    activeProjectId !== null &&
+    matches({ projectId: activeProjectId, worktreePath: activeWorktreePath ?? undefined })
+  if (isShown) closePanel()
+  return closeShells(shellIds)
 }

@@ -10,7 +10,10 @@ import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import { dockPanelTab } from '../panels/dockPanelTab.ts'
 import { openFilesPanel } from '../panels/openFilesPanel.ts'
 import { openGitReview } from '../panels/openGitReview.ts'
+import { shellOwnerOf } from '../../../runtime/routing/shellOwners.ts'
+import { remoteProjectId } from '../../../runtime/values/remoteIds.ts'
 import { startFakeHost, stopFakeHosts } from '../testActions.ts'
+import { closeProjectTerminals } from './closeFolderTerminals.ts'
 import { runProjectAction } from './projectActions.ts'
 import { closeProjectTerminalTab, openProjectTerminal } from './projectTerminal.ts'
 import { handleShellExited } from './shellEvents.ts'
@@ -95,6 +98,15 @@ describe('the terminal of a project', () => {
     expect(tabIds()).toEqual(['main'])
     handleShellExited('side')
     expect(tabIds()).toEqual([])
+  })
+
+  it('ends the shells of a removed project where they run, also after a reload', async () => {
+    const projectId = remoteProjectId('far', 'p2')
+    shell.setState({ tabs: [{ id: 'shell:far', projectId, title: '', createdAt: '' }] })
+    const { called } = startFakeHost({ closeThread: () => undefined })
+    await closeProjectTerminals(projectId)
+    // This machine isn't asked, and no other is here to answer.
+    expect([shellOwnerOf('shell:far'), called('closeThread')]).toEqual(['far', []])
   })
 
   it('shows the latest run of an action, and its output when it is over', () => {
