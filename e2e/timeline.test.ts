@@ -154,7 +154,9 @@ journey(
     async function revert(text: string, canRestoreFiles: boolean): Promise<void> {
       await press(prompts.filter({ hasText: text }).getByRole('button', { name: 'Revert to here' }))
       await dialog.waitFor()
-      expect(await dialog.getByText("Files can't be restored").count()).toBe(canRestoreFiles ? 0 : 1)
+      await expect
+        .poll(() => dialog.getByText("Files can't be restored").count())
+        .toBe(canRestoreFiles ? 0 : 1)
       await press(dialog.getByRole('button', { name: 'Revert', exact: true }))
       await dialog.waitFor({ state: 'detached' })
       await expect.poll(() => prompts.filter({ hasText: text }).count()).toBe(0)

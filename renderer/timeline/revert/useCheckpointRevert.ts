@@ -4,6 +4,7 @@ import { readStoredText, writeStoredText } from '../../contracts/settings/stored
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { loadThreadFileCheckpoints } from '../../threads/actions/messages/threadFileCheckpoints.ts'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
 import { useStableCallback } from '../list/useStableCallback.ts'
 import type { CheckpointRevertDialogProps } from './CheckpointRevertDialog.tsx'
@@ -15,7 +16,13 @@ import {
 
 const SKIP_CONFIRMATION_KEY = 'quorvane-skip-revert-confirmation'
 
-type Question = CheckpointRevertRequest & { dontAskAgain: boolean; isInFlight: boolean; error?: string }
+type Question = CheckpointRevertRequest & {
+  /** Decided when asking: the records go with the revert, while the dialog is still to be seen. */
+  canRestoreFiles: boolean
+  dontAskAgain: boolean
+  isInFlight: boolean
+  error?: string
+}
 
 /** The question before a revert, and the revert. */
 export function useCheckpointRevert(
@@ -29,8 +36,6 @@ export function useCheckpointRevert(
   const [performCheckpointRevert] = useState(() => createCheckpointReverter(threadId))
   const [question, setQuestion] = useState<Question>()
   const [isOpen, setOpen] = useState(false)
-  // Decided when asking: the records go with the revert, while the dialog is still to be seen.
-  const [canRestoreFiles, setCanRestoreFiles] = useState(false)
   const change = (patch: Partial<Question>) => setQuestion((current) => current && { ...current, ...patch })
 
   async function revert(request: CheckpointRevertRequest): Promise<boolean> {
@@ -44,10 +49,16 @@ export function useCheckpointRevert(
       revert({ itemId, userItemId }).catch(showFailure)
       return
     }
-    const checkpoint = useAppStore.getState().fileCheckpointsByThread[threadId]?.[itemId]
-    setCanRestoreFiles(Boolean(projectLocation && checkpoint))
-    setQuestion({ itemId, userItemId, dontAskAgain: false, isInFlight: false })
+    const hasRecord = () => Boolean(useAppStore.getState().fileCheckpointsByThread[threadId]?.[itemId])
+    const canRestoreFiles = Boolean(projectLocation) && hasRecord()
+    setQuestion({ itemId, userItemId, canRestoreFiles, dontAskAgain: false, isInFlight: false })
     setOpen(true)
+    if (!projectLocation || canRestoreFiles) return
+    // The thread may have been opened just now. Files that go back must not come as a surprise.
+    void loadThreadFileCheckpoints({ threadId, projectLocation }).then(() => {
+      if (!hasRecord()) return
+      setQuestion((current) => (current?.itemId === itemId ? { ...current, canRestoreFiles: true } : current))
+    })
   })
 
   async function confirm(): Promise<void> {
@@ -67,7 +78,7 @@ export function useCheckpointRevert(
 
   const dialog: CheckpointRevertDialogProps = {
     isOpen,
-    canRestoreFiles,
+    canRestoreFiles: question?.canRestoreFiles ?? false,
     dontAskAgain: question?.dontAskAgain ?? false,
     isInFlight: question?.isInFlight ?? false,
     errorMessage: question?.error,
