@@ -1,18 +1,40 @@
 #!/usr/bin/env node
-// Builds the client and the host, each only when its sources are newer than the last build.
-import { writeFileSync } from 'node:fs'
+// Builds the client and the host, each only when its sources have changed since the last build.
+import { createHash } from 'node:crypto'
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { buildPreload } from './buildPreload.mjs'
-import { fail, newest, root } from './tools.mjs'
+import { fail, root } from './tools.mjs'
 
 const shared = ['package-lock.json', 'vite.config.ts', 'bin']
 const parts = {
   client: { sources: ['renderer', 'locales', ...shared], build: buildClient },
   host: { sources: ['host', 'desktop', 'main', 'renderer/contracts', ...shared], build: buildHost },
 }
-/** Written when a part is whole: what a full disk or Ctrl+C left of one must not be started. */
-const seal = (name) => `dist/${name}/.built`
+/** Names the sources of a part. Written when it is whole: what a full disk or Ctrl+C left of one must not be started. */
+const seal = (name) => join(root, 'dist', name, '.built')
+
+function isBuilt(name, version) {
+  try {
+    return readFileSync(seal(name), 'utf8') === version
+  } catch {
+    return false
+  }
+}
+
+/** Changes with every source file, also when an older one takes its place, as archives and rsync bring them. */
+function sourcesVersion(paths) {
+  const hash = createHash('sha256')
+  const visit = (path) => {
+    const stat = statSync(join(root, path), { throwIfNoEntry: false })
+    if (stat?.isDirectory()) for (const name of readdirSync(join(root, path)).sort()) visit(join(path, name))
+    // They keep whole seconds only.
+    else if (stat) hash.update(`${path} ${stat.size} ${Math.floor(stat.mtimeMs / 1000)}\n`)
+  }
+  paths.forEach(visit)
+  return hash.digest('hex')
+}
 
 const withPreload = {
   name: 'desktop-preload',
@@ -81,19 +103,22 @@ export async function buildHost(build) {
 }
 
 export async function ensureBuilt({ client = true } = {}) {
-  const isStale = (name) => newest([seal(name)]) < newest(parts[name].sources)
-  const wanted = Object.keys(parts).filter((name) => (client || name !== 'client') && isStale(name))
+  const wanted = Object.entries(parts)
+    .filter(([name]) => client || name !== 'client')
+    .map(([name, { sources, build }]) => ({ name, build, version: sourcesVersion(sources) }))
+    .filter(({ name, version }) => !isBuilt(name, version))
   if (wanted.length === 0) return
-  console.log(`Building the ${wanted.join(' and the ')} …`)
+  console.log(`Building the ${wanted.map(({ name }) => name).join(' and the ')} …`)
   // Developers often have another value in their shell, and would get a slow client.
   process.env.NODE_ENV = 'production'
   const { build } = await import('vite')
-  const buildPart = async (name) => {
-    await parts[name].build(build)
-    writeFileSync(join(root, seal(name)), '')
-  }
   try {
-    await Promise.all(wanted.map(buildPart))
+    await Promise.all(
+      wanted.map(async (part) => {
+        await part.build(build)
+        writeFileSync(seal(part.name), part.version)
+      }),
+    )
   } catch (error) {
     fail(`The build failed: ${error instanceof Error ? error.message : error}`)
   }

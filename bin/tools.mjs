@@ -1,6 +1,6 @@
 // What the commands in this folder share. Plain JavaScript: it runs before anything is installed.
 import { spawnSync } from 'node:child_process'
-import { existsSync, readdirSync, statSync, utimesSync } from 'node:fs'
+import { existsSync, statSync, utimesSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -38,20 +38,6 @@ export function ensureInstalled() {
   // npm leaves the time of the registry's answer on this file, which may lie before the lock file's.
   const now = new Date()
   if (existsSync(installed)) utimesSync(installed, now, now)
-}
-
-/** The time of the newest file below the given paths. */
-export function newest(paths) {
-  let latest = 0
-  for (const path of paths) {
-    const full = join(root, path)
-    if (!existsSync(full)) continue
-    const stat = statSync(full)
-    latest = Math.max(latest, stat.mtimeMs)
-    if (!stat.isDirectory()) continue
-    for (const entry of readdirSync(full)) latest = Math.max(latest, newest([join(path, entry)]))
-  }
-  return latest
 }
 
 export async function run(command, args, env = {}) {
