@@ -1,8 +1,16 @@
 import { randomUUID } from 'node:crypto'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { connect } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { WebSocket } from 'ws'
 import { HOME_PROJECT_ID } from '../../renderer/contracts/records/projects/project.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { HostSocketFrameOf } from '../../renderer/contracts/wire/frames.ts'
+import type { PassThrough } from '../hostModule.ts'
+import { startHost } from '../startHost.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 import type { TestSocket } from '../testing/testClient.ts'
 
@@ -139,4 +147,57 @@ it('admits a ticket once', async () => {
   const first = await host.client.connect({ ticket })
   await expect(host.client.connect({ ticket })).rejects.toThrow('401')
   await first.close()
+})
+
+it('ends the connection of a device that left without a word, and no other', async () => {
+  const { ticket } = await host.client.post<{ ticket: string }>('/api/auth/websocket-ticket')
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  try {
+    const present = await host.client.connect()
+    const gone = new WebSocket(`${host.address.replace('http', 'ws')}/ws?ticket=${ticket}`, {
+      autoPong: false,
+    })
+    await once(gone, 'open')
+    const closed = once(gone, 'close')
+    for (let minute = 0; minute < 5; minute += 0.5) {
+      vi.advanceTimersByTime(30_000)
+      present.send({ type: 'ping', id: `${minute}` })
+      await present.next((frame) => frame.type === 'pong' && frame.id === `${minute}`)
+    }
+    await closed
+    await present.close()
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
+it('keeps no connection of somebody whom it has refused', async () => {
+  const { hostname, port } = new URL(host.address)
+  const stranger = connect({ host: hostname, port: Number(port), allowHalfOpen: true })
+  const closed = new Promise((resolve) => stranger.once('close', resolve).on('error', () => undefined))
+  stranger.write(`GET /ws HTTP/1.1\r\nhost: ${hostname}\r\nconnection: upgrade\r\nupgrade: websocket\r\n\r\n`)
+  await once(stranger.resume(), 'end')
+  // Whoever still listens there takes this.
+  const timer = setInterval(() => stranger.write('more'), 10)
+  await closed
+  clearInterval(timer)
+})
+
+it('ends although somebody is still connected to another host through this one', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'quorvane-passing-'))
+  const passThrough: PassThrough = {
+    claims: (path) => path === '/api/elsewhere',
+    answer: () => Promise.resolve(),
+    upgrade: async (_request, stream) => void stream.write('HTTP/1.1 101 Switching Protocols\r\n\r\n'),
+  }
+  const options = { dataDir, port: 0, clientDir: dataDir, appVersion: '0', log: () => undefined }
+  const passing = await startHost({ ...options, modules: [() => ({ passThrough })] })
+  const { hostname, port } = new URL(passing.address)
+  const client = connect({ host: hostname, port: Number(port) })
+  client.write(
+    `GET /api/elsewhere HTTP/1.1\r\nhost: ${hostname}\r\nconnection: upgrade\r\nupgrade: websocket\r\n\r\n`,
+  )
+  await once(client, 'data')
+  await passing.close()
+  rmSync(dataDir, { recursive: true })
 })

@@ -26,6 +26,10 @@ type Options = {
 const MAX_WAITING_BYTES = 64 * 1024 * 1024
 const MAX_MESSAGE_BYTES = 1024 * 1024
 const MAX_TIMER_MS = 2 ** 31 - 1
+const ASK_EVERY_MS = 30_000
+const MAX_UNANSWERED = 3
+/** What waits for a slow one comes before the question. */
+const MAX_UNANSWERED_WHILE_SLOW = 10
 
 export type EventSockets = {
   /** Takes a request for a socket, whichever server it came to. */
@@ -68,6 +72,8 @@ export function serveEventSockets(options: Options): EventSockets {
     const query = admittedQuery(request, names)
     const session = query && tickets.redeem(query.get(SOCKET_QUERY.ticket))
     if (!session || !sessions.exists(session.id)) {
+      // Somebody who never closes the other half would hold it for ever.
+      stream.once('finish', () => stream.destroy())
       stream.end('HTTP/1.1 401 Unauthorized\r\nconnection: close\r\ncontent-length: 0\r\n\r\n')
       return
     }
@@ -81,6 +87,7 @@ export function serveEventSockets(options: Options): EventSockets {
         perSession.delete(session.id)
         for (const module of options.modules) module.sessionDisconnected?.(session.id)
       })
+      endWhenGone(socket)
       connect(options, socket, session, query)
     })
   }
@@ -90,9 +97,27 @@ export function serveEventSockets(options: Options): EventSockets {
       const open = [...sockets.clients]
       const closed = open.map((socket) => once(socket, 'close'))
       for (const socket of open) socket.terminate()
+      // Those that lead on to another host, too: the server waits for every one.
+      for (const stream of streams.keys()) stream.destroy()
       await Promise.all(closed)
     },
   }
+}
+
+/**
+ * A phone that leaves its network says nothing, and the system takes a quarter of an hour to find out. As long as it
+ * counts as connected, no message is pushed to it.
+ */
+function endWhenGone(socket: WebSocket): void {
+  let unanswered = 0
+  const timer = setInterval(() => {
+    if (unanswered >= (socket.bufferedAmount > 0 ? MAX_UNANSWERED_WHILE_SLOW : MAX_UNANSWERED))
+      return socket.terminate()
+    unanswered += 1
+    socket.ping()
+  }, ASK_EVERY_MS).unref()
+  socket.on('pong', () => (unanswered = 0))
+  socket.once('close', () => clearInterval(timer))
 }
 
 function admittedQuery(request: IncomingMessage, names: HostNames): URLSearchParams | undefined {

@@ -69,6 +69,7 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
     socket.on('error', () => socket.destroy())
     const sessionId = admit(request)
     if (sessionId === undefined) {
+      socket.once('finish', () => socket.destroy())
       return void socket.end('HTTP/1.1 401 Unauthorized\r\nConnection: close\r\n\r\n')
     }
     passes.hold(sessionId, socket)
