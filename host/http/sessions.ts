@@ -72,11 +72,12 @@ export function createSessions(store: Store): Sessions {
   const sessionByRefresh = store.prepare(
     'SELECT id, scopes FROM sessions WHERE refresh_hash = ? AND refresh_expires_at > ?',
   )
-  const sessionById = store.prepare('SELECT id FROM sessions WHERE id = ?')
+  const sessionById = store.prepare('SELECT id FROM sessions WHERE id = ? AND refresh_expires_at > ?')
   const devices = store.prepare(`
     SELECT id, label, device, refresh_expires_at AS expiresAt, last_connected_at AS lastConnectedAt
     FROM sessions WHERE is_window = 0 AND refresh_expires_at > ? ORDER BY rowid DESC`)
   const removeSession = store.prepare('DELETE FROM sessions WHERE id = ?')
+  const dropOldSessions = store.prepare('DELETE FROM sessions WHERE refresh_expires_at <= ?')
   const noteConnection = store.prepare('UPDATE sessions SET last_connected_at = ? WHERE id = ?')
   const addToken = store.prepare('INSERT INTO access_tokens (hash, session_id, expires_at) VALUES (?, ?, ?)')
   const dropOldTokens = store.prepare('DELETE FROM access_tokens WHERE expires_at < ?')
@@ -118,6 +119,7 @@ export function createSessions(store: Store): Sessions {
         const id = randomUUID()
         const refreshToken = newSecret()
         const hash = hashSecret(refreshToken)
+        dropOldSessions.run(Date.now())
         addSession.run(id, label, device, invitation.isWindow ? 1 : 0, JSON.stringify(scopes), hash, 0)
         return grant(id, scopes, refreshToken)
       })
@@ -145,7 +147,7 @@ export function createSessions(store: Store): Sessions {
       for (const listener of revocations) listener(sessionId)
       return true
     },
-    exists: (sessionId) => sessionById.get(sessionId) !== undefined,
+    exists: (sessionId) => sessionById.get(sessionId, Date.now()) !== undefined,
     noteConnection: (sessionId) => void noteConnection.run(Date.now(), sessionId),
     onRevoked: (listener) => void revocations.push(listener),
     onPaired: (listener) => void pairings.push(listener),

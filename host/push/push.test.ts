@@ -11,6 +11,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { ThreadNotice } from '../../renderer/contracts/records/hosts/hostEvent.ts'
 import { createEventHub } from '../events/eventHub.ts'
 import type { HostContext } from '../hostContext.ts'
+import { SCOPES } from '../../renderer/contracts/wire/scopes.ts'
 import { createSessions } from '../http/sessions.ts'
 import { createSecretStore } from '../secrets/secretStore.ts'
 import { createSettingsStore } from '../settings/settingsStore.ts'
@@ -79,9 +80,13 @@ it('tells a device that is away, says no more than it may, and forgets one that 
     events: createEventHub(),
     log: console.error,
   } as unknown as HostContext
+  const { sessions } = host
+  const phone = { label: 'Phone', device: 'Safari' }
+  const { accessToken } = sessions.pair(sessions.issuePairingToken(), SCOPES, phone)
+  const session = sessions.authenticate(accessToken)!
   const module = createPushModule(host, { ca, mayConnect: () => true })
   const call = (path: string, body: unknown) =>
-    module.routes!.find((route) => route.path === path)!.handle({ body, session: { id: 's' } } as never)
+    module.routes!.find((route) => route.path === path)!.handle({ body, session } as never)
   const endpoint = `https://localhost:${(service.address() as AddressInfo).port}/phone`
   call('/api/push/register', subscriptionAt(endpoint))
   const tell = async (news: Partial<ThreadNotice> = {}) => {
@@ -104,15 +109,19 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   expect(await tell({ outcome: 'finished' })).toMatchObject({ message: { body: 'Finished', silent: true } })
   call('/api/push/register', subscriptionAt(endpoint))
 
-  module.sessionConnected!('s')
+  module.sessionConnected!(session.id)
   host.events.publish(notice)
-  module.sessionDisconnected!('s')
+  module.sessionDisconnected!(session.id)
+  const pairedUntil = (time: number) => store.prepare('UPDATE sessions SET refresh_expires_at = ?').run(time)
+  pairedUntil(0)
+  host.events.publish(notice)
+  pairedUntil(session.expiresAt)
   host.settings.write({ ...host.settings.read(), remotePushEnabled: false })
   host.events.publish(notice)
   host.settings.write({ ...host.settings.read(), remotePushEnabled: true })
   status = 410
   await tell()
-  // Neither the two before, nor one after the service has forgotten the device.
+  // Neither the three before, nor one after the service has forgotten the device.
   host.events.publish(notice)
   await new Promise((resolve) => setTimeout(resolve, 300))
   expect(received).toHaveLength(4)

@@ -65,7 +65,9 @@ export function createPushModule(host: HostContext, network?: PushNetwork): Host
   async function tellDevices(notice: ThreadNotice): Promise<void> {
     const { threadId, outcome: news } = notice
     const waiting = Object.entries(readDevices()).filter(
-      ([, { sessionId, wishes }]) => !connected.has(sessionId) && (wishes?.outcomes.includes(news) ?? true),
+      ([, { sessionId, wishes }]) =>
+        // The list of devices no longer shows one whose pairing has run out, so nobody could stop this.
+        sessions.exists(sessionId) && !connected.has(sessionId) && (wishes?.outcomes.includes(news) ?? true),
     )
     if (waiting.length === 0) return
     const vapid = vapidKeys()
