@@ -18,6 +18,8 @@ export async function storeAttachment(
   { threadId, name }: { threadId: string; name: string },
   bytes: IncomingMessage,
 ): Promise<string> {
+  // Refused on its way, the sender would hear of a broken connection instead.
+  if (Number(bytes.headers['content-length']) > MAX_BYTES) throw tooLarge()
   const folder = join(threadFolder(dataDir, threadId), randomUUID())
   await mkdir(folder, { recursive: true, mode: 0o700 })
   const path = join(folder, safeName(name))
@@ -59,12 +61,14 @@ function safeName(name: string): string {
     .replace(/^\uFFFD+/, '')
 }
 
+const tooLarge = () => new HostError(413, 'body_too_large', 'The file is too large to attach.')
+
 function limitTo(maxBytes: number) {
   return async function* (chunks: AsyncIterable<Buffer>) {
     let size = 0
     for await (const chunk of chunks) {
       size += chunk.length
-      if (size > maxBytes) throw new HostError(413, 'body_too_large', 'The file is too large to attach.')
+      if (size > maxBytes) throw tooLarge()
       yield chunk
     }
   }

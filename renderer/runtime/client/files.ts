@@ -22,6 +22,7 @@ import { HostHistory } from './history.ts'
 import { isOverloadStatus, parseRetryAfter } from './overload.ts'
 import { RequestCall } from './requestCall.ts'
 import { discardBody, readBodyWithLimit } from './responseBody.ts'
+import { TIME_LIMITS } from './timeLimits.ts'
 
 export type ImageBytes = { bytes: Uint8Array<ArrayBuffer>; contentType: string }
 
@@ -70,6 +71,7 @@ export class HostFiles extends HostHistory {
       path: withQuery('/api/files/attachment', { threadId, name }),
       rawBody: data,
       headers: { 'content-type': 'application/octet-stream' },
+      timeoutMs: TIME_LIMITS.transfer,
       record: StoredAttachmentSchema,
       label: 'attachment upload',
     })

@@ -10,6 +10,6 @@ export const TIME_LIMITS = {
   worktree: 15 * 60_000,
   /** Agents are downloaded, or a person signs in. */
   agentMaintenance: 15 * 60_000,
-  /** Histories and repositories on their way to another host. */
+  /** Files on their way to a host, histories and repositories among them. */
   transfer: 15 * 60_000,
 }
