@@ -18,7 +18,11 @@ export async function fileAnswer(place: string, type: string, range: string | un
     }),
   }
   const part = parseRange(range, size)
-  if (!part) return new RawAnswer(createReadStream(place), { ...headers, 'content-length': size })
+  if (!part) {
+    // One that grows meanwhile, as a log does, must not run into the next answer on the same connection.
+    const body = size === 0 ? '' : createReadStream(place, { end: size - 1 })
+    return new RawAnswer(body, { ...headers, 'content-length': size })
+  }
   const { start, end } = part
   const partHeaders = { 'content-length': end - start + 1, 'content-range': `bytes ${start}-${end}/${size}` }
   return new RawAnswer(createReadStream(place, { start, end }), { ...headers, ...partHeaders }, 206)

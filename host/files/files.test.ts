@@ -1,8 +1,20 @@
-import { chmodSync, mkdirSync, readFileSync, renameSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  chmodSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { basename, join } from 'node:path'
+import { Readable } from 'node:stream'
+import { text } from 'node:stream/consumers'
 import { describe, expect, it } from 'vitest'
 import { hostForFolders, testFolder, testRepository, type TestFolder } from '../git/testRepository.ts'
 import { createTestClient } from '../testing/testClient.ts'
+import { fileAnswer } from './fileAnswer.ts'
 
 const { host, call } = hostForFolders()
 
@@ -238,6 +250,17 @@ describe('bytes', () => {
     expect(await (await fetchFrom(`${image}&ticket=${ticket}`)).arrayBuffer()).toHaveProperty('byteLength', 3)
     const other = `/api/files/image?${new URLSearchParams({ path: '/etc/passwd', ticket })}`
     expect((await fetchFrom(other)).status).toBe(401)
+  })
+
+  it('sends no more of a growing file than it has announced', async () => {
+    const folder = testFolder()
+    folder.write({ log: 'first', empty: '' })
+    for (const [name, sent] of Object.entries({ log: 'first', empty: '' })) {
+      const { headers, body } = await fileAnswer(join(folder.path, name), 'text/plain', undefined)
+      appendFileSync(join(folder.path, name), 'second')
+      expect(headers['content-length']).toBe(sent.length)
+      expect(body instanceof Readable ? await text(body) : body).toBe(sent)
+    }
   })
 
   it('plays a file for the holder of its ticket, in parts', async () => {
