@@ -6,6 +6,7 @@ import { hostname } from 'node:os'
 import { basename, join } from 'node:path'
 import * as z from 'zod'
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
+import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { ThreadTransferStep } from '../../renderer/contracts/records/threads/threadTransfer.ts'
@@ -257,7 +258,8 @@ function renamePath(from: string, to: string): (text: string) => string {
 
 async function readPlan(place: string): Promise<Plan | undefined> {
   const text = await readFile(join(place, 'plan.json'), 'utf8').catch(() => undefined)
-  return text === undefined ? undefined : PlanSchema.parse(JSON.parse(text))
+  // It is whole before anything is made: a host that was killed while it wrote this has left nothing else.
+  return text === undefined ? undefined : PlanSchema.safeParse(parseJson(text)).data
 }
 
 async function readPiece(request: IncomingMessage): Promise<Buffer> {

@@ -222,6 +222,16 @@ it('forgets the pieces of a client that never came back', async () => {
   await expect.poll(places).toEqual([])
 })
 
+it('clears away after a host that was killed while it wrote down its plan', async () => {
+  const incoming = join(destination.dataDir, 'transfers', 'incoming')
+  for (const name of ['a', 'b']) {
+    mkdirSync(join(incoming, name), { recursive: true })
+    writeFileSync(join(incoming, name, 'plan.json'), '{"threadId":')
+  }
+  await destination.restart()
+  await expect.poll(() => readdirSync(incoming)).toEqual([])
+})
+
 it('has all of a thread or nothing when the destination is killed at any moment', async () => {
   const thread = await startThread()
   const dataDir = mkdtempSync(join(home, 'killed-'))
