@@ -89,3 +89,13 @@ bearer_token_env_var = "TOKEN"`,
     ['opencode far', { type: 'http', url: 'https://far.example/mcp', headers: {} }, usual],
   ])
 })
+
+it.each([
+  ['text', '"' + '\\"'.repeat(500_000)],
+  ['comment', '/* '.repeat(300_000)],
+])('is not held up by a %s without an end', async (_name, hostile) => {
+  write('.mcp.json', hostile)
+  const start = performance.now()
+  expect(await discoverServers(folder)).toEqual({ groups: [] })
+  expect(performance.now() - start).toBeLessThan(5000)
+})

@@ -129,8 +129,11 @@ async function readSettings(path: string): Promise<unknown> {
   return undefined
 }
 
-/** Comments and commas before a bracket, but not those inside a text. */
-const NOT_JSON = /("(?:\\.|[^"\\])*")|\/\/.*|\/\*[\s\S]*?\*\/|,(?=\s*[}\]])/g
+/**
+ * Comments and commas before a bracket, but not those inside a text. What never ends counts up to the end of the file:
+ * looking for it anew from each place would keep the host busy for minutes, and strangers write these files.
+ */
+const NOT_JSON = /("(?:\\[\s\S]|[^"\\])*"?)|\/\/.*|\/\*[\s\S]*?(?:\*\/|$)|,(?=\s*[}\]])/g
 
 const parseJsonWithComments = (text: string): unknown => JSON.parse(text.replace(NOT_JSON, '$1'))
 
