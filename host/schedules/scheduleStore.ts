@@ -26,6 +26,8 @@ export type StoredRun = ScheduleRun & {
 export type ScheduleStore = ReturnType<typeof createScheduleStore>
 
 const HISTORY_LENGTH = 200
+/** A week of runs for every minute. Without an end, such a schedule would fill the disk. */
+const MAX_KEPT_RUNS = 10_000
 const NEWEST_FIRST = 'ORDER BY started_at DESC, id DESC LIMIT ?'
 const FILTERS = { unread: 'NOT is_archived AND is_unread', all: 'NOT is_archived', archived: 'is_archived' }
 
@@ -60,6 +62,12 @@ export function createScheduleStore(store: Store) {
       store
         .prepare('INSERT OR REPLACE INTO schedule_runs (id, record, search_text) VALUES (?, ?, ?)')
         .run(run.id, JSON.stringify(run), searchText)
+      store
+        .prepare(
+          `DELETE FROM schedule_runs WHERE schedule_id = ? AND phase IS NULL AND started_at <
+            (SELECT started_at FROM schedule_runs WHERE schedule_id = ? ${NEWEST_FIRST} OFFSET ?)`,
+        )
+        .run(run.scheduleId, run.scheduleId, 1, MAX_KEPT_RUNS - 1)
     },
     inbox({ filter, search = '', limit = 50, cursor = '~|' }: ScheduleRunQuery): StoredRun[] {
       const text = search.toLowerCase()

@@ -292,3 +292,18 @@ it('pages, filters and searches the inbox', async () => {
   expect(records.inbox({ filter: 'archived', search: 'CHECK' })).toMatchObject([{ id: second!.id }])
   expect(records.unreadCount()).toBe(4)
 })
+
+it('keeps the newest ten thousand runs of a schedule', async () => {
+  const { store, until, records, id } = setUp()
+  const insert = `
+    WITH RECURSIVE run (number) AS (SELECT 1 UNION ALL SELECT number + 1 FROM run WHERE number < 10000)
+    INSERT INTO schedule_runs (id, search_text, record) SELECT ? || number, '', json_object(
+      'scheduleId', ?, 'startedAt', strftime('%Y-%m-%dT%H:%M:%fZ', 1500000000 + number, 'unixepoch')) FROM run`
+  store.prepare(insert).run('old', id)
+  store.prepare(insert).run('other', 'other')
+  await until(20)
+  const all = records.runsOf(id, 20_000)
+  expect(all).toHaveLength(10_000)
+  expect(all.filter(({ status }) => status === 'succeeded')).toHaveLength(2)
+  expect(records.runsOf('other', 20_000)).toHaveLength(10_000)
+})
