@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
@@ -42,5 +42,8 @@ export async function trustHostKey(to: SshTarget, fingerprint: string): Promise<
   const names = new Set(key.lines.split('\n').flatMap((line) => line.split(' ')[0] || []))
   const known = await readFile(to.knownHosts, 'utf8').catch(() => '')
   const others = known.split('\n').filter((line) => line !== '' && !names.has(line.split(' ')[0]!))
-  await writeFile(to.knownHosts, [...others, key.lines.trimEnd(), ''].join('\n'), { mode: 0o600 })
+  // Half a file would lose the keys of other machines, and a forgotten one is taken for new.
+  const draft = `${to.knownHosts}.${randomUUID()}`
+  await writeFile(draft, [...others, key.lines.trimEnd(), ''].join('\n'), { mode: 0o600 })
+  await rename(draft, to.knownHosts)
 }
