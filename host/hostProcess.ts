@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { isatty } from 'node:tty'
 import { openInBrowser } from './openInBrowser.ts'
 import { projectRoot } from './projectRoot.ts'
 import { StartError } from './startError.ts'
@@ -66,8 +67,11 @@ function explain(error: unknown, { port, dataDir }: { port: number; dataDir: str
 
 export function closeWithProcess(close: () => Promise<void>): void {
   let closing = false
+  // With `nohup` it is to outlive its terminal, whose end would else be taken for ours.
+  const hasTerminal = process.platform === 'win32' || [0, 1, 2].some(isatty)
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, () => {
+      if (signal === 'SIGHUP' && !hasTerminal) return
       // A second signal means it now, whatever still runs.
       if (closing) process.exit(1)
       closing = true
