@@ -62,12 +62,20 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
     await rm(fileOf(transferId), { force: true })
   }
 
+  async function forgetEarlier(threadId: string): Promise<void> {
+    for (const [id, known] of packages) if (known.threadId === threadId) await forget(id)
+  }
+
   /** A client that broke off never says that it no longer needs its package. */
-  async function forgetOld(threadId: string): Promise<void> {
-    const before = Date.now() - KEPT_FOR_MS
-    for (const [id, known] of packages) {
-      if (known.threadId === threadId || known.touchedAt < before) await forget(id)
+  function forgetUnused(transferId: string, after = KEPT_FOR_MS): void {
+    const look = () => {
+      const known = packages.get(transferId)
+      if (!known) return
+      const rest = known.touchedAt + KEPT_FOR_MS - Date.now()
+      if (rest > 0) forgetUnused(transferId, rest)
+      else forget(transferId).catch((error: unknown) => host.log('transfers', String(error)))
     }
+    setTimeout(look, after).unref()
   }
 
   return {
@@ -85,7 +93,7 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
       const thread = requireThread(threadId)
       const blocker = blockerOf(thread)
       if (blocker) throw new HostError(409, `thread_transfer_${blocker}`, REFUSALS[blocker])
-      await forgetOld(threadId)
+      await forgetEarlier(threadId)
       feed.flush()
 
       const file = fileOf(transferId)
@@ -110,6 +118,7 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
         }
         await packFolder(folder, manifest, attachments, file)
         packages.set(transferId, { threadId, touchedAt: Date.now() })
+        forgetUnused(transferId)
         const { size: byteLength } = await stat(file)
         const summary = work ? { git: { basisCount: work.basisCount } } : {}
         return { kind: 'export', byteLength, sha256: await sha256Of(file), summary }

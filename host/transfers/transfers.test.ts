@@ -222,6 +222,23 @@ it('forgets the pieces of a client that never came back', async () => {
   await expect.poll(places).toEqual([])
 })
 
+it('forgets a package that nobody fetched', async () => {
+  const { threadId } = await startThread()
+  const folder = join(source.dataDir, 'transfers', 'outgoing')
+  const packages = () => readdirSync(folder)
+  mkdirSync(folder, { recursive: true })
+  const known = packages()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  try {
+    await ask(source.client, { kind: 'export', transferId: 'unwanted', threadId })
+    expect(packages()).toHaveLength(known.length + 1)
+    vi.advanceTimersByTime(60 * 60_000)
+  } finally {
+    vi.useRealTimers()
+  }
+  await expect.poll(packages).toEqual(known)
+})
+
 it('clears away after a host that was killed while it wrote down its plan', async () => {
   const incoming = join(destination.dataDir, 'transfers', 'incoming')
   for (const name of ['a', 'b']) {
