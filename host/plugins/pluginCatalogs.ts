@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { lstat, mkdir, readFile, rename, rm } from 'node:fs/promises'
+import { lstat, mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type {
   PluginCatalog,
@@ -10,6 +10,7 @@ import type {
   PluginInspection,
   PluginInstallation,
 } from '../../renderer/contracts/records/extensions/plugin.ts'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { requireFullPath } from '../files/hostPath.ts'
 import { parseUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
 import { withoutKey } from '../../renderer/contracts/settings/collections.ts'
@@ -56,6 +57,18 @@ export class PluginCatalogs {
   constructor(host: Host, accounts: Pick<PluginAccounts, 'forget' | 'rename'>) {
     this.#host = host
     this.#accounts = accounts
+    ignoreFailure(this.#queue('catalogs', () => this.#clearCopies()))
+  }
+
+  /** A host that was killed in the middle of its work has left them. */
+  async #clearCopies(): Promise<void> {
+    for (const folder of [userPluginsFolder(this.#host.dataDir), this.#cloneOf('')]) {
+      const names = await readdir(folder).catch(() => [])
+      const copies = names.filter((name) =>
+        /^(\.install|package)-[\da-f-]{36}$|^[\da-f-]{36}\.new$/.test(name),
+      )
+      for (const name of copies) await rm(join(folder, name), { recursive: true, force: true })
+    }
   }
 
   async run(action: Exclude<PluginCatalogAction, { action: 'artwork' }>): Promise<PluginCatalogResult> {

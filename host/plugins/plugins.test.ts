@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -176,3 +176,13 @@ async function serveWithPassword(path: string, nameAndPassword: string): Promise
   onTestFinished(() => void server.close())
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}/.git`
 }
+
+it('clears away what a killed host has left of an installation, and nothing else', async () => {
+  const plugins = join(host().dataDir, 'plugins')
+  const copy = join(plugins, '.install-0b7c1f52-6d0e-4c43-9a55-0d8a3a0c1c11')
+  for (const folder of [copy, `${copy}.former`, join(plugins, 'own')]) mkdirSync(folder, { recursive: true })
+  await host().restart()
+  await expect.poll(() => existsSync(copy)).toBe(false)
+  expect(existsSync(`${copy}.former`) && existsSync(join(plugins, 'own'))).toBe(true)
+  rmSync(plugins, { recursive: true })
+})
