@@ -1,5 +1,5 @@
 import type { Stats } from 'node:fs'
-import { readFile, stat } from 'node:fs/promises'
+import { readFile, realpath, stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { extname, join } from 'node:path'
 import { promisify } from 'node:util'
@@ -93,7 +93,8 @@ async function findFile(
   try {
     const file = join(folder, decodeURIComponent(pathname))
     const stats = isInside(folder, file) ? await stat(file) : undefined
-    return stats?.isFile() ? { file, stats } : undefined
+    // Its real name: where case means nothing, each spelling would else be kept for itself.
+    return stats?.isFile() ? { file: await realpath(file), stats } : undefined
   } catch {
     // Missing, or no name that a file could have.
     return undefined
