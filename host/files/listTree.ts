@@ -9,6 +9,8 @@ import { isInside, resolveProjectPath } from './projectPath.ts'
 
 /** Git's own folder is nothing to work in. */
 const HIDDEN = '.git'
+/** Each is open while somebody looks into it, and a process may have only so many files open. */
+const FOLDERS_AT_ONCE = 100
 
 /** One folder of a project, as trees show it. */
 export async function listTree(
@@ -20,16 +22,19 @@ export async function listTree(
   const found = await readdir(folder, { withFileTypes: true }).catch((error: unknown) => {
     throw fileError(error, directoryPath)
   })
-  const entries = found
-    .filter(({ name }) => name !== HIDDEN)
-    .map(async (entry): Promise<ProjectTreeEntry> => {
-      const place = join(folder, entry.name)
-      const path = directoryPath === '' ? entry.name : `${directoryPath.replace(/\/$/, '')}/${entry.name}`
-      const isFolder = entry.isDirectory() || (await isLinkedFolder(entry, place, root))
-      if (!isFolder) return { name: entry.name, path, type: 'file' }
-      return { name: entry.name, path, type: 'directory', hasChildren: await hasChildren(place) }
-    })
-  return inDisplayOrder(await Promise.all(entries))
+  const shown = found.filter(({ name }) => name !== HIDDEN)
+  const describe = async (entry: Dirent): Promise<ProjectTreeEntry> => {
+    const place = join(folder, entry.name)
+    const path = directoryPath === '' ? entry.name : `${directoryPath.replace(/\/$/, '')}/${entry.name}`
+    const isFolder = entry.isDirectory() || (await isLinkedFolder(entry, place, root))
+    if (!isFolder) return { name: entry.name, path, type: 'file' }
+    return { name: entry.name, path, type: 'directory', hasChildren: await hasChildren(place) }
+  }
+  const entries: ProjectTreeEntry[] = []
+  for (let from = 0; from < shown.length; from += FOLDERS_AT_ONCE) {
+    entries.push(...(await Promise.all(shown.slice(from, from + FOLDERS_AT_ONCE).map(describe))))
+  }
+  return inDisplayOrder(entries)
 }
 
 /** A link out of the project can't be opened, so it is shown as a mere entry. */
