@@ -43,14 +43,18 @@ function* historyLines(store: Store, threadId: string, rewrite: (text: string) =
     if (!row) break
     position = row.position
     const { id, type, parent_item_id: parent, payload, streams } = row
-    yield `${JSON.stringify(['item', position, id, type, parent, rewrite(payload), rewrite(streams)])}\n`
+    yield toLine(['item', position, id, type, parent, rewrite(payload), rewrite(streams)])
   }
   const turns = store.prepare(`
     SELECT started_at, ended_at, anchor_item_id FROM completed_turns WHERE thread_id = ? ORDER BY key`)
   for (const turn of turns.all<Record<string, string | null>>(threadId)) {
-    yield `${JSON.stringify(['turn', turn.started_at, turn.ended_at, turn.anchor_item_id])}\n`
+    yield toLine(['turn', turn.started_at, turn.ended_at, turn.anchor_item_id])
   }
 }
+
+/** Some versions of Node end a line at these two separators, too, which JSON takes as they are. */
+const toLine = (row: unknown) =>
+  `${JSON.stringify(row).replace(/[\u2028\u2029]/g, (separator) => (separator === '\u2028' ? '\\u2028' : '\\u2029'))}\n`
 
 /** Reads everything before anything is written: the writing is one step that nothing interrupts. */
 export async function readHistoryFile(
