@@ -92,7 +92,7 @@ export default defineConfig({
           // As long as a journey waits for an element.
           expect: { poll: { timeout: 60_000 } },
           maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
-          maxConcurrency: Math.max(2, Math.floor(availableParallelism() / 2)),
+          maxConcurrency: Math.max(2, Math.floor(availableParallelism() / 4)),
           sequence: { groupOrder: 2 },
         },
       },

@@ -4,6 +4,7 @@ import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-cor
 import { ensureBrowser } from '../../bin/browser.mjs'
 import type { TestClient } from '../../host/testing/testClient.ts'
 import type { SharedSettings } from '../../renderer/contracts/settings/sharedSettings.ts'
+import { LONGEST_PRELOAD_WAIT_MS } from '../../renderer/frame/deferred/createPreloadQueue.ts'
 import { copyWorld, writeHostSettings } from '../world/copyWorld.ts'
 import { addLiveThreads } from '../world/threads.ts'
 import { type World, worldOn } from '../world/world.ts'
@@ -38,6 +39,8 @@ export type AppOptions = {
   offline?: boolean
   /** Errors that this test provokes. */
   expectedErrors?: RegExp[]
+  /** Loads the code of a screen once it is opened, and not that of all others ahead: a third less work for a window. */
+  loadsLate?: boolean
   appearance?: Appearance
   viewport?: { width: number; height: number }
 }
@@ -159,6 +162,7 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
     // Functions that tsx has compiled call this helper, also when they are sent into a page.
     await context.addInitScript('globalThis.__name = (value) => value')
     await context.addInitScript(fillStorageOnce, { origin, storage })
+    if (options.loadsLate) await context.addInitScript(loadLate, LONGEST_PRELOAD_WAIT_MS)
     const window = appWindow(page ?? (await context.newPage()), kind)
     run.windows.push(window)
     await window.page.emulateMedia({ colorScheme: options.appearance ?? 'dark' })
@@ -257,6 +261,13 @@ function fillStorageOnce({ origin, storage }: { origin: string; storage: Record<
   if (self.origin !== origin || localStorage.getItem('harness-filled')) return
   for (const [key, text] of Object.entries({ ...storage, 'harness-filled': 'true' }))
     localStorage.setItem(key, text)
+}
+
+/** Runs in the page. Preloading knows no way to be switched off, but waits for idle moments in its own way. */
+function loadLate(preloadWaitMs: number) {
+  const whenIdle = self.requestIdleCallback
+  self.requestIdleCallback = (work, options) =>
+    options?.timeout === preloadWaitMs ? 0 : whenIdle(work, options)
 }
 
 async function pictureOfFailure({ windows }: Run, path: string | undefined): Promise<string | undefined> {

@@ -2,7 +2,7 @@ import { whenIdle } from '../util/whenIdle.ts'
 
 type PreloadStep = () => Promise<unknown>
 
-const LONGEST_WAIT_MS = 250
+export const LONGEST_PRELOAD_WAIT_MS = 250
 
 /**
  * Loads code in the background: one step at a time, each when the main thread is idle. A later start goes on where
@@ -30,7 +30,8 @@ export function createPreloadQueue(steps: readonly PreloadStep[]) {
     function schedule() {
       if (currentRun !== run) return
       if (next >= steps.length && !isStepInFlight) end()
-      else if (mayLoad() && !isStepInFlight && !cancelIdle) cancelIdle = whenIdle(takeStep, LONGEST_WAIT_MS)
+      else if (mayLoad() && !isStepInFlight && !cancelIdle)
+        cancelIdle = whenIdle(takeStep, LONGEST_PRELOAD_WAIT_MS)
     }
 
     async function takeStep() {
