@@ -73,6 +73,8 @@ describe.skipIf(!hasGh)('pull requests', () => {
       const { page, press, world } = app
       const { bakery } = forgeOf(world)
       await openPullRequest(app, 'Load one font less')
+      await page.getByText('There are no comments yet.').waitFor()
+      await app.settle() // A read that is still on its way would show the user the new commit.
       bakery.commit('fewer-fonts', 'Load no font at all', { 'public/fonts.css': '' })
       await press(page.getByRole('button', { name: 'Merge', exact: true }))
       if (app.setting !== 'phone') await press(page.getByRole('menuitem', { name: 'Squash and merge' }))
