@@ -65,7 +65,8 @@ journey(
         const loads = user.loads()
         // As when the app comes back to the front.
         await user.evaluate(() => void window.dispatchEvent(new Event('online')))
-        await expect.poll(() => user.evaluate(buildOfPage).catch(() => ''), SLOW).toBe(next)
+        const buildAfterRest = () => user.letWorkerRest().then(() => user.evaluate(buildOfPage))
+        await expect.poll(() => buildAfterRest().catch(() => ''), SLOW).toBe(next)
         await user.sees(() => document.documentElement.hasAttribute('data-content-ready'))
         await expect.poll(() => user.evaluate(() => caches.keys()), SLOW).toEqual([`quorvane-pwa-${next}`])
         await wait(3000) // Long enough for a second reload to begin.
@@ -186,6 +187,7 @@ async function openOwnBrowser(profileDir: string, address: string) {
   let loads = 0
   engine.on('Page.loadEventFired', () => (loads += 1), sessionId)
   await engine.send('Page.enable', {}, sessionId)
+  await engine.send('ServiceWorker.enable', {}, sessionId)
   async function evaluate<T>(ask: () => T): Promise<Awaited<T>> {
     const question = { expression: `(${String(ask)})()`, awaitPromise: true, returnByValue: true }
     const { result, exceptionDetails } = await engine.send<{
@@ -197,6 +199,16 @@ async function openOwnBrowser(profileDir: string, address: string) {
   }
   return {
     evaluate,
+    /**
+     * The successor of a worker waits until that has ended, which it does when it has nothing to do: after seconds, or
+     * minutes where the machine is busy.
+     */
+    async letWorkerRest() {
+      const hasSuccessor = await evaluate(
+        async () => !!(await navigator.serviceWorker.getRegistration())?.waiting,
+      )
+      if (hasSuccessor) await engine.send('ServiceWorker.stopAllWorkers', {}, sessionId)
+    },
     loads: () => loads,
     sees: (ask: () => boolean) => expect.poll(() => evaluate(ask).catch(() => false), SLOW).toBe(true),
     close: () => engine.close(),
