@@ -13,6 +13,7 @@ import { projectsById, threadsById } from '../../state/selectors/records.ts'
 import { isWorkspaceCovered } from '../overlays/useOverlayStack.ts'
 import { openNotificationTarget } from './openNotificationTarget.ts'
 import { shouldNotify } from './shouldNotify.ts'
+import { isUserInOtherTab } from './userInOtherTab.ts'
 
 const OUTCOMES = {
   finished: msg('Finished'),
@@ -46,7 +47,7 @@ async function showInBrowser({
   threadId,
   ...options
 }: ProcedurePayload<'showNotification'> & { threadId: string }) {
-  if (globalThis.Notification?.permission !== 'granted') return
+  if (globalThis.Notification?.permission !== 'granted' || (await isUserInOtherTab())) return
   // On phones only the page's worker may notify. It leads to the path in `data`.
   if (isCompactLayout()) {
     const registration = await navigator.serviceWorker?.getRegistration()

@@ -3,7 +3,7 @@ import { waitForSharedSettingsHydration } from '../../contracts/settings/sharedS
 import type { QuickComposerLaunch } from '../../contracts/shell/windows.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { readBridge } from '../../runtime/bridge.ts'
-import { hasClientCapability } from '../../runtime/clientRuntime.ts'
+import { hasClientCapability, isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { subscribeIncomingThreadCommands } from '../../runtime/incomingThreadCommands.ts'
 import { applyIncomingThreadCommand } from '../../sidebar/applyIncomingThreadCommand.ts'
 import { startRemoteGitSummaryPublisher } from '../../state/git/remoteGitSummaries.ts'
@@ -12,6 +12,7 @@ import { startProductAnalytics, trackAppStarted } from '../analytics/startProduc
 import { watchFeatureUsage } from '../effects/watchFeatureUsage.ts'
 import { openNotificationTarget } from '../notifications/openNotificationTarget.ts'
 import { showRemoteUserNotification } from '../notifications/showRemoteUserNotification.ts'
+import { answerForUser } from '../notifications/userInOtherTab.ts'
 import { applyWindowPanelState, watchSideChatSources } from './sideChats.ts'
 
 /** What the main window listens to once its stores are loaded. Returns the end of that. */
@@ -26,6 +27,7 @@ export function wireMainWindow(): () => void {
     watchSideChatSources(),
     watchFeatureUsage(),
     startProductAnalytics(),
+    isBrowserHost() ? answerForUser() : undefined,
     hasClientCapability('localBackend') ? startRemoteGitSummaryPublisher() : undefined,
   ]
   // Nobody knows of consent before.

@@ -1,0 +1,14 @@
+import { expect, it, vi } from 'vitest'
+import { answerForUser, isUserInOtherTab } from './userInOtherTab.ts'
+
+it.each([
+  ['knows of another tab that has the focus', [false, true], true],
+  ['finds no other', [false, false], false],
+  ['is not told of its own focus', [true, true], false],
+])('%s', async (_case, [here, there], expected) => {
+  const stop = answerForUser()
+  // Both tabs are this test: the first to be asked is the one that wants to notify.
+  vi.stubGlobal('document', { hasFocus: vi.fn().mockReturnValueOnce(here).mockReturnValue(there) })
+  expect(await isUserInOtherTab()).toBe(expected)
+  stop()
+})

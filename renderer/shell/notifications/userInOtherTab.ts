@@ -1,0 +1,33 @@
+const CHANNEL = 'quorvane-focused-tab'
+/** A tab that has the focus answers within a few milliseconds. */
+const PATIENCE_MS = 200
+
+type Message = 'asked' | 'here'
+
+/** Answers other tabs of this browser that ask for the user. The result ends that. */
+export function answerForUser(): () => void {
+  const channel = new BroadcastChannel(CHANNEL)
+  channel.addEventListener('message', ({ data }: MessageEvent<Message>) => {
+    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has none
+    if (data === 'asked' && document.hasFocus()) channel.postMessage('here' satisfies Message)
+  })
+  return () => channel.close()
+}
+
+/** Whether another tab has the focus. That one knows what the user is looking at. */
+export async function isUserInOtherTab(): Promise<boolean> {
+  if (document.hasFocus()) return false
+  const channel = new BroadcastChannel(CHANNEL)
+  try {
+    return await new Promise<boolean>((resolve) => {
+      channel.addEventListener('message', ({ data }: MessageEvent<Message>) => {
+        if (data === 'here') resolve(true)
+      })
+      setTimeout(resolve, PATIENCE_MS, false)
+      // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has none
+      channel.postMessage('asked' satisfies Message)
+    })
+  } finally {
+    channel.close()
+  }
+}
