@@ -96,6 +96,10 @@ export class LiveTerminal {
     this.widget.options.theme = theme
   }
 
+  setScrollSpeed(speed: number): void {
+    this.widget.options.scrollSensitivity = speed
+  }
+
   /** The answer takes it out of the pane again. */
   showIn(pane: HTMLElement): () => void {
     this.#pane = pane
@@ -147,13 +151,12 @@ function linkTo(threadId: string, ownerKey: string | undefined): TerminalLink {
 }
 
 function createWidget(): Terminal {
-  const { scrollSpeed, terminalFontFamily } = useSharedSettingsStore.getState()
+  const { terminalFontFamily } = useSharedSettingsStore.getState()
   const widget = new Terminal({
     allowProposedApi: true,
     cursorStyle: 'bar',
     cursorInactiveStyle: 'outline',
     scrollback: 5000,
-    scrollSensitivity: scrollSpeed,
     fastScrollSensitivity: 10,
     // The surface draws its own; at 0 the widget takes its default.
     scrollbar: { width: 0.01 },

@@ -123,6 +123,7 @@ function useAppearance(
   const preset = useSharedSettingsStore((settings) => settings.themePreset)
   const customThemes = useSharedSettingsStore((settings) => settings.customThemes)
   const fontFamily = useSharedSettingsStore((settings) => settings.terminalFontFamily)
+  const scrollSpeed = useSharedSettingsStore((settings) => settings.scrollSpeed)
 
   useLayoutEffect(() => {
     const paint = () => terminal?.paint(readTerminalTheme(appearance, backgroundVar))
@@ -131,6 +132,10 @@ function useAppearance(
     const frame = requestAnimationFrame(paint)
     return () => cancelAnimationFrame(frame)
   }, [terminal, appearance, preset, customThemes, backgroundVar])
+
+  useEffect(() => {
+    terminal?.setScrollSpeed(scrollSpeed)
+  }, [terminal, scrollSpeed])
 
   useEffect(() => {
     let isWanted = true
