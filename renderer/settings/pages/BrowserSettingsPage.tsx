@@ -8,7 +8,7 @@ import { SelectRow, SwitchRow } from '../widgets/settingRows.tsx'
 
 const CODE = <code className="font-mono" />
 
-/** Of this machine alone. Whoever gives agents tools for its pages asks for the last two. */
+/** Of this machine alone. */
 export function BrowserSettingsPage() {
   const { browser, setBrowserSetting } = useSharedSettingsStore()
   return (

@@ -1,5 +1,12 @@
+import { getHostAgentStatusLists } from '../../../agents/statuses/hostAgentStatuses.ts'
 import { msg } from '../../../frame/text/t.ts'
 import { defineRows } from '../defineRows.ts'
+
+/** Only these tools ask for the permissions below, and not every host gives them to its agents. */
+const hasBrowserTools = () =>
+  getHostAgentStatusLists(undefined).windows.some(({ capabilities }) =>
+    capabilities.builtInMcpServers?.includes('browser'),
+  )
 
 export const BROWSER_ROWS = defineRows('browser', {
   linkOpenTarget: {
@@ -18,10 +25,12 @@ export const BROWSER_ROWS = defineRows('browser', {
     title: msg('Let agents run scripts in pages'),
     keywords: 'eval javascript evaluate permission',
     desktopOnly: true,
+    isOffered: hasBrowserTools,
   },
   allowDataAccess: {
     title: msg('Let agents read the data of pages'),
     keywords: 'cookies localstorage storage permission',
     desktopOnly: true,
+    isOffered: hasBrowserTools,
   },
 })
