@@ -307,7 +307,9 @@ export function createThreadSupervisor(
       // Fails here rather than once the command is noted as done.
       locationOf(thread)
       if (!sessions.has(thread.id)) makeRoomForAgent()
-      const transcript = transcriptOf(histories, thread.id)
+      // The message itself may bring what was said before. Agents need not read it twice.
+      const bringsContext = launch.providerSwitch?.contextStrategy === 'context-file'
+      const transcript = bringsContext ? '' : transcriptOf(histories, thread.id)
       inOneWrite(() => {
         recordMessage(thread.id, launch)
         feed.update(thread.id, {

@@ -103,10 +103,12 @@ describe('a turn', () => {
       projectLocation: { kind: 'posix', path: folder },
       agentKind: PRACTICE_AGENT_KIND,
       config,
-      prompt,
+      prompt: script({ echo: true }),
       providerSwitch: { fromAgentKind: 'other', handoffItemId: 'agent', contextStrategy: 'context-file' },
     })
     await thread.until('finished')
+    // The message brings what was said, so the host doesn't tell it again.
+    expect((await thread.lines()).at(-1)).not.toContain('Hello again')
     const { runtimeItems } = await thread.history()
     const markers = runtimeItems.filter(({ type }) => type === 'model_switch' || type === 'provider_handoff')
     expect(markers).toMatchObject([
