@@ -3,6 +3,7 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useOverflowTooltip } from '../docks/kit/useOverflowTooltip.ts'
+import { answerLabel } from './agentWords.ts'
 import { handleOptionKeys, optionShortcut } from './formKit/handleOptionKeys.ts'
 import { OptionTooltipText } from './formKit/QuestionOptionList.tsx'
 import { isDecliningOption, suggestedOption } from './requestReaders.ts'
@@ -61,7 +62,8 @@ function ApprovalOptionButton(
   },
 ) {
   const { option, index, isSuggested, isDisabled, onChoose } = props
-  const { optionId, label, description } = option
+  const { optionId, description } = option
+  const label = answerLabel(option.label)
   const descriptionId = useId()
   const { labelRef, labelOverflows, tooltipProps } = useOverflowTooltip(Boolean(description))
   const declines = isDecliningOption(option)

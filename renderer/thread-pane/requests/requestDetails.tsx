@@ -2,6 +2,7 @@ import { Suspense } from 'react'
 import { DeferredInlineDiffView } from '../../frame/deferred/deferredFeatures.ts'
 import { t } from '../../frame/text/t.ts'
 import { useRuntimeItem } from '../../timeline/useRuntimeItem.ts'
+import { toolLabel } from './agentWords.ts'
 import { proposedDiff } from './proposedDiff.ts'
 import {
   detailsText,
@@ -27,6 +28,8 @@ export function ToolRequestDetails({
   const item = useRuntimeItem(threadId, itemId)
   const subject = toolSubject(input) ?? (item && toolSubject(item.payload))
   const isSubjectTold = subject !== undefined && isLongSummary(summary) && summary.includes(subject)
+  const label = displayName ?? toolLabel(toolName)
+  const shownSubject = isSubjectTold ? undefined : subject
   const diff = item?.type === 'file_change' ? proposedDiff(item.payload) : undefined
   const isCommand = item?.type === 'command_execution' || 'command' in input
   const given = Object.keys(input).length > 0 ? input : item?.payload.args
@@ -34,9 +37,12 @@ export function ToolRequestDetails({
   const raw = !diff && !isCommand && saysMore && detailsText(given)
   return (
     <>
-      <p className={CODE}>
-        <span className="text-muted">{displayName ?? toolName}</span> {!isSubjectTold && subject}
-      </p>
+      {(label || shownSubject) && (
+        <p className={CODE}>
+          {label && <span className="text-muted">{label} </span>}
+          {shownSubject}
+        </p>
+      )}
       {decisionReason && <p className="text-warning">{decisionReason}</p>}
       {blockedPath && (
         <p>
