@@ -11,9 +11,10 @@ import { isSamePath } from './hostPath.ts'
 import { isInside } from './projectPath.ts'
 
 /** Whether a path belongs to a project of this host or to one of its worktrees. */
-async function isKnownFolder({ catalog }: HostContext, path: string): Promise<boolean> {
+async function isKnownFolder(host: HostContext, path: string): Promise<boolean> {
+  const { catalog } = host
   const real = await realpath(path).catch(() => undefined)
-  if (real === undefined || isGitInternal(real)) return false
+  if (real === undefined || (await isPrivate(host, real))) return false
   // The home project stands for work without a folder, not for all that is at home.
   const projects = catalog
     .projects()
@@ -34,8 +35,10 @@ async function isKnownFolder({ catalog }: HostContext, path: string): Promise<bo
   return false
 }
 
-/** Git's settings hold the passwords of remotes. */
-const isGitInternal = (path: string) => /[\\/]\.git([\\/]|$)/i.test(path)
+/** Git's settings hold the passwords of remotes. The host's own folder holds its keys, and may lie in a project. */
+async function isPrivate({ dataDir }: HostContext, real: string): Promise<boolean> {
+  return /[\\/]\.git([\\/]|$)/i.test(real) || isInside(await realpath(dataDir), real)
+}
 
 /** Any folder could else be read as a project by naming it one. Only those who may add projects may do that. */
 export async function requireKnownFolder(host: HostContext, session: Session, path: string): Promise<void> {
@@ -62,19 +65,24 @@ export function onKnownFolders(host: HostContext, procedures: readonly Procedure
       for (const path of [...locations.map(locationHostPath), ...worktreePaths]) {
         await requireKnownFolder(host, call.session, path)
       }
-      await refuseGitInternals(call.session, payload as Located)
+      await refusePrivateFiles(host, call.session, payload as Located)
       return handle(payload, call)
     },
   }))
 }
 
-/** Given to those who may not open any folder: files of a project, but not those of git itself. */
-export async function refuseGitInternals(session: Session, located: Located): Promise<void> {
+/** Given to those who may not open any folder: files of a project, but not those of git or of this host. */
+export async function refusePrivateFiles(
+  host: HostContext,
+  session: Session,
+  located: Located,
+): Promise<void> {
   const { projectLocation, path, filePath, untrackedPaths = [] } = located
   if (!projectLocation || session.scopes.includes('projects:manage')) return
   for (const file of [path, filePath, ...untrackedPaths]) {
     if (file === undefined) continue
     const place = resolve(locationHostPath(projectLocation), file)
-    if (isGitInternal(await realpath(place).catch(() => place))) requireScope(session, 'projects:manage')
+    const real = await realpath(place).catch(() => place)
+    if (await isPrivate(host, real)) requireScope(session, 'projects:manage')
   }
 }

@@ -14,7 +14,7 @@ import { get, post, type Route } from '../http/route.ts'
 import { newSecret } from '../http/secrets.ts'
 import { requireScope, type Session } from '../http/session.ts'
 import { fileAnswer } from './fileAnswer.ts'
-import { refuseGitInternals, requireKnownFolder } from './knownFolders.ts'
+import { refusePrivateFiles, requireKnownFolder } from './knownFolders.ts'
 import { mediaType } from './mediaTypes.ts'
 import { resolveProjectPath } from './projectPath.ts'
 
@@ -82,7 +82,7 @@ async function findFile(
 ): Promise<string> {
   if (access === 'project') {
     await requireKnownFolder(host, session, locationHostPath(projectLocation))
-    await refuseGitInternals(session, { projectLocation, path })
+    await refusePrivateFiles(host, session, { projectLocation, path })
     return resolveProjectPath(projectLocation, path)
   }
   requireScope(session, 'projects:manage')

@@ -1,7 +1,8 @@
-import { mkdirSync, symlinkSync } from 'node:fs'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { hostForFolders, testFolder, testRepository } from '../git/testRepository.ts'
+import { startTestHost } from '../testing/startTestHost.ts'
 
 const { host } = hostForFolders()
 const refused = { status: 403, code: 'scope_missing' }
@@ -77,6 +78,20 @@ describe('a viewer', () => {
       await expect((await pairViewer()).call(name, { threadId: 'shell' })).rejects.toMatchObject(refused)
     },
   )
+})
+
+it('shows a viewer no keys of the host that lie in a project, such as the home folder', async () => {
+  const home = testFolder().path
+  const own = await startTestHost({ dataDir: join(home, 'data') })
+  await own.client.post('/api/projects/command', { kind: 'add-existing', path: home })
+  const viewer = await own.pair(['session:read'])
+  const read = (folder: string, path: string) =>
+    viewer.call('readProjectFile', { projectLocation: { kind: 'posix', path: folder }, path })
+  writeFileSync(join(home, 'a'), 'open')
+  writeFileSync(join(home, 'data', 'secrets.json'), '{}')
+  expect(await read(home, 'a')).toMatchObject({ content: 'open' })
+  await expect(read(home, 'data/secrets.json')).rejects.toMatchObject(refused)
+  await expect(read(join(home, 'data'), 'secrets.json')).rejects.toMatchObject(refused)
 })
 
 it('lets only those change the MCP servers of a project who may see them', async () => {
