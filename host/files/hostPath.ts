@@ -15,9 +15,10 @@ export function isSamePath(one: string, other: string, platform: PlatformPath = 
 }
 
 /** A relative path would mean a place below wherever the host was started. */
+export const isFullPath = (typed: string) => isAbsolute(expandHome(typed)) && !typed.includes('\0')
+
 export function requireFullPath(typed: string): string {
-  const path = expandHome(typed)
-  if (isAbsolute(path) && !path.includes('\0')) return resolve(path)
+  if (isFullPath(typed)) return resolve(expandHome(typed))
   throw new HostError(
     422,
     'invalid_project_path',

@@ -11,7 +11,7 @@ import type {
   PluginInstallation,
 } from '../../renderer/contracts/records/extensions/plugin.ts'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
-import { requireFullPath } from '../files/hostPath.ts'
+import { isFullPath, requireFolder } from '../files/hostPath.ts'
 import { parseUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
 import { withoutKey } from '../../renderer/contracts/settings/collections.ts'
 import {
@@ -112,7 +112,7 @@ export class PluginCatalogs {
   async #add(wanted: PluginCatalogSource): Promise<void> {
     const source =
       wanted.type === 'local'
-        ? { type: wanted.type, path: requireFullPath(wanted.path) }
+        ? { type: wanted.type, path: requireSourceFolder(wanted.path) }
         : { ...wanted, url: withoutPassword(wanted.url) }
     const signedInUrl =
       wanted.type === 'git' && source.type === 'git' && source.url !== wanted.url && wanted.url
@@ -306,6 +306,16 @@ export class PluginCatalogs {
   #installations = () => readHostValue<PluginInstallation[]>(this.#host.store, 'plugin-installations') ?? []
   #saveInstallations = (installations: PluginInstallation[]) =>
     writeHostValue(this.#host.store, 'plugin-installations', installations)
+}
+
+/** Whatever isn't an https address arrives as a path. */
+function requireSourceFolder(typed: string): string {
+  if (isFullPath(typed)) return requireFolder(typed)
+  throw new HostError(
+    422,
+    'no_source',
+    'Enter an address that begins with https://, or the full path of a folder.',
+  )
 }
 
 /** Tokens stand in the name's place, too, so that goes as well. The name in `ssh://git@…` belongs to the address. */

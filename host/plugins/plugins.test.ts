@@ -121,6 +121,15 @@ it('has agents use what was installed, also after an update that has changed its
   expect(readdirSync(join(host().dataDir, 'plugins'))).toEqual([])
 })
 
+it.each([
+  ['git@forge.example:kitchen/tools.git', 'https://'],
+  ['tools', 'https://'],
+  ['/no/such/folder', 'There is no folder'],
+])('says what can be a source when it is given %s', async (path, reason) => {
+  const source = { type: 'local', path } as const
+  await expect(call('pluginCatalog', { action: 'add', source })).rejects.toThrow(reason)
+})
+
 it('removes nothing for a source that is not in the list', async () => {
   await expect(call('pluginCatalog', { action: 'remove-source', catalogId: '..' })).rejects.toThrow()
   expect(existsSync(join(host().dataDir))).toBe(true)
