@@ -24,6 +24,7 @@ const USER = { kind: 'global' } as const
 export function createMcpModule(host: HostContext): HostModule {
   const { mcp, catalog } = host
   const { signIns } = mcp
+  forgetSignInsWithoutServer(host)
   const visible = () => ({ servers: mcpServersIn(host, USER).map(maskMcpSecrets) })
   const probe = async (server: McpServerConfig, location?: ProjectLocation) =>
     runProbe(await mcp.signedIn(server), location)
@@ -91,6 +92,17 @@ export function createMcpModule(host: HostContext): HostModule {
       })),
     ]),
     close: mcp.close,
+  }
+}
+
+/** Nobody sees any more that they are there. At the start, since a server that moves is in no list for a moment. */
+function forgetSignInsWithoutServer(host: HostContext): void {
+  const { mcp, catalog } = host
+  const scopes = [USER, ...catalog.projects().map(({ id }) => ({ kind: 'project', projectId: id }) as const)]
+  const servers = scopes.flatMap((scope) => mcpServersIn(host, scope))
+  for (const url of mcp.signIns.signedInUrls()) {
+    const isListed = servers.some(({ transport }) => transport.type !== 'stdio' && transport.url === url)
+    if (!isListed) mcp.signIns.signOut({ url })
   }
 }
 

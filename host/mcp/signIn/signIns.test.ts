@@ -7,11 +7,12 @@ let host: TestHost
 let service: Awaited<ReturnType<typeof startSignInServer>>
 const scope = { kind: 'global' }
 
+const command = (body: object) => host.client.post('/api/settings/mcp-servers/command', { scope, ...body })
+
 beforeAll(async () => {
   ;[host, service] = await Promise.all([startTestHost(), startSignInServer()])
   const transport = { type: 'http', url: service.url }
-  const server = { id: 'guarded', name: 'guarded', transport }
-  await host.client.post('/api/settings/mcp-servers/command', { kind: 'upsert', scope, server })
+  await command({ kind: 'upsert', server: { id: 'guarded', name: 'guarded', transport } })
 })
 afterAll(async () => {
   service.close()
@@ -48,4 +49,14 @@ it('signs in, renews what has run out, and signs out', async () => {
 
   await operate({ kind: 'oauth-clear' })
   expect(await probe()).toMatchObject({ status: 'auth-required' })
+})
+
+it('forgets the sign-in to a server that was deleted', async () => {
+  const { result } = await operate({ kind: 'oauth-begin' })
+  await fetch(String(result.authorizationUrl))
+  const status = () => host.callAsWindow('getMcpOauthStatus', {})
+  expect(await status()).toEqual({ authenticatedUrls: [service.url] })
+  await command({ kind: 'remove', serverId: 'guarded' })
+  await host.restart()
+  expect(await status()).toEqual({ authenticatedUrls: [] })
 })
