@@ -57,7 +57,9 @@ export function McpServerEditorDialog({ server, takenNames, previousName, onSave
   }
   function switchTo(next: Mode): void {
     if (next === 'json') {
-      if (valid) setJson({ text: formatServerJson(mcpServerFormToConfig(form, base)), isEdited: false })
+      // A text that couldn't be read is still there to be mended.
+      if (valid && !json.isEdited)
+        setJson({ text: formatServerJson(mcpServerFormToConfig(form, base)), isEdited: false })
       setJsonError(undefined)
     } else if (json.isEdited) {
       const read = readJson()
@@ -116,7 +118,14 @@ export function McpServerEditorDialog({ server, takenNames, previousName, onSave
           />
         </div>
         {mode === 'form' ? (
-          <ServerFields form={form} errors={showsErrors ? errors : {}} onChange={setForm} />
+          <ServerFields
+            form={form}
+            errors={showsErrors ? errors : {}}
+            onChange={(changed) => {
+              setForm(changed)
+              setJson({ ...json, isEdited: false })
+            }}
+          />
         ) : (
           <McpFormField
             label={t('Server as JSON')}
