@@ -1,5 +1,6 @@
 import { Plus } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { MemoryCommand, MemoryEntry } from '../../../contracts/records/extensions/memory.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../../frame/controls/CenteredLoader.tsx'
@@ -95,6 +96,8 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
       await readAgain()
     } catch (reason) {
       setError(translateErrorMessage(reason))
+      // Refused, perhaps, for what another window has done meanwhile.
+      ignoreFailure(read().then(setEntries))
     }
   }
 
