@@ -1,10 +1,21 @@
+import { projectConnectionKey } from '../../projects/machines/machine.ts'
 import { getManagedLoopbackRoute } from '../../runtime/routing/routeHost.ts'
 import { shellOwnerFor, shellOwners } from '../../runtime/routing/shellOwners.ts'
+import { parseRemoteEntityId } from '../../runtime/values/remoteIds.ts'
+import { getProject } from '../../state/selectors/records.ts'
 import { pairedTerminalOwner } from '../feed/watchRoutedTerminal.ts'
+import type { ShellTab } from './shellTabs.ts'
 
 /** After a reload nothing else says where a shell's keys go, and that it is closed as a shell. */
 export function adoptShell(shellId: string, connectionKey: string | undefined): void {
   const paired = pairedTerminalOwner(shellId, connectionKey)?.desktopId
   const desktopId = paired ?? getManagedLoopbackRoute()?.desktopId
   if (desktopId) shellOwners.adopt(shellId, shellOwnerFor(paired ? 'paired' : 'managed-loopback', desktopId))
+}
+
+/** The same for both shells of a tab, whose project may have left the list by now. */
+export function adoptTab({ id, splitId, projectId }: ShellTab): void {
+  const project = getProject(projectId)
+  const owner = project ? projectConnectionKey(project) : parseRemoteEntityId(projectId, 'project')?.desktopId
+  for (const shellId of [id, splitId]) if (shellId) adoptShell(shellId, owner)
 }

@@ -1,7 +1,5 @@
-import { parseRemoteEntityId } from '../../../runtime/values/remoteIds.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { projectsById } from '../../../state/selectors/records.ts'
-import { adoptShell } from '../../../terminal/shell/adoptShell.ts'
+import { adoptTab } from '../../../terminal/shell/adoptShell.ts'
 import type { ShellTab } from '../../../terminal/shell/shellTabs.ts'
 import { closeShells } from '../../../terminal/shell/startShell.ts'
 import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
@@ -26,13 +24,7 @@ function closeTabs(
 ): Promise<void> {
   const { source, tabs, activeProjectId, activeWorktreePath, removeTabs, closePanel } =
     useShellTabStore.getState()
-  const projects = projectsById(useAppStore.getState().projects)
-  for (const { id, splitId, projectId } of tabs.filter(matches)) {
-    // A project that was removed has left the list by now.
-    const owner =
-      projects.get(projectId)?.remoteServerId ?? parseRemoteEntityId(projectId, 'project')?.desktopId
-    for (const shellId of [id, splitId]) if (shellId) adoptShell(shellId, owner)
-  }
+  tabs.filter(matches).forEach(adoptTab)
   const shellIds = removeTabs(matches)
   shellIds.forEach(useTerminalOutputStore.getState().clearOutput)
   const isShown =

@@ -12,6 +12,7 @@ import { isSameFolder } from '../panels/closeFolderPanels.ts'
 import { useTerminalOutputStore } from '../../../terminal/shell/useTerminalOutputStore.ts'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
+import { adoptTab } from '../../../terminal/shell/adoptShell.ts'
 import { runShellScriptWithCompletion } from '../../../terminal/shell/runShellScript.ts'
 import type { ShellTab } from '../../../terminal/shell/shellTabs.ts'
 import { closeShells, launchShell } from '../../../terminal/shell/startShell.ts'
@@ -25,7 +26,7 @@ export function runProjectAction(projectId: string, actionId: string, worktreePa
   const shell = useShellTabStore.getState()
   const name = action.name || actionId
   const held = findActionTab(shell, projectId, actionId, worktreePath)
-  if (held) endRun(held.id)
+  if (held) endHeldRun(held)
   if (held) useTerminalOutputStore.getState().clearOutput(held.id)
   const tabId = held ? shell.renewTab(held.id) : shell.addTab(projectId, name, worktreePath, actionId).id
   shell.setActiveTab(tabId)
@@ -36,7 +37,13 @@ export function runProjectAction(projectId: string, actionId: string, worktreePa
 
 export function stopProjectAction(projectId: string, actionId: string, worktreePath?: string): void {
   const tab = findActionTab(useShellTabStore.getState(), projectId, actionId, worktreePath)
-  if (tab) endRun(tab.id)
+  if (tab) endHeldRun(tab)
+}
+
+/** It may have been started before a reload. */
+function endHeldRun(tab: ShellTab): void {
+  adoptTab(tab)
+  endRun(tab.id)
 }
 
 function startRun(

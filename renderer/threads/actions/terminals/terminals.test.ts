@@ -14,7 +14,7 @@ import { shellOwnerOf } from '../../../runtime/routing/shellOwners.ts'
 import { remoteProjectId } from '../../../runtime/values/remoteIds.ts'
 import { startFakeHost, stopFakeHosts } from '../testActions.ts'
 import { closeProjectTerminals } from './closeFolderTerminals.ts'
-import { runProjectAction } from './projectActions.ts'
+import { runProjectAction, stopProjectAction } from './projectActions.ts'
 import { closeProjectTerminalTab, openProjectTerminal } from './projectTerminal.ts'
 import { handleShellExited } from './shellEvents.ts'
 import { TerminalOutputBuffer } from '../../../terminal/shell/TerminalOutputBuffer.ts'
@@ -107,6 +107,15 @@ describe('the terminal of a project', () => {
     await closeProjectTerminals(projectId)
     // This machine isn't asked, and no other is here to answer.
     expect([shellOwnerOf('shell:far'), called('closeThread')]).toEqual(['far', []])
+  })
+
+  it('stops an action where it runs, also after a reload', () => {
+    const projectId = remoteProjectId('far', 'p2')
+    useAppStore.setState({ projects: [testProject(projectId, { remoteServerId: 'far' })] })
+    const tab = { id: 'shell:run', projectId, runActionId: 'dev', title: '', createdAt: '' }
+    shell.setState({ tabs: [tab], runningTabs: { 'shell:run': true } })
+    stopProjectAction(projectId, 'dev')
+    expect(shellOwnerOf('shell:run')).toBe('far')
   })
 
   it('shows the latest run of an action, and its output when it is over', () => {
