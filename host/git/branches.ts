@@ -5,6 +5,7 @@ import { git, gitSucceeds } from './git.ts'
 import { currentBranch, readTracking } from './readHead.ts'
 import { readRemotes } from './remotes.ts'
 import { requireRepository } from './repository.ts'
+import { takeBranch } from './takeBranch.ts'
 import { requireOwner } from './worktreeOwner.ts'
 
 /** Local branches first, each kind with its latest work on top. */
@@ -47,7 +48,7 @@ export async function switchBranch(
   folder: string,
   { branch, createNew }: { branch: string; createNew: boolean },
 ): Promise<ProcedureResult<'gitSwitchBranch'>> {
-  await git(folder, ['switch', '--quiet', ...(createNew ? ['--create'] : []), checkRef(branch)])
+  await takeBranch(folder, ['switch', '--quiet', ...(createNew ? ['--create'] : []), checkRef(branch)])
   const { tracking, ahead, behind } = await readTracking(folder, branch)
   return { branch, tracking, ahead, behind }
 }
@@ -70,7 +71,7 @@ export async function deleteBranch(
   if (expectedOwnerToken !== undefined && (await hasBranch(folder, branch))) {
     await requireOwner(folder, branch, expectedOwnerToken)
   }
-  await git(folder, ['branch', force ? '-D' : '-d', '--', branch])
+  await takeBranch(folder, ['branch', force ? '-D' : '-d', '--', branch])
 }
 
 function withoutStart(text: string, start: string): string | undefined {

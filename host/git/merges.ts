@@ -14,6 +14,7 @@ import {
   STASH_PRESERVED,
   type StashOutcome,
 } from './stash.ts'
+import { takeBranch } from './takeBranch.ts'
 import { describeOpenConflicts, listConflicts, listOpenConflicts, unfinishedCommand } from './unfinished.ts'
 import { listWorktrees } from './worktrees.ts'
 
@@ -58,9 +59,15 @@ export async function mergeToSource(
     if (result.exitCode === 0) return { merged: true }
     const conflictFiles = await listConflicts(checkout)
     if (await unfinishedCommand(checkout)) await git(checkout, ['merge', '--abort'])
-    return conflictFiles.length > 0
-      ? { merged: false, error: 'The merge has conflicts, so it was undone.', conflictFiles }
-      : { merged: false, error: new GitFailure(['merge'], result).sentence }
+    if (conflictFiles.length > 0) {
+      return { merged: false, error: 'The merge has conflicts, so it was undone.', conflictFiles }
+    }
+    const { printed, sentence } = new GitFailure(['merge'], result)
+    // Git's own sentence doesn't say where these changes are, and the user looks at the worktree.
+    const error = /would be overwritten/.test(printed)
+      ? `Uncommitted changes in ${checkout} are in the way of the merge. Commit or stash them, then merge again.`
+      : sentence
+    return { merged: false, error }
   })
 }
 
@@ -75,7 +82,7 @@ async function withCheckout<T>(
   const parent = await mkdtemp(join(tmpdir(), 'quorvane-merge-'))
   const checkout = join(parent, 'checkout')
   try {
-    await git(folder, ['worktree', 'add', '--quiet', '--', checkout, branch])
+    await takeBranch(folder, ['worktree', 'add', '--quiet', '--', checkout, branch])
     return await work(checkout)
   } finally {
     await runGit(folder, ['worktree', 'remove', '--force', '--', checkout])

@@ -14,6 +14,7 @@ import { excludeFolder } from './excludeFolder.ts'
 import { git, gitSucceeds, LITERAL } from './git.ts'
 import { currentBranch } from './readHead.ts'
 import { requireRepository } from './repository.ts'
+import { takeBranch } from './takeBranch.ts'
 import { noteOnBranch, requireOwner } from './worktreeOwner.ts'
 import { withSecondLook } from './withSecondLook.ts'
 
@@ -66,7 +67,7 @@ export async function addWorktree(
   const what = options.createBranch
     ? ['-b', branch, '--no-track', '--', path, ...start]
     : ['--', path, branch]
-  await git(folder, ['worktree', 'add', '--quiet', ...what])
+  await takeBranch(folder, ['worktree', 'add', '--quiet', ...what])
   if (options.createBranch && sourceBranch) await noteOnBranch(folder, branch, 'source', sourceBranch)
   if (options.ownerToken !== undefined) await noteOnBranch(folder, branch, 'owner', options.ownerToken)
 

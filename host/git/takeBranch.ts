@@ -1,0 +1,21 @@
+import { existsSync } from 'node:fs'
+import { git } from './git.ts'
+import { GitFailure } from './gitFailure.ts'
+
+/**
+ * Runs a command that needs a branch for itself: to check it out, or to delete it. To git a branch also belongs to a
+ * worktree whose folder was deleted by hand, until it is told that this has gone.
+ */
+export async function takeBranch(folder: string, args: readonly string[]): Promise<void> {
+  try {
+    await git(folder, args)
+  } catch (error) {
+    const holder = error instanceof GitFailure ? HELD.exec(error.printed)?.[1] : undefined
+    if (holder === undefined || existsSync(holder)) throw error
+    await git(folder, ['worktree', 'prune'])
+    await git(folder, args)
+  }
+}
+
+/** Versions of git word it differently. */
+const HELD = /(?:checked out|used by worktree) at '(.+)'/
