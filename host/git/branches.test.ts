@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs'
+import { readdirSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { basename, join } from 'node:path'
@@ -115,6 +115,18 @@ describe('with a remote', () => {
     expect([mine.read('a'), mine.read('b')]).toEqual(['two\n', 'mine\n'])
   })
 
+  it('says how to join a branch with the one that the remote began by itself', async () => {
+    const { remote } = twoClones({ 'README.md': 'By the forge\n' })
+    const mine = testRepository({ a: '1' })
+    mine.git('remote', 'add', 'origin', remote.path)
+    const push = () => call('gitPush', { projectLocation: mine.location, setUpstream: true })
+    const { message } = (await push().catch((error: unknown) => error)) as Error
+    const [command = ''] = /git pull [^.]*(?= in a terminal)/.exec(message) ?? []
+    mine.git(...command.split(' ').slice(1))
+    await push()
+    expect(remote.git('ls-tree', '--name-only', 'main')).toBe('README.md\na\n')
+  })
+
   it('never waits for someone to type a password', async () => {
     const server = createServer((_request, response) => {
       response.writeHead(401, { 'www-authenticate': 'Basic realm="x"' }).end()
@@ -218,6 +230,25 @@ describe('worktrees', () => {
     })
   })
 
+  it('takes no branch for checked out whose worktree was deleted by hand', async () => {
+    const folder = testRepository({ a: '1' })
+    const on = (branch: string) => ({ projectLocation: folder.location, branch })
+    const loseWorktreeOf = (branch: string) => {
+      const worktree = testFolder()
+      folder.git('worktree', 'add', '--quiet', '-b', branch, worktree.path)
+      rmSync(worktree.path, { recursive: true })
+    }
+    loseWorktreeOf('one')
+    await call('gitSwitchBranch', { ...on('one'), createNew: false })
+    loseWorktreeOf('two')
+    await call('gitAddWorktree', { ...on('two'), createBranch: false, worktreeRoot: testFolder().path })
+    loseWorktreeOf('three')
+    await call('gitDeleteBranch', { ...on('three'), force: true })
+    await expect(call('gitDeleteBranch', { ...on('two'), force: true })).rejects.toMatchObject({
+      message: expect.stringContaining('two') as string,
+    })
+  })
+
   it('merges into the source branch, or changes nothing', async () => {
     const folder = testRepository({ a: 'one\n' })
     const projectLocation = folder.location
@@ -248,6 +279,11 @@ describe('worktrees', () => {
       error: expect.stringContaining('uncommitted') as string,
     })
     worktree.git('clean', '--force', '--quiet')
+    folder.write({ a: 'draft\n' })
+    expect(await merge()).toMatchObject({
+      merged: false,
+      error: expect.stringContaining(`Uncommitted changes in ${folder.path}`) as string,
+    })
     commit(folder, { a: 'main\n' })
     expect(await merge()).toMatchObject({ merged: false, conflictFiles: ['a'] })
     expect(folder.git('status', '--porcelain')).toBe('')

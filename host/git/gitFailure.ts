@@ -46,14 +46,33 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     /\[rejected\].*\((fetch first|non-fast-forward)\)/,
     'The push was rejected: the remote has commits that you lack. Sync to get them and push yours.',
   ],
+  [
+    /Please tell me who you are/,
+    'Git doesn\'t know your name yet. Run git config --global user.name "Your Name" and git config --global user.email "you@example.com" on this machine, then try again.',
+  ],
 ]
+
+const MAX_LISTED = 5
 
 /** Git prints advice and progress around the one line that says what is wrong. */
 function mainSentence(printed: string): string | undefined {
   const lines = printed
     .split('\n')
     .filter((line) => line.trim() !== '' && !/^(hint|remote|warning|To |From )/.test(line))
-  const line = lines.find((candidate) => /^(fatal|error|CONFLICT| ! )/.test(candidate)) ?? lines.at(-1)
-  const sentence = line?.replace(/^(fatal|error):\s*/, '').trim()
-  return sentence && sentence[0]!.toUpperCase() + sentence.slice(1)
+  const at = lines.findIndex((candidate) => /^(fatal|error|CONFLICT| ! )/.test(candidate))
+  const sentence = lines
+    .at(at)
+    ?.replace(/^(fatal|error):\s*/, '')
+    .trim()
+  if (!sentence) return undefined
+  const listed = sentence.endsWith(':') ? listFiles(lines.slice(at + 1)) : ''
+  return sentence[0]!.toUpperCase() + sentence.slice(1) + listed
+}
+
+/** A sentence with a colon at its end goes on below, with a file on each line. */
+function listFiles(lines: readonly string[]): string {
+  const end = lines.findIndex((line) => !line.startsWith('\t'))
+  const files = lines.slice(0, end < 0 ? undefined : end).map((line) => line.trim())
+  if (files.length === 0) return ''
+  return ` ${files.slice(0, MAX_LISTED).join(', ')}${files.length > MAX_LISTED ? '…' : ''}`
 }

@@ -16,7 +16,7 @@ export async function fetchRemote(
   remote: string,
   options: { prune: boolean },
 ): Promise<void> {
-  await git(folder, ['fetch', '--quiet', ...(options.prune ? ['--prune'] : []), '--', checkRemote(remote)])
+  await git(folder, ['fetch', '--progress', ...(options.prune ? ['--prune'] : []), '--', checkRemote(remote)])
 }
 
 type PullOptions = {
@@ -58,7 +58,7 @@ async function pullBranch(folder: string, branch: string, { rebase, remote }: Pu
   const from = usesTracked ? [] : [await chooseRemote(folder, remote), `refs/heads/${branch}`]
   const stashBefore = await newestStash(folder)
   try {
-    await git(folder, ['pull', '--quiet', '--no-edit', rebase ? '--rebase' : '--no-rebase', '--', ...from])
+    await git(folder, ['pull', '--progress', '--no-edit', rebase ? '--rebase' : '--no-rebase', '--', ...from])
   } catch (error) {
     throw error instanceof GitFailure ? explainPull(error, tracking || branch) : error
   }
@@ -94,7 +94,21 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
   // A branch may track one of another name, such as main: then the user's settings decide where it goes.
   const leaveToGit = tracking !== '' && !setUpstream && !options.branch
   const target = leaveToGit ? [] : [`refs/heads/${branch}:refs/heads/${branch}`]
-  await git(folder, ['push', '--quiet', ...(setUpstream ? ['--set-upstream'] : []), '--', remote, ...target])
+  try {
+    const upstream = setUpstream ? ['--set-upstream'] : []
+    await git(folder, ['push', '--progress', ...upstream, '--', remote, ...target])
+  } catch (error) {
+    throw error instanceof GitFailure && tracking === '' ? explainFirstPush(error, remote, branch) : error
+  }
+}
+
+/** Clients can only sync a branch that tracks another. A repository that a forge has made with a file in it has one. */
+function explainFirstPush(failure: GitFailure, remote: string, branch: string): Error {
+  const { printed, status, code } = failure
+  if (!/\[rejected\].*\((fetch first|non-fast-forward)\)/.test(printed)) return failure
+  const command = `git pull --no-rebase --allow-unrelated-histories ${remote} ${branch}`
+  const sentence = `The push was rejected: ${branch} on ${remote} has commits that you lack. Run ${command} in a terminal to get them, then push again.`
+  return new HostError(status, code, withDetails(sentence, printed))
 }
 
 export async function sync(
