@@ -51,7 +51,8 @@ it("moves a server into a project and back with its secrets, whichever way the p
   const scope = { kind: 'project', projectId: project.id }
   await command({ kind: 'move', source: USER, destination: scope, serverId: 'notes' })
   expect(stored()).toEqual([])
-  const settings = await host.client.get<{ mcpServers: object[] }>(`/api/projects/${project.id}/settings`)
+  const readSettings = () => host.client.get<{ mcpServers: object[] }>(`/api/projects/${project.id}/settings`)
+  const settings = await readSettings()
   expect(settings.mcpServers).toMatchObject([{ transport: { headers: { 'X-Key': '<redacted>' } } }])
   const patch = { mcpServers: settings.mcpServers }
   const updated = await host.client.post('/api/projects/command', {
@@ -62,6 +63,8 @@ it("moves a server into a project and back with its secrets, whichever way the p
   expect(JSON.stringify(updated)).not.toContain('hush')
   await command({ kind: 'move', source: scope, destination: USER, serverId: 'notes' })
   expect(stored()).toEqual([notes.transport])
+  // Said, so that windows forget what they knew.
+  expect(await readSettings()).toEqual({ mcpServers: [] })
 })
 
 it('refuses a second server of the same name, whatever its letters', async () => {

@@ -117,7 +117,7 @@ function write(host: HostContext, scope: McpServerScope, entries: Entries): void
   const { settings, catalog, events, store } = host
   if (scope.kind === 'global')
     return saveSettings(host, { ...settings.read(), mcpServers: entries as McpServerConfig[] })
-  const { mcpServers: _former, ...project } = catalog.project(scope.projectId)!
-  catalog.saveProject({ ...project, ...(entries.length > 0 && { mcpServers: entries }) })
+  // Also an empty list: where none is told, desktop windows keep the one that they know.
+  catalog.saveProject({ ...catalog.project(scope.projectId)!, mcpServers: entries })
   store.afterCommit(() => events.publish({ type: 'remote-projects-changed' }))
 }
