@@ -2,12 +2,22 @@ import { readdir, rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { attachmentPlace, attachmentsFolder, attachmentsMark, threadFolder } from '../files/attachments.ts'
 import type { HostContext } from '../hostContext.ts'
+import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 
-/**
- * Deletes the files that went along with the messages of a thread that is being removed. Each composer uploads them to a
- * folder of its own. Forks, and the candidates of an experiment, name the same files: these stay until the last is gone.
- */
-export function createAttachmentRelease({ dataDir, store, log }: HostContext): (threadId: string) => void {
+export type AttachmentRelease = {
+  /** For a thread that is being removed. Forks, and the candidates of an experiment, may name the same files. */
+  ofThread(threadId: string): void
+  /** For files that no thread will take along: of a message that never arrived, or was taken back and thrown away. */
+  ofNobody(): void
+}
+
+const UNUSED = 'unusedAttachments'
+
+/** A message that was taken back may wait that long in a composer. The host knows no drafts. */
+const KEPT_UNUSED_MS = 30 * 24 * 60 * 60_000
+
+/** Deletes the files that went along with messages. Each composer uploads them to a folder of its own. */
+export function createAttachmentRelease({ dataDir, store, log }: HostContext): AttachmentRelease {
   const root = attachmentsFolder(dataDir)
   const mark = attachmentsMark(dataDir)
   // Messages that still wait for the agent stand in the thread's state.
@@ -38,19 +48,41 @@ export function createAttachmentRelease({ dataDir, store, log }: HostContext): (
       for (const name of own) found.add(join(owner.slice(root.length + 1), name))
     }
     if (found.size === 0) return
-    for (const used of foldersIn(ofAll.all<{ text: string }>(mark, mark))) found.delete(used)
-    for (const folder of found) {
+    for (const used of usedFolders()) found.delete(used)
+    await remove(found)
+  }
+
+  const usedFolders = () => foldersIn(ofAll.all<{ text: string }>(mark, mark))
+
+  async function remove(folders: Iterable<string>): Promise<void> {
+    for (const folder of folders) {
       await rm(join(root, folder), { recursive: true, force: true })
       await rmdir(join(root, dirname(folder))).catch(() => undefined) // Others lie there.
     }
   }
 
-  return (threadId) => {
-    const folders = foldersIn(ofThread.all<{ text: string }>(threadId, mark, threadId, mark))
-    store.afterCommit(() => {
-      for (const folder of folders) named.add(folder)
-      if (removed.push(threadId) > 1) return
-      setImmediate(() => removeUnused().catch((error: unknown) => log('threads', String(error))))
-    })
+  async function removeLongUnused(): Promise<void> {
+    const present = await readdir(root, { recursive: true }).catch(() => [])
+    const unused = new Set(present.flatMap((path) => attachmentPlace(path)?.folder ?? []))
+    for (const used of usedFolders()) unused.delete(used)
+    const before = readHostValue<Record<string, number>>(store, UNUSED) ?? {}
+    const now = Date.now()
+    const since = [...unused].map((folder) => [folder, before[folder] ?? now] as const)
+    const isDue = ([, time]: readonly [string, number]) => now - time >= KEPT_UNUSED_MS
+    writeHostValue(store, UNUSED, Object.fromEntries(since.filter((entry) => !isDue(entry))))
+    await remove(since.filter(isDue).map(([folder]) => folder))
+  }
+
+  const report = (error: unknown) => log('threads', String(error))
+  return {
+    ofThread(threadId) {
+      const folders = foldersIn(ofThread.all<{ text: string }>(threadId, mark, threadId, mark))
+      store.afterCommit(() => {
+        for (const folder of folders) named.add(folder)
+        if (removed.push(threadId) > 1) return
+        setImmediate(() => removeUnused().catch(report))
+      })
+    },
+    ofNobody: () => void removeLongUnused().catch(report),
   }
 }

@@ -1,5 +1,9 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import { threadFolder } from '../files/attachments.ts'
 import { hostForFolders } from '../git/testRepository.ts'
 import { driveThread, script } from '../testing/driveThread.ts'
 
@@ -43,4 +47,31 @@ it('archives threads that have been done for as long as the settings say', async
   expect(await archivedAfter(1, 2)).toEqual([])
   expect(await archivedAfter(2, 0)).toEqual([])
   expect(await archivedAfter(1, 2)).toEqual([done.threadId])
+})
+
+it('deletes uploaded files that no message has named for a month', async () => {
+  const { client, dataDir } = host()
+  const [sent, forgotten] = ['draft-a', 'draft-b'].map((composer) => {
+    const path = join(threadFolder(dataDir, composer), randomUUID(), 'note.txt')
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, 'attached')
+    return path
+  }) as [string, string]
+  const thread = await driveThread(client, 'Read this', { segments: [{ kind: 'attachment', path: sent }] })
+  await thread.until('finished')
+  const goOn = (days: number) => {
+    vi.setSystemTime(Date.now() + days * 24 * HOUR_MS)
+    vi.advanceTimersByTime(60_000)
+  }
+
+  // Found unused only now: a message may just have been taken back into a composer.
+  goOn(40)
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  expect(existsSync(forgotten)).toBe(true)
+  const isThereLater = () => {
+    goOn(31)
+    return existsSync(forgotten)
+  }
+  await expect.poll(isThereLater).toBe(false)
+  expect(existsSync(sent)).toBe(true)
 })

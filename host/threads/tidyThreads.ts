@@ -1,13 +1,23 @@
 import type { HostContext } from '../hostContext.ts'
+import type { AttachmentRelease } from './releaseAttachments.ts'
 import type { ThreadParts } from './threadParts.ts'
 
 const MINUTE_MS = 60_000
 const DAY_MS = 24 * 60 * MINUTE_MS
 
-/** Ends idle agents and archives threads that are long done, from now until the answered function is called. */
-export function tidyThreads({ host, threads }: ThreadParts): () => void {
+/**
+ * Ends idle agents, archives threads that are long done and clears files away that nobody needs, from now until the
+ * answered function is called.
+ */
+export function tidyThreads({ host, threads }: ThreadParts, attachments: AttachmentRelease): () => void {
   archiveOldDoneThreads(host)
+  let clearedAt = 0
   const timer = setInterval(() => {
+    // It looks through all conversations, so not at the start and only once a day.
+    if (Date.now() - clearedAt >= DAY_MS) {
+      clearedAt = Date.now()
+      attachments.ofNobody()
+    }
     const minutes = host.settings.read().staleThreadUnloadMinutes
     if (minutes > 0) threads.closeIdle(Date.now() - minutes * MINUTE_MS)
     archiveOldDoneThreads(host)
