@@ -1,6 +1,8 @@
 import type { ReactNode } from 'react'
 
 type PageProps = {
+  /** For a page that is found as a whole. */
+  anchorId?: string | undefined
   title: ReactNode
   /** For pages whose section a phone's header names, but not themselves. */
   isTitleShownOnPhones?: boolean
@@ -13,6 +15,7 @@ type PageProps = {
 }
 
 export function SettingsPage({
+  anchorId,
   title,
   isTitleShownOnPhones = false,
   description,
@@ -21,7 +24,7 @@ export function SettingsPage({
   children,
 }: PageProps) {
   return (
-    <div className="settings-page mx-auto min-h-full w-full max-w-180">
+    <div {...anchorProps(anchorId)} className="settings-page mx-auto min-h-full w-full max-w-180">
       <div
         className={`settings-page__header flex items-center justify-between gap-4 ${description ? 'mb-2' : 'mb-6'}`}
       >

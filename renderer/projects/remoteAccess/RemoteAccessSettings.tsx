@@ -3,6 +3,7 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { SwitchLabel } from '../../frame/controls/SwitchLabel.tsx'
 import { t } from '../../frame/text/t.ts'
+import { PAGE_ROWS } from '../../settings/search/rows/pages.ts'
 import { settingsSectionLabel } from '../../settings/sectionList.tsx'
 import { SettingsGroup, SettingsPage, SettingsRow } from '../../settings/SettingsForm.tsx'
 import { HostEnvironmentsSection } from '../environments/deferred.ts'
@@ -19,6 +20,7 @@ export function RemoteAccessSettings() {
   const status = info?.status
   return (
     <SettingsPage
+      anchorId={PAGE_ROWS.remoteAccess.anchor}
       title={title}
       description={<AccessStatus status={status} />}
       actions={

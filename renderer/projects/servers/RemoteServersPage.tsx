@@ -2,6 +2,8 @@ import { useState } from 'react'
 import { t } from '../../frame/text/t.ts'
 import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
+import { rowProps } from '../../settings/search/defineRows.ts'
+import { PAGE_ROWS } from '../../settings/search/rows/pages.ts'
 import { SettingsPage } from '../../settings/SettingsForm.tsx'
 import { AddServerControls, type AddMode } from './AddServerControls.tsx'
 import { RemoteServerRow } from './RemoteServerRow.tsx'
@@ -13,10 +15,7 @@ export function RemoteServersPage() {
   const [mode, setMode] = useState<AddMode>()
   useConnectAllOnce()
   return (
-    <SettingsPage
-      title={t('Hosts')}
-      description={t('Other machines whose projects and threads you see here.')}
-    >
+    <SettingsPage {...rowProps(PAGE_ROWS.hosts)}>
       <ul className="space-y-px">
         {servers.map((server) => (
           <RemoteServerRow key={remoteServerConnectionKey(server)} server={server} />

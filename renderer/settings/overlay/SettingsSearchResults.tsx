@@ -15,22 +15,24 @@ export function SettingsSearchResults({ query, ...link }: SectionLinkProps & { q
         ? [settingsSectionEntry('agents'), settingsSectionEntry('agentsGeneral'), ...sections]
         : sections,
     )
-    .flatMap((entry) => [
-      ...(entry.label.toLowerCase().includes(query.toLowerCase())
-        ? [<SectionButton key={`s:${entry.id}`} entry={entry} {...link} />]
-        : []),
-      ...results
-        .filter(({ section }) => section === entry.id)
-        .map(({ anchor, title, snippet }) => (
-          <SettingsSearchResultRow
-            key={`a:${anchor}`}
-            icon={entry.icon}
-            sectionLabel={snippet ? `${entry.label} · ${title}` : entry.label}
-            primary={snippet ?? title}
-            onPress={() => link.onSectionChange(entry.id, anchor)}
-          />
-        )),
-    ])
+    .flatMap((entry) => {
+      const isNamed = entry.label.toLowerCase().includes(query.toLowerCase())
+      return [
+        ...(isNamed ? [<SectionButton key={`s:${entry.id}`} entry={entry} {...link} />] : []),
+        ...results
+          // A page that is found as a whole would stand here twice.
+          .filter(({ section, title }) => section === entry.id && !(isNamed && title === entry.label))
+          .map(({ anchor, title, snippet }) => (
+            <SettingsSearchResultRow
+              key={`a:${anchor}`}
+              icon={entry.icon}
+              sectionLabel={snippet && title !== entry.label ? `${entry.label} · ${title}` : entry.label}
+              primary={snippet ?? title}
+              onPress={() => link.onSectionChange(entry.id, anchor)}
+            />
+          )),
+      ]
+    })
   if (rows.length > 0) return rows
   return (
     <p role="status" className="px-2 py-6 text-center text-muted">

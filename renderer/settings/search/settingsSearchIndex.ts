@@ -11,6 +11,7 @@ import { GIT_ROWS } from './rows/git.ts'
 import { MCP_SERVERS_ROWS } from './rows/mcpServers.ts'
 import { MEMORY_ROWS } from './rows/memory.ts'
 import { NOTIFICATION_ROWS } from './rows/notifications.ts'
+import { PAGE_ROWS } from './rows/pages.ts'
 import { PRIVACY_ROWS } from './rows/privacy.ts'
 import { SEARCH_ROWS } from './rows/search.ts'
 import { SHORTCUT_ROWS } from './rows/shortcuts.ts'
@@ -41,6 +42,7 @@ const PAGES: Record<string, SettingsSearchEntry>[] = [
   MCP_SERVERS_ROWS,
   USAGE_ROWS,
   TERMINAL_ROWS,
+  PAGE_ROWS,
   DEV_ROWS,
 ]
 

@@ -153,12 +153,16 @@ function describeResult(result: PaletteResult): { icon: ReactNode; title: string
     case 'command':
     case 'action':
       return { icon: glyph(SCOPE_ICONS[`${result.kind}s`]), title: result.title, subtitle: result.subtitle }
-    case 'setting':
+    case 'setting': {
+      const { title, snippet } = result
+      const section = settingsSectionLabel(result.section)
+      // Some pages are found as a whole, by their own name.
       return {
         icon: glyph(SCOPE_ICONS.settings),
-        title: result.title,
-        subtitle: [settingsSectionLabel(result.section), result.snippet].filter(Boolean).join(' · '),
+        title,
+        subtitle: joined(section !== title && section, snippet),
       }
+    }
     case 'file': {
       const { name, path } = result.entry
       return { icon: <FileIcon path={path} className="size-4 shrink-0" />, title: name, subtitle: path }

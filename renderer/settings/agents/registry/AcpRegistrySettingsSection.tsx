@@ -10,6 +10,8 @@ import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { callHost } from '../../../runtime/bridge.ts'
+import { rowProps } from '../../search/defineRows.ts'
+import { PAGE_ROWS } from '../../search/rows/pages.ts'
 import { SETTINGS_HEADING_CLASS, SettingsPage } from '../../SettingsForm.tsx'
 import { PendingNote } from '../actions/AgentActionButtonGroup.tsx'
 import { type PendingActions, usePendingActions } from '../actions/usePendingActions.ts'
@@ -85,10 +87,7 @@ export function AcpRegistrySettingsSection({
   const error = errors[machine.id] ?? listing?.error
   return (
     <SettingsPage
-      title={t('Agent registry')}
-      description={t(
-        'Install and update agents: those that Quorvane knows, and any that speak the Agent Client Protocol.',
-      )}
+      {...rowProps(PAGE_ROWS.agentRegistry)}
       actions={
         <IconButton
           label={t('Refresh the registry')}

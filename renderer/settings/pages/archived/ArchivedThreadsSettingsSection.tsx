@@ -18,6 +18,7 @@ import { unarchiveThreadCommand } from '../../../threads/actions/catalog/threadC
 import { deleteThreadAndWait } from '../../../threads/actions/removal/deleteThreadCommand.ts'
 import { deleteThreadsAndWorktreesCommand } from '../../../threads/actions/removal/removeThreadsCommand.ts'
 import type { HostConnectionAdapter } from '../../../threads/hostConnectionAdapter.ts'
+import { PAGE_ROWS } from '../../search/rows/pages.ts'
 import { SettingsPage } from '../../SettingsForm.tsx'
 import { ArchivedMachineSelector } from './ArchivedMachineSelector.tsx'
 import { useArchivedMachineOptions } from './useArchivedMachineOptions.tsx'
@@ -104,6 +105,7 @@ export function ArchivedThreadsSettingsSection(props: Props) {
 
   return (
     <SettingsPage
+      anchorId={PAGE_ROWS.archived.anchor}
       title={t('Archived threads')}
       actions={deletion(
         'all',

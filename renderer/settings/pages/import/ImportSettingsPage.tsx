@@ -15,6 +15,8 @@ import { toast } from '../../../frame/toast/toast.ts'
 import { pathBasename } from '../../../frame/util/paths.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { reportCommandFailure } from '../../../threads/actions/outcomes/reportCommandFailure.ts'
+import { rowProps } from '../../search/defineRows.ts'
+import { PAGE_ROWS } from '../../search/rows/pages.ts'
 import { SettingsBadge, SettingsPage, SettingsRow } from '../../SettingsForm.tsx'
 import { useSettingsHostKey } from '../../widgets/usePairedHostSettingsView.ts'
 import { importedPaths, importSessions, sessionTitle } from './importSessions.ts'
@@ -23,10 +25,7 @@ import { useSessionListing } from './useSessionListing.ts'
 export function ImportSettingsPage({ connectionKey }: { connectionKey?: string | undefined }) {
   const hostKey = useSettingsHostKey(connectionKey)
   return (
-    <SettingsPage
-      title={t('Import')}
-      description={t('Go on here with conversations that your agents had elsewhere on this machine.')}
-    >
+    <SettingsPage {...rowProps(PAGE_ROWS.import)}>
       <ImportSessionsPanel key={hostKey} hostKey={hostKey} />
     </SettingsPage>
   )

@@ -15,6 +15,8 @@ import {
   removeWorkspaceCommand,
   workspaceRefileTarget,
 } from '../../../threads/actions/projects/removeWorkspaceCommand.ts'
+import { rowProps } from '../../search/defineRows.ts'
+import { PAGE_ROWS } from '../../search/rows/pages.ts'
 import { SettingsBadge, SettingsPage } from '../../SettingsForm.tsx'
 import { createWorkspace, fileProject, renameWorkspace } from './workspaceActions.ts'
 import { WorkspaceNameDialog } from './WorkspaceNameDialog.tsx'
@@ -42,8 +44,7 @@ export function WorkspacesSettingsPage() {
   ]
   return (
     <SettingsPage
-      title={t('Workspaces')}
-      description={t('The sidebar shows the projects of one workspace at a time, and those that have none.')}
+      {...rowProps(PAGE_ROWS.workspaces)}
       bodyClassName=""
       actions={
         <Button size="sm" variant="secondary" onPress={() => setNaming({})}>

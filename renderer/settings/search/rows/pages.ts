@@ -1,0 +1,55 @@
+import { msg } from '../../../frame/text/t.ts'
+import { isCompactLayout } from '../../../runtime/values/viewport.ts'
+import { defineRows } from '../defineRows.ts'
+
+/* Pages without rows of their own are found as a whole. */
+
+export const PAGE_ROWS = {
+  ...defineRows('workspaces', {
+    workspaces: {
+      title: msg('Workspaces'),
+      description: msg(
+        'The sidebar shows the projects of one workspace at a time, and those that have none.',
+      ),
+      keywords: 'group',
+    },
+  }),
+  ...defineRows('archived', {
+    archived: {
+      title: msg('Archived threads'),
+      description: msg('Restore or delete threads'),
+    },
+  }),
+  ...defineRows('acpRegistry', {
+    agentRegistry: {
+      title: msg('Agent registry'),
+      description: msg(
+        'Install and update agents: those that Quorvane knows, and any that speak the Agent Client Protocol.',
+      ),
+      keywords: 'acp add download',
+    },
+  }),
+  ...defineRows('import', {
+    import: {
+      title: msg('Import'),
+      description: msg('Go on here with conversations that your agents had elsewhere on this machine.'),
+      keywords: 'sessions history',
+    },
+  }),
+  ...defineRows('remoteAccess', {
+    remoteAccess: {
+      title: msg('Remote access'),
+      description: msg('Use your projects and threads from other devices.'),
+      keywords: 'pair phone browser qr code link lan tailscale',
+    },
+  }),
+  ...defineRows('remoteServers', {
+    hosts: {
+      title: msg('Hosts'),
+      description: msg('Other machines whose projects and threads you see here.'),
+      keywords: 'pair servers connections ssh',
+      // On a phone they are no page of the settings: its first page leads there.
+      isOffered: () => !isCompactLayout(),
+    },
+  }),
+}
