@@ -39,9 +39,13 @@ export type AgentRegistry = {
 }
 
 /** What was learned about an installed program, good until the program changes. */
-type Known = { program: string; status: AgentStatus }
+type Known = { program: string; status: AgentStatus; silence?: Silence }
+
+/** How often in a row an agent gave no answer, and when the last time was. */
+type Silence = { times: number; at: number }
 
 const KNOWN_AGENTS = 'agents'
+const DAY_MS = 24 * 60 * 60_000
 
 export function createAgentRegistry(host: HostContext): AgentRegistry {
   const { store, events, log, appVersion } = host
@@ -60,12 +64,12 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       offerAgent(host, definition, known.get(definition.kind)?.status ?? absentAgent(definition)),
     )
 
-  function save(kind: string, program: string, status: AgentStatus): void {
+  function save(kind: string, program: string, status: AgentStatus, silence?: Silence): void {
     const definition = definitionOf(kind)
     if (signal.aborted || !definition) return
-    const before = known.get(kind)
-    if (before?.program === program && JSON.stringify(before.status) === JSON.stringify(status)) return
-    known.set(kind, { program, status })
+    const found = { program, status, ...(silence && { silence }) }
+    if (JSON.stringify(known.get(kind)) === JSON.stringify(found)) return
+    known.set(kind, found)
     updatedAt = Date.now()
     writeHostValue(store, KNOWN_AGENTS, Object.fromEntries(known))
     events.publish({
@@ -83,7 +87,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       return save(definition.kind, mark, agentWithoutAdapter(definition, located.program))
     const before = known.get(definition.kind)
     const isSame = before?.program === mark
-    if (isSame && !isForced && hasAnswered(before.status)) return
+    if (isSame && !isForced && (hasAnswered(before.status) || isLeftAlone(before))) return
     try {
       const status = await probeAgent(located.runnable, appVersion, signal)
       const isSameAccount = before?.program.endsWith(accountOf(located.runnable))
@@ -95,9 +99,10 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       // The first line is ours; what the agent wrote itself may hold anything.
       log('agents', `${definition.label} could not be asked: ${agentErrorMessage(error)?.split('\n')[0]}`)
       // An agent that was too slow this time can still do what it could before.
-      if (isSame) return
+      if (isSame && hasAnswered(before.status)) return
       const status = { ...absentAgent(definition), installed: true, executablePath: located.runnable.command }
-      save(definition.kind, mark, status)
+      const earlier = isSame ? (before.silence?.times ?? 0) : 0
+      save(definition.kind, mark, status, { times: earlier + 1, at: Date.now() })
     }
   }
 
@@ -200,6 +205,10 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
 
 /** Nothing was learned of one that could not be asked, as without a network. It is asked again at the next look. */
 const hasAnswered = ({ acpSessionEstablished }: AgentStatus) => acpSessionEstablished !== undefined
+
+/** To ask one that never answers takes a minute and its process each time, so after two tries it is asked once a day. */
+const isLeftAlone = ({ silence }: Known) =>
+  silence !== undefined && silence.times > 1 && Date.now() - silence.at < DAY_MS
 
 /** Most agents don't say whether someone is signed in. One that opens a session now, and refused it before, shows it. */
 function provesSignIn({ authState, acpSessionEstablished }: AgentStatus): boolean {
