@@ -49,6 +49,10 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     for (let number = 2; number <= 60; number += 1)
       world.shop.pullRequests.push({ ...first, id: `PR_${number}`, number })
     expect((await world.call('ghListPullRequests', {})).pullRequests).toHaveLength(60)
+
+    const jobs = Array.from({ length: 130 }, (_, index) => [`job ${index}`, 'success'] as const)
+    world.shop.run('fix', 'Matrix', Object.fromEntries(jobs))
+    expect((await world.call('ghGetPrDetails', pr)).details.checks).toHaveLength(130)
   })
 
   it('takes from git a diff that the forge finds too large', async () => {

@@ -233,6 +233,24 @@ const LISTS = {
 type ListName = keyof typeof LISTS
 type NodeOf<Name extends ListName> = z.output<(typeof LISTS)[Name]['schema']>
 
+const NOTHING = { nodes: [], pageInfo: { hasNextPage: false, endCursor: null } }
+
+/** Those of the newest commit, which lie too deep for the table. */
+const CHECKS = {
+  name: 'checks',
+  field: `checks: commits(last: 1) { nodes { commit { statusCheckRollup {
+    contexts(first: 100, after: $after) { ${PAGE} nodes { ${CHECK} } } } } } }`,
+  schema: z
+    .object({
+      nodes: z.array(
+        z.object({
+          commit: z.object({ statusCheckRollup: z.object({ contexts: page(CheckSchema) }).nullable() }),
+        }),
+      ),
+    })
+    .transform(({ nodes: [newest] }) => newest?.commit.statusCheckRollup?.contexts ?? NOTHING),
+}
+
 const select = (name: ListName) => `${name}: ${LISTS[name].field} { ${PAGE} nodes { ${LISTS[name].nodes} } }`
 
 const DETAILS = `query($owner: String!, $name: String!, $number: Int!, $after: String) {
@@ -244,7 +262,7 @@ const DETAILS = `query($owner: String!, $name: String!, $number: Int!, $after: S
       labels(first: 100) { nodes { ${LABEL} } }
       reviewRequests(first: 100) { nodes { requestedReviewer { ${REVIEWER} } } }
       ${select('comments')} ${select('reviews')} ${select('commits')} ${select('timelineItems')}
-      checks: commits(last: 1) { nodes { commit { statusCheckRollup { contexts(first: 100) { nodes { ${CHECK} } } } } } }
+      ${CHECKS.field}
     }
   }
 }`
@@ -268,11 +286,7 @@ const DetailsSchema = z.object({
       reviews: page(ReviewSchema),
       commits: page(CommitSchema),
       timelineItems: page(EventSchema),
-      checks: nodes(
-        z.object({
-          commit: z.object({ statusCheckRollup: z.object({ contexts: nodes(CheckSchema) }).nullable() }),
-        }),
-      ),
+      checks: CHECKS.schema,
     }),
   }),
 })
@@ -285,11 +299,12 @@ export async function readDetails(
   const { repository } = await forge.query(DETAILS, { owner, name, number, after: null }, DetailsSchema)
   const { pullRequest: read } = repository
   const source = sourceOf(forge, repository)
-  const [comments, reviews, commits, timeline] = await Promise.all([
+  const [comments, reviews, commits, timeline, checks] = await Promise.all([
     readOn(forge, number, 'comments', read.comments),
     readOn(forge, number, 'reviews', read.reviews),
     readOn(forge, number, 'commits', read.commits),
     readOn(forge, number, 'timelineItems', read.timelineItems),
+    readPages(forge, number, CHECKS, read.checks),
   ])
   const { author, mergedBy, mergedAt, closedAt, createdAt } = read
   const opened: PrTimelineEvent = {
@@ -317,7 +332,7 @@ export async function readDetails(
     comments,
     // One that is still being written is nobody else's business, and the forge can't submit it from here.
     reviews: reviews.filter(({ state }) => state !== 'PENDING'),
-    checks: read.checks.nodes[0]?.commit.statusCheckRollup?.contexts.nodes ?? [],
+    checks,
     labels: read.labels?.nodes ?? [],
     requestedReviewers: (read.reviewRequests?.nodes ?? []).flatMap(({ requestedReviewer }) => {
       if (!requestedReviewer) return []
@@ -335,25 +350,35 @@ export const readFiles = (forge: ForgeReach, number: number): Promise<PrFile[]> 
 export const readThreads = (forge: ForgeReach, number: number): Promise<PrReviewThread[]> =>
   readOn(forge, number, 'reviewThreads')
 
-/** All pages of a list, behind those that are there already. */
-async function readOn<Name extends ListName>(
+function readOn<Name extends ListName>(
   forge: ForgeReach,
   number: number,
-  list: Name,
-  first?: { nodes: NodeOf<Name>[]; pageInfo: { hasNextPage: boolean; endCursor: string | null } },
+  name: Name,
+  first?: Page<NodeOf<Name>>,
 ): Promise<NodeOf<Name>[]> {
-  const query = `query($owner: String!, $name: String!, $number: Int!, $after: String) {
-    repository(owner: $owner, name: $name) { pullRequest(number: $number) { ${select(list)} } }
+  const schema = page(LISTS[name].schema) as unknown as z.ZodType<Page<NodeOf<Name>>>
+  return readPages(forge, number, { name, field: select(name), schema }, first)
+}
+
+type Page<Node> = { nodes: Node[]; pageInfo: { hasNextPage: boolean; endCursor: string | null } }
+type List<Node> = { name: string; field: string; schema: z.ZodType<Page<Node>> }
+
+/** All pages of a list, behind those that are there already. */
+async function readPages<Node>(
+  { query, owner, name: repository }: ForgeReach,
+  number: number,
+  { name, field, schema }: List<Node>,
+  first?: Page<Node>,
+): Promise<Node[]> {
+  const text = `query($owner: String!, $name: String!, $number: Int!, $after: String) {
+    repository(owner: $owner, name: $name) { pullRequest(number: $number) { ${field} } }
   }`
-  const schema = z.object({
-    repository: z.object({ pullRequest: z.object({ [list]: page(LISTS[list].schema) }) }),
-  })
-  const { owner, name } = forge
+  const answerSchema = z.object({ repository: z.object({ pullRequest: z.object({ [name]: schema }) }) })
   const all = [...(first?.nodes ?? [])]
   let next = first?.pageInfo ?? { hasNextPage: true, endCursor: null }
   while (next.hasNextPage) {
-    const answer = await forge.query(query, { owner, name, number, after: next.endCursor }, schema)
-    const read = answer.repository.pullRequest[list] as unknown as NonNullable<typeof first>
+    const answer = await query(text, { owner, name: repository, number, after: next.endCursor }, answerSchema)
+    const read = answer.repository.pullRequest[name]!
     all.push(...read.nodes)
     next = read.pageInfo
   }
