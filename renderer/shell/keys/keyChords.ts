@@ -27,14 +27,41 @@ export function normalizeKeybinding(chord: string, platform: string): string | u
   return [...MODIFIERS.filter((modifier) => parts.includes(modifier)), ...keys].join('+') || undefined
 }
 
-export type ChordEvent = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
+export type ChordEvent = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
 
 /** Empty for a modifier alone, and for the events without a key that autofill sends. */
 export function keybindingFromEvent(event: ChordEvent, platform: string): string {
-  const key = normalizePart(event.key ?? '', platform)
+  const key = event.key ? normalizePart(nameKey(event, platform), platform) : ''
   if (!key || MODIFIERS.includes(key)) return ''
   const held = [event.ctrlKey, event.metaKey, event.altKey, event.shiftKey]
   return [...MODIFIERS.filter((_name, index) => held[index]), key].join('+')
+}
+
+const PLACES: Readonly<Record<string, string>> = {
+  Backquote: '`',
+  Minus: '-',
+  Equal: '=',
+  BracketLeft: '[',
+  BracketRight: ']',
+  Backslash: '\\',
+  Semicolon: ';',
+  Quote: "'",
+  Comma: ',',
+  Period: '.',
+  Slash: '/',
+}
+
+/**
+ * What the key types, which differs between keyboards. Where that is a letter of another alphabet, or what Option makes
+ * of the key, no shortcut could name it: then the place of the key decides.
+ */
+function nameKey(event: ChordEvent, platform: string): string {
+  const { key, code, ctrlKey, metaKey, altKey } = event
+  const isCommand = ctrlKey || metaKey || (altKey && platform !== 'darwin')
+  const isForeign =
+    key === 'Dead' || (/^[^\p{ASCII}]$/u.test(key) && (altKey || !/\p{Script=Latin}/u.test(key)))
+  if (!isCommand || !isForeign) return key
+  return PLACES[code] ?? /^(?:Key|Digit)(.)$/.exec(code)?.[1] ?? key
 }
 
 function normalizePart(part: string, platform: string): string {
