@@ -102,11 +102,15 @@ export async function buildHost(build) {
   for (const name of workers) await buildWorker(build, name)
 }
 
-export async function ensureBuilt({ client = true } = {}) {
-  const wanted = Object.entries(parts)
-    .filter(([name]) => client || name !== 'client')
+const partsToBuild = () =>
+  Object.entries(parts)
     .map(([name, { sources, build }]) => ({ name, build, version: sourcesVersion(sources) }))
     .filter(({ name, version }) => !isBuilt(name, version))
+
+export const isUpToDate = () => partsToBuild().length === 0
+
+export async function ensureBuilt() {
+  const wanted = partsToBuild()
   if (wanted.length === 0) return
   console.log(`Building the ${wanted.map(({ name }) => name).join(' and the ')} …`)
   // Developers often have another value in their shell, and would get a slow client.

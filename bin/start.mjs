@@ -1,11 +1,33 @@
 #!/usr/bin/env node
 // npm start: installs and builds what is missing, then becomes the local host and its desktop shell.
-import { pathToFileURL } from 'node:url'
+import { createHash } from 'node:crypto'
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { ensureInstalled, requireNode, root } from './tools.mjs'
+import { pathToFileURL } from 'node:url'
+import { prepareOnce } from './oneStart.mjs'
+import { ensureInstalled, isInstalled, requireNode, root } from './tools.mjs'
 
 requireNode()
-ensureInstalled()
-const { ensureBuilt } = await import('./build.mjs')
-await ensureBuilt()
+const hasPrepared = await prepareOnce(
+  socketAddress(),
+  async () => {
+    ensureInstalled()
+    const { ensureBuilt } = await import('./build.mjs')
+    await ensureBuilt()
+  },
+  () => console.log('Another start is installing and building. Waiting for it …'),
+)
+if (!hasPrepared && !(isInstalled() && (await import('./build.mjs')).isUpToDate())) {
+  console.log(
+    'Quorvane still runs as it was before its update. Press Ctrl+C where it runs, then run npm start again.',
+  )
+}
 await import(pathToFileURL(join(root, 'dist/host/main.js')).href)
+
+function socketAddress() {
+  if (process.platform === 'win32') {
+    return `\\\\.\\pipe\\quorvane-start-${createHash('sha256').update(root).digest('hex').slice(0, 16)}`
+  }
+  mkdirSync(join(root, 'dist'), { recursive: true })
+  return join(root, 'dist', '.start')
+}

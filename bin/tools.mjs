@@ -21,11 +21,14 @@ export function requireNode() {
 
 const modified = (path) => (existsSync(path) ? statSync(path).mtimeMs : 0)
 
+/** npm's own note of what it has installed. */
+const installed = join(root, 'node_modules', '.package-lock.json')
+export const isInstalled = () =>
+  existsSync(installed) && modified(installed) >= modified(join(root, 'package-lock.json'))
+
 /** Installs the dependencies when they are missing or older than the lock file. */
 export function ensureInstalled() {
-  const lock = join(root, 'package-lock.json')
-  const installed = join(root, 'node_modules', '.package-lock.json')
-  if (modified(installed) >= modified(lock) && existsSync(installed)) return
+  if (isInstalled()) return
   console.log('Installing dependencies …')
   // The build needs tools that npm takes for a developer's, and leaves out where NODE_ENV is "production".
   const { status, error } = spawnSync('npm', ['ci', '--include=dev', '--no-audit', '--no-fund'], {

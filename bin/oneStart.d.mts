@@ -1,0 +1,5 @@
+export function prepareOnce(
+  address: string,
+  prepare: () => Promise<void>,
+  onWaiting?: () => void,
+): Promise<boolean>
