@@ -141,13 +141,15 @@ export function createGitProcedures(host: HostContext, checkpoints: FileCheckpoi
     ),
 
     procedure('gitAddWorktree', ({ projectLocation, ...options }) =>
-      change(projectLocation, (folder) =>
-        addWorktree(folder, {
+      change(projectLocation, async (folder) => {
+        const worktree = await addWorktree(folder, {
           ...options,
           // Only a window of this machine names the place. For all others the settings here decide.
           ...(!options.worktreeRoot && ownWorktreeRoot(host, projectLocation)),
-        }),
-      ),
+        })
+        bindWaitingThread(host, folder, worktree)
+        return worktree
+      }),
     ),
     procedure('gitRemoveWorktree', ({ projectLocation, ...options }) =>
       change(projectLocation, (folder) => removeWorktree(folder, options)),
@@ -206,3 +208,24 @@ const at = (location: ProjectLocation, signal: AbortSignal) => ({
   location,
   signal,
 })
+
+/**
+ * The client binds its new thread to the worktree, unless it is closed before it hears of it. Then only the thread leads
+ * to the changes that were moved there.
+ */
+function bindWaitingThread(
+  { catalog }: HostContext,
+  folder: string,
+  { path, branch }: { path: string; branch: string },
+): void {
+  const isOfFolder = (projectId: string) => {
+    const project = catalog.project(projectId)
+    return project !== undefined && locationHostPath(project.location) === folder
+  }
+  const waiting = catalog
+    .threads()
+    .find(
+      (thread) => thread.worktreeBranch === branch && !thread.worktreePath && isOfFolder(thread.projectId),
+    )
+  if (waiting) catalog.saveThread({ ...waiting, worktreePath: path })
+}

@@ -52,6 +52,16 @@ it('puts worktrees where the project says, else where the settings say', async (
   expect(await special.addWorktree('x')).toBe(join(own, basename(special.folder.path), 'x'))
 })
 
+it('binds a new worktree to the thread that waits for it, though its client never hears of it', async () => {
+  const [own, other] = [await projectWith({}), await projectWith({})]
+  const row = { kind: 'create', title: 'Own worktree', worktreeBranch: 'own' }
+  const waiting = await driveThread(host().client, '', { ...row, projectId: own.projectId })
+  await other.addWorktree('own')
+  expect((await waiting.history()).thread.worktreePath).toBeUndefined()
+  const path = await own.addWorktree('own')
+  expect((await waiting.history()).thread.worktreePath).toBe(path)
+})
+
 it.each([
   ['with its branch', {}, ''],
   ['but not the unmerged branch of a pull request', { prNumber: 7 }, 'work'],
