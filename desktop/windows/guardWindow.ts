@@ -41,7 +41,13 @@ export async function guardWindow(target: Target, origin: string): Promise<void>
   target.on('Page.javascriptDialogOpening', ({ type }: { type: string }) => {
     if (type === 'beforeunload') ignoreFailure(target.send('Page.handleJavaScriptDialog', { accept: false }))
   })
-  target.on('Inspector.targetCrashed', () => ignoreFailure(target.send('Page.reload')))
+  let crashedAt = -Infinity
+  target.on('Inspector.targetCrashed', () => {
+    // One that crashes whenever it loads would else keep a processor busy for good.
+    const pause = Date.now() - crashedAt < 60_000 ? 15_000 : 0
+    crashedAt = Date.now()
+    setTimeout(() => ignoreFailure(target.send('Page.reload')), pause).unref()
+  })
   await target.send('Fetch.enable', {
     patterns: [{ resourceType: 'Document' }, { urlPattern: `${LOCAL_FILES}*` }],
   })
