@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { readStoredFlag, writeStoredFlag } from '../../contracts/settings/storedValues.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { Button } from '../../frame/controls/Button.tsx'
+import { FormError } from '../../frame/controls/FormError.tsx'
 import { Modal } from '../../frame/controls/Modal.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useAsyncOperation } from '../../frame/util/useAsyncOperation.ts'
@@ -15,7 +16,7 @@ const ASKED_KEY = 'quorvane.browser.notifications-asked'
 /** Offers notifications once. Browsers only ask after a press. */
 export function NotificationPermissionPrompt() {
   const [isOpen, setOpen] = useState(isWorthAsking)
-  const { busy, run } = useAsyncOperation()
+  const { busy, error, run } = useAsyncOperation()
   function close() {
     writeStoredFlag(ASKED_KEY, true)
     setOpen(false)
@@ -46,6 +47,7 @@ export function NotificationPermissionPrompt() {
         <Bell aria-hidden className="size-5 shrink-0 text-muted" />
         <p>{t('Quorvane can tell you when an agent has finished or needs you.')}</p>
       </div>
+      <FormError text={error} />
     </Modal>
   )
 }
