@@ -1,5 +1,6 @@
 #!/usr/bin/env node
-// Builds the client and the host, each only when its sources have changed since the last build.
+// Builds the client and the host. `npm start` does so only when their sources have changed since the last build; by itself
+// this builds both, since values that go into them (VITE_…) may be others.
 import { createHash } from 'node:crypto'
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -102,15 +103,19 @@ export async function buildHost(build) {
   for (const name of workers) await buildWorker(build, name)
 }
 
-const partsToBuild = () =>
-  Object.entries(parts)
-    .map(([name, { sources, build }]) => ({ name, build, version: sourcesVersion(sources) }))
-    .filter(({ name, version }) => !isBuilt(name, version))
+const allParts = () =>
+  Object.entries(parts).map(([name, { sources, build }]) => ({
+    name,
+    build,
+    version: sourcesVersion(sources),
+  }))
+const partsToBuild = () => allParts().filter(({ name, version }) => !isBuilt(name, version))
 
 export const isUpToDate = () => partsToBuild().length === 0
 
-export async function ensureBuilt() {
-  const wanted = partsToBuild()
+export const ensureBuilt = () => buildParts(partsToBuild())
+
+async function buildParts(wanted) {
   if (wanted.length === 0) return
   console.log(`Building the ${wanted.map(({ name }) => name).join(' and the ')} …`)
   // Developers often have another value in their shell, and would get a slow client.
@@ -128,4 +133,4 @@ export async function ensureBuilt() {
   }
 }
 
-if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) await ensureBuilt()
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) await buildParts(allParts())
