@@ -4,18 +4,21 @@ import { Button } from '../../../frame/controls/Button.tsx'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
 import { TextArea } from '../../../frame/controls/TextArea.tsx'
 import { t } from '../../../frame/text/t.ts'
+import { type KeptEdit, useKeptEdit } from '../scope/useKeptDraft.ts'
 import { ForgeMarkdown } from './ForgeMarkdown.tsx'
 
 type Props = {
   body: string
-  disabled?: boolean
+  /** Names what is typed, which outlasts this component. */
+  keptAs: string
+  disabled: boolean
   /** Gets the text as it was when editing began, too: somebody else may have changed it since. False keeps the form. */
   onSave?: ((text: string, before: string) => Promise<boolean>) | undefined
 }
 
 /** A comment's text, which its author can change in place. */
-export function EditableCommentBody({ body, disabled = false, onSave }: Props) {
-  const [edited, setEdited] = useState<{ before: string; text: string }>()
+export function EditableCommentBody({ body, keptAs, disabled, onSave }: Props) {
+  const [edited, setEdited] = useKeptEdit(keptAs)
   const [isSaving, setSaving] = useState(false)
   if (!edited || !onSave) {
     return (
@@ -37,13 +40,13 @@ export function EditableCommentBody({ body, disabled = false, onSave }: Props) {
       </div>
     )
   }
-  async function save({ text, before }: { text: string; before: string }): Promise<void> {
+  async function save({ text, before }: KeptEdit): Promise<void> {
     setSaving(true)
     const isSaved = await onSave!(text, before).finally(() => setSaving(false))
     if (isSaved) setEdited(undefined)
   }
   return (
-    // Escape would close the overlay, and lose the text.
+    // Escape would close the overlay around the text.
     <div data-overlay-escape-owner className="flex flex-col gap-2">
       <TextArea
         autoFocus

@@ -1,4 +1,6 @@
 import { useState } from 'react'
+import * as z from 'zod'
+import { parseJson } from '../../../contracts/helpers/parseJson.ts'
 
 /** A text that is being written. It outlasts a reload and a look at another tab, but not the window. */
 export function useKeptDraft(key: string): [text: string, change: (text: string) => void] {
@@ -15,6 +17,22 @@ export function useKeptDraft(key: string): [text: string, change: (text: string)
     }
   }
   return [text, change]
+}
+
+const EditSchema = z.object({
+  text: z.string(),
+  /** What it was when editing began: somebody else may have changed it since. */
+  before: z.string(),
+})
+export type KeptEdit = z.infer<typeof EditSchema>
+
+/** The same for a text that the forge has already. Nothing while it isn't edited. */
+export function useKeptEdit(
+  key: string,
+): [edited: KeptEdit | undefined, change: (edited: KeptEdit | undefined) => void] {
+  const [kept, keep] = useKeptDraft(key)
+  const edited = kept ? EditSchema.safeParse(parseJson(kept)).data : undefined
+  return [edited, (next) => keep(next ? JSON.stringify(next) : '')]
 }
 
 function read(storageKey: string): string {

@@ -6,7 +6,7 @@ import { RelativeTime } from '../../../../frame/controls/RelativeTime.tsx'
 import { memo } from '../../../../frame/text/memo.ts'
 import { t } from '../../../../frame/text/t.ts'
 import { LineCommentForm } from '../../../../git/diff/LineCommentForm.tsx'
-import { EditableCommentBody } from '../../parts/EditableCommentBody.tsx'
+import { ForgeMarkdown } from '../../parts/ForgeMarkdown.tsx'
 import { PrAuthorAvatar } from '../../parts/PrAuthorAvatar.tsx'
 import { type OpenComment, useOpenCommentStore } from '../review/useOpenCommentStore.ts'
 import { type PrDraftComment, usePrDraftCommentStore } from '../review/usePrDraftCommentStore.ts'
@@ -81,7 +81,7 @@ export function ReviewThreadCard({
             <span className="font-medium">{author.login}</span>
             <RelativeTime iso={createdAt} className="text-muted" />
           </div>
-          <EditableCommentBody body={body} />
+          <ForgeMarkdown text={body} />
         </div>
       ))}
     </Card>
@@ -146,7 +146,7 @@ export function DraftCommentCard({
         </>
       }
     >
-      <EditableCommentBody body={body} />
+      <ForgeMarkdown text={body} />
     </Card>
   )
 }

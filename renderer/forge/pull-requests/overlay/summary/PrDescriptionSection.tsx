@@ -7,6 +7,7 @@ import { t } from '../../../../frame/text/t.ts'
 import { useCompactLayout } from '../../../../runtime/values/viewport.ts'
 import { ForgeMarkdown } from '../../parts/ForgeMarkdown.tsx'
 import { PrEditSheet } from '../../parts/PrEditSheet.tsx'
+import { useKeptEdit } from '../../scope/useKeptDraft.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 import { usePrDetails } from '../../scope/usePrSummary.ts'
 import { PrReactionChips, PrReactionPicker } from './PrReactions.tsx'
@@ -15,24 +16,23 @@ import { usePrReactions } from './usePrReactions.ts'
 /** What the author says about it. */
 export function PrDescriptionSection() {
   const isCompact = useCompactLayout()
-  const { cacheKey, scoped, readOnly, actions } = usePrScope()
+  const { cacheKey, draftKey, scoped, readOnly, actions } = usePrScope()
   const details = usePrDetails(cacheKey)
   const reactions = usePrReactions(undefined, details?.reactions)
-  /** `before` is what editing began with: somebody else may have changed it since. */
-  const [edited, setEdited] = useState<{ draft: string; before: string }>()
+  const [edited, setEdited] = useKeptEdit(`${draftKey}:description`)
   const [isSaving, setSaving] = useState(false)
 
   const body = details?.body
   const mayEdit = scoped?.capabilities.edit === true && !readOnly
   const saveDisabled = isSaving || readOnly || body === undefined
   const stop = () => setEdited(undefined)
-  const change = (draft: string) => setEdited((last) => last && { ...last, draft })
+  const change = (text: string) => edited && setEdited({ ...edited, text })
 
   async function save(): Promise<void> {
     if (!edited || saveDisabled) return
     setSaving(true)
     const isSaved = await actions
-      .handleEditPr({ body: edited.draft, expectedBody: edited.before })
+      .handleEditPr({ body: edited.text, expectedBody: edited.before })
       .finally(() => setSaving(false))
     if (isSaved) stop()
   }
@@ -52,14 +52,14 @@ export function PrDescriptionSection() {
           <IconButton
             size="sm"
             label={t('Edit description')}
-            onPress={() => setEdited({ draft: body ?? '', before: body ?? '' })}
+            onPress={() => setEdited({ text: body ?? '', before: body ?? '' })}
           >
             <Pencil />
           </IconButton>
         )}
       </header>
       {isInline ? (
-        // Escape would close the overlay, and lose the text.
+        // Escape would close the overlay around the text.
         <form data-overlay-escape-owner className="flex flex-col gap-2" onSubmit={submit}>
           <TextArea
             autoFocus
@@ -68,7 +68,7 @@ export function PrDescriptionSection() {
             maxRows={20}
             aria-label={title}
             disabled={isSaving || readOnly}
-            value={edited.draft}
+            value={edited.text}
             onChange={({ target }) => change(target.value)}
           />
           <div className="flex justify-end gap-2">
@@ -91,7 +91,7 @@ export function PrDescriptionSection() {
           isOpen={edited !== undefined}
           sheetLabel={t('Edit description')}
           fieldLabel={title}
-          value={edited?.draft ?? ''}
+          value={edited?.text ?? ''}
           onChange={change}
           onCancel={stop}
           onSave={() => void save()}

@@ -11,6 +11,7 @@ import { EditableCommentBody } from '../../parts/EditableCommentBody.tsx'
 import { ForgeMarkdown } from '../../parts/ForgeMarkdown.tsx'
 import { PrAuthorAvatar } from '../../parts/PrAuthorAvatar.tsx'
 import { DiffSideBadge, PrReviewStateBadge } from '../../parts/reviewState.tsx'
+import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 import { usePrOverlayNavigation } from '../PrOverlayNavigation.tsx'
 import { PrReactionChips, PrReactionPicker } from './PrReactions.tsx'
 import type { usePrCommentEditor } from './usePrCommentEditor.ts'
@@ -35,12 +36,18 @@ type CommentProps = {
 }
 
 export function PrCommentRow({ comment, disabled, onSave }: CommentProps) {
+  const { draftKey } = usePrScope()
   const reactions = usePrReactions(comment.id, comment.reactions)
   return (
     <article className="flex flex-col gap-1.5">
       <RowHead author={comment.author} at={comment.createdAt} action={<PrReactionPicker {...reactions} />} />
       <div className="flex flex-col gap-2 pl-7">
-        <EditableCommentBody body={comment.body} disabled={disabled} onSave={onSave} />
+        <EditableCommentBody
+          body={comment.body}
+          keptAs={`${draftKey}:edit:${comment.id}`}
+          disabled={disabled}
+          onSave={onSave}
+        />
         <PrReactionChips {...reactions} />
       </div>
     </article>
