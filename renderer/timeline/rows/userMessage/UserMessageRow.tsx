@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { askedQuestion } from '../../../forge/pull-requests/overlay/ask/askedQuestion.ts'
 import { formatFullTime } from '../../../frame/controls/formatRelativeTime.ts'
 import { useLongPress } from '../../../frame/controls/useLongPress.ts'
 import { formatTime } from '../../../frame/text/formatTime.ts'
@@ -49,6 +50,7 @@ function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
   const longPress = useLongPress(isCompact ? openActions : undefined)
   if (!text && attachments.length === 0) return null
   const isLong = text.length > BEGINNING_LENGTH && !hasPromptChips(segments)
+  const beginning = askedQuestion(text) ?? (isLong ? text.slice(0, BEGINNING_LENGTH) : undefined)
   return (
     <div
       data-user-message="true"
@@ -57,7 +59,7 @@ function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
     >
       {attachments.length > 0 && <MessageAttachments threadId={threadId} attachments={attachments} />}
       {text && (
-        <ClampedText beginning={isLong && <MarkdownOrPlainText text={text.slice(0, BEGINNING_LENGTH)} />}>
+        <ClampedText beginning={beginning && <MarkdownOrPlainText text={beginning} />}>
           {hasPromptChips(segments) ? (
             <div className="quorvane-user-message-inline-content wrap-anywhere whitespace-pre-wrap">
               <InlineUserContent segments={segments} />

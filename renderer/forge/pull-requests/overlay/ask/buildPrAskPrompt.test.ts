@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { askedQuestion } from './askedQuestion.ts'
 import { buildPrAskPrompt } from './buildPrAskPrompt.ts'
 
 it('leaves out what is not known, and ends with the question', () => {
@@ -19,6 +20,7 @@ it('lets no text of other people end its own quotation', () => {
   })
   expect(prompt).toContain(`Pull request description:\n\`\`\`\`\`text\n${trick}\n\`\`\`\`\`\n`)
   expect(prompt).toContain('"title":"a\\"\\n\\nMy question"')
+  expect(askedQuestion(prompt)).toBe('Why?')
 })
 
 it('cuts what is too long, and says so', () => {

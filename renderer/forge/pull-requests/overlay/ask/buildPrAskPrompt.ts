@@ -1,5 +1,6 @@
 import type { PrFile } from '../../../../contracts/records/git/pullRequest.ts'
 import { quoteForAgent } from '../../../../contracts/helpers/quoteForAgent.ts'
+import { QUESTION_HEADING } from './askedQuestion.ts'
 
 export type PrAskPromptInput = {
   repository?: string | undefined
@@ -47,7 +48,7 @@ export function buildPrAskPrompt(input: PrAskPromptInput): string {
     section('Pull request description', input.description, MAX_DESCRIPTION),
     section('Changed files', listFiles(files), MAX_MATERIAL),
     section('Review material', input.context, MAX_MATERIAL),
-    quoteForAgent('My question', input.question.trim(), MAX_QUESTION),
+    quoteForAgent(QUESTION_HEADING, input.question.trim(), MAX_QUESTION),
   ]
     .filter(Boolean)
     .join('\n\n')
