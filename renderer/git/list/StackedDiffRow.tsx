@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
 import { memo } from '../../frame/text/memo.ts'
 import { FileDiff } from '../diff/FileDiff.tsx'
@@ -25,6 +26,7 @@ export const StackedDiffRow = memo(function StackedDiffRow({
   onToggle,
 }: Props) {
   const { path: filePath, staged } = file
+  const [isEditing, setEditing] = useState(false)
   const diff = useReviewDiff({
     filePath,
     signature: fileSignature(file),
@@ -36,9 +38,17 @@ export const StackedDiffRow = memo(function StackedDiffRow({
       <div className={isExpanded ? 'sticky top-0 z-2 bg-content' : undefined}>
         <ChangedFileRow review={review} file={file} isExpanded={isExpanded} onPress={onToggle} />
       </div>
-      {isExpanded && (
-        <div className="isolate border-y border-border">
-          <FileDiff target={review} file={file} diff={diff} layout="unified" wrapLines={wrapLines} />
+      {/* Folded over a comment that is being written, it keeps that. */}
+      {(isExpanded || isEditing) && (
+        <div hidden={!isExpanded} className="isolate border-y border-border">
+          <FileDiff
+            target={review}
+            file={file}
+            diff={diff}
+            layout="unified"
+            wrapLines={wrapLines}
+            onEditingChange={setEditing}
+          />
         </div>
       )}
     </>
