@@ -88,7 +88,8 @@ export const DEFAULT_KEYBINDINGS: KeybindingsFile = {
     bind('files.toggle', 'Shift+E', PROJECT),
     bind('palette.open', 'G', NO_TEXT_FOCUS_WHEN),
     bind('git.open', 'Shift+G', PROJECT),
-    bind('project.add', 'O'),
+    // In a terminal it saves the text in nano, which git opens for its messages.
+    bind('project.add', 'O', '!terminalFocus'),
     { command: 'terminal.toggle', key: 'Ctrl+`', when: PROJECT },
     bind('pane.close', 'W', `threadView && ${NO_TEXT_FOCUS_WHEN}`),
     bind('editor.save', 'S', EDITOR),
