@@ -20,6 +20,7 @@ import {
   type ContextMenuItem,
   type ContextMenuSubmenu,
   disabledMenuIds,
+  menuItemDescription,
   menuSections,
 } from './contextMenuEntry.ts'
 
@@ -69,7 +70,7 @@ function SubmenuRow({ submenu, onChoose }: { submenu: ContextMenuSubmenu } & Row
 
 function ItemRow({ item, onChoose, onDragChange }: { item: ContextMenuItem } & RowHandlers) {
   const { endAction } = item
-  const description = (item.isDisabled && item.disabledReason) || item.description
+  const description = menuItemDescription(item)
   return (
     <MenuItem
       id={item.id}

@@ -1,7 +1,12 @@
 import { Button } from '@heroui/react/button'
 import { Separator } from '@heroui/react/separator'
 import ChevronRight from 'lucide-react/icons/chevron-right'
-import type { ContextMenuEntry, ContextMenuItem, ContextMenuSubmenu } from './contextMenuEntry.ts'
+import {
+  type ContextMenuEntry,
+  type ContextMenuItem,
+  type ContextMenuSubmenu,
+  menuItemDescription,
+} from './contextMenuEntry.ts'
 
 interface SheetMenuListProps {
   entries: readonly ContextMenuEntry[]
@@ -37,6 +42,7 @@ export function SheetMenuList({ entries, onChoose, onOpenSubmenu }: SheetMenuLis
 
 function SheetMenuItem({ item, onChoose }: { item: ContextMenuItem; onChoose: (id: string) => void }) {
   const { endAction } = item
+  const description = menuItemDescription(item)
   const row = {
     type: 'button',
     disabled: item.isDisabled,
@@ -44,7 +50,11 @@ function SheetMenuItem({ item, onChoose }: { item: ContextMenuItem; onChoose: (i
     children: (
       <>
         {item.icon && <span className="m-sheet-icon">{item.icon}</span>}
-        <span className="m-sheet-label">{item.label}</span>
+        <span className="min-w-0 flex-1">
+          <span className="m-sheet-label">{item.label}</span>
+          {description && <span className="text-xs text-muted">{description}</span>}
+        </span>
+        {item.trailingContent}
       </>
     ),
   } as const

@@ -62,6 +62,13 @@ export function menuSections(entries: readonly ContextMenuEntry[]): MenuRow[][] 
   return sections.filter((section) => section.length > 0)
 }
 
+/** Under a row's label. */
+export const menuItemDescription = ({
+  isDisabled,
+  disabledReason,
+  description,
+}: ContextMenuItem): ReactNode => (isDisabled && disabledReason) || description
+
 export function disabledMenuIds(entries: readonly ContextMenuEntry[]): string[] {
   return entries.flatMap((entry) => {
     if (entry.type === 'separator') return []
