@@ -73,6 +73,15 @@ it('fetches again only when the last fetch is old enough', async () => {
   ])
 })
 
+it('fetches from the remotes that branches on screen follow', async () => {
+  const status = testStatus({ branch: 'fix', tracking: 'upstream/fix' })
+  useGitStatusStore.getState().setStatus(project.id, status)
+  followed.fetchIfOlderThan(0)
+  await vi.advanceTimersByTimeAsync(1000)
+  const fetches = vi.mocked(callHost).mock.calls.filter(([name]) => name === 'gitFetch')
+  expect(fetches.map(([, payload]) => payload)).toMatchObject([{ remote: 'origin' }, { remote: 'upstream' }])
+})
+
 it('drops what is on its way when it stops', async () => {
   followed.changed(undefined)
   await callsWithin(255)

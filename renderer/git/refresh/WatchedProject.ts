@@ -5,7 +5,7 @@ import { runKeyedAction } from '../../remote/keyedActions.ts'
 import { callHost, isSideChatOrThreadWindow } from '../../runtime/bridge.ts'
 import { readWorktreeSources, readWorktreeStatuses } from '../../sidebar/gitStatus/gitReads.ts'
 import {
-  fetchOrigin,
+  fetchRemotes,
   forgetGitPollingState,
   refreshProjectGitStatus,
 } from '../../sidebar/gitStatus/refreshProjectGitStatus.ts'
@@ -94,7 +94,7 @@ export class WatchedProject {
     this.#inTurn('background-fetch', async () => {
       if (this.#isStopped) return
       this.#lastFetchAt = Date.now()
-      await fetchOrigin(project)
+      await fetchRemotes(project)
       this.#isFetching = false
       void refreshProjectGitStatus(project, 'fetch', 'full', { isActive: this.#isActive })
     })

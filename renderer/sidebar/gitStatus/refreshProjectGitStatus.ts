@@ -1,4 +1,7 @@
+import { trackedRemoteOfBranch } from '../../contracts/records/git/gitStatus.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { folderStatus } from '../../state/git/folderStatus.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { cancelPushRepolls } from '../pullRequests/pushRepoll.ts'
 import { readShownPullRequests } from '../pullRequests/readShownPullRequests.ts'
 import { cancelBranchRefreshes } from '../pullRequests/refreshBranchPullRequest.ts'
@@ -73,15 +76,26 @@ export function forgetGitPollingState(projectId: string): void {
   cancelPushRepolls(projectId)
 }
 
-/** Never rejects: offline, what is known of the remote stays. */
-export async function fetchOrigin({ location: projectLocation }: GitRead['project']): Promise<void> {
-  await callHost('gitFetch', { projectLocation, remote: 'origin', prune: true }).catch(() => undefined)
+/** Never rejects: offline, what is known of the remotes stays. */
+export async function fetchRemotes({ id, location: projectLocation }: GitRead['project']): Promise<void> {
+  for (const remote of new Set(['origin', ...trackedRemotes(id)])) {
+    await callHost('gitFetch', { projectLocation, remote, prune: true }).catch(() => undefined)
+  }
+}
+
+/** In the clone of a fork, branches often follow the repository that it was forked from. */
+function trackedRemotes(projectId: string): string[] {
+  const state = useGitStatusStore.getState()
+  return [undefined, ...sidebarVisibleWorktreePaths(projectId)].flatMap((path) => {
+    const status = folderStatus(state, projectId, path)
+    return (status && trackedRemoteOfBranch(status, status.branch)) ?? []
+  })
 }
 
 async function refresh(read: GitRead, request: RefreshRequest): Promise<void> {
   const { project, isCurrent } = read
   const { reason, worktreePaths } = request
-  if (request.fetchRemote) await fetchOrigin(project)
+  if (request.fetchRemote) await fetchRemotes(project)
   if (!isCurrent()) return
 
   if (request.scope === 'status') {
