@@ -1,5 +1,10 @@
 import { type KeybindingEntry, keybindingChordForPlatform } from '../contracts/settings/keybindings.ts'
-import { type ChordEvent, keybindingFromEvent, normalizeKeybinding } from '../shell/keys/keyChords.ts'
+import {
+  type ChordEvent,
+  keybindingFromEvent,
+  normalizeKeybinding,
+  typesText,
+} from '../shell/keys/keyChords.ts'
 import type { ComposerAction } from './controls/runComposerControlAction.ts'
 
 /** Each is the command `composer.<action>`. Where two share a chord, the earlier one has it. */
@@ -17,6 +22,7 @@ export function composerShortcutAction(
   bindings: readonly KeybindingEntry[],
   platform: string,
 ): ComposerAction | null {
+  if (typesText(event)) return null
   const chord = keybindingFromEvent(event, platform)
   const isPressed = (binding: KeybindingEntry) =>
     normalizeKeybinding(keybindingChordForPlatform(binding, platform) ?? '', platform) === chord

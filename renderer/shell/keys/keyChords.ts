@@ -37,6 +37,10 @@ export function keybindingFromEvent(event: ChordEvent, platform: string): string
   return [...MODIFIERS.filter((_name, index) => held[index]), key].join('+')
 }
 
+/** Such a key belongs to the text that is being written, whatever it is bound to. */
+export const typesText = ({ key, ctrlKey, metaKey, altKey }: ChordEvent): boolean =>
+  key.length === 1 && !ctrlKey && !metaKey && !altKey
+
 const PLACES: Readonly<Record<string, string>> = {
   Backquote: '`',
   Minus: '-',

@@ -6,7 +6,7 @@ import { buildWhenClauseContext } from '../commands/buildWhenClauseContext.ts'
 import { isCommandEnabled, runCommand } from '../commands/command.ts'
 import { listCommands } from '../commands/listCommands.ts'
 import { evaluateWhenClause } from '../commands/whenClause.ts'
-import { keybindingFromEvent, normalizeKeybinding } from './keyChords.ts'
+import { keybindingFromEvent, normalizeKeybinding, typesText } from './keyChords.ts'
 import { isShortcutCaptureActive } from './shortcutCapture.ts'
 import { useKeybindingStore } from './useKeybindingStore.ts'
 
@@ -39,7 +39,8 @@ function dispatchKey(event: KeyboardEvent): void {
   // Typing ends here, before the context and the commands are worked out.
   if (bindings.length === 0) return
   const context = buildWhenClauseContext(event.target)
-  if (context.paletteOpen) return
+  const isWriting = context.inputFocus || context.editorFocus || context.terminalFocus
+  if (context.paletteOpen || (isWriting && typesText(event))) return
   const commands = listCommands().filter(({ id }) => isForThisWindow(id))
   for (const binding of bindings) {
     const command = commands.find(({ id }) => id === binding.command)
