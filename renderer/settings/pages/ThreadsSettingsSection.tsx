@@ -82,17 +82,20 @@ export function ThreadsSettingsSection(props: HostScopeProps) {
             value={local.threadRemoveAction}
             onChange={local.setThreadRemoveAction}
           />
-          <SwitchRow
-            row={THREADS_ROWS.confirmThreadDelete}
-            value={confirmsDeletes}
-            onChange={(confirms) => {
-              setConfirmsThreadDeletes(confirms)
-              showConfirmsDeletes(confirmsThreadDeletes())
-            }}
-          />
-          <HostResourceAdmissionRows />
         </>
       )}
+      {/* Each browser keeps its own answer to the question, too. */}
+      {(isLocal || isRemoteHttpWebsocketTransport()) && (
+        <SwitchRow
+          row={THREADS_ROWS.confirmThreadDelete}
+          value={confirmsDeletes}
+          onChange={(confirms) => {
+            setConfirmsThreadDeletes(confirms)
+            showConfirmsDeletes(confirmsThreadDeletes())
+          }}
+        />
+      )}
+      {isLocal && <HostResourceAdmissionRows />}
     </SettingsPage>
   )
 }

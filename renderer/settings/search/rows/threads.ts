@@ -36,7 +36,6 @@ export const THREADS_ROWS = defineRows('threads', {
     title: msg('Ask before deleting a thread'),
     description: msg("A deleted thread can't be brought back."),
     keywords: 'confirm',
-    desktopOnly: true,
   },
   maxActiveAgentSessions: {
     title: msg('Agents at once'),
