@@ -1,4 +1,5 @@
 import { hasClientCapability } from '../runtime/clientRuntime.ts'
+import { makerServices } from '../shell/makerServices.ts'
 
 const NAMED_SECTIONS = [
   'profile',
@@ -139,6 +140,8 @@ export function isHostScopedSection(section: string, remoteSession: boolean): bo
 
 export function isSettingsSectionVisible(section: string, remoteSession: boolean): boolean {
   if (section === 'remoteAccess' && !hasClientCapability('localBackend')) return false
+  // It would always be empty.
+  if (section === 'changelog' && !makerServices().changelog) return false
   if (!remoteSession || !REMOTE_HIDDEN_SECTIONS.has(section)) return true
   return section === 'remoteServers' && hasClientCapability('manageRemoteEnvironments')
 }
