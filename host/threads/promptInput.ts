@@ -24,6 +24,8 @@ export type PromptInput = {
   transcript?: string
   /** What the apps in the conversation tell the agent. */
   appContext?: string | undefined
+  /** What was said in another thread. An agent knows nothing of those that a message mentions. */
+  readThread?: (threadId: string) => string
 }
 
 const IMAGE_TYPES: Readonly<Record<string, string>> = {
@@ -50,7 +52,7 @@ export function refuseOverlongMessage({ prompt, segments }: Pick<PromptInput, 'p
 
 /** The input as the agent gets it. */
 export function toPromptBlocks(
-  { prompt, segments = [], clientContext, transcript, appContext }: PromptInput,
+  { prompt, segments = [], clientContext, transcript, appContext, readThread }: PromptInput,
   cwd: string,
   capabilities: PromptCapabilities = {},
 ): ContentBlock[] {
@@ -59,6 +61,7 @@ export function toPromptBlocks(
     clientContext?.conversationSnapshot
       ? `Background from another conversation:\n\n${clientContext.conversationSnapshot.text}`
       : '',
+    ...(readThread ? mentionedThreads(segments, readThread) : []),
     focusText(clientContext),
     appContext ?? '',
   ]
@@ -117,6 +120,21 @@ const text = (value: string): ContentBlock => ({ type: 'text', text: value })
 function focusText(context: ClientContext | undefined): string {
   const tab = context?.browserFocus?.activeTab
   return tab?.url ? `The user looks at this page in the browser: ${tab.title ?? ''} ${tab.url}` : ''
+}
+
+function mentionedThreads(
+  segments: readonly PromptSegment[],
+  readThread: (threadId: string) => string,
+): string[] {
+  const titles = new Map(
+    segments.flatMap((segment) =>
+      segment.kind === 'thread' ? [[segment.threadId, segment.title || segment.threadId] as const] : [],
+    ),
+  )
+  return [...titles].map(([threadId, title]) => {
+    const said = readThread(threadId)
+    return said && `The conversation "${title}", which the user mentions as @${title}:\n\n${said}`
+  })
 }
 
 /** The input as a message of the timeline. */

@@ -50,6 +50,8 @@ type Options = {
   settings: SettingsStore
   /** What was said before, for an agent that does not remember it. */
   transcript: string
+  /** What was said in another one. */
+  readThread(threadId: string): string
   /** What the user wants every new session to know, the most important first. */
   memories(): readonly MemoryEntry[]
   startAgent(start: SessionStart, delegation: Delegation | undefined): Promise<AgentSession>
@@ -204,7 +206,7 @@ export class ThreadSession {
 
   async steer(input: PromptInput): Promise<boolean> {
     if (!this.#session || !this.#isWorking) return false
-    return this.#session.steer(toPromptBlocks(input, this.#options.cwd, this.#promptCapabilities()))
+    return this.#session.steer(this.#toBlocks(input))
   }
 
   answer(requestId: string, response: unknown): boolean {
@@ -259,7 +261,7 @@ export class ThreadSession {
 
   /** False when the agent failed. */
   async #runTurn(input: PromptInput): Promise<boolean> {
-    const { threadId, feed, cwd, agents, definition } = this.#options
+    const { threadId, feed, agents, definition } = this.#options
     const session = this.#session!
     const isNew = this.#isFirstTurn && !session.isResumed
     const transcript = isNew ? this.#options.transcript : undefined
@@ -278,11 +280,7 @@ export class ThreadSession {
       if (await session.configure(input.config)) this.#tellOptions()
       reason = await this.#converse(
         session,
-        toPromptBlocks(
-          { ...input, transcript, appContext: this.#options.takeAppContext() },
-          cwd,
-          this.#promptCapabilities(),
-        ),
+        this.#toBlocks({ ...input, transcript, appContext: this.#options.takeAppContext() }),
         remembered,
       )
       agents.noteSignIn(definition.kind, 'authenticated')
@@ -458,8 +456,10 @@ export class ThreadSession {
     onGone()
   }
 
-  #promptCapabilities() {
-    return this.#session?.about.agentCapabilities?.promptCapabilities
+  #toBlocks(input: PromptInput): ContentBlock[] {
+    const { cwd, readThread } = this.#options
+    const capabilities = this.#session?.about.agentCapabilities?.promptCapabilities
+    return toPromptBlocks({ ...input, readThread }, cwd, capabilities)
   }
 }
 

@@ -169,6 +169,7 @@ export function createThreadSupervisor(
       activity: parts.activity,
       settings,
       transcript,
+      readThread: (threadId) => (threadId === thread.id ? '' : transcriptOf(histories, threadId)),
       memories: () => (settings.read().memory.enabled ? memories.entries(thread.projectId) : []),
       startAgent,
       nextInput: () =>

@@ -95,6 +95,18 @@ it('refuses a message that no frame could carry, on every road', async () => {
   await expect(driveThread(host().client, input.prompt)).rejects.toMatchObject(refused)
 })
 
+it('tells an agent what was said in the threads that a message mentions', async () => {
+  const { client } = host()
+  const other = await driveThread(client, script({ say: 'Use tabs.' }))
+  await other.until('finished')
+  const segments = [
+    { kind: 'thread', threadId: other.threadId, title: 'Indenting' },
+    { kind: 'text', content: `\n${script({ echo: true })}` },
+  ]
+  const thread = await driveThread(client, 'As in @Indenting', { segments })
+  await expect.poll(async () => (await thread.lines()).at(-1)).toContain('Agent: Use tabs.')
+})
+
 it('does not wait for an image that is a pipe', async () => {
   const path = join(testFolder().path, 'pipe.png')
   execFileSync('mkfifo', [path])
