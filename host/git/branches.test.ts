@@ -139,6 +139,12 @@ describe('with a remote', () => {
     await expect(fetched).rejects.toMatchObject({
       message: expect.stringMatching(/could not sign in/) as string,
     })
+    // Clients say "origin" for the usual remote, whatever it is called here.
+    folder.git('remote', 'rename', 'origin', 'work')
+    const again = call('gitFetch', { projectLocation: folder.location, remote: 'origin', prune: true })
+    await expect(again).rejects.toMatchObject({
+      message: expect.stringMatching(/could not sign in/) as string,
+    })
     server.close()
   })
 

@@ -60,7 +60,8 @@ export async function mergeToSource(
     const conflictFiles = await listConflicts(checkout)
     if (await unfinishedCommand(checkout)) await git(checkout, ['merge', '--abort'])
     if (conflictFiles.length > 0) {
-      return { merged: false, error: 'The merge has conflicts, so it was undone.', conflictFiles }
+      const error = `The merge has conflicts, so it was undone. Pull from "${sourceBranch}" into the worktree, resolve them there, then merge again.`
+      return { merged: false, error, conflictFiles }
     }
     const { printed, sentence } = new GitFailure(['merge'], result)
     // Git's own sentence doesn't say where these changes are, and the user looks at the worktree.

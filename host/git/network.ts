@@ -16,7 +16,8 @@ export async function fetchRemote(
   remote: string,
   options: { prune: boolean },
 ): Promise<void> {
-  await git(folder, ['fetch', '--progress', ...(options.prune ? ['--prune'] : []), '--', checkRemote(remote)])
+  const from = await chooseRemote(folder, remote)
+  await git(folder, ['fetch', '--progress', ...(options.prune ? ['--prune'] : []), '--', from])
 }
 
 type PullOptions = {
@@ -121,8 +122,12 @@ export async function sync(
 }
 
 async function chooseRemote(folder: string, wanted: string | undefined, tracking = ''): Promise<string> {
-  if (wanted !== undefined) return checkRemote(wanted)
-  const remote = mainRemote(await readRemotes(await requireRepository(folder)), tracking)
+  if (wanted !== undefined) checkRemote(wanted)
+  if (wanted !== undefined && wanted !== 'origin') return wanted
+  const remotes = await readRemotes(await requireRepository(folder))
+  // Clients say "origin" for the usual one, which may have another name here.
+  if (wanted && (remotes.length === 0 || remotes.some(({ name }) => name === wanted))) return wanted
+  const remote = mainRemote(remotes, tracking)
   if (remote) return checkRemote(remote.name)
   throw new HostError(409, 'no_remote', 'This repository has no remote yet. Add one first.')
 }
