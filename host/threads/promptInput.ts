@@ -69,7 +69,12 @@ export function toPromptBlocks(
     ? segments.flatMap((segment) => toBlocks(segment, cwd, capabilities))
     : [text(prompt)]
   const known = background.filter(Boolean).map((part) => ({ ...text(part), _meta: { background: true } }))
-  return [...known, ...said]
+  return isSlashCommand(said) ? [...said, ...known] : [...known, ...said]
+}
+
+/** Agents take a message for a command only when that comes first. */
+export function isSlashCommand([first]: readonly ContentBlock[]): boolean {
+  return first?.type === 'text' && first.text.startsWith('/')
 }
 
 function toBlocks(segment: PromptSegment, cwd: string, { image }: PromptCapabilities): ContentBlock[] {

@@ -28,7 +28,7 @@ import type { OfferedMcpServers } from '../mcp/offerServers.ts'
 import { memoryBriefing } from '../memory/memoryBriefing.ts'
 import type { SettingsStore } from '../settings/settingsStore.ts'
 import { createOpenRequests, isAllowed, type OpenRequests } from './openRequests.ts'
-import { toPromptBlocks, type PromptInput } from './promptInput.ts'
+import { isSlashCommand, toPromptBlocks, type PromptInput } from './promptInput.ts'
 import type { ThreadFeed } from './threadFeed.ts'
 
 type Options = {
@@ -317,13 +317,13 @@ export class ThreadSession {
     remembered: string | undefined,
   ): Promise<StopReason> {
     const delegation = this.#delegation
-    // Agents take a message for a command only when that comes first.
-    const isCommand = message[0]?.type === 'text' && message[0].text.startsWith('/')
     const briefing = [
       ...(remembered ? [{ type: 'text' as const, text: remembered, _meta: { background: true } }] : []),
       ...(delegation?.takeBriefing() ?? []),
     ]
-    let reason = await session.prompt(isCommand ? [...message, ...briefing] : [...briefing, ...message])
+    let reason = await session.prompt(
+      isSlashCommand(message) ? [...message, ...briefing] : [...briefing, ...message],
+    )
     while (reason === 'end_turn') {
       const results = (await delegation?.takeLateResults()) ?? []
       if (results.length === 0 || this.#isCancelled) break

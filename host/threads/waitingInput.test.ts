@@ -107,6 +107,17 @@ it('tells an agent what was said in the threads that a message mentions', async 
   await expect.poll(async () => (await thread.lines()).at(-1)).toContain('Agent: Use tabs.')
 })
 
+it.each(['/compact', 'Look at this'])('puts "%s" where its agent expects it', (prompt) => {
+  const activeTab = { url: 'https://example.com/', title: 'Example' }
+  const blocks = toPromptBlocks(
+    { prompt, config, clientContext: { browserFocus: { activeTab } } } as never,
+    '/',
+  )
+  expect(blocks.findIndex((block) => block.type === 'text' && block.text === prompt)).toBe(
+    prompt.startsWith('/') ? 0 : 1,
+  )
+})
+
 it('does not wait for an image that is a pipe', async () => {
   const path = join(testFolder().path, 'pipe.png')
   execFileSync('mkfifo', [path])
