@@ -24,9 +24,9 @@ export function createEnvironmentsModule(host: HostContext): HostModule {
       procedure('sshConnect', (request) => machines.connect(request)),
       procedure('sshDisconnect', ({ connectionId }) => machines.disconnect(connectionId)),
     ],
-    async close() {
+    close() {
       environments.close()
-      await machines.close()
+      machines.close()
     },
   }
 }

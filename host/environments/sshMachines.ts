@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises'
+import { mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
@@ -17,40 +17,52 @@ const FINAL = new Set(['ssh_host_key_refused', 'ssh_login_refused'])
 
 export const knownHostsFile = (dataDir: string) => join(dataDir, 'ssh', 'known_hosts')
 
+type Opened = { tunnel: Tunnel; credential: string }
+type Machine = {
+  to: SshTarget
+  /** The newest, which may be lost by now. */
+  tunnel?: Tunnel
+  /** One attempt at a time: a second would install over the first there, and take its port here. */
+  opening?: Promise<Opened>
+}
+
 /** The machines that this desktop reaches over SSH for its windows. */
 export function createSshMachines(dataDir: string) {
-  const tunnels = new Map<string, Promise<Tunnel>>()
+  const machines = new Map<string, Machine>()
   /** Installing there takes minutes, for which the end of this host doesn't wait. */
   const ending = new AbortController()
+  const isKept = (machine: Machine) => [...machines.values()].includes(machine)
 
-  async function open(
-    to: SshTarget,
-    last: Promise<Tunnel> | undefined,
-  ): Promise<{ tunnel: Tunnel; credential: string }> {
-    const before = await last?.catch(() => undefined)
+  function open(machine: Machine): Promise<Opened> {
+    return (machine.opening ??= openAnew(machine).finally(() => delete machine.opening))
+  }
+
+  async function openAnew(machine: Machine): Promise<Opened> {
+    const { to, tunnel: before } = machine
     const { port, credential } = await startFarHost(to, { signal: ending.signal })
     if (before?.isOpen && before.remotePort === port) return { tunnel: before, credential }
     before?.close()
-    return { tunnel: await openTunnel(to, port, before?.localPort), credential }
+    const tunnel = await openTunnel(to, port, before?.localPort)
+    if (!isKept(machine)) {
+      tunnel.close()
+      throw new HostError(409, 'ssh_disconnected', `The connection to ${to.target} was ended.`)
+    }
+    machine.tunnel = tunnel
+    ignoreFailure(revive(machine, tunnel))
+    return { tunnel, credential }
   }
 
   /** Clients look for their host where it was, so a lost connection comes back there by itself. */
-  async function revive(connectionId: string, to: SshTarget, lost: Promise<Tunnel>): Promise<void> {
-    const { ended } = await lost
-    await ended
-    const isWanted = () => tunnels.get(connectionId) === lost
+  async function revive(machine: Machine, lost: Tunnel): Promise<void> {
+    await lost.ended
+    const isWanted = () => isKept(machine) && machine.tunnel === lost
     for (let delay = FIRST_RETRY_MS; isWanted(); delay = Math.min(delay * 2, LONGEST_RETRY_MS)) {
       await wait(delay, undefined, { ref: false })
       if (!isWanted()) return
-      const opened = await open(to, lost).catch((error: unknown) => {
+      await open(machine).catch((error: unknown) => {
         // Nothing but the user can change these.
         if (error instanceof HostError && FINAL.has(error.code)) throw error
       })
-      if (!opened) continue
-      if (!isWanted()) return opened.tunnel.close()
-      const back = Promise.resolve(opened.tunnel)
-      tunnels.set(connectionId, back)
-      return revive(connectionId, to, back)
     }
   }
 
@@ -71,46 +83,33 @@ export function createSshMachines(dataDir: string) {
         alsoKnown: '~/.ssh/known_hosts',
         acceptsNewKey: hostKeyFingerprint === undefined,
       }
-      await mkdir(dirname(to.knownHosts), { recursive: true, mode: 0o700 })
+      mkdirSync(dirname(to.knownHosts), { recursive: true, mode: 0o700 })
       if (hostKeyFingerprint !== undefined) await trustHostKey(to, hostKeyFingerprint)
-      const last = tunnels.get(connectionId)
-      const opening = open(to, last)
-      const tunnel = opening.then((opened) => opened.tunnel)
-      // Its failure is the opening's.
-      ignoreFailure(tunnel)
-      tunnels.set(connectionId, tunnel)
-      const { credential } = await opening.catch((error: unknown) => {
-        // The one before may still stand, and must be known to be closed some day.
-        if (tunnels.get(connectionId) === tunnel) {
-          if (last) tunnels.set(connectionId, last)
-          else tunnels.delete(connectionId)
-        }
+      const machine = Object.assign(machines.get(connectionId) ?? {}, { to })
+      machines.set(connectionId, machine)
+      const { tunnel, credential } = await open(machine).catch((error: unknown) => {
+        // One that was never reached does not come back by itself.
+        if (!machine.tunnel && machines.get(connectionId) === machine) machines.delete(connectionId)
         throw error
       })
-      ignoreFailure(revive(connectionId, to, tunnel))
-      const { localPort, remotePort } = await tunnel
       return {
         connectionId,
-        endpoint: `http://127.0.0.1:${localPort}`,
-        remotePort,
+        endpoint: `http://127.0.0.1:${tunnel.localPort}`,
+        remotePort: tunnel.remotePort,
         ...(issuePairingCredential && { pairingCredential: credential }),
       }
     },
 
     /** The host there goes on with its agents. */
-    async disconnect(connectionId: string): Promise<void> {
-      const tunnel = tunnels.get(connectionId)
-      tunnels.delete(connectionId)
-      await tunnel?.then(
-        (open) => open.close(),
-        () => undefined,
-      )
+    disconnect(connectionId: string): void {
+      machines.get(connectionId)?.tunnel?.close()
+      machines.delete(connectionId)
     },
 
-    async close(): Promise<void> {
+    close(): void {
       ending.abort()
-      const open = await Promise.allSettled(tunnels.values())
-      for (const each of open) if (each.status === 'fulfilled') each.value.close()
+      for (const { tunnel } of machines.values()) tunnel?.close()
+      machines.clear()
     },
   }
 }
