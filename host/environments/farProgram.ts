@@ -41,7 +41,7 @@ export function farProgram(request: FarRequest): string {
 
 const PROGRAM = `
 import { spawn, spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, openSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -72,8 +72,29 @@ function askForLink() {
   })
 }
 
+const isAlive = (pid) => {
+  try { return process.kill(pid, 0) } catch { return false }
+}
+
+/** Whether another connection has begun to start it just now. A second one would find the data taken. */
+function isStarting() {
+  try {
+    return Date.now() - statSync(processFile).mtimeMs < 30_000 && isAlive(JSON.parse(readFileSync(processFile, 'utf8')).pid)
+  } catch { return false }
+}
+
+/** Each build has packages of its own, some hundred megabytes. Those of hosts that ran before are of no more use. */
+function removeOldBuilds() {
+  const old = readdirSync(root).filter((name) => name !== request.build && existsSync(join(root, name, 'finished')))
+  if (old.length > 0) spawn('rm', ['-rf', '--', ...old], { cwd: root, detached: true, stdio: 'ignore' }).unref()
+}
+
 async function start() {
-  const known = await askForLink()
+  let known = await askForLink()
+  while (!known && isStarting()) {
+    await wait(100)
+    known = await askForLink()
+  }
   if (known) return { kind: 'running', link: known }
   if (!existsSync(finished)) {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
@@ -89,7 +110,10 @@ async function start() {
   writeFileSync(processFile, JSON.stringify({ pid: child.pid, build: request.build }), { mode: 0o600 })
   for (let tries = 0; tries < 300 && !ended; tries += 1) {
     const link = await askForLink()
-    if (link) return { kind: 'running', link }
+    if (link) {
+      removeOldBuilds()
+      return { kind: 'running', link }
+    }
     await wait(100)
   }
   const said = readFileSync(join(root, 'log'), 'utf8').trim().split('\\n').slice(-3).join(' ')
@@ -113,10 +137,7 @@ async function stop() {
   if (!(await askForLink())) return { kind: 'done' }
   try { process.kill(pid, 'SIGTERM') } catch {}
   // It answers no more before it has let go of its data, which the next one needs.
-  const isAlive = () => {
-    try { return process.kill(pid, 0) } catch { return false }
-  }
-  for (let tries = 0; tries < 200 && isAlive(); tries += 1) await wait(100)
+  for (let tries = 0; tries < 200 && isAlive(pid); tries += 1) await wait(100)
   rmSync(processFile, { force: true })
   return (await askForLink())
     ? { kind: 'failed', reason: 'A Quorvane that was started by hand runs there. Update it there.' }
