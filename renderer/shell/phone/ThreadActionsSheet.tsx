@@ -12,6 +12,7 @@ import {
   Trash2,
 } from 'lucide-react'
 import { useState } from 'react'
+import { isHomeProject } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { ContextMenuItem } from '../../frame/controls/menu/contextMenuEntry.ts'
 import { SheetMenuList } from '../../frame/controls/menu/SheetMenuList.tsx'
@@ -19,6 +20,7 @@ import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
 import { t } from '../../frame/text/t.ts'
 import { moveThreadToNewWorktree } from '../../sidebar/gitActions/moveThreadToNewWorktree.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { getProject } from '../../state/selectors/records.ts'
 import {
   archiveThreadCommand,
   toggleThreadDoneCommand,
@@ -114,6 +116,9 @@ function worktreeActions(thread: Thread): Action[] {
     const run = () => openNewThreadInWorktree(projectId, worktreePath, branch)
     return [{ id: 'new-thread', label: t('New thread in this worktree'), icon: <Plus />, run }]
   }
+  const project = getProject(projectId)
+  // The home folder is no repository.
+  if (project && isHomeProject(project)) return []
   return [true, false].map((withChanges) => ({
     id: `move:${withChanges}`,
     label: withChanges

@@ -172,6 +172,8 @@ function useCheckoutLines({ thread, project, showProjectActions }: Props, isFree
   if (!isFree) return worktreePath ? [runAction] : []
   if (worktreePath)
     return [newThreadInWorktreeAction(project.id, worktreePath, worktreeBranch), worktreeGit, runAction]
+  // The home folder is no repository.
+  if (isHomeProject(project)) return []
   const moves = [
     {
       id: 'move-to-worktree-with-changes',
@@ -192,9 +194,7 @@ function useCheckoutLines({ thread, project, showProjectActions }: Props, isFree
       icon: <GitBranchPlus />,
       items: moves.slice(hasChanges ? 0 : 1),
     },
-    ...(showProjectActions && !isHomeProject(project)
-      ? [projectGitSubmenu(project.id, review), runAction]
-      : []),
+    ...(showProjectActions ? [projectGitSubmenu(project.id, review), runAction] : []),
   ]
 }
 
