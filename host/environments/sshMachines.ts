@@ -85,7 +85,7 @@ export function createSshMachines(dataDir: string) {
       }
       mkdirSync(dirname(to.knownHosts), { recursive: true, mode: 0o700 })
       if (hostKeyFingerprint !== undefined) await trustHostKey(to, hostKeyFingerprint)
-      const machine = Object.assign(machines.get(connectionId) ?? {}, { to })
+      const machine: Machine = Object.assign(machines.get(connectionId) ?? {}, { to })
       machines.set(connectionId, machine)
       const { tunnel, credential } = await open(machine).catch((error: unknown) => {
         // One that was never reached does not come back by itself.
