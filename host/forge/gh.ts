@@ -165,5 +165,9 @@ export async function gitCredentialEnvironment(program: string, account: ForgeAc
 export function requireGh(host: Pick<HostContext, 'agentPath'>): string {
   const program = findGh(host)
   if (program) return program
-  throw new HostError(422, 'gh_missing', 'The GitHub command line (gh) is not installed on this machine.')
+  throw new HostError(
+    422,
+    'gh_missing',
+    'The GitHub command line (gh) is not installed on this machine. Install it from cli.github.com, then run: gh auth login',
+  )
 }

@@ -33,8 +33,9 @@ const CREATE = `mutation($input: CreatePullRequestInput!) {
 const CreatedSchema = z.object({ createPullRequest: z.object({ pullRequest: SummarySchema }) })
 
 /**
- * Opens a pull request for a branch that was pushed, in the repository that it was pushed to or was forked from. When the two branches have
- * an open one already, that is the answer: whoever lost the first answer asks again.
+ * Opens a pull request for a branch that was pushed, in the repository that it was pushed to or was
+ * forked from. When the two branches have an open one already, that is the answer: whoever lost the
+ * first answer asks again.
  */
 export async function createPullRequest(
   host: HostContext,

@@ -26,6 +26,7 @@ type Kind = 'worktree' | 'repository'
 const useRunningCheckouts = create<Record<string, Kind | undefined>>(() => ({}))
 
 const git = useGitStatusStore.getState
+
 /** Brings the pull request's branch to the user's machine. */
 export function usePrCheckout() {
   const { projectId, prNumber, prKey, cacheKey, headSha, readOnly, worktreePath, location, source, onClose } =
