@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { setTimeout as wait } from 'node:timers/promises'
 import { constants, inflateSync } from 'node:zlib'
 import { expect, it, onTestFinished } from 'vitest'
 import type {
@@ -201,4 +202,32 @@ it('opens a page while the browser of the last one is still ending', async () =>
     .poll(async () => (await stateOf(host)).tabs)
     .toMatchObject([{ tabId, url: dead, loading: false }])
   await expect(host.callAsWindow('browserCapturePreview', { tabId })).resolves.toHaveProperty('dataUrl')
+})
+
+it('shows and follows a page that is looked at, or left, just as it arrives', async () => {
+  const [host, site] = [await startTestHost(), await startSite()]
+  const socket = await host.client.connect()
+  const stay = (await host.callAsWindow('browserCreateTab', { url: `${site}/cart` })) as { tabId: string }
+  // Nothing tells of the moment in which a page belongs to neither document: it is met with some of these.
+  for (const delay of [10, 20, 30, 40, 50]) {
+    const { tabId } = (await host.callAsWindow('browserCreateTab', { url: 'http://127.0.0.1:9/dead' })) as {
+      tabId: string
+    }
+    await wait(delay)
+    socket.send({ type: 'browser-watch' })
+    await socket.next((message) => message.type === 'browser-frame' && message.tabId === tabId)
+    await host.callAsWindow('browserReload', { tabId })
+    await wait(delay)
+    await host.callAsWindow('browserNavigate', { tabId, url: `${site}/long` })
+    await expect
+      .poll(async () => (await stateOf(host)).tabs.find((tab) => tab.tabId === tabId))
+      .toMatchObject({ title: 'Long', url: `${site}/long`, canGoBack: true })
+    socket.send({ type: 'browser-unwatch' })
+    await host.callAsWindow('browserCloseTab', { tabId })
+  }
+  expect(await host.callAsWindow('browserRecentHistory', { limit: 10 })).toEqual([
+    { url: `${site}/long`, title: 'Long' },
+    { url: `${site}/cart`, title: 'Cart' },
+  ])
+  await host.callAsWindow('browserCloseTab', stay)
 })

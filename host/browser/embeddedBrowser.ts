@@ -55,6 +55,8 @@ export function createEmbeddedBrowser({
   let state: Tabs = readHostValue<Tabs>(store, TABS) ?? { tabs: [], activeTabId: null, groups: [] }
   let isExtracted = false
   const pages = new Map<string, Promise<LivePage>>()
+  /** Tabs whose page does not run yet. It begins at the address that the tab has by then. */
+  const starting = new Set<string>()
   const sizes = new Map<string, PageSize>()
   const views = new Map<number, ShownView>()
   /** A view and its tab may be named in either order. */
@@ -183,15 +185,20 @@ export function createEmbeddedBrowser({
   }
 
   async function connectPage(tabId: string, target: PageTarget): Promise<LivePage> {
+    let recordedTitle = ''
     const page = openLivePage(target, {
       onStatus(change) {
         if (isOver) return
-        const before = findTab(tabId)
         updateTab(tabId, change)
         const tab = findTab(tabId)
-        if (!tab) return
-        if (change.url && change.url !== before?.url) records.visited(change.url)
-        if (change.title && change.title !== before?.title) records.titled(tab.url, change.title)
+        if (!tab || !change.title || change.title === recordedTitle) return
+        recordedTitle = change.title
+        records.titled(tab.url, recordedTitle)
+      },
+      onArrived(url) {
+        if (isOver) return
+        recordedTitle = ''
+        records.visited(url)
       },
       onCursor: (cursor) => tellViews(tabId, { kind: 'cursor', cursor }),
       onQuestion(question) {
@@ -208,21 +215,39 @@ export function createEmbeddedBrowser({
 
   /** The page of a tab, started if need be. */
   function livePage(tabId: string): Promise<LivePage> {
-    const tab = requireTab(tabId)
-    if (tab.internalPage) throw new HostError(409, 'internal_page', 'This tab shows no web page.')
+    if (requireTab(tabId).internalPage)
+      throw new HostError(409, 'internal_page', 'This tab shows no web page.')
     const known = pages.get(tabId)
     if (known) return known
-    const opening = (async () => {
-      const page = await connectPage(tabId, await (await start()).newPage())
+    starting.add(tabId)
+    const opening = openPage(tabId)
+    pages.set(tabId, opening)
+    opening.catch(() => {
+      // After the end of the browser, another may be opening.
+      if (pages.get(tabId) !== opening) return
+      pages.delete(tabId)
+      updateTab(tabId, { loading: false })
+    })
+    return opening
+  }
+
+  async function openPage(tabId: string): Promise<LivePage> {
+    const started = await start()
+    const target = await started.newPage()
+    try {
+      const page = await connectPage(tabId, target)
       await measure(tabId, page)
       // Of a page that was lost, the picture still stands there.
       for (const [, { viewer }] of viewsOf(tabId)) page.stream.add(viewer)
-      if (tab.url && tab.url !== 'about:blank') ignoreFailure(page.navigate(tab.url))
+      starting.delete(tabId)
+      const { url } = requireTab(tabId)
+      if (url && url !== 'about:blank') ignoreFailure(page.navigate(url))
       return page
-    })()
-    pages.set(tabId, opening)
-    opening.catch(() => pages.delete(tabId))
-    return opening
+    } catch (error) {
+      // The tab was closed meanwhile.
+      started.closePage(target.id)
+      throw error
+    }
   }
 
   /** The tab goes on at its new address, with a page that has no past. */
@@ -273,8 +298,9 @@ export function createEmbeddedBrowser({
     const page = pages.get(tabId)
     if (page) ignoreFailure(Promise.all([browser, page]).then(([started, { id }]) => started?.closePage(id)))
     // The browser ends with its last page, and must still hear of this one.
-    if (page && pages.size === 1) ignoreFailure(page.then(() => forgetTab(tabId)))
-    else forgetTab(tabId)
+    const forget = () => forgetTab(tabId)
+    if (page && pages.size === 1) void page.then(forget, forget)
+    else forget()
   }
 
   const viewsOf = (tabId: string) => [...views.entries()].filter(([, view]) => view.tabId === tabId)
@@ -348,11 +374,9 @@ export function createEmbeddedBrowser({
       const address = allowedAddress(url, by)
       const { internalPage, ...tab } = requireTab(tabId)
       // A page of ours makes room for a web page.
-      if (internalPage) {
-        setState({
-          ...state,
-          tabs: state.tabs.map((each) => (each.tabId === tabId ? { ...tab, url: address } : each)),
-        })
+      if (internalPage || !pages.has(tabId) || starting.has(tabId)) {
+        const next = { ...tab, url: address, loading: true }
+        setState({ ...state, tabs: state.tabs.map((each) => (each.tabId === tabId ? next : each)) })
         await livePage(tabId)
         return
       }

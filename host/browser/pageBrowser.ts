@@ -1,10 +1,14 @@
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { findEngine } from '../chromium/findEngine.ts'
 import { launchEngine } from '../chromium/launchEngine.ts'
 import type { PipeClient } from '../chromium/pipeClient.ts'
 
-/** One page's end of the pipe. Its top frame has the page's id. A new page stands still until it is told to run. */
+/**
+ * One page's end of the pipe. Its top frame has the page's id. A new page stands still until it is told to run. What it
+ * refuses between two documents waits for the next: pictures, its history, reloading.
+ */
 export type PageTarget = PipeClient & { id: string; openerId?: string }
 
 export type PageBrowser = PipeClient & {
@@ -57,7 +61,7 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
     const page: PageTarget = {
       id: targetId,
       ...(openerId && { openerId }),
-      send: (method, params) => engine.send(method, params, sessionId),
+      send: (method, params) => sendPatiently(() => engine.send(method, params, sessionId)),
       on: (event, listener) => engine.on(event, listener, sessionId),
     }
     pages.set(targetId, page)
@@ -86,5 +90,20 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
       return page
     },
     closePage: (targetId) => ignoreFailure(engine.send('Target.closeTarget', { targetId })),
+  }
+}
+
+const BETWEEN_DOCUMENTS = 'Not attached to an active page'
+const PAUSE_MS = 50
+
+/** On a busy machine that lasts for seconds. Once the page has closed, it refuses for another reason. */
+async function sendPatiently<Result>(send: () => Promise<Result>): Promise<Result> {
+  for (;;) {
+    try {
+      return await send()
+    } catch (error) {
+      if (!(error as Error).message.includes(BETWEEN_DOCUMENTS)) throw error
+      await wait(PAUSE_MS, undefined, { ref: false })
+    }
   }
 }

@@ -27,6 +27,15 @@ export function streamPage(page: PageTarget): PageStream {
   let newest: PagePicture | undefined
   let unacknowledged: number | undefined
   let timer: NodeJS.Timeout | undefined
+  let drawing: Promise<unknown> = Promise.resolve()
+
+  /** In order, as a page between two documents begins late: perhaps nobody looks any more. */
+  function drawAnew() {
+    drawing = drawing
+      .then(() => page.send('Page.stopScreencast'))
+      .then(() => viewers.size > 0 && page.send('Page.startScreencast', { format: 'jpeg', quality: 80 }))
+      .catch(() => undefined)
+  }
 
   function deliver() {
     timer = undefined
@@ -59,10 +68,7 @@ export function streamPage(page: PageTarget): PageStream {
     add(viewer) {
       viewers.add(viewer)
       // A page that stands still sends no further picture by itself.
-      if (viewers.size === 1) {
-        ignoreFailure(page.send('Page.startScreencast', { format: 'jpeg', quality: 80 }))
-        return
-      }
+      if (viewers.size === 1) return drawAnew()
       behind.add(viewer)
       clearTimeout(timer)
       deliver()
@@ -73,7 +79,7 @@ export function streamPage(page: PageTarget): PageStream {
       newest = undefined
       unacknowledged = undefined
       clearTimeout(timer)
-      ignoreFailure(page.send('Page.stopScreencast'))
+      drawAnew()
     },
   }
 }
