@@ -67,8 +67,11 @@ export function truncateConversation(
     histories.states.touch(threadId)
     const thread = catalog.thread(threadId)
     if (thread) {
-      const { sessionRef: _forgotten, ...rest } = thread
-      catalog.saveThread(rest)
+      // A failure or a break that the row still tells of went with the turns that were dropped.
+      const { sessionRef: _forgotten, errorMessage: _failure, interruptedTurn: _break, ...rest } = thread
+      const hasFailed = rest.status === 'error'
+      catalog.saveThread({ ...rest, ...(hasFailed && { status: 'inactive', attention: 'none' }) })
+      store.afterCommit(() => events.publish({ type: 'remote-threads-changed' }))
     }
     const event: RuntimeEvent | undefined =
       anchor === undefined

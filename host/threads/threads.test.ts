@@ -270,6 +270,17 @@ describe('a session', () => {
     expect(await thread.lines()).toHaveLength(3)
   })
 
+  it('forgets a failure with the turn that is taken back', async () => {
+    const thread = await startThread(script({ say: 'Kept' }))
+    await thread.until('finished')
+    await thread.post('send', { prompt: script({ crash: 1 }), config, userMessageItemId: 'failing' })
+    await thread.until('error')
+    await thread.post('checkpoint-revert', { checkpointItemId: 'failing', operationKey: 'k' })
+    const { thread: row } = await thread.history()
+    expect(row).toMatchObject({ status: 'inactive', attention: 'none' })
+    expect(row.errorMessage).toBeUndefined()
+  })
+
   it('goes on in a copy that knows what was said', async () => {
     const thread = await startThread(script({ say: 'Kept' }))
     await thread.until('finished')
