@@ -55,7 +55,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     system: createSystem(options.runner),
     bounds: openSavedBounds(join(dataDir, 'window-bounds.json')),
     threadWindows: createThreadWindows(windows),
-    sideChats: createSideChats(windows),
+    sideChats: createSideChats(windows, join(dataDir, 'side-chats.json')),
     quickComposer: createQuickComposer(windows),
   }
 

@@ -1,5 +1,9 @@
-import { expect, it } from 'vitest'
-import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it, onTestFinished } from 'vitest'
+import { newThread } from '../../host/threads/newThread.ts'
+import { readSideChats, saveSideChats } from './savedSideChats.ts'
 import {
   bindSideChat,
   closeSideChat,
@@ -11,7 +15,10 @@ import {
 
 const chat = (id: string, sourceId: string): KeptSideChat => ({
   id,
-  source: { id: sourceId } as Thread,
+  source: newThread(
+    { id: sourceId, projectId: 'project', title: '', agentKind: 'practice', config: { model: 'quick' } },
+    {},
+  ),
   title: id,
   context: null,
   prompt: 'Why?',
@@ -50,4 +57,17 @@ it.each([
   ],
 ])('%s', (_name, table, expected) => {
   expect(panelStateOf(table)).toMatchObject(expected)
+})
+
+it('has side chats in the panel again after a restart, where none starts by itself', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'quorvane-side-chats-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const file = join(folder, 'side-chats.json')
+  const unsent = placeSideChat(closeSideChat(started, 'one'), chat('two', 'b'), 'window')
+  saveSideChats(file, unsent)
+  expect(panelStateOf(readSideChats(file))).toMatchObject({
+    panels: [{ id: 'two', prompt: 'Why?', autoStart: false }],
+    detachedIds: [],
+    hiddenThreadIds: ['child'],
+  })
 })

@@ -7,11 +7,11 @@ import {
   type SideChatRequest,
 } from '../../renderer/contracts/shell/sideChat.ts'
 import type { Windows } from './openWindows.ts'
+import { readSideChats, saveSideChats } from './savedSideChats.ts'
 import type { ShellWindow } from './shellWindow.ts'
 import {
   bindSideChat,
   closeSideChat,
-  NO_SIDE_CHATS,
   panelStateOf,
   placeSideChat,
   type SideChatTable,
@@ -19,15 +19,20 @@ import {
 
 export type SideChats = ReturnType<typeof createSideChats>
 
-/** Holds the table of side chats, and keeps the windows in step with it. */
-export function createSideChats(windows: () => Windows) {
-  let table = NO_SIDE_CHATS
+/** Holds the table of side chats, and keeps the windows and a file in step with it. */
+export function createSideChats(windows: () => Windows, file: string) {
+  let table = readSideChats(file)
   const entryOf = ({ kind, key }: ShellWindow) =>
     table.entries.find(({ id }) => kind === 'sideChat' && id === key)
 
+  function replace(next: SideChatTable) {
+    table = next
+    saveSideChats(file, table)
+  }
+
   function change(next: SideChatTable) {
     const closedThreadId = next.disposing.find((entry) => !table.disposing.includes(entry))?.existingThreadId
-    table = next
+    replace(next)
     const message = { ...panelStateOf(table), closedThreadId }
     for (const window of windows().all()) {
       window.link?.send('onWindowPanelState', message)
@@ -53,7 +58,7 @@ export function createSideChats(windows: () => Windows) {
     entryOf,
     open,
     async attach(window: ShellWindow, draft: SideChatDraft) {
-      table = bindSideChat(table, window.key, draft)
+      replace(bindSideChat(table, window.key, draft))
       const entry = entryOf(window)
       if (!entry) throw new Error('This window shows no side chat.')
       await open(entry, 'panel')
