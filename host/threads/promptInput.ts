@@ -114,10 +114,13 @@ function toBlocks(segment: PromptSegment, cwd: string, { image }: PromptCapabili
   }
 }
 
-/** Reading a pipe or a device never ends, and the whole host would wait for it. */
+/**
+ * Reading a pipe or a device never ends, and the whole host would wait for it. A picture that is gone by now is for the
+ * agent to miss: its message still counts.
+ */
 function canEmbed(path: string): boolean {
-  const found = statSync(path)
-  return found.isFile() && found.size <= MAX_IMAGE_BYTES
+  const found = statSync(path, { throwIfNoEntry: false })
+  return found !== undefined && found.isFile() && found.size <= MAX_IMAGE_BYTES
 }
 
 const text = (value: string): ContentBlock => ({ type: 'text', text: value })

@@ -118,10 +118,11 @@ it.each(['/compact', 'Look at this'])('puts "%s" where its agent expects it', (p
   )
 })
 
-it('does not wait for an image that is a pipe', async () => {
+it('neither waits for an image that is a pipe nor fails for one that is gone', async () => {
   const path = join(testFolder().path, 'pipe.png')
-  execFileSync('mkfifo', [path])
   const input = { prompt: '', config, segments: [{ kind: 'attachment' as const, path }] }
+  expect(toPromptBlocks(input, '/', { image: true })).toMatchObject([{ type: 'resource_link' }])
+  execFileSync('mkfifo', [path])
   expect(toPromptBlocks(input, '/', { image: true })).toMatchObject([{ type: 'resource_link' }])
 })
 
