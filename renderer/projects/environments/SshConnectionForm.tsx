@@ -124,8 +124,10 @@ export function SshConnectionForm({ onConnected, onCancel }: Props) {
           </IconButton>
         </div>
       )}
-      <p className="text-xs text-muted">
-        {t('Quorvane uses the SSH settings of this computer, aliases and jump hosts included.')}
+      <p role="status" className="text-xs text-muted">
+        {busy
+          ? t('The first time, Quorvane installs itself on that machine. This can take some minutes.')
+          : t('Quorvane uses the SSH settings of this computer, aliases and jump hosts included.')}
       </p>
       <div className="flex gap-2">
         <Button isDisabled={!canConnect} isPending={busy} onPress={connect}>
