@@ -186,6 +186,7 @@ export function HostSchedules({ hostKey, hostMenu, choices, onChoose, onDesktopC
       {edited && (
         <ScheduleEditorDialog
           initial={edited}
+          stored={scheduleOf(edited.id)}
           hostKey={hostKey}
           agents={agents}
           commands={commands}

@@ -2,6 +2,7 @@ import { Input } from '@heroui/react/input'
 import { useMemo, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
+import type { Schedule } from '../../../contracts/records/automation/schedule.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
 import { Modal } from '../../../frame/controls/Modal.tsx'
@@ -36,6 +37,8 @@ const PROBLEMS = {
 
 type Props = {
   initial: ScheduleDraft
+  /** As it is now. It may pause itself while it is edited. */
+  stored: Schedule | undefined
   hostKey: ScheduleHostKey
   agents: readonly AgentStatus[]
   commands: ScheduleCommands
@@ -44,8 +47,10 @@ type Props = {
   onClose: () => void
 }
 
-export function ScheduleEditorDialog({ initial, hostKey, agents, commands, error, onClose }: Props) {
+export function ScheduleEditorDialog({ initial, stored, hostKey, agents, commands, error, onClose }: Props) {
   const [draft, setDraft] = useState(initial)
+  const [chosenEnabled, setEnabled] = useState<boolean>()
+  const enabled = chosenEnabled ?? stored?.enabled ?? draft.enabled
   const [isBusy, setBusy] = useState(false)
   // One id for all tries: after a lost answer, a second Save must not make a second schedule.
   const [creation, setCreation] = useState<Creation>(() => ({
@@ -62,7 +67,7 @@ export function ScheduleEditorDialog({ initial, hostKey, agents, commands, error
   const onChange = (change: Partial<ScheduleDraft>) => setDraft((before) => ({ ...before, ...change }))
 
   async function saveScheduleDraft(): Promise<void> {
-    const task = draftToSchedulePayload(draft)
+    const task = draftToSchedulePayload({ ...draft, enabled })
     setBusy(true)
     const saved = await (draft.id
       ? commands.update(draft.id, task)
@@ -96,6 +101,8 @@ export function ScheduleEditorDialog({ initial, hostKey, agents, commands, error
       isOpen
       size="lg"
       isLocked={isBusy}
+      // A press beside the dialog must not cost what was written.
+      isDismissable={draft === initial}
       title={draft.id ? t('Edit schedule') : t('New schedule')}
       footer={footer}
       onOpenChange={onClose}
@@ -104,8 +111,8 @@ export function ScheduleEditorDialog({ initial, hostKey, agents, commands, error
         <SwitchRow
           label={t('Enabled')}
           description={t('A paused schedule runs only when you start it.')}
-          isSelected={draft.enabled}
-          onChange={(enabled) => onChange({ enabled })}
+          isSelected={enabled}
+          onChange={setEnabled}
         />
         <label className="flex flex-col gap-1.5">
           {t('Name')}
