@@ -15,7 +15,9 @@ export function ProfileIdentityHeader({ identity, actions }: Props) {
           <div className="min-w-0 flex-1">
             <h1 className="truncate text-lg font-semibold">{identity.name}</h1>
             <p className="truncate text-xs text-muted">
-              @{identity.handle} · {identity.plan ?? t('Local')}
+              {[identity.handle && `@${identity.handle}`, identity.plan ?? t('Local')]
+                .filter(Boolean)
+                .join(' · ')}
             </p>
           </div>
         </>

@@ -34,7 +34,7 @@ export function ProfileShareCard({
         <ProfileAvatar name={identity.name} color={identity.avatarColor} className="size-12" />
         <div className="min-w-0 flex-1">
           <p className="truncate text-xl font-semibold">{identity.name}</p>
-          <p className="truncate text-sm text-muted">@{identity.handle}</p>
+          {identity.handle && <p className="truncate text-sm text-muted">@{identity.handle}</p>}
         </div>
         {topProvider && (
           <span className="flex items-center gap-1.5 text-sm text-muted">
