@@ -46,7 +46,7 @@ export function createRunLedger(records: ScheduleStore, now: () => number) {
       const unread = !isBusy || records.runsOf(id, 1)[0]?.status !== 'skipped'
       const summary = isBusy
         ? 'The run before was still going.'
-        : 'The host was not running when this was due.'
+        : 'The host was not running, or asleep, when this was due.'
       const result = { ...resultOf({ status: 'skipped', stopReason: 'misfire-policy', summary }), unread }
       records.saveRun({ ...newRun(id, iterations + 1, 1), status: 'skipped', result })
       if (!isBusy) change(id, { lastStatus: 'skipped', lastError: undefined })
