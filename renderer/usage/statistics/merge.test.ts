@@ -21,6 +21,7 @@ it.each([
   ['ended yesterday', ['2025-02-28', '2025-02-27'], '2025-03-01', 2, 2],
   ['ended the day before', ['2025-02-27', '2025-02-26', '2025-02-28'], '2025-03-02', 0, 3],
   ['is none', [], '2025-03-01', 0, 0],
+  ['has a day that cannot be read', ['today'], 'today', 1, 1],
 ])('counts a streak that %s', (_name, days, today, current, longest) => {
   expect(computeDayStreaks(days, today)).toEqual({ current, longest })
 })

@@ -16,10 +16,10 @@ export function heatIntensity(count: number, max: number): 0 | 1 | 2 | 3 | 4 {
   return share <= 0.75 ? 3 : 4
 }
 
-/** Days since 1970. */
+/** Days since 1970. What a paired host writes in its own way counts as the first of them: no number would never end a streak. */
 export function dayNumber(day: string): number {
   const [year = 1970, month = 1, date = 1] = day.split('-').map(Number)
-  return Math.floor(Date.UTC(year, month - 1, date) / DAY_MS)
+  return Math.floor(Date.UTC(year, month - 1, date) / DAY_MS) || 0
 }
 
 export const dayOfNumber = (number: number): string => new Date(number * DAY_MS).toISOString().slice(0, 10)
