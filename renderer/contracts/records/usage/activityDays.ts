@@ -16,7 +16,7 @@ export function heatIntensity(count: number, max: number): 0 | 1 | 2 | 3 | 4 {
   return share <= 0.75 ? 3 : 4
 }
 
-/** Days since 1970. What a paired host writes in its own way counts as the first of them: no number would never end a streak. */
+/** Days since 1970. A text that can't be read is taken for the first of them: a streak of NaN would never end. */
 export function dayNumber(day: string): number {
   const [year = 1970, month = 1, date = 1] = day.split('-').map(Number)
   return Math.floor(Date.UTC(year, month - 1, date) / DAY_MS) || 0
