@@ -26,11 +26,11 @@ export const pageFunctions = {
       viewsOfLink.set(link, new Set())
       // A page that reloads can't say that its views are gone.
       void link.closed.then(() => {
-        for (const viewId of viewsOfLink.get(link) ?? []) browser.hideView(viewId)
+        for (const viewId of viewsOfLink.get(link) ?? []) browser.views.hide(viewId)
       })
     }
     viewsOfLink.get(link)!.add(view.viewId)
-    await browser.showView({
+    await browser.views.show({
       ...view,
       isBusy: () => link.waitingBytes() > BUSY_BYTES,
       tell: (news) => link.send('onPageView', news),
@@ -38,7 +38,7 @@ export const pageFunctions = {
   },
   hidePage(viewId: number, { shell, link }: Call): void {
     viewsOfLink.get(link)?.delete(viewId)
-    shell.host.context.browser.hideView(viewId)
+    shell.host.context.browser.views.hide(viewId)
   },
   async sendPageInput(
     { viewId, input }: { viewId: number; input: PageInput },

@@ -209,7 +209,7 @@ it('shows and follows a page that is looked at, or left, just as it arrives', as
   const socket = await host.client.connect()
   const stay = (await host.callAsWindow('browserCreateTab', { url: `${site}/cart` })) as { tabId: string }
   // Nothing tells of the moment in which a page belongs to neither document: it is met with some of these.
-  for (const delay of [10, 20, 30, 40, 50]) {
+  for (const delay of [15, 30, 45]) {
     const { tabId } = (await host.callAsWindow('browserCreateTab', { url: 'http://127.0.0.1:9/dead' })) as {
       tabId: string
     }

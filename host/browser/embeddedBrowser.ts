@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
@@ -8,14 +7,10 @@ import type {
   BrowserEvent,
   BrowserInternalPage,
   BrowserPickerOutcome,
-  BrowserState,
-  BrowserTab,
   BrowserTabGroup,
 } from '../../renderer/contracts/records/hosts/browser.ts'
-import type { PageViewNews, PageViewSize } from '../../renderer/contracts/shell/pageView.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
-import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { createBrowsingRecords } from './browsingRecords.ts'
 import { capturePicture } from './capturePicture.ts'
 import { createDownloads } from './downloads.ts'
@@ -23,23 +18,15 @@ import { keepPdf } from './keepPdf.ts'
 import { type LivePage, openLivePage } from './livePage.ts'
 import { type PageBrowser, type PageTarget, NoBrowserError, startPageBrowser } from './pageBrowser.ts'
 import { FIRST_PAGE_SIZE, pageMetrics, type PageSize } from './pageMetrics.ts'
-import type { PictureViewer } from './pageStream.ts'
+import { createPageViews } from './pageViews.ts'
 import { keepPickedPicture } from './pickedPictures.ts'
 import { type Picking, pickElement } from './pickElement.ts'
+import { createSharedTabs, emptyTab } from './sharedTabs.ts'
 import { insertTab, moveTab, removeTab, ungroup } from './tabOrder.ts'
-
-/** A desktop window's place for a page. */
-export type PageView = Omit<PageViewSize, 'viewId'> & {
-  isBusy(): boolean
-  tell(news: PageViewNews): void
-}
-type ShownView = PageView & { viewer: PictureViewer; tabId?: string }
 
 /** Who wants to open an address. Others than this machine's own user must not get at its files. */
 type Opener = 'user' | 'mirror'
 
-const TABS = 'browser-tabs'
-const SAVE_AFTER_MS = 500
 const LASTING_MS = 10_000
 
 export type EmbeddedBrowser = ReturnType<typeof createEmbeddedBrowser>
@@ -51,28 +38,29 @@ export function createEmbeddedBrowser({
   signals,
   settings,
 }: Pick<HostContext, 'dataDir' | 'store' | 'signals' | 'settings'>) {
-  type Tabs = Pick<BrowserState, 'tabs' | 'activeTabId'> & { groups: BrowserTabGroup[] }
-  let state: Tabs = readHostValue<Tabs>(store, TABS) ?? { tabs: [], activeTabId: null, groups: [] }
-  let isExtracted = false
   const pages = new Map<string, Promise<LivePage>>()
   /** Tabs whose page does not run yet. It begins at the address that the tab has by then. */
   const starting = new Set<string>()
   const sizes = new Map<string, PageSize>()
-  const views = new Map<number, ShownView>()
-  /** A view and its tab may be named in either order. */
-  const attachments = new Map<number, string>()
-  const listeners = new Set<(state: BrowserState) => void>()
   const lossListeners = new Set<() => void>()
   let browser: Promise<PageBrowser> | undefined
   let closing: Promise<void> | undefined
   let picking: (Picking & { tabId: string }) | undefined
-  let isTold = true
-  let saving: NodeJS.Timeout | undefined
-  /** The host closes. What pages still say on their way out has nowhere to go. */
-  let isOver = false
 
   const tell = (value: BrowserEvent) => signals.tellWindows({ name: 'onBrowserEvent', value })
   const records = createBrowsingRecords(store)
+  const tabs = createSharedTabs(store, records)
+  tabs.onChange((state) => tell({ type: 'state', state }))
+  const views = createPageViews({
+    async open(tabId, size) {
+      sizes.set(tabId, size)
+      const page = await livePage(tabId)
+      // One that is caught in its own script takes no size before it ends.
+      ignoreFailure(measure(tabId, page))
+      return page
+    },
+    opened: (tabId) => pages.get(tabId),
+  })
   const downloads = createDownloads({
     unfinishedDir: join(dataDir, 'browser', 'unfinished'),
     folder: process.env.XDG_DOWNLOAD_DIR ?? join(homedir(), 'Downloads'),
@@ -81,55 +69,6 @@ export function createEmbeddedBrowser({
       stopWhenUnused()
     },
   })
-
-  const read = (): BrowserState => ({
-    ...state,
-    extracted: isExtracted,
-    bookmarks: records.bookmarks(),
-    bookmarkBarVisible: records.isBarVisible(),
-  })
-
-  /** Pages report in bursts; windows are told once for each. */
-  function changed() {
-    if (!isTold || isOver) return
-    isTold = false
-    setImmediate(() => {
-      isTold = true
-      if (isOver) return
-      const now = read()
-      tell({ type: 'state', state: now })
-      for (const listener of listeners) listener(now)
-    })
-    saving ??= setTimeout(save, SAVE_AFTER_MS)
-  }
-
-  function save() {
-    clearTimeout(saving)
-    saving = undefined
-    const tabs = state.tabs.map((tab) => ({ ...tab, loading: false, canGoBack: false, canGoForward: false }))
-    store.quickTransaction(() => writeHostValue(store, TABS, { ...state, tabs }))
-  }
-
-  function setState(next: Tabs) {
-    if (next === state) return
-    state = next
-    changed()
-  }
-
-  const findTab = (tabId: string) => state.tabs.find((tab) => tab.tabId === tabId)
-
-  function updateTab(tabId: string, change: Partial<BrowserTab>) {
-    const index = state.tabs.findIndex((tab) => tab.tabId === tabId)
-    const tab = state.tabs[index]
-    if (!tab || Object.entries(change).every(([key, value]) => tab[key as keyof BrowserTab] === value)) return
-    setState({ ...state, tabs: state.tabs.with(index, { ...tab, ...change }) })
-  }
-
-  function requireTab(tabId: string): BrowserTab {
-    const tab = findTab(tabId)
-    if (!tab) throw new HostError(404, 'unknown_tab', 'This tab is no longer open.')
-    return tab
-  }
 
   const tabOfPage = async (id: string) => {
     for (const [tabId, page] of pages) if ((await page.catch(() => undefined))?.id === id) return tabId
@@ -157,7 +96,7 @@ export function createEmbeddedBrowser({
             // The next look at a tab starts its page anew. Whoever looks already does so now, unless it ends at once.
             pages.clear()
             if (Date.now() - startedAt < LASTING_MS) return
-            for (const view of views.values()) ignoreFailure(look(view))
+            views.lookAnew()
             for (const listener of lossListeners) listener()
           },
         }),
@@ -188,24 +127,24 @@ export function createEmbeddedBrowser({
     let recordedTitle = ''
     const page = openLivePage(target, {
       onStatus(change) {
-        if (isOver) return
-        updateTab(tabId, change)
-        const tab = findTab(tabId)
+        if (tabs.isClosed()) return
+        tabs.update(tabId, change)
+        const tab = tabs.find(tabId)
         if (!tab || !change.title || change.title === recordedTitle) return
         recordedTitle = change.title
         records.titled(tab.url, recordedTitle)
       },
       onArrived(url) {
-        if (isOver) return
+        if (tabs.isClosed()) return
         recordedTitle = ''
         records.visited(url)
       },
-      onCursor: (cursor) => tellViews(tabId, { kind: 'cursor', cursor }),
+      onCursor: (cursor) => views.tell(tabId, { kind: 'cursor', cursor }),
       onQuestion(question) {
         // Nobody is there who could be asked, and the page would stand still for ever. That is no consent.
-        if (question && !viewsOf(tabId).length)
+        if (question && !views.viewersOf(tabId).length)
           page.answer({ isAccepted: question.kind === 'alert' || question.kind === 'leave' })
-        else tellViews(tabId, { kind: 'question', question })
+        else views.tell(tabId, { kind: 'question', question })
       },
       onStuck: (url) => ignoreFailure(replacePage(tabId, page, url)),
     })
@@ -215,7 +154,7 @@ export function createEmbeddedBrowser({
 
   /** The page of a tab, started if need be. */
   function livePage(tabId: string): Promise<LivePage> {
-    if (requireTab(tabId).internalPage)
+    if (tabs.require(tabId).internalPage)
       throw new HostError(409, 'internal_page', 'This tab shows no web page.')
     const known = pages.get(tabId)
     if (known) return known
@@ -226,7 +165,7 @@ export function createEmbeddedBrowser({
       // After the end of the browser, another may be opening.
       if (pages.get(tabId) !== opening) return
       pages.delete(tabId)
-      updateTab(tabId, { loading: false })
+      tabs.update(tabId, { loading: false })
     })
     return opening
   }
@@ -238,9 +177,9 @@ export function createEmbeddedBrowser({
       const page = await connectPage(tabId, target)
       await measure(tabId, page)
       // Of a page that was lost, the picture still stands there.
-      for (const [, { viewer }] of viewsOf(tabId)) page.stream.add(viewer)
+      for (const viewer of views.viewersOf(tabId)) page.stream.add(viewer)
       starting.delete(tabId)
-      const { url } = requireTab(tabId)
+      const { url } = tabs.require(tabId)
       if (url && url !== 'about:blank') ignoreFailure(page.navigate(url))
       return page
     } catch (error) {
@@ -254,8 +193,8 @@ export function createEmbeddedBrowser({
   async function replacePage(tabId: string, page: LivePage, url: string) {
     if ((await pages.get(tabId)) !== page) return
     pages.delete(tabId)
-    updateTab(tabId, { url, canGoBack: false, canGoForward: false })
-    tellViews(tabId, { kind: 'question', question: null })
+    tabs.update(tabId, { url, canGoBack: false, canGoForward: false })
+    views.tell(tabId, { kind: 'question', question: null })
     await livePage(tabId)
     ;(await browser)?.closePage(page.id)
     for (const listener of lossListeners) listener()
@@ -265,7 +204,7 @@ export function createEmbeddedBrowser({
     const openerTabId = target.openerId && (await tabOfPage(target.openerId))
     const tab = emptyTab('about:blank')
     pages.set(tab.tabId, connectPage(tab.tabId, target))
-    setState({ ...insertTab(state, tab, openerTabId || undefined), activeTabId: tab.tabId })
+    tabs.change((state) => ({ ...insertTab(state, tab, openerTabId || undefined), activeTabId: tab.tabId }))
     try {
       await measure(tab.tabId, await livePage(tab.tabId))
     } catch (error) {
@@ -276,7 +215,7 @@ export function createEmbeddedBrowser({
   }
 
   async function measure(tabId: string, page: LivePage) {
-    const { zoomFactor = 1, deviceEmulation } = requireTab(tabId)
+    const { zoomFactor = 1, deviceEmulation } = tabs.require(tabId)
     const size = sizes.get(tabId) ?? FIRST_PAGE_SIZE
     await page.target.send(
       'Emulation.setDeviceMetricsOverride',
@@ -290,7 +229,7 @@ export function createEmbeddedBrowser({
     if (picking?.tabId === tabId) picking.cancel()
     pages.delete(tabId)
     sizes.delete(tabId)
-    setState(removeTab(state, tabId))
+    tabs.change((state) => removeTab(state, tabId))
     stopWhenUnused()
   }
 
@@ -303,60 +242,31 @@ export function createEmbeddedBrowser({
     else forget()
   }
 
-  const viewsOf = (tabId: string) => [...views.entries()].filter(([, view]) => view.tabId === tabId)
-
-  type NewsFor = PageViewNews extends infer News
-    ? News extends unknown
-      ? Omit<News, 'viewId'>
-      : never
-    : never
-  function tellViews(tabId: string, news: NewsFor) {
-    for (const [viewId, view] of viewsOf(tabId)) view.tell({ ...news, viewId } as PageViewNews)
-  }
-
-  async function look(view: ShownView) {
-    const { tabId, viewer, width, height, pixelRatio } = view
-    if (!tabId) return
-    sizes.set(tabId, { width, height, pixelRatio })
-    const page = await livePage(tabId)
-    // Asked before this view was there. Or the view still shows what a page asked that has gone.
-    tellViews(tabId, { kind: 'question', question: page.question() })
-    // One that is caught in its own script takes no size before it ends.
-    ignoreFailure(measure(tabId, page))
-    // It may have gone elsewhere since.
-    if (view.tabId === tabId && [...views.values()].includes(view)) page.stream.add(viewer)
-  }
-
-  function lookAway({ tabId, viewer }: ShownView) {
-    const page = tabId && pages.get(tabId)
-    if (page) ignoreFailure(page.then(({ stream }) => stream.remove(viewer)))
-  }
-
   async function open(url: string | undefined, how: { activate?: boolean; groupId?: string; by?: Opener }) {
     const tab = { ...emptyTab(allowedAddress(url || 'about:blank', how.by ?? 'user')), loading: true }
-    const inserted = insertTab(state, how.groupId ? { ...tab, groupId: how.groupId } : tab)
-    setState(how.activate === false ? inserted : { ...inserted, activeTabId: tab.tabId })
+    tabs.change((state) => {
+      const inserted = insertTab(state, how.groupId ? { ...tab, groupId: how.groupId } : tab)
+      return how.activate === false ? inserted : { ...inserted, activeTabId: tab.tabId }
+    })
     try {
       await livePage(tab.tabId)
     } catch (error) {
       forgetTab(tab.tabId)
       throw error
     }
-    return requireTab(tab.tabId)
+    return tabs.require(tab.tabId)
   }
 
   return {
-    state: read,
+    state: tabs.read,
     records,
     downloads,
+    views,
     page: livePage,
     tell,
-    changed,
+    changed: tabs.changed,
     /** For those who show the tabs outside this machine's windows. */
-    onChange(listener: (state: BrowserState) => void) {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    onChange: tabs.onChange,
     /** All pages are gone, and their tabs can be looked at anew. */
     onPagesLost: (listener: () => void) => void lossListeners.add(listener),
 
@@ -365,18 +275,17 @@ export function createEmbeddedBrowser({
     reveal: () => tell({ type: 'open-panel', mode: settings.read().browser.linkPresentationMode }),
     closeTab,
     activate(tabId: string) {
-      requireTab(tabId)
-      setState({ ...state, activeTabId: tabId })
+      tabs.require(tabId)
+      tabs.change((state) => ({ ...state, activeTabId: tabId }))
     },
     move: (tabId: string, targetTabId: string, position: 'before' | 'after') =>
-      setState(moveTab(state, tabId, targetTabId, position)),
+      tabs.change((state) => moveTab(state, tabId, targetTabId, position)),
     async navigate(tabId: string, url: string, by: Opener = 'user') {
       const address = allowedAddress(url, by)
-      const { internalPage, ...tab } = requireTab(tabId)
+      const { internalPage } = tabs.require(tabId)
       // A page of ours makes room for a web page.
       if (internalPage || !pages.has(tabId) || starting.has(tabId)) {
-        const next = { ...tab, url: address, loading: true }
-        setState({ ...state, tabs: state.tabs.map((each) => (each.tabId === tabId ? next : each)) })
+        tabs.update(tabId, { internalPage: undefined, url: address, loading: true })
         await livePage(tabId)
         return
       }
@@ -385,10 +294,12 @@ export function createEmbeddedBrowser({
       ignoreFailure(page.navigate(address))
     },
     openInternal(page: BrowserInternalPage) {
-      const shown = state.tabs.find(({ internalPage }) => internalPage === page)
-      if (shown) return setState({ ...state, activeTabId: shown.tabId })
-      const tab = { ...emptyTab(''), internalPage: page }
-      setState({ ...insertTab(state, tab), activeTabId: tab.tabId })
+      tabs.change((state) => {
+        const shown = state.tabs.find(({ internalPage }) => internalPage === page)
+        if (shown) return { ...state, activeTabId: shown.tabId }
+        const tab = { ...emptyTab(''), internalPage: page }
+        return { ...insertTab(state, tab), activeTabId: tab.tabId }
+      })
     },
 
     async capture(tabId: string): Promise<Uint8Array> {
@@ -402,30 +313,27 @@ export function createEmbeddedBrowser({
     },
 
     async zoom(tabId: string, zoomFactor: number) {
-      updateTab(tabId, { zoomFactor })
+      tabs.update(tabId, { zoomFactor })
       await measure(tabId, await livePage(tabId))
     },
     async emulate(tabId: string, emulation: BrowserDeviceEmulation | null) {
-      const { deviceEmulation: _, ...tab } = requireTab(tabId)
-      const next = emulation ? { ...tab, deviceEmulation: emulation } : tab
-      setState({ ...state, tabs: state.tabs.map((each) => (each.tabId === tabId ? next : each)) })
+      tabs.update(tabId, { deviceEmulation: emulation ?? undefined })
       await measure(tabId, await livePage(tabId))
     },
 
-    updateGroup(groupId: string, change: Partial<BrowserTabGroup>) {
-      setState({
+    updateGroup: (groupId: string, change: Partial<BrowserTabGroup>) =>
+      tabs.change((state) => ({
         ...state,
         groups: state.groups.map((group) => (group.id === groupId ? { ...group, ...change } : group)),
-      })
-    },
-    ungroup: (groupId: string) => setState(ungroup(state, groupId)),
+      })),
+    ungroup: (groupId: string) => tabs.change((state) => ungroup(state, groupId)),
     closeGroup(groupId: string) {
-      for (const tab of state.tabs) if (tab.groupId === groupId) closeTab(tab.tabId)
+      for (const tab of tabs.read().tabs) if (tab.groupId === groupId) closeTab(tab.tabId)
     },
 
     async pick(tabId: string): Promise<BrowserPickerOutcome> {
       picking?.cancel()
-      const url = () => findTab(tabId)?.url ?? ''
+      const url = () => tabs.find(tabId)?.url ?? ''
       const keep = (picture: Uint8Array) => keepPickedPicture(dataDir, store, picture)
       const own = { tabId, ...pickElement(await livePage(tabId), url, keep) }
       picking = own
@@ -438,62 +346,21 @@ export function createEmbeddedBrowser({
     },
     cancelPick: () => picking?.cancel(),
 
-    setExtracted(value: boolean) {
-      if (isExtracted === value) return
-      isExtracted = value
-      changed()
-    },
+    setExtracted: tabs.setExtracted,
 
-    /** Shows or resizes a view. It stays empty until it is given a tab. */
-    showView({ viewId, ...view }: PageView & { viewId: number }) {
-      const known = views.get(viewId)
-      if (known) {
-        const { width, height, pixelRatio } = view
-        Object.assign(known, { width, height, pixelRatio })
-        return look(known)
-      }
-      const shown: ShownView = {
-        ...view,
-        viewer: {
-          isBusy: view.isBusy,
-          take({ data, metadata }) {
-            if (!shown.tabId) return
-            const image = new Uint8Array(Buffer.from(data, 'base64'))
-            view.tell({ kind: 'picture', viewId, tabId: shown.tabId, image, metadata })
-          },
-        },
-      }
-      const waiting = attachments.get(viewId)
-      if (waiting) shown.tabId = waiting
-      views.set(viewId, shown)
-      return look(shown)
-    },
-    hideView(viewId: number) {
-      const view = views.get(viewId)
-      views.delete(viewId)
-      attachments.delete(viewId)
-      if (view) lookAway(view)
-    },
     async attachView(viewId: number, tabId: string) {
-      requireTab(tabId)
-      attachments.set(viewId, tabId)
-      const view = views.get(viewId)
-      if (!view || view.tabId === tabId) return
-      lookAway(view)
-      view.tabId = tabId
-      await look(view)
+      tabs.require(tabId)
+      await views.attach(viewId, tabId)
     },
     pageOfView(viewId: number): Promise<LivePage> {
-      const tabId = views.get(viewId)?.tabId
+      const tabId = views.tabOf(viewId)
       if (!tabId) throw new HostError(409, 'no_page', 'No page is shown here.')
       return livePage(tabId)
     },
 
     async close() {
       picking?.cancel()
-      clearTimeout(saving)
-      save()
-      isOver = true
+      tabs.close()
       const last = browser
       // The pages that end with it stay tabs.
       browser = undefined
@@ -501,15 +368,6 @@ export function createEmbeddedBrowser({
     },
   }
 }
-
-const emptyTab = (url: string): BrowserTab => ({
-  tabId: randomUUID(),
-  url,
-  title: '',
-  loading: false,
-  canGoBack: false,
-  canGoForward: false,
-})
 
 /** Files are for the user at this machine alone: whoever holds a mirror could walk through all of them. */
 function allowedAddress(address: string, by: Opener): string {

@@ -6,7 +6,7 @@ import type {
 
 /* Rules about the order of tabs. A group's tabs stand side by side, and it goes with its last tab. */
 
-type Tabs = Pick<BrowserState, 'tabs' | 'activeTabId'> & { groups: BrowserTabGroup[] }
+export type Tabs = Pick<BrowserState, 'tabs' | 'activeTabId'> & { groups: BrowserTabGroup[] }
 
 /** At the end of its group, behind the tab that opened it, or last. */
 export function insertTab(state: Tabs, tab: BrowserTab, openerTabId?: string): Tabs {
