@@ -1,5 +1,6 @@
 import {
   DEFAULT_KEYBINDINGS,
+  type KeybindingEntry,
   KeybindingsFileSchema,
   migrateKeybindingsFile,
   type KeybindingsFile,
@@ -11,12 +12,18 @@ import type { StoredKeybindings } from '../../contracts/procedures/groups/deskto
 const STORAGE_KEY = 'quorvane.browser.keybindings.v1'
 const PATH = 'browser-storage://keybindings.json'
 
-/** A tab never hears of the chord that opens another tab. */
+/** Only where Quorvane was installed as an app do these chords reach it. */
+const isKeptByBrowser = ({ key = '' }: KeybindingEntry) =>
+  /^Ctrl\+(?:Shift\+)?(?:[NTW]|Tab|Page.*)$/.test(key)
+
+/** A tab never hears of the chord that opens another tab. Hints show a command's first chord: it should work. */
 export const BROWSER_DEFAULT_KEYBINDINGS: KeybindingsFile = {
   ...DEFAULT_KEYBINDINGS,
-  keybindings: DEFAULT_KEYBINDINGS.keybindings.map((binding) =>
-    binding.command === 'composer.cycle-effort' ? { ...binding, key: 'Alt+T', mac: 'Ctrl+T' } : binding,
-  ),
+  keybindings: DEFAULT_KEYBINDINGS.keybindings
+    .map((binding) =>
+      binding.command === 'composer.cycle-effort' ? { ...binding, key: 'Alt+T', mac: 'Ctrl+T' } : binding,
+    )
+    .toSorted((a, b) => Number(isKeptByBrowser(a)) - Number(isKeptByBrowser(b))),
 }
 
 export async function getKeybindings(): Promise<StoredKeybindings> {
