@@ -236,6 +236,14 @@ describe('worktrees', () => {
     })
   })
 
+  it('needs a commit to begin with', async () => {
+    const { location } = testRepository()
+    const options = { projectLocation: location, branch: 'x', createBranch: true, startPoint: 'main' }
+    await expect(
+      call('gitAddWorktree', { ...options, worktreeRoot: testFolder().path }),
+    ).rejects.toMatchObject({ code: 'no_commit' })
+  })
+
   it('takes no branch for checked out whose worktree was deleted by hand', async () => {
     const folder = testRepository({ a: '1' })
     const on = (branch: string) => ({ projectLocation: folder.location, branch })

@@ -115,6 +115,20 @@ describe('staging and reverting', () => {
     expect(await status(folder)).toMatchObject({ staged: [], unstaged: ['? two +1 -0'] })
   })
 
+  it('says why it leaves what changed inside a submodule', async () => {
+    const inner = testRepository({ a: '1' })
+    const folder = testRepository({ b: '1' })
+    const projectLocation = folder.location
+    folder.git('-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', inner.path, 'inner')
+    folder.git('commit', '--quiet', '--message=x')
+    folder.write({ 'inner/a': '2' })
+    await expect(call('gitRevert', { projectLocation, filePath: 'inner' })).rejects.toThrow(/of its own/)
+    await expect(call('gitCommit', { projectLocation, message: 'x', addAll: true })).rejects.toThrow(
+      /submodule/,
+    )
+    expect(folder.read('inner/a')).toBe('2')
+  })
+
   it.each(NASTY)('touches only the file that is named %j', async (name) => {
     // Read as a pattern, `[id]` would also mean `i`.
     const folder = testRepository({ [name]: 'old\n', i: 'old\n' })

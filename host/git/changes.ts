@@ -2,7 +2,7 @@ import { lstat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { requireInside } from '../files/projectPath.ts'
 import { HostError } from '../http/hostError.ts'
-import { git, gitSucceeds, LITERAL } from './git.ts'
+import { git, LITERAL } from './git.ts'
 import { stagedRenameSource } from './renames.ts'
 import { removeFile } from './restoreFiles.ts'
 import { listOpenConflicts } from './unfinished.ts'
@@ -33,14 +33,17 @@ async function reset(folder: string, paths: readonly string[]): Promise<void> {
   await git(folder, [LITERAL, 'reset', '--quiet', '--', ...paths])
 }
 
+/** How the index marks a repository in the repository, which git doesn't restore with the files around it. */
+const SUBMODULE = '160000 '
+
 /** Throws away what is not staged. A file that git doesn't follow is deleted, unless it is ignored. */
 export async function revertFile(folder: string, path: string): Promise<void> {
-  checkPath(folder, path)
-  if (await gitSucceeds(folder, [LITERAL, 'ls-files', '--error-unmatch', '--', path])) {
+  const followed = await git(folder, [LITERAL, 'ls-files', '--stage', '--', checkPath(folder, path)])
+  if (followed !== '' && !followed.startsWith(SUBMODULE)) {
     await git(folder, [LITERAL, 'restore', '--worktree', '--', path])
     return
   }
-  await git(folder, [LITERAL, 'clean', '--force', '--quiet', '--', path])
+  if (followed === '') await git(folder, [LITERAL, 'clean', '--force', '--quiet', '--', path])
   if (!(await lstat(join(folder, path)).catch(() => undefined))) return
   throw new HostError(
     409,

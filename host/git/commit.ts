@@ -50,7 +50,10 @@ const hasStagedOutside = async (folder: string) =>
 async function explain(failure: GitFailure, folder: string): Promise<Error> {
   const { printed } = failure
   if (/nothing (added )?to commit|no changes added to commit/.test(printed)) {
-    return new HostError(409, 'nothing_to_commit', 'There is nothing to commit.')
+    const sentence = printed.includes('content in submodules)')
+      ? 'What has changed lies in a submodule. Commit it there first.'
+      : 'There is nothing to commit.'
+    return new HostError(409, 'nothing_to_commit', sentence)
   }
   // Git ends the same way for all hooks and doesn't name the one that refused. Its own complaints begin differently.
   if (failure.exitCode !== 1 || /^(fatal|Aborting commit)/m.test(printed)) return failure

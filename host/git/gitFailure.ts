@@ -47,6 +47,10 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     'The push was rejected: the remote has commits that you lack. Sync to get them and push yours.',
   ],
   [
+    /does not have a commit checked out/,
+    'One of these folders is a repository of its own that has no commit yet. Commit there first, or add the folder to .gitignore.',
+  ],
+  [
     /Please tell me who you are/,
     'Git doesn\'t know your name yet. Run git config --global user.name "Your Name" and git config --global user.email "you@example.com" on this machine, then try again.',
   ],

@@ -57,16 +57,19 @@ export async function addWorktree(
   const startPoint = options.startPoint === undefined ? undefined : checkRef(options.startPoint)
   const repository = await requireRepository(folder)
   const sourceBranch = await sourceOf(folder, startPoint)
+  const start = startPoint === undefined ? 'HEAD' : await startCommit(folder, startPoint)
+  if (options.createBranch && !(await hasCommit(folder, start)) && !(await hasCommit(folder, 'HEAD'))) {
+    const sentence =
+      'This repository has no commit yet, and a worktree begins with one. Commit something first.'
+    throw new HostError(409, 'no_commit', sentence)
+  }
   const path = freePath(resolve(folder, worktreeFolder(repository.commonDir, options)), branch)
   await mkdir(dirname(path), { recursive: true })
   // Else the main checkout would list the worktree as a new file, and could commit it.
   const { root } = repository
   if (isInside(root, path)) await excludeFolder(repository, dirname(path) === root ? path : dirname(path))
 
-  const start = startPoint === undefined ? [] : [await startCommit(folder, startPoint)]
-  const what = options.createBranch
-    ? ['-b', branch, '--no-track', '--', path, ...start]
-    : ['--', path, branch]
+  const what = options.createBranch ? ['-b', branch, '--no-track', '--', path, start] : ['--', path, branch]
   await takeBranch(folder, ['worktree', 'add', '--quiet', ...what])
   if (options.createBranch && sourceBranch) await noteOnBranch(folder, branch, 'source', sourceBranch)
   if (options.ownerToken !== undefined) await noteOnBranch(folder, branch, 'owner', options.ownerToken)
@@ -130,11 +133,14 @@ function freePath(parent: string, branch: string): string {
 
 /** Clients name a remote's branch as the remote does, and git takes that only where it may make a local one of it. */
 async function startCommit(folder: string, name: string): Promise<string> {
-  if (await gitSucceeds(folder, ['rev-parse', '--verify', '--quiet', `${name}^{commit}`])) return name
+  if (await hasCommit(folder, name)) return name
   const listed = await git(folder, ['for-each-ref', '--format=%(refname)', `refs/remotes/*/${name}`])
   const refs = listed.split('\n').filter(Boolean)
   return refs.find((ref) => ref.startsWith('refs/remotes/origin/')) ?? refs[0] ?? name
 }
+
+const hasCommit = (folder: string, name: string) =>
+  gitSucceeds(folder, ['rev-parse', '--verify', '--quiet', `${name}^{commit}`])
 
 /** The local branch that a new one goes out from, to which its work will return. */
 async function sourceOf(folder: string, startPoint: string | undefined): Promise<string | undefined> {
