@@ -18,7 +18,7 @@ export async function listFiles(turn: Turn): Promise<string[]> {
   await turn.say(
     names.length === 0
       ? 'This folder is empty. `edit notes.md` would make a first file.'
-      : `There are ${names.length} entries here:\n\n${names
+      : `${names.length === 1 ? 'There is 1 entry' : `There are ${names.length} entries`} here:\n\n${names
           .slice(0, 40)
           .map((name) => `- \`${name}\``)
           .join('\n')}\n`,
