@@ -103,7 +103,7 @@ export async function runSsh(
   const exitCode = await ended
     .catch((error: unknown) => Promise.reject(explainMissing(error)))
     .finally(() => signal?.removeEventListener('abort', stop))
-  if (exitCode !== 0) throw explainSshFailure(to.target, errors)
+  if (exitCode !== 0) throw explainSshFailure(to, errors)
   return Buffer.concat(output).toString('utf8')
 }
 
@@ -112,18 +112,21 @@ export function explainMissing(error: unknown): unknown {
   return new HostError(501, 'ssh_not_installed', 'The program "ssh" is not installed on this machine.')
 }
 
+/** The only way on for somebody who has set up that machine anew. Environments have a button for it. */
+function forgetOldKey(errors: string): string {
+  const [, file, line] = /^Offending .*key in (.+):(\d+)\s*$/m.exec(errors) ?? []
+  return file ? ` If you have installed it anew, remove line ${line} of ${file}, then reconnect.` : ''
+}
+
 /** What `ssh` says, as one sentence with a way out. Anything else is the far machine's own. */
-export function explainSshFailure(target: string, errors: string): HostError {
+export function explainSshFailure({ target, acceptsNewKey }: SshTarget, errors: string): HostError {
   const said = (pattern: RegExp) => pattern.test(errors)
-  if (said(/REMOTE HOST IDENTIFICATION HAS CHANGED|Host key verification failed/i)) {
-    return new HostError(
-      403,
-      'ssh_host_key_refused',
-      said(/HAS CHANGED/)
-        ? `${target} shows another host key than before, so nothing was sent. Check that it is still your machine.`
-        : `The host key of ${target} is not trusted yet.`,
-    )
+  const refuseKey = (reason: string) => new HostError(403, 'ssh_host_key_refused', reason)
+  if (said(/REMOTE HOST IDENTIFICATION HAS CHANGED/i)) {
+    const news = `${target} shows another host key than before, so nothing was sent. Check that it is still your machine.`
+    return refuseKey(acceptsNewKey ? news + forgetOldKey(errors) : news)
   }
+  if (said(/Host key verification failed/i)) return refuseKey(`The host key of ${target} is not trusted yet.`)
   if (said(/Permission denied|Too many authentication failures|no such identity/i)) {
     return new HostError(
       401,

@@ -37,7 +37,7 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
   let isOpen = true
   const ended = new Promise<Error>((resolve) => {
     child.once('error', (error) => resolve(explainMissing(error) as Error))
-    child.once('close', () => resolve(explainSshFailure(to.target, errors)))
+    child.once('close', () => resolve(explainSshFailure(to, errors)))
   }).then((reason) => {
     isOpen = false
     endGroup(child)
@@ -62,7 +62,7 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
     if (!isOpen) throw await ended
     if (Date.now() > limit) {
       tunnel.close()
-      throw explainSshFailure(to.target, 'The host there does not answer.')
+      throw explainSshFailure(to, 'The host there does not answer.')
     }
     await wait(100)
   }
