@@ -1,5 +1,6 @@
 import { expect } from 'vitest'
 import { cleanTerminalText } from '../renderer/threads/projection/cleanTerminalText.ts'
+import { appWindow } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
 import { openTerminal, watchTerminalScreen } from './harness/openTerminal.ts'
 import type { App } from './harness/withApp.ts'
@@ -82,6 +83,32 @@ journey(
     await expect.poll(screen).not.toContain('in 42')
     await run('echo "now ${KEPT:-another}"')
     await expect.poll(screen).toContain('now another')
+  },
+)
+
+journey(
+  'brings the terminals of a closed window back in the next, and none of an open one',
+  { env: { SHELL: '/bin/bash' } },
+  async (app) => {
+    const context = app.page.context()
+    async function openNext() {
+      const next = appWindow(await context.newPage(), 'browser')
+      await next.page.goto(app.page.url())
+      await next.ready()
+      // As long as it asks the other windows, and more.
+      await next.page.waitForTimeout(1000)
+      return openTerminal(next)
+    }
+    const { run } = await openTerminal(app)
+    await run('KEPT=$((6 * 7))')
+    const second = await openNext()
+    await second.run('echo "now ${KEPT:-another}"')
+    await expect.poll(second.screen).toContain('now another')
+
+    await app.page.close()
+    const third = await openNext()
+    await third.run('echo "again $KEPT"')
+    await expect.poll(third.screen).toContain('again 42')
   },
 )
 

@@ -1,6 +1,8 @@
+import { useEffect } from 'react'
 import { useGitRefresh } from '../../git/refresh/useGitRefresh.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useRightPanelThreadLock } from '../../state/panels/followFocusedThread.ts'
+import { takeLeftTabs } from '../../terminal/shell/takeLeftTabs.ts'
 import { useDeviceSessionAdoption } from '../effects/useDeviceSessionAdoption.ts'
 import { usePresentationCrashContext } from '../effects/usePresentationCrashContext.ts'
 import { useProjectAgentPrewarm } from '../effects/useProjectAgentPrewarm.ts'
@@ -15,9 +17,11 @@ export type Readiness = { storeHydrated: boolean; runtimeSnapshotsReady: boolean
 /** The duties of the main window that belong to no screen. Apart, so that what they read redraws nothing. */
 export function RootEffects({ storeHydrated, runtimeSnapshotsReady }: Readiness) {
   const isCompact = useCompactLayout()
+  const isReady = storeHydrated && runtimeSnapshotsReady
   useMobilePageHistory(isCompact)
-  useRootThreadEffects(storeHydrated && runtimeSnapshotsReady)
-  useProjectAgentPrewarm(storeHydrated && runtimeSnapshotsReady)
+  useRootThreadEffects(isReady)
+  useProjectAgentPrewarm(isReady)
+  useEffect(() => (isReady ? takeLeftTabs() : undefined), [isReady])
   useKeybindingDispatcher()
   useRightPanelThreadLock()
   useVisibleProjectPanelCleanup()

@@ -6,6 +6,7 @@ import { callHost } from '../../runtime/bridge.ts'
 import { quiet } from '../../state/app/quiet.ts'
 import { dedupeInFlight } from '../../threads/runtime/dedupeInFlight.ts'
 import { keepInSession } from './keepInSession.ts'
+import { listTabs } from './listedTabs.ts'
 import { isShellStarted } from './shellStartRecords.ts'
 import { neighbourTab, newShellId, ShellTabSchema, tabTitleOf } from './shellTabs.ts'
 import { closeShells, startTrackedShell } from './startShell.ts'
@@ -116,3 +117,4 @@ keepInSession(
     activeTabId: z.string().nullable(),
   }),
 )
+listTabs(useHomeShellTabsStore)

@@ -2,6 +2,7 @@ import * as z from 'zod'
 import { create } from 'zustand'
 import { quiet } from '../../state/app/quiet.ts'
 import { keepInSession } from './keepInSession.ts'
+import { listTabs } from './listedTabs.ts'
 import { forgetShellStart } from './shellStartRecords.ts'
 import {
   neighbourTab,
@@ -238,6 +239,7 @@ keepInSession(
     runningTabs: z.record(z.string(), z.boolean()),
   }),
 )
+listTabs(useShellTabStore)
 
 function without(flags: Flags, ids: readonly string[]): Flags {
   if (!ids.some((id) => id in flags)) return flags

@@ -1,0 +1,65 @@
+import * as z from 'zod'
+import type { StoreApi } from 'zustand'
+import { readStoredJson, writeStoredJson } from '../../contracts/settings/storedValues.ts'
+import { ShellTabSchema } from './shellTabs.ts'
+
+/*
+ * A shell runs on when its window is closed, and only its tab leads to it. So the windows of a browser keep one list of
+ * their tabs, in which the next window finds those that no open one has.
+ */
+
+const LIST_KEY = 'quorvane-terminal-tabs'
+const CHANNEL = 'quorvane-terminal-tabs-v1'
+/** A window that answers later only has its tabs shown twice. */
+const ANSWERS_MS = 500
+
+/** Global terminals have no project. */
+const ListedTabSchema = ShellTabSchema.partial({ projectId: true })
+export type ListedTab = z.infer<typeof ListedTabSchema>
+
+type TabStore = Pick<StoreApi<{ tabs: readonly ListedTab[] }>, 'getState' | 'subscribe'>
+
+const stores: TabStore[] = []
+
+export function listTabs(store: TabStore): void {
+  if (stores.push(store) === 1) answerOtherWindows()
+  store.subscribe(({ tabs }, { tabs: before }) => {
+    if (tabs !== before) replaceListed(before, tabs)
+  })
+}
+
+export const unlistTab = (tab: ListedTab): void => replaceListed([tab], [])
+
+export async function readLeftTabs(): Promise<ListedTab[]> {
+  if (readList().length === 0) return []
+  const held = new Set<unknown>()
+  const channel = new BroadcastChannel(CHANNEL)
+  channel.addEventListener('message', ({ data }: MessageEvent<unknown>) => {
+    if (Array.isArray(data)) for (const id of data) held.add(id)
+  })
+  // This window's own stores answer as well.
+  // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has none
+  channel.postMessage('which?')
+  await new Promise((resolve) => setTimeout(resolve, ANSWERS_MS))
+  channel.close()
+  return readList().filter(({ id }) => !held.has(id))
+}
+
+function answerOtherWindows(): void {
+  if (typeof window === 'undefined') return
+  const channel = new BroadcastChannel(CHANNEL)
+  channel.addEventListener('message', ({ data }: MessageEvent<unknown>) => {
+    const ids = stores.flatMap((store) => store.getState().tabs.map(({ id }) => id))
+    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has none
+    if (data === 'which?') channel.postMessage(ids)
+  })
+}
+
+function replaceListed(before: readonly ListedTab[], tabs: readonly ListedTab[]): void {
+  const replaced = new Set([...before, ...tabs].map(({ id }) => id))
+  writeStoredJson(LIST_KEY, [...readList().filter(({ id }) => !replaced.has(id)), ...tabs])
+}
+
+function readList(): ListedTab[] {
+  return z.array(ListedTabSchema).catch([]).parse(readStoredJson(LIST_KEY))
+}

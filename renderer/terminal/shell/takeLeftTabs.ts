@@ -1,0 +1,75 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { projectConnectionKey } from '../../projects/machines/machine.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { getProject } from '../../state/selectors/records.ts'
+import { watchRoutedTerminal } from '../feed/watchRoutedTerminal.ts'
+import { adoptShell, adoptTab } from './adoptShell.ts'
+import { type ListedTab, readLeftTabs, unlistTab } from './listedTabs.ts'
+import { useHomeShellTabsStore } from './useHomeShellTabsStore.ts'
+import { useShellTabStore } from './useShellTabStore.ts'
+
+/** Brings back the tabs of windows that were closed, where their shells still run. The answer calls it off. */
+export function takeLeftTabs(): () => void {
+  let isWanted = true
+  let stopWaiting = () => {}
+  async function start() {
+    const left = new Set(await readLeftTabs())
+    // Machines are reached one after the other, and each brings its projects.
+    function takeKnown() {
+      for (const tab of left) {
+        if (tab.projectId !== undefined && !getProject(tab.projectId)) continue
+        left.delete(tab)
+        ignoreFailure(take(tab, () => isWanted))
+      }
+    }
+    if (!isWanted || left.size === 0) return
+    stopWaiting = useAppStore.subscribe((state) => state.projects, takeKnown)
+    takeKnown()
+  }
+  ignoreFailure(start())
+  return () => {
+    isWanted = false
+    stopWaiting()
+  }
+}
+
+async function take(tab: ListedTab, isWanted: () => boolean): Promise<void> {
+  const { id, projectId, splitId, runActionId } = tab
+  const project = projectId === undefined ? undefined : getProject(projectId)
+  const owner = project && projectConnectionKey(project)
+  const [runs, splitRuns] = await Promise.all([
+    isRunning(id, owner),
+    splitId !== undefined && isRunning(splitId, owner),
+  ])
+  if (!runs && !splitRuns) return unlistTab(tab)
+  if (!isWanted()) return
+  if (projectId === undefined) {
+    adoptShell(id, owner)
+    return useHomeShellTabsStore.setState(({ tabs, activeTabId }) => ({
+      tabs: [...tabs, tab],
+      activeTabId: activeTabId ?? id,
+    }))
+  }
+  const taken = { ...tab, projectId, mainExited: !runs, splitId: splitRuns ? splitId : undefined }
+  adoptTab(taken)
+  useShellTabStore.setState(({ tabs }) => ({ tabs: [...tabs, taken] }))
+  if (runActionId && runs) useShellTabStore.getState().markShellRunning(id)
+}
+
+/** Answers once the shell's host can be reached. */
+async function isRunning(shellId: string, owner: string | undefined): Promise<boolean> {
+  let stopWatching = () => {}
+  const answer = await new Promise<boolean>((resolve) => {
+    stopWatching = watchRoutedTerminal(
+      shellId,
+      {
+        onSnapshot: ({ processState }) => resolve(processState === 'running'),
+        onOutput: () => resolve(true),
+        onWatchError: ({ code }) => resolve(code !== 'not-found'),
+      },
+      owner,
+    )
+  })
+  stopWatching()
+  return answer
+}
