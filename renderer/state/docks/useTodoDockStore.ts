@@ -30,7 +30,9 @@ export const useTodoDockStore = create<TodoDockStore>()(
         set(({ byThreadId, defaultCollapsed }) => {
           const dock = byThreadId[threadId] ?? { collapsed: defaultCollapsed }
           const next = change(dock)
-          return next === dock ? {} : { byThreadId: setKey(byThreadId, threadId, next) }
+          if (next === dock) return {}
+          tellOtherWindows({ [threadId]: next })
+          return { byThreadId: setKey(byThreadId, threadId, next) }
         })
       return {
         defaultCollapsed: false,
@@ -58,6 +60,21 @@ export const useTodoDockStore = create<TodoDockStore>()(
     },
   ),
 )
+
+/* Each window writes the whole record, so each must know what the others have changed. */
+
+const channel =
+  typeof window === 'undefined' ? undefined : new BroadcastChannel('quorvane-thread-todo-dock-v1')
+
+channel?.addEventListener('message', ({ data }: MessageEvent<unknown>) => {
+  const changed = migrateTodoDocks({ byThreadId: data }, 3).byThreadId
+  useTodoDockStore.setState(({ byThreadId }) => ({ byThreadId: { ...byThreadId, ...changed } }))
+})
+
+function tellOtherWindows(changed: Record<string, TodoDock>): void {
+  // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has none
+  channel?.postMessage(changed)
+}
 
 /** Reads the docks of any earlier version; the first had one flag for all threads. */
 export function migrateTodoDocks(saved: unknown, version: number): SavedTodoDocks {
