@@ -11,6 +11,7 @@ import { buildQuestionAnswerRecord, type ReplyForm } from '../../threads/project
 import { useRuntimeItem } from '../../timeline/useRuntimeItem.ts'
 import { showSendFailure } from '../compose/showSendFailure.ts'
 import { ThreadDock } from '../docks/kit/ThreadDock.tsx'
+import { dropRequestDraft } from './formKit/useRequestDraft.ts'
 import { QuestionForm } from './questions/QuestionForm.tsx'
 import { useQuestionFormController } from './questions/useQuestionFormController.ts'
 import { parseUserInputQuestions } from './questions/userInputForm.ts'
@@ -50,7 +51,7 @@ function MessageReplyForm(props: { threadId: string; itemId: string; form: Reply
       ),
     [form],
   )
-  const controller = useQuestionFormController({ questions })
+  const controller = useQuestionFormController({ questions }, threadId, itemId)
   const [phase, setPhase] = useState<'open' | 'sending' | 'sent'>('open')
   const isSending = useRef(false)
   if (questions.length === 0 || phase === 'sent' || props.isReplied) return null
@@ -65,6 +66,7 @@ function MessageReplyForm(props: { threadId: string; itemId: string; form: Reply
     const questionAnswer = { ...buildQuestionAnswerRecord(form, answers), sourceItemId: itemId }
     try {
       await sendPromptToThread(threadId, prompt, undefined, { questionAnswer })
+      dropRequestDraft(threadId, itemId)
       setPhase('sent')
     } catch (error) {
       setPhase(isOutcomeUncertainError(error) ? 'sent' : 'open')

@@ -1,9 +1,10 @@
 import { CircleHelp, ShieldAlert } from 'lucide-react'
-import { type ReactNode, useId, useState } from 'react'
+import { type ReactNode, useEffect, useId, useState } from 'react'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { useTextMemo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { useAppStore } from '../../state/app/store.ts'
 import type { RuntimeRequest } from '../../threads/runtime/types.ts'
 import { ThreadDock } from '../docks/kit/ThreadDock.tsx'
 import { ApprovalOptionBar } from './ApprovalOptionBar.tsx'
@@ -11,8 +12,8 @@ import { ElicitationForm } from './elicitation/ElicitationForm.tsx'
 import { QuestionFormFooter, QuestionFormShell } from './formKit/QuestionFormShell.tsx'
 import { QuestionOptionList } from './formKit/QuestionOptionList.tsx'
 import { toggled } from './formKit/toggled.ts'
+import { dropRequestDraft } from './formKit/useRequestDraft.ts'
 import { PlanApproval, type PlanApprovalActions } from './PlanApproval.tsx'
-import { clearPlanReviewNotes } from './planReview/usePlanReviewNotes.ts'
 import { QuestionForm } from './questions/QuestionForm.tsx'
 import { useQuestionFormController } from './questions/useQuestionFormController.ts'
 import type { UserInputForm } from './questions/userInputForm.ts'
@@ -42,14 +43,21 @@ export function RuntimeRequestDock({
   const pendingOutcome = usePendingRequestOutcome(threadId, request)
   const isDisabled = pendingOutcome !== undefined
 
+  const { requestId } = request
+  useEffect(() => {
+    // The dock also goes when another thread is shown.
+    return () => {
+      const open = useAppStore.getState().runtimeRequestsByThread[threadId] ?? []
+      if (!open.some((each) => each.requestId === requestId)) dropRequestDraft(threadId, requestId)
+    }
+  }, [threadId, requestId])
+
   /** Whether the host took the answer. */
   async function resolve(response: unknown, outcome: RequestOutcome): Promise<boolean> {
     // The control that has the focus is about to be disabled, and then to go.
     if (document.activeElement?.closest('[data-runtime-request]')) onLeave?.()
     try {
-      const isSent = await answerRequest(threadId, request, response, outcome)
-      if (isSent) clearPlanReviewNotes(threadId, request.requestId)
-      return isSent
+      return await answerRequest(threadId, request, response, outcome)
     } catch (error) {
       showFailure(error)
       return false
@@ -57,6 +65,8 @@ export function RuntimeRequestDock({
   }
 
   const form: RequestFormProps = {
+    threadId,
+    requestId,
     isDisabled,
     isPending: pendingOutcome === 'answered',
     onSubmit: (response, outcome) => void resolve(response, outcome),
@@ -93,7 +103,7 @@ export function RuntimeRequestDock({
         return (
           <PlanApproval
             threadId={threadId}
-            requestId={request.requestId}
+            requestId={requestId}
             request={read}
             isDisabled={isDisabled}
             onChoose={(optionId) => choose(read, optionId)}
@@ -153,7 +163,7 @@ function permissionDetails(threadId: string, request: ReadRequest & { kind: 'per
 }
 
 function AgentQuestions({ form, ...props }: RequestFormProps & { form: UserInputForm }) {
-  const controller = useQuestionFormController(form)
+  const controller = useQuestionFormController(form, props.threadId, props.requestId)
   return (
     <QuestionForm
       controller={controller}

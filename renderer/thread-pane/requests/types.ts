@@ -14,6 +14,8 @@ export type RequestResolution = {
 
 /** What the forms have in common. */
 export type RequestFormProps = {
+  threadId: string
+  requestId: string
   isDisabled: boolean
   /** The form's own answer is on its way. */
   isPending: boolean

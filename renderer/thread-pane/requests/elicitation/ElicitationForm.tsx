@@ -1,8 +1,9 @@
 import { ClipboardPen, ExternalLink as ExternalLinkIcon } from 'lucide-react'
-import { useId, useState } from 'react'
+import { useId } from 'react'
 import { t } from '../../../frame/text/t.ts'
 import { ExternalLink } from '../formKit/ExternalLink.tsx'
 import { QuestionFormHeader, QuestionStepTabs } from '../formKit/QuestionFormHeader.tsx'
+import { useRequestDraft } from '../formKit/useRequestDraft.ts'
 import { QuestionFormFooter, QuestionFormShell } from '../formKit/QuestionFormShell.tsx'
 import type { RequestFormProps } from '../types.ts'
 import { ElicitationFieldControl } from './ElicitationFieldControl.tsx'
@@ -17,6 +18,8 @@ import {
 import type { ElicitationLink, ElicitationParams } from './elicitationParams.ts'
 
 export function ElicitationForm({
+  threadId,
+  requestId,
   params,
   isDisabled,
   isPending,
@@ -25,8 +28,12 @@ export function ElicitationForm({
   const formId = useId()
   const { message, sourceText } = params
   const fields = params.mode === 'form' ? params.fields : []
-  const [values, setValues] = useState(() => initialElicitationValues(fields))
-  const [activeIndex, setActiveIndex] = useState(0)
+  const [{ values, activeIndex }, change] = useRequestDraft(threadId, requestId, () => ({
+    values: initialElicitationValues(fields),
+    activeIndex: 0,
+  }))
+  const setValues = (next: ElicitationValues) => change(() => ({ values: next }))
+  const setActiveIndex = (index: number) => change(() => ({ activeIndex: index }))
   const active = fields[activeIndex]
   const isLastStep = activeIndex >= fields.length - 1
   const areValid = (given: ElicitationValues) =>

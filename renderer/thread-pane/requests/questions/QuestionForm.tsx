@@ -10,7 +10,7 @@ import type { RequestFormProps } from '../types.ts'
 import type { QuestionFormController } from './useQuestionFormController.ts'
 import { isAnswered, type UserInputQuestion } from './userInputForm.ts'
 
-type Props = RequestFormProps & {
+type Props = Omit<RequestFormProps, 'threadId' | 'requestId'> & {
   controller: QuestionFormController
   onDecline?: () => void
   wrapsLabels?: boolean

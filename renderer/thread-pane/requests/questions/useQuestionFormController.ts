@@ -1,5 +1,5 @@
-import { useState } from 'react'
 import { toggled } from '../formKit/toggled.ts'
+import { useRequestDraft } from '../formKit/useRequestDraft.ts'
 import {
   type Answers,
   buildUserInputResponse,
@@ -10,19 +10,23 @@ import {
 
 export type QuestionFormController = ReturnType<typeof useQuestionFormController>
 
-/** A question is answered by choosing or by typing: each takes the other back. */
-export function useQuestionFormController(form: UserInputForm) {
-  const { questions } = form
-  const [activeIndex, setActiveIndex] = useState(0)
-  const [answers, setAnswers] = useState<Answers>({})
-  const [customAnswers, setCustomAnswers] = useState<CustomAnswers>({})
+type GivenAnswers = { activeIndex: number; answers: Answers; customAnswers: CustomAnswers }
 
-  function setDirectAnswer(id: string, answer: Answers[string]) {
-    setAnswers((all) => ({ ...all, [id]: answer }))
-  }
+const noAnswers = (): GivenAnswers => ({ activeIndex: 0, answers: {}, customAnswers: {} })
+
+/** A question is answered by choosing or by typing: each takes the other back. */
+export function useQuestionFormController(form: UserInputForm, threadId: string, requestId: string) {
+  const { questions } = form
+  const [{ activeIndex, answers, customAnswers }, change] = useRequestDraft(threadId, requestId, noAnswers)
+
+  const setActiveIndex = (index: number) => change(() => ({ activeIndex: index }))
+  const setDirectAnswer = (id: string, answer: Answers[string]) =>
+    change((given) => ({ answers: { ...given.answers, [id]: answer } }))
+  const setCustomText = (id: string, text: string) =>
+    change((given) => ({ customAnswers: { ...given.customAnswers, [id]: text } }))
   function choose(id: string, answer: Answers[string]) {
     setDirectAnswer(id, answer)
-    setCustomAnswers((all) => ({ ...all, [id]: '' }))
+    setCustomText(id, '')
   }
 
   return {
@@ -40,7 +44,7 @@ export function useQuestionFormController(form: UserInputForm) {
     toggleMultiSelect: (id: string, optionId: string) =>
       choose(id, toggled([answers[id] || []].flat(), optionId)),
     setCustomAnswer: (id: string, text: string) => {
-      setCustomAnswers((all) => ({ ...all, [id]: text }))
+      setCustomText(id, text)
       const chosen = answers[id]
       if (text && chosen?.length) setDirectAnswer(id, typeof chosen === 'string' ? '' : [])
     },
