@@ -17,12 +17,16 @@ export function quotePosixArgument(text: string): string {
   return `'${text.replace(/['\\]/g, "'\\$&'")}'`
 }
 
-/** Prints the marker when the script is over. The shell then ends, unless the script failed. */
+/**
+ * Clears the screen of what was typed, and prints the marker when the script is over. The shell then ends, unless the
+ * script failed.
+ */
 export function scriptLineWithMarker(script: string, isWindows: boolean, token: string): string {
   const prefix = shellCompletionMarkerPrefix(token)
   if (isWindows)
-    return `${powerShellWithMarker(scriptCommands(script), prefix)}; if ($quorvaneSetupSucceeded) { exit }`
-  return `${inBash(`${bashMarkerTrap(prefix)}\nset -e\n${script}`)} && exit`
+    return `Clear-Host; ${powerShellWithMarker(scriptCommands(script), prefix)}; if ($quorvaneSetupSucceeded) { exit }`
+  const clearScreen = String.raw`printf '\033[H\033[2J\033[3J'`
+  return `${inBash(`${clearScreen}\n${bashMarkerTrap(prefix)}\nset -e\n${script}`)} && exit`
 }
 
 /** The shell ends whatever happens, with the script's exit code. */
