@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { HostError } from '../http/hostError.ts'
 import { git, runGit } from './git.ts'
 import { requireRepository } from './repository.ts'
+import { unfinishedCommand } from './unfinished.ts'
 
 type Head = {
   /** Empty while no branch is checked out. */
@@ -52,5 +53,10 @@ export async function currentBranch(folder: string): Promise<string> {
 export async function requireCurrentBranch(folder: string): Promise<string> {
   const branch = await currentBranch(folder)
   if (branch !== '') return branch
-  throw new HostError(409, 'detached_head', 'No branch is checked out. Switch to a branch first.')
+  // A commit during a rebase is only one of its steps, which nothing else here tells.
+  const sentence =
+    (await unfinishedCommand(folder)) === 'rebase'
+      ? 'A rebase is under way here. Have an agent finish it, or run git rebase --continue in a terminal.'
+      : 'No branch is checked out. Switch to a branch first.'
+  throw new HostError(409, 'detached_head', sentence)
 }
