@@ -29,7 +29,7 @@ function close(): void {
 
 function closeOnEscape(event: KeyboardEvent): void {
   const isCovered = document.querySelector(
-    '[role="dialog"]:not(.monaco-editor *), [role="alertdialog"][aria-modal], [role="menu"]',
+    '[role="dialog"]:not(.monaco-editor *), [role="alertdialog"]:not([aria-modal="false"]), [role="menu"]',
   )
   if (event.key !== 'Escape' || event.defaultPrevented || isCovered) return
   event.preventDefault()
