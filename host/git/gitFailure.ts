@@ -18,7 +18,7 @@ export class GitFailure extends HostError {
     const code = isBusy ? 'git_repository_busy' : 'git_failed'
     const command = args.find((argument) => !argument.startsWith('-'))
     const known = KNOWN_REFUSALS.find(([pattern]) => pattern.test(errors))
-    const sentence = known?.[1] ?? mainSentence(printed) ?? `git ${command} failed.`
+    const sentence = known?.[1] ?? remoteRefusal(errors) ?? mainSentence(printed) ?? `git ${command} failed.`
     super(isBusy ? 409 : 422, code, withDetails(sentence, printed))
     this.sentence = sentence
     this.exitCode = exitCode
@@ -55,6 +55,19 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     'Git doesn\'t know your name yet. Run git config --global user.name "Your Name" and git config --global user.email "you@example.com" on this machine, then try again.',
   ],
 ]
+
+const MAX_REASONS = 3
+
+/** Git only says that the remote declined. Why, such as a protected branch, is among what the remote itself printed. */
+function remoteRefusal(errors: string): string | undefined {
+  if (!/^ ! \[remote rejected\]|returned error: 403/m.test(errors)) return undefined
+  const said = Array.from(errors.matchAll(/^remote: *(.*\S)/gm), ([, line = '']) => line)
+  const marked = said.filter((line) => /^(error:|- )/.test(line))
+  const reasons = (marked.length > 0 ? marked : said.filter((line) => !/\d%|, done\.$/.test(line)))
+    .slice(0, MAX_REASONS)
+    .map((line) => line.replace(/^(error: (GH\d+: )?|- )/, ''))
+  return reasons.length > 0 ? `The remote refused this: ${reasons.join(' ')}` : undefined
+}
 
 const MAX_LISTED = 5
 

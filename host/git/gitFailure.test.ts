@@ -1,0 +1,39 @@
+import { expect, it } from 'vitest'
+import { GitFailure } from './gitFailure.ts'
+
+const declined = (why: string) =>
+  `To https://github.com/team/shop.git\n ! [remote rejected] main -> main (${why})\nerror: failed to push some refs to 'https://github.com/team/shop.git'\n`
+
+it.each([
+  [
+    `remote: Resolving deltas: 100% (1/1), done.
+remote: error: GH006: Protected branch update failed for refs/heads/main.
+remote: error: Changes must be made through a pull request.
+${declined('protected branch hook declined')}`,
+    'The remote refused this: Protected branch update failed for refs/heads/main. Changes must be made through a pull request.',
+  ],
+  [
+    `remote: error: GH013: Repository rule violations found for refs/heads/main.
+remote: Review all repository rules at https://github.com/team/shop/rules
+remote:
+remote: - Changes must be made through a pull request.
+remote:
+${declined('push declined due to repository rule violations')}`,
+    'The remote refused this: Repository rule violations found for refs/heads/main. Changes must be made through a pull request.',
+  ],
+  [
+    `remote: Resolving deltas: 100% (1/1), done.
+remote: Name a ticket in each message.
+${declined('pre-receive hook declined')}`,
+    'The remote refused this: Name a ticket in each message.',
+  ],
+  [declined('shallow update not allowed'), '! [remote rejected] main -> main (shallow update not allowed)'],
+  [
+    `remote: Permission to team/shop.git denied to robin.
+fatal: unable to access 'https://github.com/team/shop.git/': The requested URL returned error: 403`,
+    'The remote refused this: Permission to team/shop.git denied to robin.',
+  ],
+])('tells why a remote refused: %#', (errors, sentence) => {
+  const failure = new GitFailure(['push'], { exitCode: 1, output: Buffer.alloc(0), errors })
+  expect(failure.sentence.trim()).toBe(sentence)
+})
