@@ -74,8 +74,7 @@ function deliver(
   const message = filterRuntimeEventsForThreads(event, followed)
   const isWanted =
     message !== null &&
-    (event.type !== 'remote-user-notification' ||
-      (seq > readySeq && isNotificationWanted(connectionKey, event)))
+    (event.type !== 'remote-user-notification' || (seq > readySeq && isOfSyncedProject(connectionKey, event)))
   if (isWanted) forward(connectionKey, message as HostMessage, seq)
   else if (event.type === 'thread-follow-up-queue') {
     intakeSupervisorEvent(projectRemoteThreadEvent(connectionKey, event))
@@ -128,10 +127,10 @@ function noteCatalogChange(connectionKey: string, type: string, seq: number, isF
   scheduleServerRefresh(connectionKey, { includeAgentStatuses: isAboutAgents })
 }
 
-/** The user is told by the page itself while it is in front, and not at all about projects that are hidden here. */
-function isNotificationWanted(connectionKey: string, { projectId }: HostMessage): boolean {
+/** Nobody is told of projects that are hidden here. The settings for notifications decide about the rest. */
+function isOfSyncedProject(connectionKey: string, { projectId }: HostMessage): boolean {
   const excluded = remoteServers.getState().excludedProjectIds[connectionKey] ?? []
-  return document.hidden && !excluded.includes(String(projectId))
+  return !excluded.includes(String(projectId))
 }
 
 function readAnew(connectionKey: string, event: unknown): void {
