@@ -1,6 +1,6 @@
 const CHANNEL = 'quorvane-focused-tab'
-/** A tab that has the focus answers within a few milliseconds. */
-const PATIENCE_MS = 200
+/** While agents keep the machine busy, a tab may need most of a second for its answer. */
+const PATIENCE_MS = 1500
 
 type Message = 'asked' | 'here'
 
