@@ -53,8 +53,11 @@ export function callForge(program: string, env: Record<string, string>, isPatien
       const { errors = [], data } = parsed.data
       const [error] = errors
       if (error?.type === 'RATE_LIMITED') throw forgeRefusal('limited')
-      if (error) throw new HostError(422, REFUSALS.refused[0], error.message)
       const checked = schema.safeParse(data)
+      // A token of few rights is told nothing of what it may not read, such as checks, but all the rest.
+      const isReadInPart =
+        checked.success && !query.startsWith('mutation') && errors.every(({ type }) => type === 'FORBIDDEN')
+      if (error && !isReadInPart) throw new HostError(422, REFUSALS.refused[0], error.message)
       if (!checked.success) throw forgeRefusal('unreadable')
       return checked.data
     },

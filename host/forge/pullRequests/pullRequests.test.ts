@@ -217,6 +217,13 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect((await world.call('ghListPullRequests', {})).pullRequests).toHaveLength(1)
   })
 
+  it('does without what a token may not read', async () => {
+    openOne()
+    world.shop.rules.hidesChecks = true
+    expect((await world.call('ghListPullRequests', {})).pullRequests).toHaveLength(1)
+    expect((await world.call('ghGetPrDetails', pr)).details).toMatchObject({ checks: [] })
+  })
+
   it("asks only about the project's own repository", async () => {
     const elsewhere = world.call('forgeGetPrDetails', { ...pr, forgeRepository: 'team/secrets' })
     await expect(elsewhere).rejects.toThrow(/now belongs to another repository/)

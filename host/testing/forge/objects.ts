@@ -1,3 +1,4 @@
+import { GraphQLError } from 'graphql'
 import { connection } from './connection.ts'
 import type { ForgeComment, ForgePerson, ForgePullRequest, ForgeReaction, ForgeRun } from './records.ts'
 import type { ForgeRepository } from './repository.ts'
@@ -280,6 +281,10 @@ export function checksState(repository: ForgeRepository, oid: string): string | 
 }
 
 function rollupObject(repository: ForgeRepository, oid: string) {
+  if (repository.rules.hidesChecks) {
+    const extensions = { type: 'FORBIDDEN' }
+    throw new GraphQLError('Resource not accessible by personal access token', { extensions })
+  }
   const state = checksState(repository, oid)
   if (!state) return null
   const contexts = runsOf(repository, oid).flatMap((run) =>

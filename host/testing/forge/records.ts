@@ -109,4 +109,10 @@ export type ForgeJob = {
 export type ForgeWorkflow = { id: number; name: string; path: string; state: string }
 
 /** What the repository asks for before a merge. The viewer is an administrator and may merge without. */
-export type ForgeRules = { needsReview?: boolean; needsChecks?: boolean; needsNewestBase?: boolean }
+export type ForgeRules = {
+  needsReview?: boolean
+  needsChecks?: boolean
+  needsNewestBase?: boolean
+  /** For tokens that were only given some rights. */
+  hidesChecks?: boolean
+}

@@ -64,7 +64,8 @@ export async function startForge({
         variableValues: { ...variableValues },
         rootValue: root(),
       })
-      return { body: result }
+      const errors = result.errors?.map((error) => ({ ...error.toJSON(), type: error.extensions.type }))
+      return { body: { ...result, ...(errors && { errors }) } }
     }
     if (path === 'user/repos') {
       const listed = repositories.map(({ nameWithOwner }) => ({
