@@ -155,6 +155,9 @@ it('picks an element far down a page, and stays at the address of that page when
   const pixels = png.subarray(start + 4, start + 4 + png.readUInt32BE(start - 4))
   const [, red, green, blue] = inflateSync(pixels, { finishFlush: constants.Z_SYNC_FLUSH })
   expect([red, green, blue]).toEqual([0, 0, 255])
+  await host.callAsWindow('browserCapturePreview', { tabId })
+  const pictures = socket.frames.filter((frame) => frame.type === 'browser-frame')
+  expect(pictures.filter(({ metadata }) => metadata.deviceHeight !== 800)).toEqual([])
 
   await host.callAsWindow('browserNavigate', { tabId, url: `${site}/nothing` })
   await expect

@@ -15,7 +15,12 @@ type ScreencastFrame = PagePicture & { sessionId: number }
 
 const LOOK_AGAIN_MS = 10
 
-export type PageStream = { add(viewer: PictureViewer): void; remove(viewer: PictureViewer): void }
+export type PageStream = {
+  add(viewer: PictureViewer): void
+  remove(viewer: PictureViewer): void
+  /** For what viewers must not see: a picture of a part makes the whole page that small for a moment. */
+  pauseFor<Result>(work: () => Promise<Result>): Promise<Result>
+}
 
 /**
  * Draws a page for as long as somebody looks. The browser makes the next picture only when the last one is
@@ -29,13 +34,19 @@ export function streamPage(page: PageTarget): PageStream {
   let timer: NodeJS.Timeout | undefined
   let drawing: Promise<unknown> = Promise.resolve()
 
-  /** In order, as a page between two documents begins late: perhaps nobody looks any more. */
-  function drawAnew() {
-    drawing = drawing
-      .then(() => page.send('Page.stopScreencast'))
+  /**
+   * Begins anew, after some work if need be. In order, as a page between two documents begins late: perhaps nobody looks
+   * any more.
+   */
+  function draw<Result>(work: () => Promise<Result>): Promise<Result> {
+    const done = drawing.then(() => page.send('Page.stopScreencast')).then(work)
+    drawing = done
+      .catch(() => undefined)
       .then(() => viewers.size > 0 && page.send('Page.startScreencast', { format: 'jpeg', quality: 80 }))
       .catch(() => undefined)
+    return done
   }
+  const drawAnew = () => ignoreFailure(draw(async () => {}))
 
   function deliver() {
     timer = undefined
@@ -81,5 +92,6 @@ export function streamPage(page: PageTarget): PageStream {
       clearTimeout(timer)
       drawAnew()
     },
+    pauseFor: draw,
   }
 }

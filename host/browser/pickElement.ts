@@ -60,16 +60,15 @@ export function pickElement(
     const selector = await page.callOn<string>(backendNodeId, SELECTOR)
     const rect = await measure(backendNodeId)
     const { cssVisualViewport: shown } = await target.send<Layout>('Page.getLayoutMetrics')
-    const picture = await capturePicture(target, {
-      // Counted from the top of the document, however far that is scrolled.
-      clip: {
-        x: rect.x + shown.pageX,
-        y: rect.y + shown.pageY,
-        width: Math.max(1, rect.width),
-        height: Math.max(1, rect.height),
-        scale: 1,
-      },
-    })
+    // Counted from the top of the document, however far that is scrolled.
+    const clip = {
+      x: rect.x + shown.pageX,
+      y: rect.y + shown.pageY,
+      width: Math.max(1, rect.width),
+      height: Math.max(1, rect.height),
+      scale: 1,
+    }
+    const picture = await page.stream.pauseFor(() => capturePicture(target, { clip }))
     const attachmentPath = await keep(picture)
     settle({
       ok: true,
