@@ -4,6 +4,7 @@ import { Select } from '../../frame/controls/select/Select.tsx'
 import { t } from '../../frame/text/t.ts'
 import { isMacPlatform } from '../../runtime/bridge.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import {
   confirmsThreadDeletes,
   setConfirmsThreadDeletes,
@@ -25,16 +26,19 @@ export function ThreadsSettingsSection(props: HostScopeProps) {
   const local = useSharedSettingsStore()
   const isLocal = !scope.remote && !isRemoteHttpWebsocketTransport()
   const [confirmsDeletes, showConfirmsDeletes] = useState(confirmsThreadDeletes)
+  const isPhone = useCompactLayout()
   const followUpShortcut = isMacPlatform() ? t('⌘ Enter') : t('Ctrl+Enter')
   return (
     <SettingsPage title={t('Threads')}>
       {settings?.followUpBehavior ? (
         <SettingsRow
           {...rowProps(THREADS_ROWS.followUpBehavior)}
-          description={t(
-            'Steer the running turn, or wait in the queue until it ends. {followUpShortcut} does the other.',
-            { followUpShortcut },
-          )}
+          {...(!isPhone && {
+            description: t(
+              'Steer the running turn, or wait in the queue until it ends. {followUpShortcut} does the other.',
+              { followUpShortcut },
+            ),
+          })}
         >
           <Select
             aria-label={t(THREADS_ROWS.followUpBehavior.title)}
