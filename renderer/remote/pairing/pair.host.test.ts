@@ -96,6 +96,21 @@ it('goes on with a link whose pairing a reload cut short', async () => {
   expect(sessionStorage).toHaveLength(0)
 })
 
+it('finds a host whose address was typed without its scheme, and says what a browser may have refused', async () => {
+  const clientAt = (address: string, accessToken?: string) => new RemoteHostClient(address, accessToken)
+  remoteServers.setState({
+    clientFactory: (endpoint, accessToken) =>
+      clientAt(endpoint === 'https://desk.lan:4801' ? host.address : 'http://127.0.0.1:1', accessToken),
+  })
+  const token = host.pairingLink()
+  expect(await pairServer({ endpoint: 'http://desk.lan:4801', token })).toMatchObject({
+    endpoint: 'https://desk.lan:4801',
+  })
+  await expect(pairServer({ endpoint: 'http://attic.lan:4801', token })).rejects.toThrow(
+    /^https:\/\/attic\.lan:4801 can't be reached.*accept it/,
+  )
+})
+
 it('refuses a link that was used before', async () => {
   const link = invitation()
   await pairServer(link)

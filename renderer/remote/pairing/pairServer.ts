@@ -3,12 +3,36 @@ import { StandaloneAttachInfoSchema } from '../../contracts/records/hosts/attach
 import type { SshConnection } from '../../contracts/records/hosts/sshConnection.ts'
 import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { isHostConnectionError } from '../../runtime/client/errors.ts'
+import { hasDesktopPreload } from '../../runtime/hostObjects.ts'
 import type { PairingRequest, RemoteServer } from '../servers/types.ts'
 import { pairHost } from './pair.ts'
-import { parsePairingLink, splitPairingToken } from './pairingLink.ts'
+import { isLoopbackPairingUrl } from './pairingIntent.ts'
+import { normalizePairingEndpoint, parsePairingLink, splitPairingToken } from './pairingLink.ts'
 
-export function pairServer({ endpoint, token }: PairingRequest): Promise<RemoteServer> {
-  return pairHost({ endpoint, ...splitPairingToken(token), transport: { kind: 'direct' } })
+export async function pairServer({ endpoint, token }: PairingRequest): Promise<RemoteServer> {
+  const pairAt = (address: string) =>
+    pairHost({ endpoint: address, ...splitPairingToken(token), transport: { kind: 'direct' } })
+  const secure = normalizePairingEndpoint(endpoint).replace(/^http:/, 'https:')
+  const isNear = isLoopbackPairingUrl(secure)
+  try {
+    return await pairAt(endpoint).catch((error: unknown) => {
+      // Typed without a scheme, a machine at hand counts as http. Hosts speak that only on their own machine.
+      if (endpoint.startsWith('https:') || isNear || !isHostConnectionError(error)) throw error
+      return pairAt(secure)
+    })
+  } catch (error) {
+    const mayBeUntrusted = !isNear && !hasDesktopPreload() && secure !== globalThis.location?.origin
+    if (!mayBeUntrusted || !isHostConnectionError(error)) throw error
+    // A browser refuses the certificate that a host has made itself, and says only that no answer came.
+    throw new Error(
+      t(
+        "{address} can't be reached. If that host has made its own certificate, open the address in this browser and accept it, then try again.",
+        { address: secure },
+      ),
+      { cause: error },
+    )
+  }
 }
 
 /** This window's own host opens the tunnel, and asks the helper on the other machine for a credential. */
