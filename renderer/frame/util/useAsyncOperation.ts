@@ -1,5 +1,5 @@
 import { useCallback, useState } from 'react'
-import { errorText } from '../text/errorText.ts'
+import { translateErrorMessage } from '../text/describeError.ts'
 
 /** Busy and error state around what a form does. `run` never rejects: the failure's text becomes `error`. */
 export function useAsyncOperation() {
@@ -9,7 +9,7 @@ export function useAsyncOperation() {
     setBusy(true)
     setError(null)
     operation()
-      .catch((failure: unknown) => setError(errorText(failure)))
+      .catch((failure: unknown) => setError(translateErrorMessage(failure)))
       .finally(() => setBusy(false))
   }, [])
   return { busy, error, run }
