@@ -32,7 +32,7 @@ type Props = LiveTerminalOptions & {
   enabled?: boolean
   awaitingStart?: boolean
   preferDomRenderer?: boolean
-  /** A finger scrolls, and opens no keyboard. */
+  /** A finger scrolls, and only its tap opens the keyboard. */
   touchScrollEnabled?: boolean
   themeBackgroundVar?: string
 }

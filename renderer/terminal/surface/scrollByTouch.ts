@@ -1,17 +1,21 @@
 import type { Terminal } from '@xterm/xterm'
 
-/** One finger scrolls the buffer, or the program when it follows the wheel itself. The touch opens no keyboard. */
+/** How far a finger strays that only taps. */
+const TAP_SLOP_PX = 8
+
+/** One finger scrolls the buffer, or the program when it follows the wheel itself. Only a tap opens the keyboard. */
 export function scrollByTouch(pane: HTMLElement, widget: Terminal): () => void {
   const listening = new AbortController()
   const options = { signal: listening.signal, capture: true, passive: false }
   let lastY: number | undefined
+  let strayed = 0
   let remainder = 0
 
   function start(event: TouchEvent) {
     event.stopPropagation()
     event.preventDefault()
     lastY = event.touches.length === 1 ? event.touches[0]!.clientY : undefined
-    remainder = 0
+    remainder = strayed = 0
   }
   function move(event: TouchEvent) {
     if (lastY === undefined || event.touches.length !== 1) return
@@ -20,13 +24,21 @@ export function scrollByTouch(pane: HTMLElement, widget: Terminal): () => void {
     const { clientX, clientY } = event.touches[0]!
     const deltaY = lastY - clientY
     lastY = clientY
+    strayed += Math.abs(deltaY)
     const wheel = new WheelEvent('wheel', { deltaY, clientX, clientY, bubbles: true, cancelable: true })
     if (!widget.element?.dispatchEvent(wheel)) return
     const lines = deltaY / (pane.clientHeight / widget.rows) + remainder
     remainder = lines % 1
     widget.scrollLines(Math.trunc(lines))
   }
-  const end = () => (lastY = undefined)
+  function end({ type }: TouchEvent) {
+    if (type === 'touchend' && lastY !== undefined && strayed <= TAP_SLOP_PX) {
+      // A field that kept the focus when its keyboard was put away gets none for being focused again.
+      widget.blur()
+      widget.focus()
+    }
+    lastY = undefined
+  }
 
   pane.addEventListener('touchstart', start, options)
   pane.addEventListener('touchmove', move, options)
