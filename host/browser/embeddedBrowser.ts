@@ -217,10 +217,10 @@ export function createEmbeddedBrowser({
   async function measure(tabId: string, page: LivePage) {
     const { zoomFactor = 1, deviceEmulation } = tabs.require(tabId)
     const size = sizes.get(tabId) ?? FIRST_PAGE_SIZE
-    await page.target.send(
-      'Emulation.setDeviceMetricsOverride',
-      pageMetrics(size, zoomFactor, deviceEmulation),
-    )
+    const { told, drawn } = pageMetrics(size, zoomFactor, deviceEmulation)
+    await page.target.send('Emulation.setDeviceMetricsOverride', told)
+    // Else a page that is zoomed in comes as a small picture, and is blurred in its view.
+    await page.target.send('Emulation.setVisibleSize', drawn)
     await page.target.send('Emulation.setTouchEmulationEnabled', { enabled: deviceEmulation?.touch ?? false })
   }
 
