@@ -1,4 +1,5 @@
 import { Trash2 } from 'lucide-react'
+import type { SkillEntry } from '../../../contracts/records/extensions/skill.ts'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
 import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
 import { t } from '../../../frame/text/t.ts'
@@ -14,11 +15,14 @@ type Props = {
   onDelete: () => void
 }
 
+/** The same for a skill that is on and off, though it lies in another folder then. */
+export const skillPlaceId = ({ rootPath, folderName }: SkillEntry) => `${rootPath}/${folderName}`
+
 export function SkillRow({ listed, isBusy, onOpen, onEnabledChange, onDelete }: Props) {
   const { skill, name, description, pluginName } = listed
   const { enabled, valid, mutable, invalidReason, absolutePath } = skill
   return (
-    <li className="flex items-center gap-3 py-2">
+    <li data-skill={skillPlaceId(skill)} className="flex items-center gap-3 py-2">
       <div className={`min-w-0 flex-1 text-xs text-muted ${enabled ? '' : 'opacity-70'}`}>
         <div className="flex min-w-0 flex-wrap items-center gap-x-2 gap-y-0.5">
           <button

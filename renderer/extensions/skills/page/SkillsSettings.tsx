@@ -1,5 +1,5 @@
 import { ChevronDown, Import, Plus, RefreshCw, Store } from 'lucide-react'
-import { type ComponentType, useState } from 'react'
+import { type ComponentType, useEffect, useRef, useState } from 'react'
 import { callAgentHost } from '../../../agents/callAgentHost.ts'
 import type { SkillEntry } from '../../../contracts/records/extensions/skill.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
@@ -28,7 +28,7 @@ import { useSkillScan } from '../useSkillScan.ts'
 import { createSkillDraft } from './createSkillDraft.ts'
 import { SkillFileViewer } from './SkillFileViewer.tsx'
 import { filterSkills, groupSkills, isImportable, type SkillFilter, toListedSkill } from './skillGroups.ts'
-import { SkillRow } from './SkillRow.tsx'
+import { skillPlaceId, SkillRow } from './SkillRow.tsx'
 import { SkillSuggestionsPanel } from './SkillSuggestionsPanel.tsx'
 import { findSkillTarget, skillFolderLocation, skillTargetLocation } from './skillTarget.ts'
 import { SkillTargetLabel } from './SkillTargetLabel.tsx'
@@ -72,6 +72,14 @@ export function SkillsSettings({
   const place = skillTargetLocation(target, connectionKey)
   const { scan, loading, error, reload } = useSkillScan(place, connectionKey)
   const plugins = useLocalizedPlugins()
+  const root = useRef<HTMLDivElement>(null)
+  /** Its row is a new one once it is scanned again, and the focus of the old one lost. */
+  const switched = useRef<string>(undefined)
+  useEffect(() => {
+    if (switched.current === undefined || document.activeElement !== document.body) return
+    const row = `[data-skill="${CSS.escape(switched.current)}"]`
+    root.current?.querySelector<HTMLElement>(`${row} input`)?.focus()
+  }, [scan])
 
   const listed = (scan?.skills ?? []).map((skill) => toListedSkill(skill, plugins))
   const inPlace = listed.filter(({ skill }) => skill.scope === target.scope)
@@ -96,14 +104,16 @@ export function SkillsSettings({
     }
     setBusyIds((ids) => new Set([...ids].filter((id) => id !== skill.id)))
   }
-  const setEnabled = (skill: SkillEntry, enabled: boolean) =>
-    change(skill, () =>
+  function setEnabled(skill: SkillEntry, enabled: boolean): Promise<void> {
+    switched.current = skillPlaceId(skill)
+    return change(skill, () =>
       callAgentHost(connectionKey, 'setSkillEnabled', {
         absolutePath: skill.absolutePath,
         enabled,
         ...place,
       }),
     )
+  }
   const remove = (skill: SkillEntry) =>
     change(skill, () =>
       callAgentHost(connectionKey, 'deleteSkill', { absolutePath: skill.absolutePath, ...place }),
@@ -114,7 +124,7 @@ export function SkillsSettings({
     )
 
   return (
-    <div aria-busy={loading} className="space-y-4">
+    <div ref={root} aria-busy={loading} className="space-y-4">
       <div className="flex flex-wrap items-center gap-2">
         <SettingsScopePicker
           {...picker}
