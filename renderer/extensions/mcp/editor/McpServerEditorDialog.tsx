@@ -41,7 +41,8 @@ type Props = {
 type Mode = 'form' | 'json'
 
 export function McpServerEditorDialog({ server, takenNames, previousName, onSave, ...props }: Props) {
-  const [form, setForm] = useState(() => (server ? mcpServerToForm(server) : blankMcpServerForm()))
+  const [initial] = useState(() => (server ? mcpServerToForm(server) : blankMcpServerForm()))
+  const [form, setForm] = useState(initial)
   const [base, setBase] = useState(server)
   const [mode, setMode] = useState<Mode>('form')
   const [json, setJson] = useState({ text: formatServerJson(server), isEdited: false })
@@ -85,6 +86,8 @@ export function McpServerEditorDialog({ server, takenNames, previousName, onSave
       isOpen
       size="lg"
       title={server ? t('Edit {name}', { name: server.name }) : t('Add an MCP server')}
+      // A press beside the dialog must not cost what was typed.
+      isDismissable={form === initial && !json.isEdited}
       onOpenChange={props.onCancel}
       footer={
         <>
