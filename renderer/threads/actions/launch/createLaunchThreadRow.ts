@@ -27,7 +27,9 @@ export function createLaunchThreadRow(launch: NewLaunch): Thread {
   const { project, agentKind, prompt, segments, preserveActiveGroup = true } = launch
   const { titlePrompt } = launchAgentContext(project, agentKind, prompt, segments)
   const isHome = isHomeProject(project)
-  return useAppStore.getState().createThread({
+  // The draft goes with this, and whoever was writing there writes on in the thread.
+  const isWriting = globalThis.document?.activeElement?.closest('[data-compose-dock^="draft:"]')
+  const thread = useAppStore.getState().createThread({
     threadId: launch.threadId,
     remoteServerId: launch.remoteServerId,
     remoteId: launch.remoteId,
@@ -44,6 +46,8 @@ export function createLaunchThreadRow(launch: NewLaunch): Thread {
     replacePaneId: launch.replacePaneId,
     ...(preserveActiveGroup && shownGroup()),
   })
+  if (isWriting) useAppStore.getState().requestComposerFocus(thread.id)
+  return thread
 }
 
 /** An experiment chooses its threads itself. */
