@@ -9,6 +9,16 @@ import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import { updateServerRecord } from '../servers/updateServerRecord.ts'
 
+/** What was told of a host stays in sight until somebody closes it, or until it is no longer so. */
+const notices = new Map<string, string>()
+
+function replaceNotice(key: string, message?: string): void {
+  const shown = notices.get(key)
+  if (shown !== undefined) toast.close(shown)
+  if (message === undefined) notices.delete(key)
+  else notices.set(key, toast.danger(message))
+}
+
 /** Opens the way to a host that has no address of its own. False when there is none now, which its status then says. */
 export async function openTransport(key: string, isCurrent: () => boolean): Promise<boolean> {
   const server = findRemoteServer(remoteServers.getState(), key)
@@ -25,13 +35,14 @@ export async function openTransport(key: string, isCurrent: () => boolean): Prom
   try {
     const { endpoint } = await callHost('sshConnect', { connection: transport.connection })
     if (!isCurrent()) return false
+    replaceNotice(key)
     updateServerRecord(key, (record) => ({ ...record, endpoint: normalizePairingEndpoint(endpoint) }))
     return true
   } catch (error) {
     if (!isCurrent()) return false
     const message = translateErrorMessage(error) || t('The connection failed.')
     // It is tried again by itself, and the same news would only be in the way.
-    if (message !== lastMessage) toast.danger(message)
+    if (message !== lastMessage) replaceNotice(key, message)
     setRemoteServerStatus(key, 'offline', message)
     return false
   }
