@@ -17,7 +17,9 @@ import { invokeProcedure } from './invokeProcedure.ts'
 import { pageFunctions } from './pageFunctions.ts'
 
 type Call = Caller & { shell: Shell }
-type Members = Omit<ShellHost, keyof HostValues | keyof WindowMembers>
+/** Its folder is updated, and then it is started anew. */
+type UpdaterMembers = 'checkForUpdate' | 'installUpdate'
+type Members = Omit<ShellHost, keyof HostValues | keyof WindowMembers | UpdaterMembers>
 type EventName = Extract<keyof Members, `on${string}`>
 type Rows = {
   [Name in keyof Members as Exclude<Name, EventName>]: NonNullable<Members[Name]> extends (
@@ -27,16 +29,12 @@ type Rows = {
     : never
 }
 
-const NO_UPDATER = 'This Quorvane has no updater. Update its folder and start it again.'
-
 /** The functions of the host object. A row here is a member there. */
 export const nativeFunctions: Rows = {
   getStandaloneAttachInfo: (_, { shell }) => shell.attachInfo?.() ?? null,
   openExternalNative: (address, { shell }) => shell.system.openExternal(address),
   reloadRenderer: (_, { window }) => window.reload(),
   relayHostSocket: (request, { shell }) => relaySocket(shell.links, RelayRequestSchema.parse(request)),
-  checkForUpdate: (_, { link }) => link.send('onUpdateStatus', { type: 'error', message: NO_UPDATER }),
-  installUpdate: () => Promise.reject(new Error(NO_UPDATER)),
 
   openThreadWindow: (info, { shell }) => shell.threadWindows.open(ThreadWindowInfoSchema.parse(info)),
   focusThreadWindow: (threadId, { shell }) => shell.threadWindows.focus(threadId),

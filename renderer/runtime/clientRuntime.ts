@@ -138,7 +138,11 @@ function runtimeOfHostObject(host: HostObject): ClientRuntime {
   return createClientRuntime({
     host: isBrowser ? 'browser' : 'desktop-shell',
     transport: isBrowser ? 'remote-http-websocket' : 'desktop-backend-host',
-    traits: { nativeShell: !isBrowser, localBackend: !isBrowser, nativeAppUpdates: !isBrowser },
+    traits: {
+      nativeShell: !isBrowser,
+      localBackend: !isBrowser,
+      nativeAppUpdates: !isBrowser && 'checkForUpdate' in host,
+    },
     hostCapabilities: isBrowser ? undefined : host.hostCapabilities,
     procedures: host,
     native: host,

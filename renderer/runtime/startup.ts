@@ -43,6 +43,8 @@ const usageFunctions: HostObject = {
   refreshProviderUsage: (request: unknown) => requestHostProcedure('refreshProviderUsage', [request]),
 }
 
+const hasUpdater = (shell: ShellHost) => 'checkForUpdate' in shell
+
 /** The connection to the back end is opened later, by `startManagedLoopback`. */
 export function installManagedDesktopRuntime(host: HostObject): void {
   const shell = requireFittingShell(host)
@@ -54,7 +56,7 @@ export function installManagedDesktopRuntime(host: HostObject): void {
     createClientRuntime({
       host: 'desktop-shell',
       transport: 'desktop-backend-host',
-      traits: { nativeShell: true, localBackend: true, nativeAppUpdates: true },
+      traits: { nativeShell: true, localBackend: true, nativeAppUpdates: hasUpdater(shell) },
       hostCapabilities,
       procedures: createProcedureFunctions(requestHostProcedure),
       native: {
@@ -78,7 +80,7 @@ export function installAttachedDesktopRuntime(host: HostObject, attach: unknown)
     createClientRuntime({
       host: 'desktop-shell',
       transport: 'remote-http-websocket',
-      traits: { nativeShell: true, localBackend: false, nativeAppUpdates: true },
+      traits: { nativeShell: true, localBackend: false, nativeAppUpdates: hasUpdater(shell) },
       hostCapabilities,
       procedures: createProcedureFunctions(requestHostProcedure),
       native: { ...usageFunctions, ...host, onSupervisorEvent: () => () => undefined },

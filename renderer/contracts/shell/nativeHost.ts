@@ -62,6 +62,7 @@ export interface NativeHost {
   onRemoteAccessPairingChanged: Subscription<[pairing: unknown]>
 
   reloadRenderer: () => Promise<void>
+  /** A shell without an updater lacks them: ask for `nativeAppUpdates`. */
   checkForUpdate: () => Promise<void>
   installUpdate: () => Promise<void>
   onUpdateStatus: Subscription<[status: unknown]>

@@ -5,6 +5,7 @@ import { PixelLoader } from '../../../frame/controls/PixelLoader.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { callHost, readBridge } from '../../../runtime/bridge.ts'
+import { hasClientCapability } from '../../../runtime/clientRuntime.ts'
 import { ProductWordmark } from '../../../shell/ProductWordmark.tsx'
 import { makerServices } from '../../../shell/makerServices.ts'
 import { getAppVersion } from '../../../shell/news/useWhatsNewStore.ts'
@@ -32,7 +33,7 @@ export function AboutSettingsSection() {
         </div>
       </div>
       <SettingsRow title={t('Version')} description={getAppVersion()}>
-        <AppUpdateControl />
+        {hasClientCapability('nativeAppUpdates') && <AppUpdateControl />}
       </SettingsRow>
       <SettingsRow title={t('Channel')}>
         <span className="text-muted capitalize">{channel}</span>
