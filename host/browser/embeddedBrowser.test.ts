@@ -79,9 +79,13 @@ it("brings a page's icon along, so that no window asks a stranger for it", async
   const { tabId } = (await host.callAsWindow('browserCreateTab', { url: `${site}/shop` })) as {
     tabId: string
   }
-  await expect.poll(icons).toEqual([`data:image/svg+xml;base64,${Buffer.from(ICON).toString('base64')}`])
+  const own = `data:image/svg+xml;base64,${Buffer.from(ICON).toString('base64')}`
+  await expect.poll(icons).toEqual([own])
   await host.callAsWindow('browserNavigate', { tabId, url: `${site}/cart` })
   await expect.poll(icons).toEqual([''])
+  await host.callAsWindow('browserBack', { tabId })
+  await expect.poll(icons).toEqual([own])
+  expect(await titles(host)).toEqual(['Open shop'])
 })
 
 it('goes elsewhere while a server keeps silent', async () => {

@@ -1,10 +1,14 @@
 export const PAGE_WORLD = 'quorvane'
 const TELL = 'quorvaneTell'
+const LOOK = 'quorvaneLook'
 
 /** What the script in a page says about it, all members at once. */
 export type PageNews = { title?: string; icon?: string; cursor?: string }
 
 export const PAGE_BINDING = { name: TELL, executionContextName: PAGE_WORLD }
+
+/** Has a page say all of it again. */
+export const LOOK_AGAIN = `() => ${LOOK}()`
 
 /**
  * Runs in every page, in a world that the page's own scripts can't reach. The protocol tells neither of titles and
@@ -21,6 +25,7 @@ export const PAGE_SCRIPT = `(() => {
     const news = JSON.stringify({ title: document.title, icon: icon?.href || own, cursor })
     if (news !== last) tell((last = news))
   }
+  globalThis.${LOOK} = () => ((last = ''), look())
   const watch = () => {
     look()
     let waiting
