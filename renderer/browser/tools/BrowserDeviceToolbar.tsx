@@ -40,17 +40,19 @@ function BrowserDeviceToolbar({ tab, emulation }: { tab: BrowserTab; emulation: 
         value={emulation.preset ?? RESPONSIVE}
         onChange={(id) => change((base) => withPreset(base, id))}
       />
-      <SideField
-        label={t('Width')}
-        value={emulation.width}
-        onCommit={(width) => change((base) => ({ ...base, width, preset: RESPONSIVE }))}
-      />
-      <span aria-hidden>×</span>
-      <SideField
-        label={t('Height')}
-        value={emulation.height}
-        onCommit={(height) => change((base) => ({ ...base, height, preset: RESPONSIVE }))}
-      />
+      <span className="flex items-center gap-2">
+        <SideField
+          label={t('Width')}
+          value={emulation.width}
+          onCommit={(width) => change((base) => ({ ...base, width, preset: RESPONSIVE }))}
+        />
+        <span aria-hidden>×</span>
+        <SideField
+          label={t('Height')}
+          value={emulation.height}
+          onCommit={(height) => change((base) => ({ ...base, height, preset: RESPONSIVE }))}
+        />
+      </span>
       <IconButton
         size="sm"
         label={t('Rotate')}

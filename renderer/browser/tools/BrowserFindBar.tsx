@@ -43,7 +43,7 @@ function BrowserFindBar({ tabId }: { tabId: string }) {
   return (
     <FindBar
       ref={input}
-      className="absolute top-2 right-2 z-20 max-w-[calc(100%-1rem)]"
+      className="absolute inset-x-2 top-2 z-20 ms-auto w-fit"
       placeholder={t('Find in page')}
       query={query}
       onQueryChange={(text) => {

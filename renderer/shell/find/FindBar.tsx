@@ -50,7 +50,7 @@ export function FindBar({ ref, placeholder = t('Find'), className = '', ...props
       />
       <span
         role="status"
-        className="min-w-16 px-1 text-end text-xs whitespace-nowrap text-muted tabular-nums"
+        className="min-w-16 shrink-0 px-1 text-end text-xs whitespace-nowrap text-muted tabular-nums"
       >
         {query &&
           (matchCount > 0

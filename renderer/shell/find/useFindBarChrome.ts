@@ -2,12 +2,23 @@ import { useEffect, type RefObject } from 'react'
 import { subscribeDismissAll } from '../overlays/dismissAll.ts'
 import { clearFindHighlights } from './findInPage.ts'
 
-/** Puts the caret into a find bar at each opening, and takes its highlights along when it goes. */
+/**
+ * Puts the caret into a find bar at each opening. When the bar goes, it takes its highlights along, and the focus is back
+ * where it was.
+ */
 export function useFindBarChrome(
   input: RefObject<HTMLInputElement | null>,
   openToken: number,
   close: () => void,
 ): void {
+  useEffect(() => {
+    const before = document.activeElement
+    return () => {
+      // The user may have gone elsewhere by a press.
+      if (document.activeElement === document.body && before instanceof HTMLElement)
+        before.focus({ preventScroll: true })
+    }
+  }, [])
   useEffect(() => {
     input.current?.focus()
     input.current?.select()
