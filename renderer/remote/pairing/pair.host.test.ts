@@ -96,6 +96,16 @@ it('goes on with a link whose pairing a reload cut short', async () => {
   expect(sessionStorage).toHaveLength(0)
 })
 
+it('tells hosts of one name apart, and keeps what the user calls them', async () => {
+  const { label } = await pairServer(invitation())
+  const twin = { ...state().servers[0]!, connectionId: 'twin', desktopId: 'twin' }
+  remoteServers.setState({ servers: [twin] })
+  const server = await pairServer(invitation())
+  expect(server.label).toBe(`${label} 2`)
+  remoteServers.setState({ servers: [{ ...server, label: 'Attic' }] })
+  expect(await pairServer(invitation())).toMatchObject({ label: 'Attic' })
+})
+
 it('finds a host whose address was typed without its scheme, and says what a browser may have refused', async () => {
   const clientAt = (address: string, accessToken?: string) => new RemoteHostClient(address, accessToken)
   remoteServers.setState({

@@ -48,7 +48,7 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
     connectionId: key,
     desktopId: key,
     recentHistoryCacheId: crypto.randomUUID(),
-    label: chosenLabel(transport) ?? host.label,
+    label: chosenLabel(transport) ?? ownLabel(key, host.label),
     remoteLabel: host.label,
     endpoint,
     accessToken: grant.accessToken,
@@ -81,6 +81,17 @@ function chosenLabel(transport: RemoteTransport): string | undefined {
   if (transport.kind !== 'ssh') return undefined
   const { label, target } = transport.connection
   return label === target ? undefined : label
+}
+
+/** The name that the user gave it before; else the host's own, told apart from others of that name. */
+function ownLabel(key: string, remoteLabel: string): string {
+  const { servers } = remoteServers.getState()
+  const before = servers.find((server) => remoteServerConnectionKey(server) === key)
+  if (before?.remoteLabel !== undefined && before.label !== before.remoteLabel) return before.label
+  const taken = new Set(servers.flatMap((server) => (server === before ? [] : server.label)))
+  let label = remoteLabel
+  for (let count = 2; taken.has(label); count += 1) label = `${remoteLabel} ${count}`
+  return label
 }
 
 async function redeem({ credential, certFingerprint }: HostInvitation, endpoint: string) {
