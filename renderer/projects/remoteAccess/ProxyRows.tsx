@@ -140,7 +140,8 @@ function PublicAddressRow({ take }: Props) {
   const text = edit?.of === stored ? edit.text : stored
 
   async function save(): Promise<void> {
-    const url = text.trim()
+    const typed = text.trim()
+    const url = typed === '' || typed.includes('://') ? typed : `https://${typed}`
     if (url === stored || isSaving) return
     if (url !== '' && parseHttpUrl(url)?.protocol !== 'https:') {
       toast.danger(t("This isn't a valid address. It must begin with https://."))
