@@ -54,7 +54,13 @@ export function walkStop(
   // An old picture would pass for a new one.
   const endings = languages.length > 0 ? [] : appearances
   for (const ending of [...endings, 'failed']) rmSync(path(ending), { force: true })
-  const options = { appearance: appearances[0], loadsLate: true, ...stop, failurePicture: path('failed') }
+  const options = {
+    appearance: appearances[0],
+    loadsLate: true,
+    isStill: true,
+    ...stop,
+    failurePicture: path('failed'),
+  }
   return withApp(setting, options, async (app) => {
     await stop.reach(app)
     const pictures: string[] = []

@@ -41,6 +41,8 @@ export type AppOptions = {
   expectedErrors?: RegExp[]
   /** Loads the code of a screen once it is opened, and not that of all others ahead: a third less work for a window. */
   loadsLate?: boolean
+  /** For who prefers no motion. Without a graphics card, drawing what moves is a fifth of a browser's work. */
+  isStill?: boolean
   appearance?: Appearance
   viewport?: { width: number; height: number }
 }
@@ -151,6 +153,10 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
   if (options.live) await addLiveThreads(world)
   await options.seed?.(world)
 
+  const media = {
+    colorScheme: options.appearance ?? 'dark',
+    reducedMotion: options.isStill ? 'reduce' : 'no-preference',
+  } as const
   async function adopt(
     context: BrowserContext,
     kind: Setting,
@@ -165,7 +171,7 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
     if (options.loadsLate) await context.addInitScript(loadLate, LONGEST_PRELOAD_WAIT_MS)
     const window = appWindow(page ?? (await context.newPage()), kind)
     run.windows.push(window)
-    await window.page.emulateMedia({ colorScheme: options.appearance ?? 'dark' })
+    await window.page.emulateMedia(media)
     if (options.viewport && kind !== 'phone') await window.page.setViewportSize(options.viewport)
     return window
   }
@@ -220,7 +226,7 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
     if (!desktop) throw new Error('Only the desktop has further windows.')
     const further = appWindow(await desktop.nextWindow(open), 'desktop')
     run.windows.push(further)
-    await further.page.emulateMedia({ colorScheme: options.appearance ?? 'dark' })
+    await further.page.emulateMedia(media)
     await further.ready()
     return further
   }
