@@ -17,6 +17,8 @@ export type ShareCardProps = {
   window: StatsWindow
 }
 
+const DAYS_THAT_FIT = 365
+
 /** The profile as a picture: always of one size, and whole without scrolling. */
 export function ProfileShareCard({
   ref,
@@ -28,6 +30,7 @@ export function ProfileShareCard({
   const { identity, totals, insights } = core
   const known = tokens?.available ? tokens : undefined
   const { topProvider } = insights
+  const heatmap = metric === 'tokens' && known ? known.tokenHeatmap : core.promptHeatmap
   return (
     <ContentSurface ref={ref} className="flex w-150 shrink-0 flex-col gap-5 p-6">
       <header className="flex items-center gap-3">
@@ -44,7 +47,7 @@ export function ProfileShareCard({
         )}
       </header>
       <div className="@container [&_.profile-heatmap]:overflow-x-hidden">
-        <ActivityHeatmap heatmap={metric === 'tokens' && known ? known.tokenHeatmap : core.promptHeatmap} />
+        <ActivityHeatmap heatmap={{ ...heatmap, cells: heatmap.cells.slice(-DAYS_THAT_FIT) }} />
       </div>
       <dl className="grid grid-cols-4 gap-2 border-t border-separator pt-5">
         <ShareCardStat
