@@ -43,7 +43,8 @@ export function applyBrowserEvent(event: BrowserEvent): void {
   switch (event.type) {
     case 'state': {
       const panels = usePanelStore.getState()
-      const hadTabs = tabs.tabs.length > 0
+      // A tab that the user closes is gone from `tabs` before its host says so.
+      const hadTabs = tabs.residentTabs.length > 0
       tabs.setState(event.state)
       if (event.state.extracted && isMainWindow()) panels.setBrowserOverlayOpen(false)
       if (hadTabs && event.state.tabs.length === 0) {

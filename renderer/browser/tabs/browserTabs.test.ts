@@ -1,5 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
 import type { BrowserState } from '../../contracts/records/hosts/browser.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { applyBrowserEvent } from '../useBrowserSync.ts'
 import { beginBrowserTabEdit, useBrowserTabsStore } from './useBrowserTabsStore.ts'
 
 const report = (ids: string, activeTabId: string): BrowserState => ({
@@ -68,4 +70,12 @@ it('sends nothing to another browser than the one that the user meant', () => {
   browser().setState(report('a b', 'b'))
   expect(edit.dispatch()).toBe(false)
   expect(shown()).toBe('a [b]')
+})
+
+it('closes the panel with the last tab that the user closes', () => {
+  browser().setState(report('a', 'a'))
+  usePanelStore.getState().openBrowserPanel()
+  beginBrowserTabEdit({ kind: 'close', tabId: 'a' }).dispatch()
+  applyBrowserEvent({ type: 'state', state: { tabs: [], activeTabId: null } })
+  expect(usePanelStore.getState().browserPanelOpen).toBe(false)
 })
