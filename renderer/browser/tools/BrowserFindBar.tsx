@@ -41,25 +41,27 @@ function BrowserFindBar({ tabId }: { tabId: string }) {
   )
 
   return (
-    <FindBar
-      ref={input}
-      className="absolute inset-x-2 top-2 z-20 ms-auto w-fit"
-      placeholder={t('Find in page')}
-      query={query}
-      onQueryChange={(text) => {
-        setQuery(text)
-        find({ text, findNext: true })
-      }}
-      caseSensitive={matchCase}
-      onToggleCaseSensitive={() => {
-        toggleMatchCase()
-        if (query) find({ findNext: true, matchCase: !matchCase })
-      }}
-      matchCount={matches}
-      currentIndex={currentIndex}
-      onNext={() => find()}
-      onPrev={() => find({ forward: false })}
-      onClose={close}
-    />
+    <div className="pointer-events-none absolute inset-x-2 top-2 z-20 flex justify-end">
+      <FindBar
+        ref={input}
+        className="pointer-events-auto"
+        placeholder={t('Find in page')}
+        query={query}
+        onQueryChange={(text) => {
+          setQuery(text)
+          find({ text, findNext: true })
+        }}
+        caseSensitive={matchCase}
+        onToggleCaseSensitive={() => {
+          toggleMatchCase()
+          if (query) find({ findNext: true, matchCase: !matchCase })
+        }}
+        matchCount={matches}
+        currentIndex={currentIndex}
+        onNext={() => find()}
+        onPrev={() => find({ forward: false })}
+        onClose={close}
+      />
+    </div>
   )
 }
