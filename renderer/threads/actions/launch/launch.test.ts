@@ -15,6 +15,7 @@ import {
   stopFakeHosts,
   threadOf,
 } from '../testActions.ts'
+import { unconfirmedMessages } from '../../history/unconfirmedMessages.ts'
 import { setThreadPendingSteer } from '../input/stageForRunningAgent.ts'
 import { launchClientSubmission } from './launchClientSubmission.ts'
 import { launchThread } from './launchThread.ts'
@@ -96,6 +97,8 @@ describe('a thread with a worktree of its own', () => {
     const host = startFakeHost({ startThread: accept, gitAddWorktree: worktree })
     const launched = launchProjectSubmission(project, inWorktree)
     expect(useAppStore.getState().provisioningWorktreeThreadIds).toEqual({ new: true })
+    // An empty history of the host, read meanwhile, leaves these.
+    expect(unconfirmedMessages('new')).toHaveLength(1)
     expect(await launched).toBe('accepted')
     expect(threadOf('new')).toMatchObject({ worktreePath: '/wt/login', worktreeBranch: 'login' })
     expect(host.called('startThread')).toMatchObject([{ projectLocation: { path: '/wt/login' } }])

@@ -8,6 +8,7 @@ import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { pendingHostThreadCreation } from '../../../state/threads/hostThreadCreation.ts'
+import { holdPendingInput, noteOptimisticUserMessage } from '../../../state/threads/launchTracking.ts'
 import type { ThreadRowIdentity } from '../../hostConnectionAdapter.ts'
 import { setThreadWorktreeCommand } from '../catalog/setThreadWorktreeCommand.ts'
 import { inSendOrder } from '../input/inSendOrder.ts'
@@ -42,7 +43,7 @@ export async function launchInNewWorktree(
   identity: Partial<ThreadRowIdentity>,
   options: SubmissionOptions,
 ): Promise<WorktreeLaunch> {
-  const { prompt, segments, worktreeBranch, clientContext } = submission
+  const { prompt, segments } = submission
   const row = createLaunchThreadRow({
     ...submission,
     ...identity,
@@ -51,7 +52,24 @@ export async function launchInNewWorktree(
     worktreeProvisioning: true,
   })
   const userMessageItemId = insertLaunchUserMessage(row, prompt, segments)
+  // The host hears of the message only with the start. Until then its empty history must not take the place of it.
+  const release = userMessageItemId ? holdPendingInput(row.id) : () => undefined
+  if (userMessageItemId) noteOptimisticUserMessage(row.id, userMessageItemId)
+  try {
+    return await launchOnceMade(row, project, submission, userMessageItemId, release)
+  } finally {
+    release()
+  }
+}
 
+async function launchOnceMade(
+  row: Thread,
+  project: Project,
+  submission: WorktreeSubmission,
+  userMessageItemId: string | undefined,
+  release: () => void,
+): Promise<WorktreeLaunch> {
+  const { prompt, segments, worktreeBranch, clientContext } = submission
   if (!(await announce(row, project, submission))) return { outcome: 'cancelled' }
   const worktree = await makeWorktree(row, project, submission)
   const cancel = async (): Promise<WorktreeLaunch> => {
@@ -81,7 +99,10 @@ export async function launchInNewWorktree(
       clientContext,
       initialSize: DEFAULT_TERMINAL_SIZE,
     }
-    await inSendOrder(row.id, () => launchThread(launch))
+    await inSendOrder(row.id, () => {
+      release() // The launch takes a hold of its own.
+      return launchThread(launch)
+    })
     if (await isRemoved(row.id)) return await cancel()
   } catch (error) {
     if (isOutcomeUncertainError(error)) throw error
