@@ -71,7 +71,11 @@ export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError
       busy: catalog.busy,
       error: catalog.error,
       entryCategory: category ? pluginCategoryLabel(category) : listed?.category,
-      onReview: () => open({ entry: { catalogId, entryName } }),
+      onReview() {
+        open({ entry: { catalogId, entryName } })
+        // The package may have changed since its source was last read.
+        if (listed) void catalog.run({ action: 'refresh', catalogId })
+      },
       onRemove: () =>
         void catalog
           .run({ action: 'remove-package', pluginName })
