@@ -114,7 +114,7 @@ export function MarketplaceEntryView({
         <div className="pt-2">
           <Button
             aria-label={t('Review {name}', { name })}
-            variant={installation ? 'secondary' : 'primary'}
+            variant={installation || inspection ? 'secondary' : 'primary'}
             isPending={busy && !inspection}
             isDisabled={busy || !entry || entry.unavailable.length > 0}
             onPress={() => void run({ action: 'inspect', ...target })}
