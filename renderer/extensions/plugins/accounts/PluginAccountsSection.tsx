@@ -3,6 +3,7 @@ import type { PluginAccount, PluginEntry } from '../../../contracts/records/exte
 import { Button } from '../../../frame/controls/Button.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
 import { TextField } from '../../../frame/controls/TextField.tsx'
+import { Tooltip } from '../../../frame/controls/Tooltip.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { SettingsBadge } from '../../../settings/SettingsForm.tsx'
 import { PluginDetailSection } from '../page/PluginDetailSection.tsx'
@@ -134,16 +135,19 @@ export function PluginServerConnectButton(props: ConnectProps) {
   const { state, labelledBy, isPending, isDisabled, onConnect, onDisconnect } = props
   const isConnected = state === 'connected'
   return (
-    <Button
-      size="sm"
-      variant="ghost"
-      aria-labelledby={labelledBy}
-      isPending={isPending}
-      isDisabled={isDisabled}
-      onPress={isConnected ? onDisconnect : onConnect}
-    >
-      {isConnected && <span aria-hidden className="size-1.5 rounded-full bg-success" />}
-      {isConnected ? t('Connected') : state === 'connecting' ? t('Connecting…') : t('Connect')}
-    </Button>
+    // When connected, the button's text tells how things are, not what a press does.
+    <Tooltip isDisabled={!isConnected} content={t('Sign out')}>
+      <Button
+        size="sm"
+        variant="ghost"
+        aria-labelledby={labelledBy}
+        isPending={isPending}
+        isDisabled={isDisabled}
+        onPress={isConnected ? onDisconnect : onConnect}
+      >
+        {isConnected && <span aria-hidden className="size-1.5 rounded-full bg-success" />}
+        {isConnected ? t('Connected') : state === 'connecting' ? t('Connecting…') : t('Connect')}
+      </Button>
+    </Tooltip>
   )
 }
