@@ -67,7 +67,7 @@ export function PickerTrigger({ ref, ...props }: Props) {
         <ChevronDown
           aria-hidden
           data-collapse-tier={tier}
-          className={`size-3.5 shrink-0 text-muted ${hideable}`}
+          className={`size-3.5 shrink-0 ${props.variant === 'primary' ? '' : 'text-muted'} ${hideable}`}
         />
       )}
     </Button>
