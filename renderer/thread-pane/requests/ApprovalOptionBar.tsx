@@ -78,7 +78,7 @@ function ApprovalOptionButton(
         data-approval-option
         data-suggested={isSuggested || undefined}
         variant={isSuggested ? 'primary' : declines ? 'ghost' : 'secondary'}
-        className={`max-w-[min(28rem,100%)] shrink-0 gap-1.5 pl-1.5 ${declines ? 'text-muted' : ''}`}
+        className={`max-w-[min(28rem,100%)] shrink-0 gap-1.5 pointer-fine:pl-1.5 ${declines ? 'text-muted' : ''}`}
         isDisabled={isDisabled}
         aria-describedby={description ? descriptionId : undefined}
         render={(button) => <button {...button} aria-keyshortcuts={optionShortcut(index)} />}
