@@ -22,11 +22,12 @@ export function ProjectIcon({
   showEnvironment = true,
 }: ProjectIconProps) {
   const custom = useProjectIconElement(project, className)
+  const isHostShown = showEnvironment && isHostWorthNaming(remote)
   if (custom)
-    return <WithStatusDot status={showEnvironment ? shownStatus(remote) : undefined}>{custom}</WithStatusDot>
+    return <WithStatusDot status={isHostShown ? shownStatus(remote) : undefined}>{custom}</WithStatusDot>
   if (isHomeProject(project)) return <House aria-hidden className={`shrink-0 ${className}`} />
   if (!showEnvironment) return <Folder aria-hidden className={`shrink-0 ${className}`} />
-  if (remote.isRemote) return <ProjectRemoteStatusIcon info={remote} className={className} />
+  if (isHostShown) return <ProjectRemoteStatusIcon info={remote} className={className} />
   return <ProjectLocationIcon location={project.location} className={className} />
 }
 
@@ -57,7 +58,7 @@ export function RemoteServerChip({
   info: ProjectRemoteInfo
   size?: keyof typeof CHIP_NAME_CLASS
 }) {
-  if (!info.isRemote) return null
+  if (!isHostWorthNaming(info)) return null
   return (
     <span className="inline-flex min-w-0 items-center gap-1 text-muted">
       <ProjectRemoteStatusIcon info={info} className="size-3.5" />
@@ -65,6 +66,10 @@ export function RemoteServerChip({
     </span>
   )
 }
+
+/** The same name on every row would tell nothing, unless the host is out of reach. */
+const isHostWorthNaming = ({ isRemote, isOnlyHost, status }: ProjectRemoteInfo) =>
+  isRemote && (!isOnlyHost || status === 'offline' || status === 'error')
 
 /** Of a machine that this client isn't paired with, nothing is known. */
 const shownStatus = ({ serverName, status }: ProjectRemoteInfo) =>

@@ -3,6 +3,7 @@ import { locationEnvironment } from '../../contracts/records/agents/agentEnviron
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
 import type { RemoteServer, RemoteServerStatus } from '../../remote/servers/types.ts'
+import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { machineRefLabel, stripDesktopLabelPrefix } from './machineLabels.ts'
 
 export type PlacedProject = Pick<Project, 'location' | 'remoteServerId' | 'remoteId'>
@@ -12,6 +13,8 @@ export type ProjectRemoteInfo = {
   isRemote: boolean
   serverName?: string | undefined
   status?: RemoteServerStatus | undefined
+  /** All that this window shows lives there. */
+  isOnlyHost?: boolean
 }
 
 export type MachineStatus = 'online' | 'connecting' | 'offline'
@@ -60,6 +63,7 @@ export function projectRemoteInfo(
     ),
     serverName: server && stripDesktopLabelPrefix(server.label),
     status: statuses[key],
+    isOnlyHost: servers.length === 1 && isRemoteHttpWebsocketTransport(),
   }
 }
 
