@@ -107,6 +107,11 @@ journey('makes, edits and renames a file on a phone', { on: ['phone'] }, async (
   await app.openContextMenu(treeRow(app, 'menu.md'))
   await press(button('Rename'))
   await typeName('bread')
+  await page.locator('[role=treeitem] input').waitFor({ state: 'detached' })
+  await press(treeRow(app, 'bread.md'))
+  await editorText(app).waitFor()
+  await page.goBack()
+  await editorText(app).waitFor({ state: 'detached' })
   await treeRow(app, 'bread.md').waitFor()
 })
 

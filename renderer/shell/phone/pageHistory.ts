@@ -1,7 +1,10 @@
 import { useEffect } from 'react'
+import { openSheetsOnTop } from '../../frame/controls/sheet/sheetStack.ts'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
+import { useLightboxStore } from '../../timeline/media/lightbox/lightboxStore.ts'
 import { followTrail, parseMobilePageState, routeKey, type Trail } from './pageState.ts'
 import { applyMobilePageState, buildMobilePageState } from './phoneScreen.ts'
 
@@ -56,14 +59,19 @@ function followScreens(restores: boolean): () => void {
       noteScreen()
     })
   }
-  const stopPanels = usePanelStore.subscribe(schedule)
+  const stops = [
+    usePanelStore.subscribe(schedule),
+    useLightboxStore.subscribe(schedule),
+    openSheetsOnTop.subscribe(schedule),
+    useFileEditorStore.subscribe((now, before) => now.overlayMode !== before.overlayMode && schedule()),
+  ]
   const stopViews = useAppStore.subscribe((state, before) => {
     if (state.view !== before.view || state.focusedPaneId !== before.focusedPaneId) schedule()
   })
   window.addEventListener('popstate', handleStep)
   return () => {
     isFollowing = false
-    stopPanels()
+    for (const stop of stops) stop()
     stopViews()
     endOwnStep()
     window.removeEventListener('popstate', handleStep)
@@ -73,7 +81,9 @@ function followScreens(restores: boolean): () => void {
 function handleStep(): void {
   if (ownStep === undefined) {
     trail = readEntry() ?? []
-    applyMobilePageState(trail.at(-1) ?? {})
+    // The screen below it stays as it is.
+    if (openSheetsOnTop.areThere()) openSheetsOnTop.closeTop()
+    else applyMobilePageState(trail.at(-1) ?? {})
   }
   endOwnStep()
   noteScreen()

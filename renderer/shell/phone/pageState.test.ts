@@ -13,6 +13,8 @@ const SCREENS: Record<string, MobilePageHistoryState> = {
   b: { view: { kind: 'thread', threadId: 'b' } },
   draft: { view: { kind: 'draft', projectId: 'p' } },
   notes: { page: 'notes' },
+  editor: { cover: 'editor', view: { kind: 'thread', threadId: 'a' } },
+  sheet: { cover: 'sheet', view: { kind: 'thread', threadId: 'a' } },
 }
 
 it.each([
@@ -20,6 +22,9 @@ it.each([
   ['a notes a', 'thread:a'],
   ['a notes b', 'thread:a thread:b'],
   ['a b a', 'thread:a'],
+  ['a editor a', 'thread:a'],
+  ['a sheet notes', 'thread:a page:notes'],
+  ['a notes editor b', 'thread:a thread:b'],
   ['draft a', 'thread:a'],
   ['draft notes', 'draft:p page:notes'],
   ['a b notes home', ''],

@@ -28,6 +28,8 @@ const StateSchema = lazy(() =>
     githubActionsContext: lenient(z.object({ projectId: text.optional(), runId: text.optional() })),
     projectSettingsId: lenient(text),
     workspaceContext: lenient(z.object({ projectId: text, worktreePath: lenient(text) })),
+    /** Fills the phone, over any page. */
+    cover: lenient(z.literal(['editor', 'media', 'sheet'])),
     subagentContext: lenient(z.object({ threadId: nonEmpty, parentItemId: nonEmpty })),
     view: lenient(
       z.discriminatedUnion('kind', [
@@ -40,7 +42,7 @@ const StateSchema = lazy(() =>
   }),
 )
 
-/** One screen of a phone: a view, and perhaps a page over it. Without either, home. */
+/** One screen of a phone: a view, perhaps a page over it, and what covers both. Without any, home. */
 export type MobilePageHistoryState = z.infer<typeof StateSchema>
 export type MobileView = NonNullable<MobilePageHistoryState['view']>
 
@@ -53,7 +55,8 @@ export function parseMobilePageState(value: unknown): MobilePageHistoryState {
   return state.page === 'subagent' && !state.subagentContext ? { view: state.view } : state
 }
 
-export function routeKey({ page, subagentContext: subagent, view }: MobilePageHistoryState): string {
+export function routeKey({ page, cover, subagentContext: subagent, view }: MobilePageHistoryState): string {
+  if (cover) return `cover:${cover}`
   if (page === 'subagent' && subagent) return `page:subagent:${subagent.threadId}:${subagent.parentItemId}`
   if (page) return `page:${page}`
   if (view?.kind === 'thread') return `thread:${view.threadId}`
@@ -69,8 +72,9 @@ export function followTrail(trail: Trail, screen: MobilePageHistoryState): Trail
   const known = trail.findIndex((earlier) => routeKey(earlier) === key)
   // Coming to a screen again is going back to it, so that the way home never runs in circles.
   if (known >= 0) return [...trail.slice(0, known), screen]
-  if (screen.page) return [...trail, screen]
+  // What was chosen in a sheet takes its place.
+  if (screen.page || screen.cover) return [...trail.filter(({ cover }) => cover !== 'sheet'), screen]
   // Nobody wants to return to a page that has led on to a view, or to a draft that has become a thread.
-  const kept = trail.findLastIndex(({ page, view }) => !page && view?.kind !== 'draft')
+  const kept = trail.findLastIndex(({ page, cover, view }) => !page && !cover && view?.kind !== 'draft')
   return [...trail.slice(0, kept + 1), screen]
 }

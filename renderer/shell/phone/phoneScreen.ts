@@ -1,3 +1,4 @@
+import { openSheetsOnTop } from '../../frame/controls/sheet/sheetStack.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { PanelState } from '../../state/panels/panelState.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
@@ -6,6 +7,9 @@ import { projectsById, threadsById } from '../../state/selectors/records.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
 import { beginThreadNavigation } from '../../threads/actions/navigation/navigateToThread.ts'
 import type { MobilePageHistoryState, MobileView } from './pageState.ts'
+import { requestEditorClose } from '../../files/editor/unsavedChanges.ts'
+import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
+import { closeImageLightbox, useLightboxStore } from '../../timeline/media/lightbox/lightboxStore.ts'
 import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
 /** The screen that the stores stand for, with only the fields that belong to its page. */
@@ -13,7 +17,9 @@ export function buildMobilePageState(): MobilePageHistoryState {
   const panels = usePanelStore.getState()
   const { mobileUtilityPage: page, gitReviewContext: git, subAgentPanelContext: subagent } = panels
   const view = currentView()
+  const cover = currentCover()
   return {
+    ...(cover && { cover }),
     ...(page && { page }),
     ...(page === 'settings' && panels.settingsSection && { settingsSection: panels.settingsSection }),
     ...(page === 'githubActions' && { githubActionsContext: panels.githubActionsContext ?? undefined }),
@@ -24,6 +30,12 @@ export function buildMobilePageState(): MobilePageHistoryState {
       subagent && { subagentContext: { threadId: subagent.threadId, parentItemId: subagent.parentItemId } }),
     ...(view && { view }),
   }
+}
+
+function currentCover(): MobilePageHistoryState['cover'] {
+  if (useLightboxStore.getState().request) return 'media'
+  if (openSheetsOnTop.areThere()) return 'sheet'
+  return useFileEditorStore.getState().overlayMode === 'fullscreen' ? 'editor' : undefined
 }
 
 function currentView(): MobileView | undefined {
@@ -37,6 +49,11 @@ function currentView(): MobileView | undefined {
 export function applyMobilePageState(screen: MobilePageHistoryState): void {
   // A thread that is still on its way would come over it.
   beginThreadNavigation()
+  const cover = currentCover()
+  if (cover === 'media' && screen.cover !== cover) closeImageLightbox()
+  // It asks about unsaved text, and stays if the user wants it to.
+  else if (cover === 'editor' && !screen.cover)
+    void requestEditorClose(() => useFileEditorStore.getState().setOverlayMode(null))
   const left = usePanelStore.getState().mobileUtilityPage
   if (left === 'terminal' && screen.page !== left) useShellTabStore.getState().closePanel()
   const threadId = screen.subagentContext?.threadId
