@@ -63,7 +63,8 @@ export const ProjectTreeEntryRow = memo(function ProjectTreeEntryRow({
         {...(isFolder && dropTargetProps(path, actions.moveEntry))}
         className={`${PRESSABLE} ${isDropTarget ? 'ring-1' : ''}`}
         style={indent(depth)}
-        onClick={activate}
+        // Until the host has taken the new name, this is still the old path.
+        onClick={isRenaming ? undefined : activate}
         onDoubleClick={() => !isFolder && actions.pinFile?.(path)}
         onKeyDown={handleKeyDown}
       >
