@@ -16,12 +16,6 @@ journey(
     const { page, press, world } = app
     const button = (name: string) => page.getByRole('button', { name, exact: true })
     const plugins = () => world.client.call<{ plugins: { name: string }[] }>('listPlugins')
-    async function refresh() {
-      await press(button('Plugins').last())
-      await press(button('Sources'))
-      await press(button('Refresh Team tools'))
-      await press(page.getByRole('dialog').getByRole('button', { name: 'Close' }).first())
-    }
 
     await openPlugins(app)
     await addCatalogSource(app)
@@ -48,7 +42,7 @@ journey(
     expect((await plugins()).plugins).toMatchObject([{ name: 'oven' }])
 
     catalog.commit('Bake better', { 'plugins/oven/skills/proof/SKILL.md': 'More steps' })
-    await refresh()
+    await press(button('Plugins').last())
     await press(page.getByRole('button', { name: 'Oven', exact: true }).last())
     await press(button('Look for an update'))
     await press(button('Review oven'))
