@@ -3,6 +3,7 @@ import { expect, it } from 'vitest'
 import { createHistories } from '../history/histories.ts'
 import { openStore } from '../store/openStore.ts'
 import { toLine } from '../testing/readHistory.ts'
+import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { createUpdateMapper } from './updateMapper.ts'
 
 const says = (text: string, messageId?: string): SessionUpdate => ({
@@ -107,8 +108,25 @@ it('keeps what the user saw of a call that was refused, not what its model is to
   mapper.refuse('1')
   const events = mapper.map(update('1', { status: 'failed', content: prints('Do not try again.') }))
   expect(events).toMatchObject([
-    { type: 'item.completed', payload: { status: 'error', changes: [{ path: 'a' }], linesAdded: 1 } },
+    {
+      type: 'item.completed',
+      payload: { status: 'error', wasCancelled: true, changes: [{ path: 'a' }], linesAdded: 1 },
+    },
   ])
+})
+
+it('tells what the user stopped from what failed by itself', () => {
+  const mapper = createUpdateMapper('t')
+  const run = (id: string) => mapper.map(call(id, { kind: 'execute', rawInput: { command: 'make' } }))
+  const ends = (events: RuntimeEvent[]) =>
+    events.flatMap((event) => (event.type === 'item.completed' ? event.payload?.wasCancelled : []))
+  run('1')
+  run('2')
+  mapper.stop()
+  expect(ends(mapper.map(update('1', { status: 'failed' })))).toEqual([true])
+  expect(ends(mapper.endTurn('cancelled'))).toEqual([true])
+  run('3')
+  expect(ends(mapper.map(update('3', { status: 'failed' })))).toEqual([undefined])
 })
 
 it('puts the steps of a helper under the call that sent it off', () => {

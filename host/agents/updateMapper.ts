@@ -37,6 +37,8 @@ export type UpdateMapper = {
   itemOf(toolCallId: string): string | undefined
   /** The user said no. What the agent reports of the call afterwards is meant for its model. */
   refuse(toolCallId: string): void
+  /** The user stops the turn: no call that ends badly from now on has failed by itself. */
+  stop(): void
   /** What a command prints that the host runs for the agent. */
   terminalOutput(terminalId: string, text: string): RuntimeEvent[]
   /** Whether the agent has begun something that it has not ended. */
@@ -73,6 +75,7 @@ const MAX_JOINED_IMAGES = { count: 24, length: 6_000_000 }
 
 export function createUpdateMapper(threadId: string): UpdateMapper {
   const texts = new Map<Speaker, OpenText>()
+  let isStopping = false
   const plans = new Map<Speaker, string>()
   const subAgents = createSubAgentSessions(threadId)
   const calls = new Map<string, OpenCall>()
@@ -178,7 +181,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     const { status, content } = call.state
     const isDone = status === 'completed' || status === 'failed'
     if (call.isPast && !isDone) return []
-    const payload = toolPayload(call.type, call.state)
+    const isUsersWish = status === 'failed' && (isStopping || call.isRefused)
+    const payload = { ...toolPayload(call.type, call.state), ...(isUsersWish && { wasCancelled: true }) }
     if (call !== known) events.push(...start(speaker, itemId, call.type, payload))
     if (isStreamed) events.push(outputOf(itemId, printed))
     const output = call.type === 'command_execution' ? commandOutput(call.state) : undefined
@@ -239,6 +243,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       const { itemId, isDone, isPast } = call
       const payload = {
         status: 'error',
+        ...(isStopping && { wasCancelled: true }),
         ...(call.payload.isSubAgent === true && { subAgentStatus }),
       }
       if (isPast) calls.delete(id)
@@ -323,6 +328,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       const call = calls.get(toolCallId)
       if (call) call.isRefused = true
     },
+    stop: () => void (isStopping = true),
     terminalOutput(terminalId, output) {
       const known = terminals.get(terminalId)
       if (known?.itemId) return [outputOf(known.itemId, output)]
@@ -335,10 +341,9 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     endTurn(state = 'completed') {
       const end = state === 'interrupted' ? 'cancelled' : state
       const ofSubAgents = subAgents.endTurn(end)
-      return [
-        ...settle((speaker) => !subAgents.isRunning(speaker), end === 'cancelled' ? end : 'failed'),
-        ...ofSubAgents,
-      ]
+      const ofTurn = settle((speaker) => !subAgents.isRunning(speaker), end === 'cancelled' ? end : 'failed')
+      isStopping = false
+      return [...ofTurn, ...ofSubAgents]
     },
   }
 }

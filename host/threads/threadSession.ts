@@ -226,6 +226,7 @@ export class ThreadSession {
     const session = this.#session
     if (!session || !(this.#isWorking || this.#ownWork)) return
     this.#isCancelled = true
+    this.#mapper.stop()
     await Promise.all([session.cancel(), this.#delegation?.cancelAll()])
     this.#requests.cancelAll()
     this.#endOwnWork('cancelled')

@@ -1,9 +1,10 @@
 import { DiffStatChip } from '../../../frame/controls/DiffStatChip.tsx'
 import { memo } from '../../../frame/text/memo.ts'
+import { t } from '../../../frame/text/t.ts'
 import type { RuntimeItem } from '../../../threads/runtime/types.ts'
 import { useRowDisclosure } from '../RowLine.tsx'
 import { DeferredDetailPlaceholder, RowBodyView, ToolDetailSections } from './rowBodies.tsx'
-import { activityRowModel, type CompactRowModel } from './rowModels.ts'
+import { activityRowModel, type CompactRowModel, wasCancelled } from './rowModels.ts'
 import { toolIcons } from './toolIcons.ts'
 import { FailureMark, ToolRowFrame } from './ToolRowFrame.tsx'
 import { useDeferredItemDetails } from './useDeferredItemDetails.ts'
@@ -21,7 +22,7 @@ export const ActivityRow = memo(function ActivityRow({ item: given }: { item: Ru
       title={model.title}
       titleParts={model.parts}
       isRunning={isRunning}
-      rightLabel={isRunning ? undefined : toolRowRightLabel(model)}
+      rightLabel={isRunning ? undefined : wasCancelled(item) ? t('Cancelled') : toolRowRightLabel(model)}
       hasBody={model.hasDetails || given.detailsDeferred === true}
       isExpanded={isOpen}
       onToggle={toggle}

@@ -60,6 +60,9 @@ export function activityRowModel(item: RuntimeItem): CompactRowModel | undefined
   return isToolLikeItem(item) ? toolCallRowModel(item) : undefined
 }
 
+/** The user stopped the step or said no to it. It did nothing, as one that failed, but nothing is wrong. */
+export const wasCancelled = ({ payload }: RuntimeItem): boolean => payload.wasCancelled === true
+
 export function isFailedItem({ payload }: RuntimeItem): boolean {
   return payload.status === 'error' || (typeof payload.exitCode === 'number' && payload.exitCode !== 0)
 }
