@@ -133,6 +133,10 @@ journey(
     await page.getByRole('textbox', { name: 'Rename' }).fill('A walk')
     await page.keyboard.press('Enter')
     await page.getByRole('heading', { name: 'A walk' }).first().waitFor()
+    await press(thread)
+    await page.getByRole('dialog').waitFor()
+    await page.goBack()
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
     await page.goBack()
     await home.waitFor()
   },

@@ -3,6 +3,7 @@ import {
   type PointerEvent,
   type ReactNode,
   useEffect,
+  useEffectEvent,
   useId,
   useLayoutEffect,
   useRef,
@@ -12,7 +13,7 @@ import { Dialog } from 'react-aria-components/Dialog'
 import { ModalOverlay, Modal } from 'react-aria-components/Modal'
 import { t } from '../../text/t.ts'
 import { dragOffset, endOfDrag, type SheetDrag } from './sheetDrag.ts'
-import { openSheetLevel, useSheetLevel } from './sheetStack.ts'
+import { openSheetLevel, openSheetsOnTop, useSheetLevel } from './sheetStack.ts'
 import { useSheetFocus } from './useSheetFocus.ts'
 import { useSheetPresence } from './useSheetPresence.ts'
 
@@ -52,6 +53,9 @@ export function MobileSheet({
   const drag = useGrabber({ isClosing, fullScreen, requestClose })
 
   useLayoutEffect(() => (isShown ? openSheetLevel(id) : undefined), [isShown, id])
+  const closeByBack = useEffectEvent(requestClose)
+  const canGoBack = isShown && !isClosing
+  useLayoutEffect(() => (canGoBack ? openSheetsOnTop.add(() => closeByBack()) : undefined), [canGoBack])
   useSheetFocus(isShown, sheet)
   const { reset } = drag
   useEffect(() => {
