@@ -93,7 +93,7 @@ export function PhonePairingSheet({
       ) : (
         <MobileSheet label={t('Pair a host')} onClose={onClose}>
           <div className="m-sheet-head">{t('Pair a host')}</div>
-          <div className="flex flex-col gap-3 overflow-y-auto px-4 pb-1">
+          <div className="flex flex-col gap-3 overflow-y-auto px-4 pb-1 *:shrink-0">
             <p className="text-muted">
               {t('Open remote access on the host, then scan its code or paste its link.')}
             </p>
