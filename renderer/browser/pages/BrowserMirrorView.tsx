@@ -21,6 +21,8 @@ const MIRROR_TAP_MAX_MS = 600
 type Gesture = {
   pointerId: number
   start: { x: number; y: number }
+  /** In the window. */
+  touched: { x: number; y: number }
   last: { x: number; y: number }
   startedAt: number
   hasScrolled: boolean
@@ -60,15 +62,27 @@ export function BrowserMirrorView({
     if (!point) return
     view.current?.focus({ preventScroll: true })
     event.currentTarget.setPointerCapture(event.pointerId)
-    const { pointerId, timeStamp: startedAt } = event
-    gesture.current = { pointerId, start: point, last: point, startedAt, hasScrolled: false }
+    const { pointerId, timeStamp: startedAt, clientX: x, clientY: y } = event
+    gesture.current = {
+      pointerId,
+      start: point,
+      touched: { x, y },
+      last: point,
+      startedAt,
+      hasScrolled: false,
+    }
   }
   const move = (event: PointerEvent) => {
     const current = gesture.current
     const point = pointAt(event.clientX, event.clientY)
     if (current?.pointerId !== event.pointerId || !point) return
-    const { start, last } = current
-    if (!current.hasScrolled && Math.hypot(point.x - start.x, point.y - start.y) < MIRROR_TAP_SLOP) return
+    const { start, touched, last } = current
+    const isStill =
+      Math.hypot(point.x - start.x, point.y - start.y) < MIRROR_TAP_SLOP ||
+      // No finger rests within the few pixels that those are where a whole page is fitted to a phone.
+      (event.pointerType === 'touch' &&
+        Math.hypot(event.clientX - touched.x, event.clientY - touched.y) < MIRROR_TAP_SLOP)
+    if (!current.hasScrolled && isStill) return
     const [deltaX, deltaY] = [last.x - point.x, last.y - point.y]
     gesture.current = { ...current, last: point, hasScrolled: true }
     if (deltaX || deltaY) sendBrowserMirrorInput({ kind: 'scroll', ...start, deltaX, deltaY })
