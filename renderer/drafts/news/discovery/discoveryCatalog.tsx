@@ -57,7 +57,7 @@ const hints: Record<FeatureUsageKey, Omit<DiscoveryHint, 'id'>> = {
     action: msg('See plugins'),
     open: settings('plugins'),
     isUsed: ({ usedMcp }) => usedMcp('chrome'),
-    isRelevant: isOnDesktop,
+    isRelevant: ({ desktopHost, givesAgents }) => desktopHost && givesAgents('chrome'),
   },
   'computer-use': {
     icon: MousePointerClick,
@@ -65,7 +65,7 @@ const hints: Record<FeatureUsageKey, Omit<DiscoveryHint, 'id'>> = {
     action: msg('Set it up'),
     open: settings('mcpServers'),
     isUsed: ({ usedMcp }) => usedMcp('computer_use'),
-    isRelevant: isOnDesktop,
+    isRelevant: ({ desktopHost, givesAgents }) => desktopHost && givesAgents('computer-use'),
   },
   browser: {
     icon: Globe,

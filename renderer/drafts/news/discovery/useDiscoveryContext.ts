@@ -2,6 +2,7 @@ import { useEffect, useMemo } from 'react'
 import { create } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import type { BuiltInMcpServerId } from '../../../contracts/records/extensions/builtInMcp.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { useAgentDiscoveryStore } from '../../../agents/statuses/useAgentDiscoveryStore.ts'
 import { useFeatureUsageStore } from '../../../frame/telemetry/useFeatureUsageStore.ts'
@@ -64,6 +65,9 @@ export function useDiscoveryContext(stats: CoreStats | undefined) {
       remoteServers: pairedHosts,
       readyAgents: agents.filter(({ installed, authState }) => installed && authState === 'authenticated')
         .length,
+      /** Whether any agent here is given this tool of ours. */
+      givesAgents: (id: BuiltInMcpServerId) =>
+        agents.some(({ capabilities }) => capabilities.builtInMcpServers?.includes(id)),
       desktopHost: !isRemoteHttpWebsocketTransport(),
     }),
     [
