@@ -46,7 +46,8 @@ const rerun = (action: string, isStarted: (job: ForgeRun['jobs'][number]) => boo
       const message = 'The workflow run containing this job is already running'
       return { status: 403, body: { message } }
     }
-    start(run, isStarted)
+    // As on the real one, which goes on telling the old outcome for a moment.
+    setTimeout(() => start(run, isStarted), 1000).unref()
     return { status: 201, body: {} }
   })
 

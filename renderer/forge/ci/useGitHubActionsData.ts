@@ -17,7 +17,8 @@ import { isRunCompleted } from './runState.ts'
 import { useKeptResource } from './useKeptResource.ts'
 
 const POLL_MS = 5000
-const MAX_DISPATCH_WAIT_MS = 30_000
+const START_POLL_MS = 2000
+const MAX_START_WAIT_MS = 30_000
 /** The forge's clock may be behind this one. */
 const CLOCK_TOLERANCE_MS = 5000
 
@@ -32,9 +33,11 @@ type Choices = {
   doomedRun?: ActionsRun | undefined
   pendingRunId?: number | undefined
   isDispatching?: boolean
-  /** When a workflow was started whose run has not shown up yet. */
-  dispatchedAt?: number | undefined
+  started?: Started | undefined
 }
+
+/** A start that the forge took and shows only some moments later: of a workflow, or of a run that ran before. */
+type Started = { at: number; again?: ActionsRun }
 
 const NOT_PINNED: readonly number[] = []
 
@@ -133,23 +136,20 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
   const [deleted, setDeleted] = useState<readonly number[]>([])
   const shownRuns = (runs.value ?? []).filter(({ id }) => !deleted.includes(id))
   const selectedRun = run.value ?? shownRuns.find(({ id }) => id === runId)
-  const { dispatchedAt } = choices
-  const isAwaited =
-    dispatchedAt !== undefined && !shownRuns.some((one) => isDispatchedSince(one, dispatchedAt))
-  const isUnfinished = [...shownRuns, ...(selectedRun ? [selectedRun] : [])].some(
-    (one) => !isRunCompleted(one),
-  )
+  const { started } = choices
+  const allRuns = selectedRun ? [...shownRuns, selectedRun] : shownRuns
+  const isAwaited = started !== undefined && !allRuns.some((one) => isStartOf(one, started))
+  const isUnfinished = allRuns.some((one) => !isRunCompleted(one))
 
   const poll = useEffectEvent(() => {
-    if (dispatchedAt !== undefined && Date.now() - dispatchedAt >= MAX_DISPATCH_WAIT_MS)
-      choose({ dispatchedAt: undefined })
+    if (started && Date.now() - started.at >= MAX_START_WAIT_MS) choose({ started: undefined })
     reload('runs', 'run')
   })
   // Counted from the last answer: a slow forge would else be asked anew before it could answer.
   const isSettled = workflowKey !== undefined && !runs.isLoading && !run.isLoading
   useEffect(() => {
     if (!isSettled || !(isUnfinished || isAwaited)) return undefined
-    const timer = setTimeout(() => poll(), POLL_MS)
+    const timer = setTimeout(() => poll(), isAwaited ? START_POLL_MS : POLL_MS)
     return () => clearTimeout(timer)
   }, [isSettled, isUnfinished, isAwaited, workflowKey, versions])
 
@@ -177,7 +177,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     } catch (error) {
       // It may have started all the same. Whoever would try again should see it first.
       if (isOutcomeUncertainError(error)) {
-        amend({ dispatchedAt: Date.now() })
+        amend({ started: { at: Date.now() } })
         reload('runs')
       }
       toast.danger(translateErrorMessage(error))
@@ -185,7 +185,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     } finally {
       amend({ isDispatching: false })
     }
-    amend({ dispatchedAt: Date.now() })
+    amend({ started: { at: Date.now() } })
     reload('runs')
     toast.success(t('Run requested'))
     return true
@@ -194,7 +194,9 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
   async function rerunWorkflow(one: ActionsRun, failedOnly: boolean): Promise<void> {
     const done = failedOnly ? t('Running the failed jobs again') : t('Running all jobs again')
     const request = { ...inProject(), runId: one.id, failedOnly }
-    if (await act(one, () => callHost('ghRerunWorkflowRun', request), done)) reload('runs', 'run')
+    if (!(await act(one, () => callHost('ghRerunWorkflowRun', request), done))) return
+    amend({ started: { at: Date.now(), again: one } })
+    reload('runs', 'run')
   }
 
   async function cancelWorkflow(one: ActionsRun): Promise<void> {
@@ -273,10 +275,11 @@ function projectPayload({ location, ghAccount }: Project): ProcedurePayload<'ghL
   return { projectLocation: location, ...(ghAccount && { ghAccount }) }
 }
 
-function isDispatchedSince({ event, createdAt }: ActionsRun, since: number): boolean {
+function isStartOf({ id, attempt, event, createdAt }: ActionsRun, { at, again }: Started): boolean {
+  if (again) return id === again.id && attempt > again.attempt
   return (
     event === 'workflow_dispatch' &&
     createdAt !== undefined &&
-    Date.parse(createdAt) >= since - CLOCK_TOLERANCE_MS
+    Date.parse(createdAt) >= at - CLOCK_TOLERANCE_MS
   )
 }
