@@ -25,7 +25,7 @@ export function ScheduleRunHistoryDialog({ onClose, ...props }: Props & { onClos
 
 function History({ hostKey, schedule, onViewRun }: Props) {
   const { runs, error } = useScheduleRuns(hostKey, schedule.id, () => isScheduleLive(schedule))
-  if (error) return <FormError text={error} />
+  if (!runs && error) return <FormError text={error} />
   if (!runs)
     return (
       <div className="h-20">
@@ -35,13 +35,16 @@ function History({ hostKey, schedule, onViewRun }: Props) {
   if (runs.length === 0)
     return <p className="py-6 text-center text-sm text-muted">{t("This schedule hasn't run yet.")}</p>
   return (
-    <ul aria-label={t('Run history')}>
-      {runs.map((run) => (
-        <li key={run.id}>
-          <ScheduleRunHistoryRow hostKey={hostKey} run={run} onViewRun={onViewRun} />
-        </li>
-      ))}
-    </ul>
+    <>
+      <FormError text={error} />
+      <ul aria-label={t('Run history')}>
+        {runs.map((run) => (
+          <li key={run.id}>
+            <ScheduleRunHistoryRow hostKey={hostKey} run={run} onViewRun={onViewRun} />
+          </li>
+        ))}
+      </ul>
+    </>
   )
 }
 
