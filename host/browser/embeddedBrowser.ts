@@ -342,7 +342,16 @@ export function createEmbeddedBrowser({
         picking = undefined
         if (outcome.cancelled) tell({ type: 'picker-cancelled' })
       }
-      return outcome
+      const { rect } = outcome
+      if (!rect) return outcome
+      // The window opens its menu at the element, which it shows larger or smaller than the page knows.
+      const tab = tabs.find(tabId)
+      const scale = tab?.deviceEmulation?.scale ?? tab?.zoomFactor ?? 1
+      const { x, y, width, height } = rect
+      return {
+        ...outcome,
+        rect: { x: x * scale, y: y * scale, width: width * scale, height: height * scale },
+      }
     },
     cancelPick: () => picking?.cancel(),
 
