@@ -61,7 +61,12 @@ journey('a comment outlasts a newer diff and goes to the composer', { on: WIDE }
   const addComment = diffLine(app, '3000').getByRole('button')
   await hoverUntil(diffLine(app, '3000'), addComment, { position: { x: 100, y: 8 } })
   await addComment.click()
-  await page.getByRole('textbox', { name: 'Comment on line 3' }).fill('Why so high?')
+  const comment = page.getByRole('textbox', { name: 'Comment on line 3' })
+  await comment.fill('Why so high?')
+  await press(fileRow(app, 'Changes', 'src/discounts.ts'))
+  await comment.waitFor({ state: 'hidden' })
+  await press(fileRow(app, 'Changes', 'src/discounts.ts'))
+  await comment.focus()
 
   bakery.write({ 'src/discounts.ts': `${bakery.read('src/discounts.ts')}// More to come.\n` })
   await fileRow(app, 'Changes', 'src/discounts.ts').getByText('+5').waitFor({ state: 'attached' })

@@ -85,12 +85,18 @@ describe.skipIf(!hasGh)('pull requests', () => {
   )
 
   journey('keeps what was written over a reload, and says nothing twice', { prepare }, async (app) => {
-    const { page, world } = app
+    const { page, press, world } = app
     const { bakery, failWhen } = forgeOf(world)
     await openPullRequest(app)
     await page.getByRole('textbox', { name: 'New comment' }).fill('An hour from now is fine.')
+    await press(page.getByRole('button', { name: 'Edit description' }))
+    const description = page.getByRole('textbox', { name: 'Description' })
+    await description.fill('Orders now carry')
+    await showTab(app, 'Changes')
+    await description.waitFor({ state: 'detached' })
     await app.reload()
     await openPullRequest(app)
+    await expect.poll(() => description.inputValue()).toBe('Orders now carry')
     const comment = page.getByRole('textbox', { name: 'New comment' }).and(page.locator(':enabled'))
     await expect.poll(() => comment.inputValue()).toBe('An hour from now is fine.')
     failWhen(({ body }) => (body.includes('addComment(') ? 'cut' : undefined))

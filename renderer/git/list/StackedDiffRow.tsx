@@ -38,9 +38,9 @@ export const StackedDiffRow = memo(function StackedDiffRow({
       <div className={isExpanded ? 'sticky top-0 z-2 bg-content' : undefined}>
         <ChangedFileRow review={review} file={file} isExpanded={isExpanded} onPress={onToggle} />
       </div>
-      {/* Folded over a comment that is being written, it keeps that. */}
+      {/* Folded over a comment that is being written, it keeps that. Without a width it would let it go. */}
       {(isExpanded || isEditing) && (
-        <div hidden={!isExpanded} className="isolate border-y border-border">
+        <div className={isExpanded ? 'isolate border-y border-border' : 'invisible h-0 overflow-hidden'}>
           <FileDiff
             target={review}
             file={file}
