@@ -1,4 +1,5 @@
 import type { ThreadPromptIndex } from '../../../contracts/records/threads/historyPages.ts'
+import { askedQuestion } from '../../../forge/pull-requests/overlay/ask/askedQuestion.ts'
 import { clamp } from '../../../frame/util/clamp.ts'
 
 export const WINDOW_TICKS = 24
@@ -36,5 +37,5 @@ export function railWindow(count: number, centre: number): { start: number; end:
 }
 
 export function previewOf(text: string): string {
-  return text.slice(0, 400).replace(/\s+/g, ' ').trim()
+  return (askedQuestion(text) ?? text).slice(0, 400).replace(/\s+/g, ' ').trim()
 }

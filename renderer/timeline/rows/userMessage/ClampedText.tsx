@@ -8,7 +8,7 @@ const CLAMPED_LINES = 8
 
 type Props = {
   children: ReactNode
-  /** Stands in for the children until all is asked for. */
+  /** Stands in for the children until all is asked for, where they would take long to draw. */
   beginning?: ReactNode
 }
 

@@ -50,7 +50,6 @@ function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
   const longPress = useLongPress(isCompact ? openActions : undefined)
   if (!text && attachments.length === 0) return null
   const isLong = text.length > BEGINNING_LENGTH && !hasPromptChips(segments)
-  const beginning = askedQuestion(text) ?? (isLong ? text.slice(0, BEGINNING_LENGTH) : undefined)
   return (
     <div
       data-user-message="true"
@@ -59,7 +58,7 @@ function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
     >
       {attachments.length > 0 && <MessageAttachments threadId={threadId} attachments={attachments} />}
       {text && (
-        <ClampedText beginning={beginning && <MarkdownOrPlainText text={beginning} />}>
+        <ClampedText beginning={isLong && <MarkdownOrPlainText text={text.slice(0, BEGINNING_LENGTH)} />}>
           {hasPromptChips(segments) ? (
             <div className="quorvane-user-message-inline-content wrap-anywhere whitespace-pre-wrap">
               <InlineUserContent segments={segments} />
@@ -102,12 +101,17 @@ function SendTime({ threadId, itemId }: { threadId: string; itemId: string }) {
   )
 }
 
-/** The blocks that describe picked elements are for the agent; the user sees the elements' pictures. */
+/**
+ * The blocks that describe picked elements are for the agent; the user sees the elements' pictures. So is all that a
+ * question about a pull request is wrapped in.
+ */
 function readMessage(item: RuntimeItem) {
   const sent = itemPayloadOfType(item, 'user_message')?.content ?? []
   const picks = extractSelectorPayloads(userMessagePlainText(sent))
   const content = sent.map((part) =>
-    part.kind === 'text' ? { ...part, text: stripSelectorBlocks(part.text) } : part,
+    part.kind === 'text'
+      ? { ...part, text: askedQuestion(part.text) ?? stripSelectorBlocks(part.text) }
+      : part,
   )
   return {
     text: userMessagePlainText(content).trim(),
