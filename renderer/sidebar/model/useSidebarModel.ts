@@ -53,10 +53,11 @@ export function useSidebarModel() {
 
   const projects = useMemo(() => {
     const statusOf = ({ remoteServerId }: Project) => (remoteServerId ? statuses[remoteServerId] : 'online')
-    const isInReach = (project: Project) =>
-      isCompact || ['online', 'connecting'].includes(statusOf(project) ?? '')
+    const isInReach = (project: Project) => ['online', 'connecting'].includes(statusOf(project) ?? '')
+    // With every host away, as when a browser's only one is, an empty list would look like lost work.
+    const showsAll = isCompact || !workspaceProjects.some(isInReach)
     const visibleProjects = workspaceProjects.filter(
-      (one) => isHomeProject(one) || (!one.disabled && isInReach(one)),
+      (one) => isHomeProject(one) || (!one.disabled && (showsAll || isInReach(one))),
     )
     const filterableProjectIds = new Set(visibleProjects.map(({ id }) => id))
     return {
