@@ -7,7 +7,9 @@ import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import { useIsProjectUnreachable } from '../../projects/machines/useProjectMachines.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { useThread } from '../../state/selectors/records.ts'
 import { useThreadWorkingInBackground } from '../../state/selectors/subAgents.ts'
 import { reloadThreadHistory } from '../../threads/history/hydration.ts'
 import { loadOlderRuntimeHistory } from '../../threads/history/loadOlderRuntimeHistory.ts'
@@ -190,6 +192,7 @@ function RunningTurn({ thread }: { thread: Thread }) {
 
 function NothingToShow({ threadId, isExpected }: { threadId: string; isExpected: boolean | undefined }) {
   const hydration = useAppStore((state) => state.runtimeHydrationStatus[threadId])
+  const isHostAway = useIsProjectUnreachable(useThread(threadId))
   if (isExpected && hydration !== 'failed') return null
   return (
     <div className="absolute inset-0 flex flex-col">
@@ -201,7 +204,13 @@ function NothingToShow({ threadId, isExpected }: { threadId: string; isExpected:
           </Button>
         </EmptyState>
       )}
-      {!hydration && <EmptyState title={t('No messages yet.')} />}
+      {!hydration &&
+        (isHostAway ? (
+          // The notice above the composer offers to reconnect.
+          <EmptyState icon={CloudOff} title={t("This conversation couldn't be loaded.")} />
+        ) : (
+          <EmptyState title={t('No messages yet.')} />
+        ))}
     </div>
   )
 }
