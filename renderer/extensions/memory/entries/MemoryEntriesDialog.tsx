@@ -97,7 +97,7 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
     } catch (reason) {
       setError(translateErrorMessage(reason))
       // Refused, perhaps, for what another window has done meanwhile.
-      ignoreFailure(read().then(setEntries))
+      ignoreFailure(readAgain())
     }
   }
 
