@@ -54,6 +54,31 @@ journey(
   },
 )
 
+journey(
+  'takes what is typed while its code is still loading',
+  { on: ['browser'] },
+  async ({ page, world, openThread, enterComposer, ready }) => {
+    const { promise: released, resolve: release } = Promise.withResolvers<void>()
+    await page.route('**/CommandPaletteBody-*.js', (route) => released.then(() => route.continue()))
+    await page.reload({ waitUntil: 'commit' })
+    await ready()
+    await openThread(world.threads.finished)
+    const composer = await enterComposer()
+    await page.keyboard.press('Control+K')
+    await page.keyboard.type('find my')
+    await expect.poll(() => palette(page).getByRole('textbox').inputValue()).toBe('find my')
+
+    release()
+    const field = palette(page).getByRole('combobox')
+    await field.and(page.locator(':focus')).waitFor()
+    await page.keyboard.type(' way')
+    expect(await field.inputValue()).toBe('find my way')
+    await page.keyboard.press('Escape')
+    await composer.and(page.locator(':focus')).waitFor()
+    expect(await composer.innerText()).not.toContain('find')
+  },
+)
+
 journey('opens the find of the surface that has the focus', {}, async ({ page, world }) => {
   const expectFind = async (name: string | RegExp) => {
     await page.keyboard.press('Control+F')

@@ -45,8 +45,8 @@ export const DeferredPairingScreen = createDeferredComponent(() =>
 export const DeferredSidebarUsageRail = createDeferredComponent(() =>
   import('../../usage/rail/SidebarUsageRail.tsx').then(({ SidebarUsageRail }) => SidebarUsageRail),
 )
-export const DeferredCommandPalette = createDeferredComponent(() =>
-  import('../../shell/palette/CommandPalette.tsx').then(({ CommandPalette }) => CommandPalette),
+export const DeferredCommandPaletteBody = createDeferredComponent(() =>
+  import('../../shell/palette/CommandPaletteBody.tsx').then(({ CommandPaletteBody }) => CommandPaletteBody),
 )
 export const DeferredItemMarkdownInner = createDeferredComponent(() =>
   import('../../timeline/markdown/ItemMarkdownInner.tsx').then(({ ItemMarkdownInner }) => ItemMarkdownInner),
@@ -129,7 +129,7 @@ const startQueue = {
     warmTerminal,
     DeferredDevTerminalPanel.preload,
     DeferredProjectAuxiliaryPanel.preload,
-    DeferredCommandPalette.preload,
+    DeferredCommandPaletteBody.preload,
     DeferredImageLightboxView.preload,
     DeferredSettingsOverlay.preload,
     DeferredCreateProjectModal.preload,

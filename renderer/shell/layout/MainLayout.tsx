@@ -1,7 +1,6 @@
 import { Suspense } from 'react'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
-import { DeferredCommandPalette, DeferredPairingScreen } from '../../frame/deferred/deferredFeatures.ts'
-import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
+import { DeferredPairingScreen } from '../../frame/deferred/deferredFeatures.ts'
 import { BrowserRemoteConnectionGate } from '../../remote/browserClient/BrowserRemoteConnectionGate.tsx'
 import { useRemoteServerConnection } from '../../remote/connect/useRemoteServerConnection.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
@@ -10,7 +9,7 @@ import { PaneDndProvider } from '../drag/PaneDndProvider.tsx'
 import { StaticDndProvider } from '../drag/StaticDndProvider.tsx'
 import { OverlayHost } from '../overlays/OverlayHost.tsx'
 import { useIsWorkspaceCovered } from '../overlays/useOverlayStack.ts'
-import { usePaletteStore } from '../palette/usePaletteStore.ts'
+import { CommandPalette } from '../palette/CommandPalette.tsx'
 import { usePhonePage } from '../phone/usePhonePage.ts'
 import { isFullPage, MobileFullPageRoute } from './MobileFullPageRoute.tsx'
 import { type Readiness, RootEffects } from './RootEffects.tsx'
@@ -25,7 +24,7 @@ export function MainLayout(readiness: Readiness) {
       <DndProvider>
         <Workspace />
         {/* Inside, because its rows can be dragged onto the panes. */}
-        <Palette />
+        <CommandPalette />
       </DndProvider>
       <OverlayHost />
       <BrowserRuntimeServices />
@@ -56,9 +55,4 @@ function Pairing() {
       <DeferredPairingScreen />
     </Suspense>
   )
-}
-
-function Palette() {
-  const hasBeenOpen = useHasBeenTrue(usePaletteStore((state) => state.isOpen))
-  return <Suspense>{hasBeenOpen && <DeferredCommandPalette />}</Suspense>
 }

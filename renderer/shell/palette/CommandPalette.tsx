@@ -1,8 +1,10 @@
-import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
+import { type RefObject, Suspense, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
+import { DeferredCommandPaletteBody } from '../../frame/deferred/deferredFeatures.ts'
 import { t } from '../../frame/text/t.ts'
 import { readDragState, useDragSource } from '../drag/dragState.ts'
-import { CommandPaletteBody } from './CommandPaletteBody.tsx'
+import { PaletteField, type PaletteText } from './PaletteField.tsx'
 import { usePaletteStore } from './usePaletteStore.ts'
 
 /** The window's search for everything. Each opening starts afresh. */
@@ -17,6 +19,9 @@ export function CommandPalette() {
 function PaletteDialog() {
   const close = usePaletteStore((state) => state.close)
   const dialog = useRef<HTMLDivElement>(null)
+  // Kept here, because typing may begin before the body is loaded.
+  const [text, setText] = useState('')
+  const query = { text, onTextChange: setText }
   useHeldFocus(dialog)
   const isDragging = useDragSource()?.type === 'thread'
   const hasDragged = useRef(false)
@@ -44,9 +49,24 @@ function PaletteDialog() {
           if (!(event.target instanceof HTMLInputElement)) event.preventDefault()
         }}
       >
-        <CommandPaletteBody />
+        <Suspense fallback={<LoadingBody {...query} />}>
+          <DeferredCommandPaletteBody {...query} />
+        </Suspense>
       </div>
     </div>
+  )
+}
+
+function LoadingBody(query: PaletteText) {
+  return (
+    <>
+      <div className="shrink-0 border-b border-border">
+        <PaletteField {...query} />
+      </div>
+      <div className="h-40">
+        <CenteredLoader />
+      </div>
+    </>
   )
 }
 

@@ -1,26 +1,18 @@
-import { Search, X } from 'lucide-react'
-import { type KeyboardEvent, useRef, useState } from 'react'
-import { Button } from '../../frame/controls/Button.tsx'
-import { IconButton } from '../../frame/controls/IconButton.tsx'
-import { t } from '../../frame/text/t.ts'
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { clamp } from '../../frame/util/clamp.ts'
-import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { activatePaletteResult } from './activatePaletteResult.ts'
+import { PaletteField, type PaletteText } from './PaletteField.tsx'
 import { PaletteFooter } from './PaletteFooter.tsx'
 import { PaletteResultList, RESULTS_ID } from './PaletteResultList.tsx'
 import { resultRowId } from './PaletteRow.tsx'
 import { PALETTE_SCOPES, type PaletteResult, type PaletteScope } from './paletteResults.ts'
 import { PaletteScopeBar } from './PaletteScopeBar.tsx'
 import { usePaletteSearch } from './usePaletteSearch.ts'
-import { usePaletteStore } from './usePaletteStore.ts'
 
 const ROW_STEPS: Record<string, number> = { ArrowDown: 1, ArrowUp: -1, PageDown: 8, PageUp: -8 }
 
-export function CommandPaletteBody() {
-  const isCompact = useCompactLayout()
-  const close = usePaletteStore((state) => state.close)
+export function CommandPaletteBody({ text, onTextChange }: PaletteText) {
   const input = useRef<HTMLInputElement>(null)
-  const [text, setText] = useState('')
   const [scope, setScope] = useState<PaletteScope>('all')
   // By key: a late answer of a host moves rows, and the chosen one must stay chosen.
   const [activeKey, setActiveKey] = useState<string>()
@@ -31,6 +23,13 @@ export function CommandPaletteBody() {
     rows.findIndex(({ key }) => key === activeKey),
   )
   const active = rows[activeIndex]
+
+  useLayoutEffect(() => {
+    // Typing goes on behind what was typed while this was loaded.
+    const end = input.current?.value.length ?? 0
+    input.current?.focus()
+    input.current?.setSelectionRange(end, end)
+  }, [])
 
   function selectScope(next: PaletteScope) {
     setScope(next)
@@ -59,44 +58,20 @@ export function CommandPaletteBody() {
   return (
     <>
       <div role="search" className="shrink-0 border-b border-border">
-        <div className="flex h-12 items-center gap-2.5 pr-2 pl-4">
-          <Search aria-hidden className="size-4 shrink-0 text-muted" />
-          <input
-            ref={input}
-            role="combobox"
-            aria-label={t('Search')}
-            aria-autocomplete="list"
-            aria-controls={RESULTS_ID}
-            aria-expanded
-            aria-activedescendant={active && resultRowId(activeIndex)}
-            placeholder={t(isCompact ? 'Search…' : 'Search threads, messages, files and commands')}
-            spellCheck={false}
-            autoComplete="off"
-            autoCapitalize="off"
-            value={text}
-            onChange={({ target }) => {
-              setText(target.value)
-              setActiveKey(undefined)
-            }}
-            onKeyDown={handlePaletteInputKey}
-            className={`h-full min-w-0 flex-1 bg-transparent outline-none placeholder:text-muted ${isCompact ? 'text-[16px]' : 'text-base'}`}
-          />
-          {isCompact ? (
-            <IconButton label={t('Close search')} tooltip={false} onPress={close}>
-              <X />
-            </IconButton>
-          ) : (
-            <Button
-              size="sm"
-              variant="ghost"
-              aria-label={`Esc: ${t('Close search')}`}
-              className="text-xs text-muted"
-              onPress={close}
-            >
-              Esc
-            </Button>
-          )}
-        </div>
+        <PaletteField
+          ref={input}
+          text={text}
+          onTextChange={(next) => {
+            onTextChange(next)
+            setActiveKey(undefined)
+          }}
+          role="combobox"
+          aria-autocomplete="list"
+          aria-controls={RESULTS_ID}
+          aria-expanded
+          aria-activedescendant={active && resultRowId(activeIndex)}
+          onKeyDown={handlePaletteInputKey}
+        />
         <PaletteScopeBar search={search} onSelect={selectScope} />
       </div>
       <PaletteResultList
