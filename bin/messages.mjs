@@ -11,6 +11,7 @@ import { fail, root } from './tools.mjs'
 register()
 const { problemOfText, problemsOfTranslations } = await import('./texts/checkTexts.ts')
 const { deriveId, englishCatalog, LOCALES, readCatalog } = await import('./texts/englishCatalog.ts')
+const { readHostTexts } = await import('./texts/findHostTexts.ts')
 const { findTexts, IMPORTS_TEXTS } = await import('./texts/findTexts.ts')
 const { readTranslations, translatedLanguages, translationFiles } = await import('./texts/translations.ts')
 
@@ -130,6 +131,7 @@ function readSources(folders) {
         report(start, `${id} is also the id of "${other}": add a context`)
     }
   }
+  for (const [english, path] of readHostTexts()) add(english, undefined, path)
   for (const english of Object.values(catalog.keys)) add(english, undefined, KEYS)
   return { messages, problems }
 }

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { compileMessage } from '@lingui/message-utils/compileMessage'
 import type { Plugin } from 'vite'
 import { type Catalog, englishCatalog, LOCALES } from './englishCatalog.ts'
+import { hostTextPattern, readHostTexts } from './findHostTexts.ts'
 import {
   compileTranslations,
   readTranslations,
@@ -12,6 +13,8 @@ import {
 /** A table of all languages but English, each of which loads as one file. */
 const TABLE = 'virtual:message-catalogs'
 const CATALOG = 'virtual:messages/'
+/** What hosts say, which their clients look up by its English. */
+const HOST_TEXTS = 'virtual:host-texts'
 
 /**
  * Turns `locales/` into compiled messages. Raw catalogs would leave placeholders unfilled in production builds,
@@ -21,9 +24,10 @@ export function messageCatalogs(): Plugin {
   return {
     name: 'quorvane-message-catalogs',
     enforce: 'pre',
-    resolveId: (id) => (id === TABLE || id.startsWith(CATALOG) ? `\0${id}` : undefined),
+    resolveId: (id) => (id === TABLE || id === HOST_TEXTS || id.startsWith(CATALOG) ? `\0${id}` : undefined),
     load(id) {
       if (id === `\0${TABLE}`) return catalogTable()
+      if (id === `\0${HOST_TEXTS}`) return hostTextTable()
       if (!id.startsWith(`\0${CATALOG}`)) return
       const language = id.slice(CATALOG.length + 1)
       for (const file of translationFiles(language)) this.addWatchFile(join(LOCALES, language, file))
@@ -48,4 +52,17 @@ export function messageCatalogs(): Plugin {
 function catalogTable(): string {
   const rows = translatedLanguages().map((code) => `'${code}': () => import('${CATALOG}${code}')`)
   return `export default { ${rows.join(', ')} }`
+}
+
+/** The one with the most words of its own comes first: “{name} is too large.” also fits longer sentences. */
+function hostTextTable(): string {
+  const { idOf } = englishCatalog()
+  const ownLength = (text: string) => text.replace(/\{\w+\}/g, '').length
+  const rows = [...readHostTexts().keys()]
+    .sort((a, b) => ownLength(b) - ownLength(a))
+    .map((text) => {
+      const { pattern, names } = hostTextPattern(text)
+      return `[${JSON.stringify(idOf(text))}, ${pattern}, ${JSON.stringify(names)}]`
+    })
+  return `export default [${rows.join(',\n')}]`
 }

@@ -4,6 +4,7 @@ import { MESSAGE_CATALOG_IDS } from '../../renderer/frame/text/messageCatalogIds
 import { problemOfText, problemsOfTranslations } from './checkTexts.ts'
 import { compileTextsIn } from './compileTexts.ts'
 import { deriveId, englishCatalog } from './englishCatalog.ts'
+import { findHostTexts, hostTextPattern } from './findHostTexts.ts'
 import { findTexts } from './findTexts.ts'
 import { compileTranslations } from './translations.ts'
 
@@ -93,4 +94,15 @@ it('finds translations by their English, whatever the id under which the page lo
   })
   const reworded = englishCatalog({ given1: 'Open it' }, {})
   expect(compileTranslations(translations, reworded)).not.toHaveProperty('given1')
+})
+
+it('finds what a host says to users, and finds it again with its values', () => {
+  const module = `
+    throw new HostError(404, 'not_found', \`The folder \${folder} isn't in \${project.name}.\`)
+    store.prepare('DELETE FROM threads WHERE id = ?')`
+  const said = "The folder {folder} isn't in {name}."
+  expect(findHostTexts('a.ts', module)).toEqual([said])
+  const { pattern, names } = hostTextPattern(said)
+  expect(names).toEqual(['folder', 'name'])
+  expect(pattern.exec("The folder a.b (2) isn't in Bakery.")?.slice(1)).toEqual(['a.b (2)', 'Bakery'])
 })

@@ -1,4 +1,5 @@
 import type { Messages } from '@lingui/core'
+import type HostTexts from 'virtual:host-texts'
 import { MESSAGE_CATALOG_IDS, type MessageKey } from './messageCatalogIds.ts'
 
 /*
@@ -25,10 +26,25 @@ function sourceText(message: Messages[string]): string {
   return message.map((part) => (typeof part === 'string' ? part : `{${part[0]}}`)).join('')
 }
 
+/** What hosts say, in English. Nobody who reads English needs to look it up. */
+let hostTexts: typeof HostTexts = []
+
+/** The message of a host's sentence, and what is filled in there. */
+export function findHostText(sentence: string): { id: string; values: Record<string, string> } | undefined {
+  for (const [id, pattern, names] of hostTexts) {
+    const found = pattern.exec(sentence)
+    if (found)
+      return { id, values: Object.fromEntries(names.map((name, index) => [name, found[index + 1]!])) }
+  }
+  return undefined
+}
+
 /** Fetches a catalog. English stays underneath: a text not translated yet would otherwise show as its id. */
 export async function fetchCatalog(locale: string): Promise<Messages> {
   const { default: catalogs } = await import('virtual:message-catalogs')
   const load = catalogs[locale]
   if (!load) throw new Error(`There is no message catalog for "${locale}".`)
-  return { ...englishCatalog, ...(await load()).default }
+  const [{ default: translations }, said] = await Promise.all([load(), import('virtual:host-texts')])
+  hostTexts = said.default
+  return { ...englishCatalog, ...translations }
 }

@@ -1,4 +1,5 @@
-import { ENGLISH_MESSAGE_TABLE } from './catalogs.ts'
+import { ENGLISH_MESSAGE_TABLE, findHostText } from './catalogs.ts'
+import { i18n } from './i18n.ts'
 import { translateMessageKey } from './translateMessageKey.ts'
 
 let keyByText: Map<string, string> | undefined
@@ -14,4 +15,10 @@ export function lookupKnownMessage(
 }
 
 /** Translates a host message if it is known, and leaves any other text as it is. */
-export const translateKnownMessage = (text: string): string => lookupKnownMessage(text) ?? text
+export const translateKnownMessage = (text: string): string =>
+  lookupKnownMessage(text) ?? translateHostText(text) ?? text
+
+function translateHostText(text: string): string | undefined {
+  const found = findHostText(text)
+  return found && Object.hasOwn(i18n.messages, found.id) ? i18n._(found.id, found.values) : undefined
+}

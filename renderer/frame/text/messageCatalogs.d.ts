@@ -5,3 +5,9 @@ declare module 'virtual:message-catalogs' {
   const catalogs: Record<string, (() => Promise<{ default: Messages }>) | undefined>
   export default catalogs
 }
+
+/** Made by the build from the sentences in `host/`. */
+declare module 'virtual:host-texts' {
+  const texts: readonly (readonly [id: string, pattern: RegExp, names: readonly string[]])[]
+  export default texts
+}

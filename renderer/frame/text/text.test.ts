@@ -51,3 +51,16 @@ it('leaves the language alone when a catalog is missing', async () => {
   await expect(dynamicActivate('xx')).rejects.toThrow()
   expect(i18n.locale).toBe('en')
 })
+
+it("says a host's sentences in the user's language, with their values", async () => {
+  expect(translateKnownMessage('Port 80 is already taken.')).toBe('Port 80 is already taken.')
+  await dynamicActivate('de')
+  try {
+    const german = translateKnownMessage('Port 80 is already taken.')
+    expect(german).toContain('80')
+    expect(german).not.toContain('taken')
+    expect(translateKnownMessage('Port of call.')).toBe('Port of call.')
+  } finally {
+    await dynamicActivate('en')
+  }
+})

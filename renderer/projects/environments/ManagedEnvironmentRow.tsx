@@ -1,3 +1,4 @@
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { ChevronRight, Server } from 'lucide-react'
 import { useState } from 'react'
 import type { ManagedEnvironment } from '../../contracts/records/hosts/managedEnvironment.ts'
@@ -52,7 +53,7 @@ function WideRow({ environment, controller, onAsk }: Props) {
         />
       </summary>
       <div className="flex flex-col gap-2 px-2 pt-1 pb-3 pl-8">
-        {lastError && <p className="text-sm wrap-anywhere text-danger">{lastError.message}</p>}
+        {lastError && <p className="text-sm wrap-anywhere text-danger">{translateErrorMessage(lastError)}</p>}
         <div className="flex flex-wrap gap-1">
           {shown.map(({ id, shortLabel, icon, isDisabled, isDanger, run }) => (
             <Button

@@ -1,4 +1,5 @@
 import { i18n } from '../../../frame/text/i18n.ts'
+import { translateKnownMessage } from '../../../frame/text/knownMessages.ts'
 import type { Schedule, ScheduleRun } from '../../../contracts/records/automation/schedule.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
@@ -90,8 +91,7 @@ export function ScheduleRunDialog({ hostKey, opened, listed, schedule, onRetry, 
         </div>
         <FormError text={run.error} />
         <p className="wrap-anywhere whitespace-pre-wrap select-text">
-          {result?.summary ||
-            run.summary ||
+          {translateKnownMessage(result?.summary || run.summary || '') ||
             (isAtWork(status) ? t('The run is still going.') : t('No summary'))}
         </p>
         {result && result.changedFiles.length > 0 && (

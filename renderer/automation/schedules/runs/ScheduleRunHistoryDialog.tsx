@@ -1,3 +1,4 @@
+import { translateKnownMessage } from '../../../frame/text/knownMessages.ts'
 import { ThreadProviderIcon } from '../../../agents/icon/ThreadProviderIcon.tsx'
 import { effortLabel, resolveModelLabel } from '../../../agents/modelLabels.ts'
 import { useHostAgentStatusLists } from '../../../agents/statuses/hostAgentStatuses.ts'
@@ -70,8 +71,12 @@ function ScheduleRunHistoryRow({ hostKey, run, onViewRun }: Omit<Props, 'schedul
         <RunStatusIcon status={run.status} />
         <span className="shrink-0 text-muted tabular-nums">{formatDateTime(run.startedAt)}</span>
       </span>
-      {run.error && <span className="line-clamp-2 wrap-anywhere text-danger">{run.error}</span>}
-      {summary && <span className="line-clamp-2 wrap-anywhere text-muted">{summary}</span>}
+      {run.error && (
+        <span className="line-clamp-2 wrap-anywhere text-danger">{translateKnownMessage(run.error)}</span>
+      )}
+      {summary && (
+        <span className="line-clamp-2 wrap-anywhere text-muted">{translateKnownMessage(summary)}</span>
+      )}
     </button>
   )
 }
