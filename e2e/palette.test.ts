@@ -58,7 +58,8 @@ journey(
   'takes what is typed while its code is still loading',
   { on: ['browser'] },
   async ({ page, world, openThread, enterComposer, ready }) => {
-    const { promise: released, resolve: release } = Promise.withResolvers<void>()
+    let release = () => {}
+    const released = new Promise<void>((resolve) => (release = resolve))
     await page.route('**/CommandPaletteBody-*.js', (route) => released.then(() => route.continue()))
     await page.reload({ waitUntil: 'commit' })
     await ready()
