@@ -272,7 +272,13 @@ journey(
 
     await actOnFile(app, 'Changes', 'app/[id]/größe 価格.txt', 'Stage')
     await press(fileRow(app, 'Staged', 'docs/opening hours.md'))
-    await page.getByText('Renamed from docs/hours.md').waitFor()
+    await press(page.getByText('Renamed from docs/hours.md'))
     await fileRow(app, 'Changes', 'app/i/größe 価格.txt').waitFor()
+
+    const allDiffs = page.getByRole('region', { name: 'All diffs' })
+    await page.keyboard.press('Escape')
+    await allDiffs.waitFor()
+    await page.keyboard.press('Escape')
+    await allDiffs.waitFor({ state: 'detached' })
   },
 )

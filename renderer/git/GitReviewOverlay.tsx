@@ -5,6 +5,7 @@ import { IconButton } from '../frame/controls/IconButton.tsx'
 import { SegmentedTabs, tabCountTrailing } from '../frame/controls/SegmentedTabs.tsx'
 import { t } from '../frame/text/t.ts'
 import { useCompactLayout } from '../runtime/values/viewport.ts'
+import { useCloseOnEscape } from '../settings/overlay/useCloseOnEscape.ts'
 import { PageLayout } from '../shell/frame/PageLayout.tsx'
 import type { DiffLayout } from './diff/DiffLinesView.tsx'
 import { useGitFindStore } from './find/useGitFindStore.ts'
@@ -53,8 +54,15 @@ function WideReview(props: Props) {
     disabled: files[id].length === 0,
   })
 
+  const escapeRef = useCloseOnEscape((surface) => {
+    const comment = findTypedComment(surface)
+    if (comment) comment.focus()
+    else if (selected) setSelection(undefined)
+    else props.onClose()
+  })
+
   const header = (
-    <div className="flex min-w-0 flex-1 items-center gap-2">
+    <div ref={escapeRef} className="flex min-w-0 flex-1 items-center gap-2">
       <span className="max-w-48 shrink-0 truncate text-sm font-medium">{props.project.name}</span>
       <BranchSummary {...state} />
       {selected && (
@@ -112,4 +120,10 @@ function WideReview(props: Props) {
     status && <EmptyState title={t("This folder isn't a git repository.")} />
   )
   return <PageLayout title={t('Review')} contentHeaderChildren={header} sidebar={sidebar} content={content} />
+}
+
+/** It would be lost with its diff. What was typed in the list waits there, unseen, behind a chosen file. */
+function findTypedComment(surface: Element): HTMLTextAreaElement | undefined {
+  const fields = surface.querySelectorAll<HTMLTextAreaElement>('.quorvane-diff-comment textarea')
+  return [...fields].find((field) => field.value.trim() && !field.closest('.invisible'))
 }
