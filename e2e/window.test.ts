@@ -139,6 +139,22 @@ journey(
     await page.getByRole('dialog').waitFor({ state: 'detached' })
     await page.goBack()
     await home.waitFor()
+
+    // Back closes a dialog first, then goes up the settings, and only then leaves them.
+    const newTheme = page.getByRole('button', { name: 'New theme' })
+    const editor = page.getByRole('dialog', { name: 'Custom theme' })
+    await page.keyboard.press('Control+,')
+    await press(page.getByRole('button', { name: /^Appearance/ }))
+    await press(page.getByRole('button', { name: /^Theme/ }))
+    await press(newTheme)
+    await editor.waitFor()
+    await page.goBack()
+    await editor.waitFor({ state: 'detached' })
+    await newTheme.waitFor()
+    await page.goBack()
+    await page.getByRole('heading', { name: 'This device' }).waitFor()
+    await page.goBack()
+    await home.waitFor()
   },
 )
 

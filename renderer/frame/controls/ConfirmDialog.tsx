@@ -1,6 +1,7 @@
 import { AlertDialog } from '@heroui/react/alert-dialog'
 import type { ComponentProps, ReactNode } from 'react'
 import { t } from '../text/t.ts'
+import { useClosedByBack } from './closedByBack.ts'
 import { Button, type ButtonProps } from './Button.tsx'
 
 export interface ConfirmDialogProps {
@@ -29,6 +30,7 @@ export function ConfirmDialog({
   onConfirm,
   onClose,
 }: ConfirmDialogProps) {
+  useClosedByBack(isOpen, onClose)
   // Enter answers the question, but never loses anything by itself.
   const isHarmless = confirmVariant !== 'danger'
   return (

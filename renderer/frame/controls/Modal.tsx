@@ -1,6 +1,7 @@
 import { Modal as KitModal } from '@heroui/react/modal'
 import type { ComponentProps, ReactNode } from 'react'
 import { t } from '../text/t.ts'
+import { useClosedByBack } from './closedByBack.ts'
 
 export interface ModalProps {
   isOpen: boolean
@@ -32,12 +33,14 @@ export function Modal({
   className,
   children,
 }: ModalProps) {
+  const ignoresEscape = isKeyboardDismissDisabled || isLocked
+  useClosedByBack(isOpen, () => ignoresEscape || onOpenChange(false))
   return (
     <KitModal.Backdrop
       isOpen={isOpen}
       onOpenChange={onOpenChange}
       isDismissable={isDismissable && !isLocked}
-      isKeyboardDismissDisabled={isKeyboardDismissDisabled || isLocked}
+      isKeyboardDismissDisabled={ignoresEscape}
     >
       <KitModal.Container size={size} placement="center" scroll="inside">
         <KitModal.Dialog aria-label={label} className={className}>

@@ -10,6 +10,7 @@ import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useProductViewTracking } from '../../shell/analytics/useProductViewTracking.ts'
 import { PageLayout } from '../../shell/frame/PageLayout.tsx'
+import { useInnerPage } from '../../shell/phone/innerPages.ts'
 import { MobileMachineToolbar } from '../../shell/phone/MobileMachineToolbar.tsx'
 import { useAppStore } from '../../state/app/store.ts'
 import { useSettingsMachines } from '../agents/machines/useSettingsMachines.ts'
@@ -19,7 +20,13 @@ import { CompactSettingsList } from './CompactSettingsList.tsx'
 import { machineChoiceFor } from './machineChoice.ts'
 import { SectionMachineBar } from './SectionMachineBar.tsx'
 import { preloadSettingsPage } from './sectionPages.ts'
-import { chooseMachine, openSection, type SettingsNavigation, stepBack } from './settingsNavigation.ts'
+import {
+  chooseMachine,
+  levelOf,
+  openSection,
+  type SettingsNavigation,
+  stepBack,
+} from './settingsNavigation.ts'
 import { SettingsPageArea } from './SettingsPageArea.tsx'
 import { SettingsSidebar } from './SettingsSidebar.tsx'
 import { settingsViewTracking } from './settingsViewTracking.ts'
@@ -41,6 +48,12 @@ export function SettingsOverlay({ onClose, onBack = onClose }: Props) {
   const isCompact = useCompactLayout()
   const isRemote = isRemoteHttpWebsocketTransport()
   const escapeRef = useCloseOnEscape(onClose)
+  function goBack() {
+    const before = stepBack(navigation)
+    if (before) navigate(before)
+    else onBack()
+  }
+  useInnerPage('settings', isCompact ? levelOf(navigation) : 0, goBack)
   const hostKey = useSettingsHostKey()
   const chooseHost = useSettingsHostStore((state) => state.choose)
   const choice = machineChoiceFor(navigation, useSettingsMachines(), isRemote)
@@ -93,12 +106,6 @@ export function SettingsOverlay({ onClose, onBack = onClose }: Props) {
         }
       />
     )
-  }
-
-  function goBack() {
-    const before = stepBack(navigation)
-    if (before) navigate(before)
-    else onBack()
   }
   function openSchedules() {
     onClose()

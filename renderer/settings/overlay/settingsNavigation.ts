@@ -59,6 +59,12 @@ export function chooseMachine(state: SettingsNavigation, machineId: string): Set
   return { ...state, [state.section === 'crews' ? 'crewsMachineId' : 'hostMachineId']: machineId }
 }
 
+/** How often back leads elsewhere in the settings before it leaves them. */
+export function levelOf(state: SettingsNavigation): number {
+  const before = stepBack(state)
+  return before ? levelOf(before) + 1 : 0
+}
+
 /** None when back leaves the settings. */
 export function stepBack(state: SettingsNavigation): SettingsNavigation | undefined {
   if (state.screen === 'root') return undefined

@@ -7,6 +7,7 @@ import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useProductViewTracking } from '../../shell/analytics/useProductViewTracking.ts'
 import { PageLayout } from '../../shell/frame/PageLayout.tsx'
 import { useSidebarCollapse } from '../../shell/frame/useSidebarCollapse.ts'
+import { useInnerPage } from '../../shell/phone/innerPages.ts'
 import { MobilePageBottomBar } from '../../shell/phone/pageSlots.tsx'
 import { FooterButton } from '../../sidebar/footer/FooterButton.tsx'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
@@ -28,6 +29,8 @@ export function ProjectSettingsOverlay({ projectId, initialSection, onClose }: P
   const escapeRef = useCloseOnEscape(isCompact ? undefined : onClose)
   const [sectionId, setSectionId] = useState(initialSection ?? 'general')
   const [showsIndex, setShowsIndex] = useState(initialSection === undefined)
+  const showIndex = () => setShowsIndex(true)
+  useInnerPage('projectSettings', isCompact && !showsIndex ? 1 : 0, showIndex)
   const section = PROJECT_SECTIONS.find(({ id }) => id === sectionId)
   useProductViewTracking(
     useMemo(() => projectSettingsViewTracking(sectionId), [sectionId]),
@@ -67,7 +70,7 @@ export function ProjectSettingsOverlay({ projectId, initialSection, onClose }: P
       title={title}
       compactTitle={showsIndex || !section ? title : t(section.label)}
       compactBackLabel={showsIndex ? t('Back to app') : t('Back')}
-      onCompactBack={showsIndex ? onClose : () => setShowsIndex(true)}
+      onCompactBack={showsIndex ? onClose : showIndex}
       sidebar={null}
       content={showsIndex ? <ProjectSettingsSectionList onSelect={select} /> : page}
     />

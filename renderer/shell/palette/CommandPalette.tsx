@@ -1,6 +1,7 @@
 import { type RefObject, Suspense, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
+import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import { DeferredCommandPaletteBody } from '../../frame/deferred/deferredFeatures.ts'
 import { t } from '../../frame/text/t.ts'
 import { readDragState, useDragSource } from '../drag/dragState.ts'
@@ -23,6 +24,7 @@ function PaletteDialog() {
   const [text, setText] = useState('')
   const query = { text, onTextChange: setText }
   useHeldFocus(dialog)
+  useClosedByBack(true, close)
   const isDragging = useDragSource()?.type === 'thread'
   const hasDragged = useRef(false)
   useEffect(() => {

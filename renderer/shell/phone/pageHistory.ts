@@ -1,11 +1,13 @@
 import { useEffect } from 'react'
-import { openSheetsOnTop } from '../../frame/controls/sheet/sheetStack.ts'
+import { flushSync } from 'react-dom'
+import { openDialogs } from '../../frame/controls/closedByBack.ts'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { useLightboxStore } from '../../timeline/media/lightbox/lightboxStore.ts'
-import { followTrail, parseMobilePageState, routeKey, type Trail } from './pageState.ts'
+import { useInnerPageStore } from './innerPages.ts'
+import { followTrail, leaveScreen, parseMobilePageState, routeKey, type Trail } from './pageState.ts'
 import { applyMobilePageState, buildMobilePageState } from './phoneScreen.ts'
 
 /*
@@ -34,9 +36,9 @@ export function useMobilePageHistory(isEnabled: boolean): void {
   }, [isEnabled])
 }
 
-/** One screen back; from the first one, home. */
+/** Leaves the shown screen; from the first one, for home. */
 export function navigateMobileBack(): void {
-  trail = followTrail(trail, buildMobilePageState()).slice(0, -1)
+  trail = leaveScreen(followTrail(trail, buildMobilePageState()))
   applyMobilePageState(trail.at(-1) ?? {})
   noteScreen()
 }
@@ -62,7 +64,8 @@ function followScreens(restores: boolean): () => void {
   const stops = [
     usePanelStore.subscribe(schedule),
     useLightboxStore.subscribe(schedule),
-    openSheetsOnTop.subscribe(schedule),
+    openDialogs.subscribe(schedule),
+    useInnerPageStore.subscribe(schedule),
     useFileEditorStore.subscribe((now, before) => now.overlayMode !== before.overlayMode && schedule()),
   ]
   const stopViews = useAppStore.subscribe((state, before) => {
@@ -80,9 +83,12 @@ function followScreens(restores: boolean): () => void {
 
 function handleStep(): void {
   if (ownStep === undefined) {
+    const { length } = trail
     trail = readEntry() ?? []
-    // The screen below it stays as it is.
-    if (openSheetsOnTop.areThere()) openSheetsOnTop.closeTop()
+    const { inner } = useInnerPageStore.getState()
+    // Drawn at once: a dialog that is still there then, because it is busy or asks first, keeps its entry.
+    if (openDialogs.areThere()) flushSync(openDialogs.closeTop)
+    else if (inner && buildMobilePageState().level && trail.length < length) flushSync(inner.goUp)
     else applyMobilePageState(trail.at(-1) ?? {})
   }
   endOwnStep()

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import {
   followTrail,
+  leaveScreen,
   type MobilePageHistoryState,
   parseMobilePageState,
   routeKey,
@@ -14,6 +15,9 @@ const SCREENS: Record<string, MobilePageHistoryState> = {
   draft: { view: { kind: 'draft', projectId: 'p' } },
   notes: { page: 'notes' },
   editor: { cover: 'editor', view: { kind: 'thread', threadId: 'a' } },
+  settings: { page: 'settings' },
+  list: { page: 'settings', level: 1 },
+  inList: { page: 'settings', level: 2 },
   sheet: { cover: 'sheet', view: { kind: 'thread', threadId: 'a' } },
 }
 
@@ -27,10 +31,18 @@ it.each([
   ['a notes editor b', 'thread:a thread:b'],
   ['draft a', 'thread:a'],
   ['draft notes', 'draft:p page:notes'],
+  ['a settings list inList list', 'thread:a page:settings page:settings:1'],
+  ['a settings inList list settings', 'thread:a page:settings'],
   ['a b notes home', ''],
 ])('after "%s" the way back is "%s"', (visited, way) => {
   const trail = visited.split(' ').reduce<Trail>((held, name) => followTrail(held, SCREENS[name]!), [])
   expect(trail.map(routeKey).join(' ')).toBe(way)
+})
+
+it('leaves a page with all that it has led into', () => {
+  const { a, settings, list, inList, notes } = SCREENS
+  expect(leaveScreen([a!, settings!, list!, inList!])).toEqual([a])
+  expect(leaveScreen([a!, notes!])).toEqual([a])
 })
 
 it.each([

@@ -24,6 +24,8 @@ const lenient = <Schema extends z.ZodType>(schema: Schema) => schema.optional().
 const StateSchema = lazy(() =>
   z.object({
     page: lenient(z.enum(PAGES).transform((page): string => page)),
+    /** How far the page has led into lists and pages of its own. */
+    level: lenient(z.int().positive()),
     settingsSection: lenient(text),
     githubActionsContext: lenient(z.object({ projectId: text.optional(), runId: text.optional() })),
     projectSettingsId: lenient(text),
@@ -55,10 +57,11 @@ export function parseMobilePageState(value: unknown): MobilePageHistoryState {
   return state.page === 'subagent' && !state.subagentContext ? { view: state.view } : state
 }
 
-export function routeKey({ page, cover, subagentContext: subagent, view }: MobilePageHistoryState): string {
+export function routeKey(screen: MobilePageHistoryState): string {
+  const { page, level, cover, subagentContext: subagent, view } = screen
   if (cover) return `cover:${cover}`
   if (page === 'subagent' && subagent) return `page:subagent:${subagent.threadId}:${subagent.parentItemId}`
-  if (page) return `page:${page}`
+  if (page) return level ? `page:${page}:${level}` : `page:${page}`
   if (view?.kind === 'thread') return `thread:${view.threadId}`
   if (view?.kind === 'draft') return `draft:${view.projectId}`
   if (view?.kind === 'experiment') return `experiment:${view.experimentId}`
@@ -69,7 +72,7 @@ export function routeKey({ page, cover, subagentContext: subagent, view }: Mobil
 export function followTrail(trail: Trail, screen: MobilePageHistoryState): Trail {
   const key = routeKey(screen)
   if (key === 'home') return []
-  const known = trail.findIndex((earlier) => routeKey(earlier) === key)
+  const known = trail.findIndex((earlier) => routeKey(earlier) === key || isDeeper(earlier, screen))
   // Coming to a screen again is going back to it, so that the way home never runs in circles.
   if (known >= 0) return [...trail.slice(0, known), screen]
   // What was chosen in a sheet takes its place.
@@ -77,4 +80,13 @@ export function followTrail(trail: Trail, screen: MobilePageHistoryState): Trail
   // Nobody wants to return to a page that has led on to a view, or to a draft that has become a thread.
   const kept = trail.findLastIndex(({ page, cover, view }) => !page && !cover && view?.kind !== 'draft')
   return [...trail.slice(0, kept + 1), screen]
+}
+
+const isDeeper = (earlier: MobilePageHistoryState, { page, level = 0, cover }: MobilePageHistoryState) =>
+  !cover && page !== undefined && earlier.page === page && (earlier.level ?? 0) > level
+
+/** The way back from below the shown screen. A page is left with all that it has led into. */
+export function leaveScreen(trail: Trail): Trail {
+  const shown = trail.at(-1)
+  return trail.slice(0, shown?.level ? trail.findIndex(({ page }) => page === shown.page) : -1)
 }

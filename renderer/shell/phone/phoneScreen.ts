@@ -1,4 +1,4 @@
-import { openSheetsOnTop } from '../../frame/controls/sheet/sheetStack.ts'
+import { openDialogs } from '../../frame/controls/closedByBack.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { PanelState } from '../../state/panels/panelState.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
@@ -6,6 +6,7 @@ import { selectFocusedPaneId } from '../../state/selectors/panes.ts'
 import { projectsById, threadsById } from '../../state/selectors/records.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
 import { beginThreadNavigation } from '../../threads/actions/navigation/navigateToThread.ts'
+import { useInnerPageStore } from './innerPages.ts'
 import type { MobilePageHistoryState, MobileView } from './pageState.ts'
 import { requestEditorClose } from '../../files/editor/unsavedChanges.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
@@ -18,9 +19,11 @@ export function buildMobilePageState(): MobilePageHistoryState {
   const { mobileUtilityPage: page, gitReviewContext: git, subAgentPanelContext: subagent } = panels
   const view = currentView()
   const cover = currentCover()
+  const { inner } = useInnerPageStore.getState()
   return {
     ...(cover && { cover }),
     ...(page && { page }),
+    ...(inner && inner.page === page && !cover && { level: inner.level }),
     ...(page === 'settings' && panels.settingsSection && { settingsSection: panels.settingsSection }),
     ...(page === 'githubActions' && { githubActionsContext: panels.githubActionsContext ?? undefined }),
     ...(page === 'projectSettings' && { projectSettingsId: panels.projectSettingsId ?? undefined }),
@@ -34,7 +37,7 @@ export function buildMobilePageState(): MobilePageHistoryState {
 
 function currentCover(): MobilePageHistoryState['cover'] {
   if (useLightboxStore.getState().request) return 'media'
-  if (openSheetsOnTop.areThere()) return 'sheet'
+  if (openDialogs.areThere()) return 'sheet'
   return useFileEditorStore.getState().overlayMode === 'fullscreen' ? 'editor' : undefined
 }
 

@@ -3,7 +3,6 @@ import {
   type PointerEvent,
   type ReactNode,
   useEffect,
-  useEffectEvent,
   useId,
   useLayoutEffect,
   useRef,
@@ -12,8 +11,9 @@ import {
 import { Dialog } from 'react-aria-components/Dialog'
 import { ModalOverlay, Modal } from 'react-aria-components/Modal'
 import { t } from '../../text/t.ts'
+import { useClosedByBack } from '../closedByBack.ts'
 import { dragOffset, endOfDrag, type SheetDrag } from './sheetDrag.ts'
-import { openSheetLevel, openSheetsOnTop, useSheetLevel } from './sheetStack.ts'
+import { openSheetLevel, useSheetLevel } from './sheetStack.ts'
 import { useSheetFocus } from './useSheetFocus.ts'
 import { useSheetPresence } from './useSheetPresence.ts'
 
@@ -53,9 +53,7 @@ export function MobileSheet({
   const drag = useGrabber({ isClosing, fullScreen, requestClose })
 
   useLayoutEffect(() => (isShown ? openSheetLevel(id) : undefined), [isShown, id])
-  const closeByBack = useEffectEvent(requestClose)
-  const canGoBack = isShown && !isClosing
-  useLayoutEffect(() => (canGoBack ? openSheetsOnTop.add(() => closeByBack()) : undefined), [canGoBack])
+  useClosedByBack(isShown && !isClosing, requestClose)
   useSheetFocus(isShown, sheet)
   const { reset } = drag
   useEffect(() => {

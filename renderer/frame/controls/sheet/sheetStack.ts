@@ -43,32 +43,3 @@ function placeOf(id: string): 'only' | 'first' | 'middle' | 'top' {
   if (index <= 0) return index < 0 || isLast ? 'only' : 'first'
   return isLast ? 'top' : 'middle'
 }
-
-/** How to close the sheets that are open, the top one last. One that leaves already is none of them. */
-let closers: readonly (() => void)[] = []
-const closerListeners = new Set<() => void>()
-
-function replaceClosers(next: readonly (() => void)[]) {
-  closers = next
-  for (const listener of closerListeners) listener()
-}
-
-/** For the way back of a phone, which closes what lies on top before it leaves a screen. */
-export const openSheetsOnTop = {
-  add(close: () => void): () => void {
-    replaceClosers([...closers, close])
-    return () => {
-      if (closers.includes(close)) replaceClosers(closers.filter((other) => other !== close))
-    }
-  },
-  areThere: () => closers.length > 0,
-  closeTop(): void {
-    const close = closers.at(-1)
-    replaceClosers(closers.slice(0, -1))
-    close?.()
-  },
-  subscribe(listener: () => void): () => void {
-    closerListeners.add(listener)
-    return () => void closerListeners.delete(listener)
-  },
-}
