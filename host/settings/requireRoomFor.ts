@@ -2,10 +2,14 @@ import type { HostResourceAdmission } from '../../renderer/contracts/settings/se
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 
-const THINGS: Record<keyof HostResourceAdmission, string> = {
-  maxActiveAgentSessions: 'agents',
-  maxActiveTerminalShells: 'terminals',
-  maxActiveGenerationHelpers: 'helpers for titles and messages',
+/** Whole sentences, since clients say them in other languages. */
+const REFUSALS: Record<keyof HostResourceAdmission, (limit: number) => string> = {
+  maxActiveAgentSessions: (limit) =>
+    `This machine runs as many agents as it may (${limit}). Let one end, or raise the limit in Settings, under Threads.`,
+  maxActiveTerminalShells: (limit) =>
+    `This machine runs as many terminals as it may (${limit}). Let one end, or raise the limit in Settings, under Threads.`,
+  maxActiveGenerationHelpers: (limit) =>
+    `This machine runs as many writing helpers as it may (${limit}). Let one end, or raise the limit in Settings, under Threads.`,
 }
 
 /** Refuses one more of something whose number the user has limited. Zero is no limit. */
@@ -16,6 +20,5 @@ export function requireRoomFor(
 ): void {
   const limit = settings.read().hostResourceAdmission[name]
   if (limit === 0 || running < limit) return
-  const message = `This machine runs as many ${THINGS[name]} as it may (${limit}). Let one end, or raise the limit in Settings, under Threads.`
-  throw new HostError(409, 'resource_limit_reached', message)
+  throw new HostError(409, 'resource_limit_reached', REFUSALS[name](limit))
 }

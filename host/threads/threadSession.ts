@@ -339,8 +339,10 @@ export class ThreadSession {
     const { threadId, feed, definition } = this.#options
     const canLead = this.#delegation && about.agentCapabilities?.mcpCapabilities?.http
     if (canLead || !crewBindingFromConfig(this.#config)) return
-    const why = this.#delegation ? 'it cannot use MCP servers over HTTP' : 'crossagents are switched off'
-    const message = `${definition.label} works without its crew: ${why}.`
+    const { label } = definition
+    const message = this.#delegation
+      ? `${label} works without its crew: it cannot use MCP servers over HTTP.`
+      : `${label} works without its crew: crossagents are switched off.`
     feed.record(threadId, errorItem(threadId, { message, severity: 'warning' }))
   }
 
