@@ -28,7 +28,9 @@ export function ThreadActionDocks(props: DockSurroundings & { pendingSteer: Foll
       {pendingSteer && (
         <PendingSteerDock pending={pendingSteer} onCancel={() => clearThreadPendingSteer(threadId)} />
       )}
-      <FollowUpQueueDock threadId={threadId} queue={queue} onRestoreFocus={onRestoreComposerFocus} />
+      {isChat && (
+        <FollowUpQueueDock threadId={threadId} queue={queue} onRestoreFocus={onRestoreComposerFocus} />
+      )}
       {isChat && !request && <MessageReplies threadId={threadId} />}
       {request && (
         <RuntimeRequestDock

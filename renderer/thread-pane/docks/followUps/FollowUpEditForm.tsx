@@ -1,30 +1,38 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useRef } from 'react'
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
-import type { FollowUp } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { TextArea } from '../../../frame/controls/TextArea.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { pathBasename } from '../../../frame/util/paths.ts'
 import { segmentPromptText, segmentsToPromptText } from '../../../runtime/values/segments.ts'
-import { followUpSegments } from './followUpContent.ts'
 
 type Props = {
-  item: FollowUp
+  segments: PromptSegment[]
+  onChange: (segments: PromptSegment[]) => void
   isPending: boolean
+  takesFocus: boolean
   /** Why it can't be saved. */
   notice: string | undefined
   onSave: (prompt: string, segments: PromptSegment[]) => void
   onCancel: () => void
 }
 
-export function FollowUpEditForm({ item, isPending, notice, onSave, onCancel }: Props) {
-  const [segments, setSegments] = useState(() => withTextSegment(followUpSegments(item)))
+export function FollowUpEditForm({
+  onChange,
+  isPending,
+  takesFocus,
+  notice,
+  onSave,
+  onCancel,
+  ...props
+}: Props) {
+  const segments = withTextSegment(props.segments)
   const form = useRef<HTMLFormElement>(null)
   useEffect(() => {
-    const field = isPending ? undefined : form.current?.querySelector('textarea')
+    const field = takesFocus && !isPending ? form.current?.querySelector('textarea') : undefined
     field?.focus()
     field?.setSelectionRange(field.value.length, field.value.length)
-  }, [isPending])
+  }, [isPending, takesFocus])
   const prompt = segmentsToPromptText(segments)
 
   function handleKeyDown(event: KeyboardEvent) {
@@ -55,9 +63,7 @@ export function FollowUpEditForm({ item, isPending, notice, onSave, onCancel }: 
             aria-label={t('Edit the queued message')}
             disabled={isPending}
             value={segment.content}
-            onChange={(event) =>
-              setSegments(segments.with(index, { ...segment, content: event.target.value }))
-            }
+            onChange={(event) => onChange(segments.with(index, { ...segment, content: event.target.value }))}
             onKeyDown={handleKeyDown}
           />
         ) : (

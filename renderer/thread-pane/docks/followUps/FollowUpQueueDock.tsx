@@ -2,24 +2,39 @@ import { DragDropProvider } from '@dnd-kit/react'
 import { isSortable } from '@dnd-kit/react/sortable'
 import { ListOrdered, Play } from 'lucide-react'
 import { useState } from 'react'
+import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import type { FollowUp, FollowUpQueue } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { t } from '../../../frame/text/t.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { reportCommandFailure } from '../../../threads/actions/outcomes/reportCommandFailure.ts'
+import { dropRequestDraft, useRequestDraft } from '../../requests/formKit/useRequestDraft.ts'
 import { ThreadDock } from '../kit/ThreadDock.tsx'
 import { ThreadDockHeader } from '../kit/ThreadDockHeader.tsx'
 import { ThreadDockIconButton } from '../kit/ThreadDockIconButton.tsx'
 import { ThreadDockList } from '../kit/ThreadDockList.tsx'
-import { queuePlaceAt } from './followUpContent.ts'
+import { followUpSegments, queuePlaceAt } from './followUpContent.ts'
 import { FollowUpEditForm } from './FollowUpEditForm.tsx'
 import { FollowUpQueueRow } from './FollowUpQueueRow.tsx'
 
 type Props = { threadId: string; queue: FollowUpQueue | null | undefined; onRestoreFocus: () => void }
 
+/** A message that is being edited, as it was queued, and what it says by now. */
+type Edit = { copy?: FollowUp; segments: PromptSegment[] }
+const NO_EDIT: Edit = { segments: [] }
+/** There is one for each thread. */
+const EDIT_DRAFT = 'queue'
+
 /** The messages that wait for the end of the turn. The host owns them: every change shows when the host reports it. */
 export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
-  const [editedCopy, setEditedCopy] = useState<FollowUp>()
+  const [{ copy: editedCopy, segments: editedSegments }, changeEdit] = useRequestDraft(
+    threadId,
+    EDIT_DRAFT,
+    () => NO_EDIT,
+  )
+  const endEdit = () => dropRequestDraft(threadId, EDIT_DRAFT)
   const [isBusy, setIsBusy] = useState(false)
+  // An edit that is only shown again leaves the focus where it is.
+  const [hasActed, setHasActed] = useState(false)
   const [refusedMoves, setRefusedMoves] = useState(0)
   const items = queue?.items ?? []
   const editedItem = items.find(({ id }) => id === editedCopy?.id)
@@ -30,6 +45,7 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
   function run(operation: () => Promise<unknown>) {
     if (isBusy) return
     setIsBusy(true)
+    setHasActed(true)
     operation()
       .catch(reportCommandFailure)
       .finally(() => setIsBusy(false))
@@ -58,15 +74,17 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
 
   const editForm = editedCopy && (
     <FollowUpEditForm
-      item={editedCopy}
+      segments={editedSegments}
+      onChange={(segments) => changeEdit(() => ({ segments }))}
       isPending={isBusy}
+      takesFocus={hasActed}
       notice={isBusy ? undefined : editNotice()}
-      onCancel={() => setEditedCopy(undefined)}
+      onCancel={endEdit}
       onSave={(prompt, segments) =>
         run(async () => {
           const { id, stagedAt: expectedStagedAt } = editedCopy
           await callHost('editQueuedThreadFollowUp', { threadId, id, expectedStagedAt, prompt, segments })
-          setEditedCopy(undefined)
+          endEdit()
         })
       }
     />
@@ -108,9 +126,10 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
               isReorderDisabled={isLocked || items.length < 2}
               onSteer={() => run(() => callHost('steerQueuedThreadFollowUp', { threadId, id: item.id }))}
               onEdit={() =>
-                run(() =>
-                  callHost('pauseThreadFollowUps', { threadId, id: item.id }).then(() => setEditedCopy(item)),
-                )
+                run(async () => {
+                  await callHost('pauseThreadFollowUps', { threadId, id: item.id })
+                  changeEdit(() => ({ copy: item, segments: followUpSegments(item) }))
+                })
               }
               onRemove={() => run(() => callHost('removeQueuedThreadFollowUp', { threadId, id: item.id }))}
               onRestoreFocus={onRestoreFocus}

@@ -1,10 +1,9 @@
 import { useState } from 'react'
 import { create } from 'zustand'
-import { dropKey, setKey } from '../../../state/app/recordKeys.ts'
+import { dropKey } from '../../../state/app/recordKeys.ts'
 
-type Drafts = { byThread: Record<string, { requestId: string; given: object }> }
-
-const useDrafts = create<Drafts>()(() => ({ byThread: {} }))
+const useDrafts = create<Record<string, object>>()(() => ({}))
+const draftKey = (threadId: string, requestId: string) => `${threadId} ${requestId}`
 
 /** What the user has put into a request's form so far. It outlives dialogs and panes, but not the request. */
 export function useRequestDraft<Given extends object>(
@@ -13,20 +12,16 @@ export function useRequestDraft<Given extends object>(
   createEmpty: () => Given,
 ): [Given, (change: (given: Given) => Partial<Given>) => void] {
   const [empty] = useState(createEmpty)
-  const select = ({ byThread: { [threadId]: held } }: Drafts) =>
-    held?.requestId === requestId ? (held.given as Given) : empty
+  const key = draftKey(threadId, requestId)
+  const select = (drafts: Record<string, object>) => (drafts[key] ?? empty) as Given
   const change = (patch: (given: Given) => Partial<Given>) =>
-    useDrafts.setState((state) => {
-      const given = select(state)
-      return {
-        byThread: setKey(state.byThread, threadId, { requestId, given: { ...given, ...patch(given) } }),
-      }
+    useDrafts.setState((drafts) => {
+      const given = select(drafts)
+      return { [key]: { ...given, ...patch(given) } }
     })
   return [useDrafts(select), change]
 }
 
 export function dropRequestDraft(threadId: string, requestId: string): void {
-  const { byThread } = useDrafts.getState()
-  if (byThread[threadId]?.requestId === requestId)
-    useDrafts.setState({ byThread: dropKey(byThread, threadId) })
+  useDrafts.setState((drafts) => dropKey(drafts, draftKey(threadId, requestId)), true)
 }
