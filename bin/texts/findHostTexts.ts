@@ -70,6 +70,9 @@ function nameOf(expression: ESTree.Expression): string | undefined {
   return undefined
 }
 
+/** A text that begins with a value would else fit all that ends like it, such as an agent's own report. */
+const FIRST_VALUE = String.raw`((?:(?![.!?]\s)[^\n])+)`
+
 /** Finds a text among what the host says, with the values that it has filled in. */
 export function hostTextPattern(text: string): { pattern: RegExp; names: string[] } {
   const [first = '', ...rest] = text.split(/\{(\w+)\}/)
@@ -77,7 +80,7 @@ export function hostTextPattern(text: string): { pattern: RegExp; names: string[
   const names: string[] = []
   for (let index = 0; index < rest.length; index += 2) {
     names.push(rest[index]!)
-    source += `(.+)${escapeForPattern(rest[index + 1]!)}`
+    source += (source ? '(.+)' : FIRST_VALUE) + escapeForPattern(rest[index + 1]!)
   }
   return { pattern: new RegExp(`^${source}$`, 's'), names }
 }

@@ -105,4 +105,7 @@ it('finds what a host says to users, and finds it again with its values', () => 
   const { pattern, names } = hostTextPattern(said)
   expect(names).toEqual(['folder', 'name'])
   expect(pattern.exec("The folder a.b (2) isn't in Bakery.")?.slice(1)).toEqual(['a.b (2)', 'Bakery'])
+  const beginsWithValue = hostTextPattern('{name} is too large.').pattern
+  expect(beginsWithValue.exec('My notes v1.2.md is too large.')?.[1]).toBe('My notes v1.2.md')
+  expect(beginsWithValue.test('I split the menu. The icon is too large.')).toBe(false)
 })
