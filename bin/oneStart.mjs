@@ -25,11 +25,14 @@ export async function prepareOnce(address, prepare, onWaiting = () => {}) {
     const outcome = await askHolder(address, onWaiting)
     if (outcome === 'prepared') return false
     // A process that was killed leaves its socket behind. Another start may have put its own there since.
-    if (outcome === 'nobody' && madeAt(address) === made) rmSync(address, { force: true })
+    if (outcome === 'nobody' && made !== undefined && madeAt(address) === made)
+      rmSync(address, { force: true })
   }
 }
 
-const madeAt = (path) => statSync(path, { throwIfNoEntry: false })?.mtimeMs
+/** A pipe of Windows ends with its process, and looking at it as at a file would connect to it. */
+const madeAt = (path) =>
+  process.platform === 'win32' ? undefined : statSync(path, { throwIfNoEntry: false })?.mtimeMs
 
 async function prepareAnyway(prepare) {
   await prepare()
