@@ -74,8 +74,14 @@ export function McpServerEditorDialog({ server, takenNames, previousName, onSave
     setMode(next)
   }
   async function save(): Promise<void> {
-    const edited = mode === 'json' ? readJson() : valid ? mcpServerFormToConfig(form, base) : undefined
-    if (!edited) return setShowsErrors(mode === 'form' || showsErrors)
+    const isJson = mode === 'json' || json.isEdited
+    const edited = isJson ? readJson() : valid ? mcpServerFormToConfig(form, base) : undefined
+    if (!edited) {
+      // A text that couldn't be read isn't in the form: it must be mended, not lost.
+      if (isJson) setMode('json')
+      else setShowsErrors(true)
+      return
+    }
     setSaving(true)
     await onSave(edited)
     setSaving(false)
