@@ -76,9 +76,11 @@ export function SkillsSettings({
   /** Its row is a new one once it is scanned again, and the focus of the old one lost. */
   const switched = useRef<string>(undefined)
   useEffect(() => {
-    if (switched.current === undefined || document.activeElement !== document.body) return
-    const row = `[data-skill="${CSS.escape(switched.current)}"]`
-    root.current?.querySelector<HTMLElement>(`${row} input`)?.focus()
+    const id = switched.current
+    // Later scans have other reasons.
+    switched.current = undefined
+    if (id === undefined || document.activeElement !== document.body) return
+    root.current?.querySelector<HTMLElement>(`[data-skill="${CSS.escape(id)}"] input`)?.focus()
   }, [scan])
 
   const listed = (scan?.skills ?? []).map((skill) => toListedSkill(skill, plugins))
@@ -104,16 +106,15 @@ export function SkillsSettings({
     }
     setBusyIds((ids) => new Set([...ids].filter((id) => id !== skill.id)))
   }
-  function setEnabled(skill: SkillEntry, enabled: boolean): Promise<void> {
-    switched.current = skillPlaceId(skill)
-    return change(skill, () =>
-      callAgentHost(connectionKey, 'setSkillEnabled', {
+  const setEnabled = (skill: SkillEntry, enabled: boolean) =>
+    change(skill, async () => {
+      await callAgentHost(connectionKey, 'setSkillEnabled', {
         absolutePath: skill.absolutePath,
         enabled,
         ...place,
-      }),
-    )
-  }
+      })
+      switched.current = skillPlaceId(skill)
+    })
   const remove = (skill: SkillEntry) =>
     change(skill, () =>
       callAgentHost(connectionKey, 'deleteSkill', { absolutePath: skill.absolutePath, ...place }),
