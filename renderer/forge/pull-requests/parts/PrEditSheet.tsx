@@ -12,6 +12,8 @@ type Props = {
   value: string
   onChange: (value: string) => void
   onCancel: () => void
+  /** For an owner that keeps the text of a sheet that was closed without an answer. */
+  onClose?: () => void
   onSave: () => void
   isSaving: boolean
   saveDisabled: boolean
@@ -31,7 +33,7 @@ export function PrEditSheet(props: Props) {
     if (!saveDisabled) onSave()
   }
   return (
-    <MobileSheet isOpen={props.isOpen} label={sheetLabel} onClose={onCancel}>
+    <MobileSheet isOpen={props.isOpen} label={sheetLabel} onClose={props.onClose ?? onCancel}>
       <div className="m-sheet-head truncate">{sheetLabel}</div>
       <div
         className="flex flex-col gap-3 px-4 pb-[max(1rem,env(safe-area-inset-bottom))]"

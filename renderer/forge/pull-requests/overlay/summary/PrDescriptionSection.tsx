@@ -20,6 +20,8 @@ export function PrDescriptionSection() {
   const details = usePrDetails(cacheKey)
   const reactions = usePrReactions(undefined, details?.reactions)
   const [edited, setEdited] = useKeptEdit(`${draftKey}:description`)
+  /** On a phone. The way back or a touch beside the sheet closes it, and what was typed is there again when it opens. */
+  const [isSheetOpen, setSheetOpen] = useState(false)
   const [isSaving, setSaving] = useState(false)
 
   const body = details?.body
@@ -27,6 +29,10 @@ export function PrDescriptionSection() {
   const saveDisabled = isSaving || readOnly || body === undefined
   const stop = () => setEdited(undefined)
   const change = (text: string) => edited && setEdited({ ...edited, text })
+  function edit(): void {
+    setSheetOpen(true)
+    if (!edited) setEdited({ text: body ?? '', before: body ?? '' })
+  }
 
   async function save(): Promise<void> {
     if (!edited || saveDisabled) return
@@ -48,12 +54,8 @@ export function PrDescriptionSection() {
       <header className="flex min-h-7 items-center gap-1">
         <h2 className="flex-1 text-sm font-semibold">{title}</h2>
         {!isInline && <PrReactionPicker {...reactions} />}
-        {mayEdit && !edited && (
-          <IconButton
-            size="sm"
-            label={t('Edit description')}
-            onPress={() => setEdited({ text: body ?? '', before: body ?? '' })}
-          >
+        {mayEdit && !isInline && (
+          <IconButton size="sm" label={t('Edit description')} onPress={edit}>
             <Pencil />
           </IconButton>
         )}
@@ -88,11 +90,12 @@ export function PrDescriptionSection() {
       {!isInline && <PrReactionChips {...reactions} />}
       {isCompact && (
         <PrEditSheet
-          isOpen={edited !== undefined}
+          isOpen={isSheetOpen && edited !== undefined}
           sheetLabel={t('Edit description')}
           fieldLabel={title}
           value={edited?.text ?? ''}
           onChange={change}
+          onClose={() => (edited?.text === edited?.before ? stop() : setSheetOpen(false))}
           onCancel={stop}
           onSave={() => void save()}
           isSaving={isSaving}
