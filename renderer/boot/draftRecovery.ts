@@ -1,4 +1,5 @@
 import { ignoreFailure } from '../contracts/helpers/ignoreFailure.ts'
+import { parseJson } from '../contracts/helpers/parseJson.ts'
 import { readLiveAttempts } from '../drafts/store/attempts.ts'
 import { hasClientDraftDatabase } from '../drafts/store/database.ts'
 import { reclaimAllClientDraftAssets } from '../drafts/store/reclaim.ts'
@@ -89,12 +90,8 @@ function isObsolete(submission: ClientSubmission, drafts: StoredDrafts): boolean
 }
 
 function parseScope(scope: string): { kind: string; id: string } | null {
-  try {
-    const parsed: unknown = JSON.parse(scope)
-    if (!Array.isArray(parsed) || parsed.length !== 2) return null
-    const [kind, id] = parsed as unknown[]
-    return typeof kind === 'string' && typeof id === 'string' ? { kind, id } : null
-  } catch {
-    return null
-  }
+  const parsed = parseJson(scope)
+  if (!Array.isArray(parsed) || parsed.length !== 2) return null
+  const [kind, id] = parsed as unknown[]
+  return typeof kind === 'string' && typeof id === 'string' ? { kind, id } : null
 }

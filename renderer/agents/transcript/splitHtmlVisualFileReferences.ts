@@ -1,4 +1,5 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
+import { parseJson } from '../../contracts/helpers/parseJson.ts'
 import { isEscapedAt, keepRangesInMarkdownText } from './keepRangesInMarkdownText.ts'
 import { isLocalPathHref } from './localLinks.ts'
 
@@ -30,12 +31,7 @@ export function splitHtmlVisualFileReferences(text: string): HtmlVisualFileSegme
 function parseHtmlVisualReference(payload: string): HtmlFileSegment | undefined {
   // Models break lines inside strings.
   const json = payload.replace(/"(?:\\.|[^"\\])*"/gs, (literal) => literal.replace(/\r\n?|\n/g, '\\n'))
-  let value: unknown
-  try {
-    value = JSON.parse(json)
-  } catch {
-    return undefined
-  }
+  const value = parseJson(json)
   if (!isRecord(value) || typeof value.path !== 'string') return undefined
   const path = value.path.trim()
   if (!/\.html?$/i.test(path) || !isLocalPathHref(path)) return undefined

@@ -1,3 +1,5 @@
+import { parseJson } from './parseJson.ts'
+
 export type TokenCount = { tokens: number }
 
 /** Reads a stored list of token counts, smallest first. What is missing or makes no sense gives the defaults. */
@@ -30,12 +32,6 @@ export function parseTokenCount(entry: string): TokenCount | undefined {
 }
 
 function parseList(stored: unknown): unknown[] {
-  if (typeof stored !== 'string') return []
-  try {
-    const value: unknown = JSON.parse(stored)
-    return Array.isArray(value) ? value : []
-  } catch {
-    // Blank or damaged text holds no list.
-    return []
-  }
+  const value = typeof stored === 'string' ? parseJson(stored) : undefined
+  return Array.isArray(value) ? value : []
 }

@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import { parseJson } from '../helpers/parseJson.ts'
 import { flag } from '../kit.ts'
 
 export const ThemeColorSchema = z.string().regex(/^#(?:[0-9a-fA-F]{3}|[0-9a-fA-F]{6})$/)
@@ -69,11 +70,7 @@ export const MAX_THEME_FILE_LENGTH = 32768
 
 export function parseCustomThemeFile(text: string): ThemeFile | null {
   if (text.length > MAX_THEME_FILE_LENGTH) return null
-  try {
-    return ThemeFileSchema.safeParse(JSON.parse(text)).data ?? null
-  } catch {
-    return null
-  }
+  return ThemeFileSchema.safeParse(parseJson(text)).data ?? null
 }
 
 /** Throws for a record that `parseCustomThemeFile` would refuse. */

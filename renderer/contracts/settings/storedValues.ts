@@ -1,3 +1,5 @@
+import { parseJson } from '../helpers/parseJson.ts'
+
 /*
  * Small values that this browser keeps for itself, each as readable text under its own key. Nothing here throws:
  * storage can be absent (workers), forbidden or full, and a forgotten panel width must not break the panel.
@@ -42,12 +44,7 @@ export function writeStoredFlag(key: string, value: boolean): void {
 /** Undefined when nothing readable is stored. The caller checks the shape. */
 export function readStoredJson(key: string): unknown {
   const text = readStoredText(key)
-  if (text === null) return undefined
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
+  return text === null ? undefined : parseJson(text)
 }
 
 export function writeStoredJson(key: string, value: unknown): void {

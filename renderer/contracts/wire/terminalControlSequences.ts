@@ -1,4 +1,5 @@
 import { isRecord } from '../helpers/isRecord.ts'
+import { parseJson } from '../helpers/parseJson.ts'
 
 export type ShellIntegrationMark = { code: 133 | 633 } & (
   | { kind: 'prompt-start' | 'prompt-end' | 'command-pre-exec' }
@@ -74,12 +75,8 @@ function cutAt(text: string, separator: string): [string, string] {
 }
 
 function notification(code: TerminalNotification['code'], title: string, body: string): TerminalNotification {
-  try {
-    const payload: unknown = JSON.parse(body)
-    return { code, title, body, ...(isRecord(payload) && { payload }) }
-  } catch {
-    return { code, title, body }
-  }
+  const payload = parseJson(body)
+  return { code, title, body, ...(isRecord(payload) && { payload }) }
 }
 
 function readDesktopNotification(parameters: string): TerminalNotification[] {

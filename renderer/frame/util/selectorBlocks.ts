@@ -1,3 +1,6 @@
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
+import { parseJson } from '../../contracts/helpers/parseJson.ts'
+
 /*
  * When the user picks an element in the embedded browser, the message carries its selector in a fenced block.
  */
@@ -15,14 +18,9 @@ export interface SelectorPayload extends Record<string, unknown> {
 const SELECTOR_BLOCK = new RegExp(`\`\`\`${SELECTOR_FENCE_LANGUAGE}\\s*\\n([\\s\\S]*?)\\n\`\`\``, 'g')
 
 export function parseSelectorPayload(text: string): SelectorPayload | null {
-  try {
-    const payload: unknown = JSON.parse(text)
-    if (typeof payload !== 'object' || payload === null || Array.isArray(payload)) return null
-    const { selector } = payload as Partial<SelectorPayload>
-    return typeof selector === 'string' && selector ? (payload as SelectorPayload) : null
-  } catch {
-    return null
-  }
+  const payload = parseJson(text)
+  const hasSelector = isRecord(payload) && typeof payload.selector === 'string' && payload.selector !== ''
+  return hasSelector ? (payload as SelectorPayload) : null
 }
 
 /** The elements that a message carries, in order. Blocks that can't be read are skipped. */

@@ -1,5 +1,6 @@
 import * as z from 'zod'
 import { canonicalJson } from '../../contracts/helpers/canonicalJson.ts'
+import { parseJson } from '../../contracts/helpers/parseJson.ts'
 import { lazy, text } from '../../contracts/kit.ts'
 import { procedureDescriptor } from '../../contracts/procedures/catalogue.ts'
 import { isRemoteRoutedProcedure, RemoteOwnerRouteTable } from '../../contracts/procedures/routes.ts'
@@ -44,12 +45,7 @@ export async function readReviewCache<Schema extends z.ZodType>(
   schema: Schema,
 ): Promise<z.output<Schema> | undefined> {
   const { data: record } = RecordSchema.safeParse(await cache.read(key))
-  if (record?.id !== key) return undefined
-  try {
-    return schema.safeParse(JSON.parse(record.serialized)).data
-  } catch {
-    return undefined // Damaged: as good as none.
-  }
+  return record?.id === key ? schema.safeParse(parseJson(record.serialized)).data : undefined
 }
 
 export async function writeReviewCache(key: string, value: unknown): Promise<void> {

@@ -1,5 +1,6 @@
 import { webStorage } from '../persistence/webStorage.ts'
 import * as z from 'zod'
+import { parseJson } from '../../contracts/helpers/parseJson.ts'
 import {
   type BranchList,
   BranchListSchema,
@@ -233,10 +234,6 @@ function parseStorageKey(storageKey: string): { field: Field; key: string } | un
 }
 
 function parseStored(text: string): Stored | undefined {
-  try {
-    const stored: unknown = JSON.parse(text)
-    return typeof stored === 'object' && stored !== null ? stored : undefined
-  } catch {
-    return undefined
-  }
+  const stored = parseJson(text)
+  return typeof stored === 'object' && stored !== null ? stored : undefined
 }

@@ -1,3 +1,4 @@
+import { parseJson } from '../../contracts/helpers/parseJson.ts'
 import { clientEngine } from '../../runtime/engine/clientEngine.ts'
 import { UnsupportedJsonValueError } from '../../runtime/engine/engineErrors.ts'
 import { projectJsonSize } from '../../runtime/engine/jsonSize.ts'
@@ -15,11 +16,7 @@ export async function parseJsonText(text: string): Promise<unknown> {
   } catch {
     // A busy engine says nothing about the text.
   }
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
+  return parseJson(text)
 }
 
 /** Rejects for a value that would not come back from its text unchanged. */

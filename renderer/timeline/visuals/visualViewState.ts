@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import { parseJson } from '../../contracts/helpers/parseJson.ts'
 import { flag, lazy, textUnits } from '../../contracts/kit.ts'
 import { isOnInputGrid } from './native/formulas.ts'
 
@@ -62,14 +63,14 @@ const DocumentSchema = <Entry extends z.ZodType>(version: number, entry: Entry) 
 
 /** Nothing when any of it can't be read: a document of a newer client is left alone. */
 export function parseVisualUiDocument(document: string): VisualUiEntries | undefined {
-  const read = DocumentSchema(2, VisualUiViewStateSchema).safeParse(parseJson(document))
+  const read = DocumentSchema(2, VisualUiViewStateSchema).safeParse(parseDocument(document))
   if (!read.success || !read.data.entries.every(([key, entry]) => isKeyOf(key, entry, 2))) return undefined
   return new Map(read.data.entries)
 }
 
 /** The document of older clients, as entries of today. */
 export function parseFormerVisualUiDocument(document: string): VisualUiEntries | undefined {
-  const read = DocumentSchema(1, FormerEntrySchema).safeParse(parseJson(document))
+  const read = DocumentSchema(1, FormerEntrySchema).safeParse(parseDocument(document))
   if (!read.success || !read.data.entries.every(([key, entry]) => isKeyOf(key, entry, 1))) return undefined
   return new Map(
     read.data.entries.map(([key, entry]) => [
@@ -120,11 +121,7 @@ function isKeyOf(key: string, entry: { hostId?: string; threadId: string }, vers
   )
 }
 
-function parseJson(source: string): unknown {
-  if (source.length > MAX_DOCUMENT_BYTES || documentBytes(source) > MAX_DOCUMENT_BYTES) return undefined
-  try {
-    return JSON.parse(source)
-  } catch {
-    return undefined
-  }
+function parseDocument(source: string): unknown {
+  const isTooLarge = source.length > MAX_DOCUMENT_BYTES || documentBytes(source) > MAX_DOCUMENT_BYTES
+  return isTooLarge ? undefined : parseJson(source)
 }

@@ -1,3 +1,4 @@
+import { parseJson } from '../../../contracts/helpers/parseJson.ts'
 import {
   DEVICE_PREVIEW_CREDIT_BYTES,
   type DevicePreviewGeometry,
@@ -127,14 +128,6 @@ export async function openDevicePreviewRelaySocket(
   socket.send = send
   if (socket.readyState === socket.OPEN) begin()
   return socket
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 const typeOf = (message: unknown): unknown =>
