@@ -42,16 +42,7 @@ function addBlock(hash: Uint32Array, schedule: Uint32Array): void {
     const small1 = rotate(w(i - 2), 17) ^ rotate(w(i - 2), 19) ^ (w(i - 2) >>> 10)
     schedule[i] = w(i - 16) + small0 + w(i - 7) + small1
   }
-  let [a, b, c, d, e, f, g, h] = hash as unknown as [
-    number,
-    number,
-    number,
-    number,
-    number,
-    number,
-    number,
-    number,
-  ]
+  let [a = 0, b = 0, c = 0, d = 0, e = 0, f = 0, g = 0, h = 0] = hash
   for (let i = 0; i < 64; i++) {
     const big1 = rotate(e, 6) ^ rotate(e, 11) ^ rotate(e, 25)
     const temp1 = (h + big1 + ((e & f) ^ (~e & g)) + roundConstants[i]! + w(i)) >>> 0
