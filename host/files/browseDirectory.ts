@@ -1,13 +1,12 @@
 import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { dirname, isAbsolute, join, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import type { HostDirectoryListing } from '../../renderer/contracts/records/projects/projectFile.ts'
 import { HOST_TOP_LEVEL_PATH } from '../../renderer/contracts/wire/limits.ts'
-import { HostError } from '../http/hostError.ts'
 import { inDisplayOrder } from './displayOrder.ts'
 import { fileError } from './fileError.ts'
-import { expandHome } from './hostPath.ts'
+import { expandHome, requireAbsolute } from './hostPath.ts'
 
 const MAX_ENTRIES = 2_000
 
@@ -17,10 +16,7 @@ type Entry = HostDirectoryListing['entries'][number]
 export async function browseDirectory(path: string): Promise<HostDirectoryListing> {
   const homePath = homedir()
   if (path === HOST_TOP_LEVEL_PATH) return { path, homePath, entries: listDrives(), truncated: false }
-  const folder = path === '' ? homePath : expandHome(path)
-  if (!isAbsolute(folder)) throw new HostError(400, 'invalid_path', `"${path}" is not a full path.`)
-
-  const listed = resolve(folder)
+  const listed = resolve(path === '' ? homePath : requireAbsolute(expandHome(path)))
   const found = await readdir(listed, { withFileTypes: true }).catch((error: unknown) => {
     throw fileError(error, path)
   })

@@ -1,4 +1,3 @@
-import { isAbsolute } from 'node:path'
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
@@ -8,6 +7,7 @@ import { upload } from '../http/route.ts'
 import { storeAttachment } from './attachments.ts'
 import { browseDirectory } from './browseDirectory.ts'
 import { detectSetupScript } from './detectSetupScript.ts'
+import { requireAbsolute } from './hostPath.ts'
 import { createImageRoutes } from './imageRoutes.ts'
 import { onKnownFolders } from './knownFolders.ts'
 import { listTree } from './listTree.ts'
@@ -47,16 +47,16 @@ export function createFilesModule(host: HostContext): HostModule {
         readTextFile(await resolveProjectPath(projectLocation, path), path),
       ),
       procedure('readAbsoluteFile', ({ absolutePath }) =>
-        readTextFile(requireFull(absolutePath), absolutePath),
+        readTextFile(requireAbsolute(absolutePath), absolutePath),
       ),
       procedure('readExternalFile', ({ absolutePath }) =>
-        readTextFile(requireFull(absolutePath), absolutePath),
+        readTextFile(requireAbsolute(absolutePath), absolutePath),
       ),
       procedure('writeProjectFile', async ({ projectLocation, path, ...text }) =>
         change(projectLocation, writeTextFile(await resolveProjectPath(projectLocation, path), text)),
       ),
       procedure('writeExternalFile', ({ absolutePath, projectLocation, ...text }) =>
-        change(projectLocation, writeTextFile(requireFull(absolutePath), text)),
+        change(projectLocation, writeTextFile(requireAbsolute(absolutePath), text)),
       ),
       procedure('createProjectEntry', ({ projectLocation, path, type }) =>
         change(projectLocation, createEntry(projectLocation, path, type)),
@@ -87,9 +87,4 @@ export function createFilesModule(host: HostContext): HostModule {
       ...createNotesRoutes(host),
     ],
   }
-}
-
-function requireFull(path: string): string {
-  if (isAbsolute(path)) return path
-  throw new HostError(400, 'invalid_path', `"${path}" is not a full path.`)
 }

@@ -17,6 +17,7 @@ export function isSamePath(one: string, other: string, platform: PlatformPath = 
 /** A relative path would mean a place below wherever the host was started. */
 export const isFullPath = (typed: string) => isAbsolute(expandHome(typed)) && !typed.includes('\0')
 
+/** For what people type: `~` may begin it. */
 export function requireFullPath(typed: string): string {
   if (isFullPath(typed)) return resolve(expandHome(typed))
   throw new HostError(
@@ -24,6 +25,12 @@ export function requireFullPath(typed: string): string {
     'invalid_project_path',
     `"${typed}" is not a full path. Name the folder from the top, or from ~.`,
   )
+}
+
+/** For what clients send. */
+export function requireAbsolute(path: string): string {
+  if (isAbsolute(path)) return path
+  throw new HostError(400, 'invalid_path', `"${path}" is not a full path.`)
 }
 
 /** The full path of a folder that can be worked in, or a refusal that says why not. */

@@ -1,4 +1,4 @@
-import { basename, isAbsolute } from 'node:path'
+import { basename } from 'node:path'
 import { realpath, stat } from 'node:fs/promises'
 import * as z from 'zod'
 import { nonEmpty } from '../../renderer/contracts/kit.ts'
@@ -14,6 +14,7 @@ import { get, post, type Route } from '../http/route.ts'
 import { newSecret } from '../http/secrets.ts'
 import { requireScope, type Session } from '../http/session.ts'
 import { fileAnswer } from './fileAnswer.ts'
+import { requireAbsolute } from './hostPath.ts'
 import { refusePrivateFiles, requireKnownFolder } from './knownFolders.ts'
 import { mediaType } from './mediaTypes.ts'
 import { resolveProjectPath } from './projectPath.ts'
@@ -86,6 +87,5 @@ async function findFile(
     return resolveProjectPath(projectLocation, path)
   }
   requireScope(session, 'projects:manage')
-  if (!isAbsolute(path)) throw new HostError(400, 'invalid_path', `"${path}" is not a full path.`)
-  return realpath(path).catch(() => path)
+  return realpath(requireAbsolute(path)).catch(() => path)
 }

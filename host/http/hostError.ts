@@ -1,4 +1,7 @@
-/** A refusal that the client is told. Its message is shown to the user as it stands. */
+/**
+ * A refusal that the client is told. Users read its message: in their own language where the code has it as one whole
+ * sentence, by which clients find its translation.
+ */
 export class HostError extends Error {
   override name = 'HostError'
   readonly status: number
