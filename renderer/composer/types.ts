@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import type { EffortChoices } from '../agents/controls/EffortControl.tsx'
 import type { CrewMenuSection, ModelMenuChange } from '../agents/menu/modelMenuItem.ts'
 import type { ModelPickerProvider } from '../agents/menu/providerEntries.ts'
 import type { ProviderCapabilities, SlashCommandEntry } from '../contracts/records/agents/capabilities.ts'
@@ -56,23 +57,8 @@ export type ProviderModelControl = Openable & {
   onChange: (pick: ModelPick, options?: ModelPickOptions) => void
 }
 
-export type EffortContextControl = Openable & {
-  kind: 'effort-context'
-  efforts?: readonly ComposerOption[]
-  effortValue?: string
-  onEffortChange?: (effort: string) => void
-  contextSizes?: readonly ComposerOption[]
-  contextValue?: string
-  onContextChange?: (contextSize: string) => void
-  confirmContextChange?: boolean
-  contextSizeReloadStopsSubagents?: boolean
-  thinkingSupported?: boolean
-  thinkingValue?: boolean
-  onThinkingChange?: (isOn: boolean) => void
-  workflows?: { label: string; value: boolean; onChange: (isOn: boolean) => void }
-  familySelection?: FamilySelection
-  icon?: ReactNode
-}
+export type EffortContextControl = Openable &
+  EffortChoices & { kind: 'effort-context'; familySelection?: FamilySelection }
 
 export type CrewComposerControl = Openable & { kind: 'crew'; model: CrewRosterModel }
 

@@ -17,9 +17,8 @@ import { deliverPick } from './deliverPick.ts'
 import { type CollapsibleLabelProps, PickerTrigger, type TriggerAppearance } from './PickerTrigger.tsx'
 import { usePickerOpenState } from './usePickerOpenState.ts'
 
-export type EffortControlProps = CollapsibleLabelProps & {
-  triggerAppearance?: TriggerAppearance
-  label?: string
+/** What the model lets the user choose, and what is chosen. */
+export type EffortChoices = {
   efforts?: readonly PickerOption[]
   effortValue?: string
   onEffortChange?: (id: string) => void
@@ -34,10 +33,16 @@ export type EffortControlProps = CollapsibleLabelProps & {
   onThinkingChange?: (isOn: boolean) => void
   workflows?: { label: string; value: boolean; onChange: (isOn: boolean) => void }
   icon?: ReactNode
-  isDisabled?: boolean
-  openSignal?: number
-  onOpenChange?: (isOpen: boolean) => void
 }
+
+export type EffortControlProps = CollapsibleLabelProps &
+  EffortChoices & {
+    triggerAppearance?: TriggerAppearance
+    label?: string
+    isDisabled?: boolean
+    openSignal?: number
+    onOpenChange?: (isOpen: boolean) => void
+  }
 
 /** Effort, context size, thinking and workflows behind one button. Nothing where the model has none of them. */
 export function EffortControl(props: EffortControlProps) {
