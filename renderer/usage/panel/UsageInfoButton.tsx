@@ -1,34 +1,13 @@
-import { Info } from 'lucide-react'
-import { useState } from 'react'
-import { Button } from '../../frame/controls/Button.tsx'
-import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { t } from '../../frame/text/t.ts'
+import { InfoPopoverButton } from '../InfoPopoverButton.tsx'
 
-/** Tells what the meters mean: on hover, or pressed where nothing hovers. */
+/** Tells what the meters mean. */
 export function UsageInfoButton({ className = 'size-7 min-w-7' }: { className?: string }) {
-  const [isOpen, setOpen] = useState(false)
   return (
-    <Tooltip
-      isOpen={isOpen}
-      onOpenChange={setOpen}
-      shouldCloseOnPress={false}
-      delay={300}
-      placement="bottom"
-      className="max-w-64 text-xs"
-      content={t(
+    <InfoPopoverButton label={t('About usage')} size="md" placement="bottom" className={className}>
+      {t(
         'Usage is what this machine knows of its agents: the limits of their plans where they tell them, and what was used up here.',
       )}
-    >
-      <Button
-        isIconOnly
-        variant="ghost"
-        aria-label={t('About usage')}
-        aria-expanded={isOpen}
-        className={`icon-button shrink-0 ${className}`}
-        onPress={() => setOpen(!isOpen)}
-      >
-        <Info />
-      </Button>
-    </Tooltip>
+    </InfoPopoverButton>
   )
 }

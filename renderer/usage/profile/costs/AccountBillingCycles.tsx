@@ -12,7 +12,7 @@ import {
   sharedResetText,
 } from '../../usageFormat.ts'
 import { CATEGORIES, categoryLabel } from './breakdownSegments.ts'
-import { InfoPopoverButton } from './InfoPopoverButton.tsx'
+import { InfoPopoverButton } from '../../InfoPopoverButton.tsx'
 import { isBillingCycleSnapshot } from './isBillingCycleSnapshot.ts'
 
 type Props = {

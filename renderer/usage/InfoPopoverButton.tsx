@@ -1,10 +1,18 @@
 import { Info } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
-import { Button } from '../../../frame/controls/Button.tsx'
-import { Tooltip } from '../../../frame/controls/Tooltip.tsx'
+import { Button, type ButtonProps } from '../frame/controls/Button.tsx'
+import { Tooltip, type TooltipProps } from '../frame/controls/Tooltip.tsx'
+
+type Props = {
+  label: string
+  size?: ButtonProps['size']
+  placement?: TooltipProps['placement']
+  className?: string
+  children: ReactNode
+}
 
 /** Explains figures: on hover, or pressed where nothing hovers. */
-export function InfoPopoverButton({ label, children }: { label: string; children: ReactNode }) {
+export function InfoPopoverButton({ label, size = 'sm', placement, className = '', children }: Props) {
   const [isOpen, setOpen] = useState(false)
   return (
     <Tooltip
@@ -12,17 +20,17 @@ export function InfoPopoverButton({ label, children }: { label: string; children
       onOpenChange={setOpen}
       shouldCloseOnPress={false}
       delay={250}
-      placement="top"
+      placement={placement}
       className="max-w-72 space-y-2 text-xs"
       content={children}
     >
       <Button
         isIconOnly
-        size="sm"
+        size={size}
         variant="ghost"
         aria-label={label}
         aria-expanded={isOpen}
-        className="icon-button shrink-0"
+        className={`icon-button shrink-0 ${className}`}
         onPress={() => setOpen(!isOpen)}
       >
         <Info aria-hidden />
