@@ -130,9 +130,14 @@ it('gives what a removed project leaves to the other project in its folder', () 
   expect(useExperimentsStore.getState().experiments.e?.projectId).toBe('kept')
 })
 
-it('closes the review of a project that was removed', () => {
-  useAppStore.setState({ projects: [testProject('shop'), testProject('site')] })
+it('closes what shows a project that was removed elsewhere, and the thread that is open in it', () => {
+  useAppStore.setState({
+    projects: [testProject('shop'), testProject('site')],
+    threads: [testThread('a', { projectId: 'shop' }), testThread('b', { projectId: 'site' })],
+    view: { kind: 'thread', panes: ['a', 'b'] },
+  })
   usePanelStore.getState().setGitReviewContext({ projectId: 'shop' })
   removeLocalProjectRows(['shop'])
   expect(usePanelStore.getState().gitReviewContext).toBeNull()
+  expect(state()).toMatchObject({ threads: [{ id: 'b' }], view: { panes: ['b'] } })
 })

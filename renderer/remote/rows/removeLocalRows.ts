@@ -7,7 +7,6 @@ import { removalPendingProjects, settlePendingProject } from '../catalog/removal
 import { forgetProjectLocally, forgetVisualThread } from './forgetRows.ts'
 import { isLocalRow } from './localRows.ts'
 import { replaceProjectList } from './replaceProjectList.ts'
-import { forgetProjectPanels } from '../../threads/actions/projects/forgetProjectPanels.ts'
 
 /** Threads that this window's own back end no longer has. */
 export function removeLocalThreadRows(threadIds: readonly string[]): void {
@@ -34,6 +33,7 @@ export function removeLocalProjectRows(projectIds: readonly string[]): void {
   const kept = projects.filter((project) => !ids.has(project.id) || !isLocalRow(project))
   if (kept.length === projects.length) return
   replaceProjectList(kept)
-  // Only now: panels of a duplicate have gone over to the project that stays.
-  for (const project of projects) if (!kept.includes(project)) forgetProjectPanels(project.id)
+  // Only now: what belonged to a duplicate has gone over to the project that stays. The rest goes with its project, also
+  // a thread that is shown, which the list of threads would leave in an empty pane.
+  for (const project of projects) if (!kept.includes(project)) forgetProjectLocally(project.id)
 }
