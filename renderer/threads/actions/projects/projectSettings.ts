@@ -51,7 +51,8 @@ export function toggleProjectPinnedBranch(projectId: string, branch: string): vo
   const pinnedBranches = pinned.includes(branch)
     ? pinned.filter((name) => name !== branch)
     : [...pinned, branch]
-  write(projectId, { pinnedBranches }, () => store().updateProjectPinnedBranches(projectId, pinnedBranches))
+  const patch = { pinnedBranches: pinnedBranches.length > 0 ? pinnedBranches : undefined }
+  write(projectId, patch, () => store().updateProjectPinnedBranches(projectId, pinnedBranches))
 }
 export function setProjectPluginOverrides(projectId: string, overrides: Record<string, boolean>): void {
   const pluginOverrides = Object.keys(overrides).length > 0 ? overrides : undefined

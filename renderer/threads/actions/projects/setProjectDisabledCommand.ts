@@ -15,7 +15,7 @@ export function setProjectDisabledCommand(projectId: string, disabled: boolean):
   if (!project || (project.disabled ?? false) === disabled) return
   const change = () => setProjectDisabled(projectId, disabled)
   const putAway = () => putProjectAway(projectId)
-  if (withHostProjectCommand(project, { disabled }, change, putAway)) return
+  if (withHostProjectCommand(project, { disabled: disabled || undefined }, change, putAway)) return
   change()
   putAway()
 }

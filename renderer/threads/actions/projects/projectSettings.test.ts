@@ -1,0 +1,26 @@
+import { afterEach, expect, it } from 'vitest'
+import type { Project } from '../../../contracts/records/projects/project.ts'
+import { overlayOptimisticPatch } from '../../../remote/catalog/patches.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { testProject } from '../../../state/app/testStore.ts'
+import { settled, startOwningHost, stopFakeHosts } from '../testActions.ts'
+import { toggleProjectPinnedBranch } from './projectSettings.ts'
+import { setProjectDisabledCommand } from './setProjectDisabledCommand.ts'
+
+afterEach(stopFakeHosts)
+
+it.each<[string, Partial<Project>, () => void]>([
+  ['is enabled again', { disabled: true }, () => setProjectDisabledCommand('p', false)],
+  ['lost its last pin', { pinnedBranches: ['main'] }, () => toggleProjectPinnedBranch('p', 'main')],
+])('shows what others change in a project that %s', async (_name, fields, change) => {
+  const project = testProject('p', fields)
+  useAppStore.setState({ projects: [project] })
+  const { commands } = startOwningHost()
+  change()
+  await settled()
+  const [{ patch } = {}] = commands as { patch?: object }[]
+  const members = Object.entries({ ...project, ...patch }).filter(([, value]) => value !== null)
+  const row = Object.fromEntries(members) as Project
+  expect(overlayOptimisticPatch('project', row)).toBe(row)
+  expect(overlayOptimisticPatch('project', project)).toBe(project)
+})
