@@ -133,3 +133,12 @@ it('lets a row decide that came while the change was on its way', async () => {
   expect(receive({ title: 'new' }).title).toBe('new')
   expect(patchRecordOf('thread:a')).toBeUndefined()
 })
+
+it('takes over what another window made of the row before it ever came as it is here', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  await edit({ title: 'new' }, async () => undefined)
+  expect(receive({ title: 'renamed elsewhere' }).title).toBe('new')
+  vi.setSystemTime(Date.now() + 61_000)
+  expect(receive({ title: 'renamed elsewhere' }).title).toBe('renamed elsewhere')
+  vi.useRealTimers()
+})

@@ -69,6 +69,7 @@ export function commitOptimisticCatalogEdit<Kind extends CatalogRowKind>(
       record.base = withFields(record.base, { [field]: edit.patch[field as keyof typeof edit.patch] })
     }
     record.confirmedRevision = revision
+    record.confirmedAt = Date.now()
     if (record.observedMatchRevision === record.revision && revision === record.revision) {
       dropPatchRecord(rowKey)
     }

@@ -16,8 +16,9 @@ export interface PatchRecord {
   patch: Fields
   /** Of the latest change, counted from 1. */
   revision: number
-  /** Of the latest change that the host took. */
+  /** Of the latest change that the host took, and when it did. */
   confirmedRevision: number
+  confirmedAt: number
   /** The latest change when the host's row last looked as the user wants it. */
   observedMatchRevision: number
   /** How often the host's row came with another value for a field than before. */
@@ -27,6 +28,9 @@ export interface PatchRecord {
   /** Times that the host sets itself: ours are never quite the same. */
   serverGeneratedFields: Set<string>
 }
+
+/** Longer than any list of a host is on its way. */
+export const LONGEST_LIST_READ_MS = 60_000
 
 const records = new Map<string, PatchRecord>()
 
@@ -42,6 +46,7 @@ export function ensurePatchRecord(rowKey: string, row: object): PatchRecord {
     patch: {},
     revision: 0,
     confirmedRevision: 0,
+    confirmedAt: 0,
     observedMatchRevision: 0,
     fieldObservations: {},
     fieldRevisions: {},
@@ -81,12 +86,13 @@ export function overlayOptimisticPatch<Kind extends CatalogRowKind>(
   const isMatch = Object.keys(record.patch).every(
     (field) => record.serverGeneratedFields.has(field) || isSameData(row[field], record.patch[field]),
   )
-  if (isMatch) {
-    record.observedMatchRevision = record.revision
-    if (record.confirmedRevision >= Math.max(0, ...Object.values(record.fieldRevisions))) {
-      records.delete(rowKey)
-      return incoming
-    }
+  if (isMatch) record.observedMatchRevision = record.revision
+  const isConfirmed = record.confirmedRevision >= Math.max(0, ...Object.values(record.fieldRevisions))
+  // Somebody may have changed the row again elsewhere before it ever came as it is here.
+  const isNewer = Date.now() - record.confirmedAt > LONGEST_LIST_READ_MS
+  if (isConfirmed && (isMatch || isNewer)) {
+    records.delete(rowKey)
+    return incoming
   }
   return withFields(incoming, record.patch as Partial<CatalogRow<Kind>>)
 }

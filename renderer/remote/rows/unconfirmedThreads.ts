@@ -2,15 +2,13 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { AppState } from '../../state/app/types.ts'
 import { threadHolds } from '../../state/threads/holds.ts'
 import { pendingHostThreadCreation } from '../../state/threads/hostThreadCreation.ts'
+import { LONGEST_LIST_READ_MS } from '../catalog/patches.ts'
 import { deliveredThreads } from './buildRemoteThreadRows.ts'
 
 type Launches = Pick<
   AppState,
   'provisioningWorktreeThreadIds' | 'pendingThreadLaunches' | 'connectingThreadIds'
 >
-
-/** Longer than any list of a host is on its way. */
-const NEW_FOR_MS = 60_000
 
 /**
  * Tells threads that a host may not list yet, or that somebody needs right now. A list that was read just before
@@ -19,7 +17,7 @@ const NEW_FOR_MS = 60_000
 export function unconfirmedThreads(connectionKey: string, state: Launches): (thread: Thread) => boolean {
   const delivered = deliveredThreads(connectionKey)
   const held = threadHolds()
-  const newSince = Date.now() - NEW_FOR_MS
+  const newSince = Date.now() - LONGEST_LIST_READ_MS
   return ({ id, remoteId, createdAt }) => {
     const creation = pendingHostThreadCreation(id)
     return (
