@@ -24,7 +24,10 @@ export function targetOfNewPullRequest(facts: Facts): string | undefined {
   if (held && pullRequestIsActive(held.state)) return undefined
   // After a merge there must be something new.
   if (held?.state === 'merged' && (!status.headSha || status.headSha === held.headSha)) return undefined
-  const target = branches.find((name) => name === sourceBranch || sourceBranch.endsWith(`/${name}`))
+  // A host may name it as its remote's. But "release/main" is no "main" where there is such a branch.
+  const target = branches.includes(sourceBranch)
+    ? sourceBranch
+    : branches.find((name) => sourceBranch.endsWith(`/${name}`))
   return target === branch ? undefined : target
 }
 
