@@ -17,6 +17,7 @@ import {
   useGitReviewActionStore,
 } from '../useGitReviewActionStore.ts'
 import { commit, takeMergeMessage } from './commit.ts'
+import { createPullRequest } from './createPullRequest.ts'
 import { queuePrMergeBaseSync } from './mergeBaseSync.ts'
 import { abortMerge, mergeIntoSource, pullSourceBranch } from './merges.ts'
 import { patchPanel } from './runPanelAction.ts'
@@ -39,6 +40,8 @@ const review: Review = {
 const panel = () => getGitReviewPanelState(review.storeKey)
 const called = () => vi.mocked(callHost).mock.calls.map(([name]) => name)
 const WRITE = 'generateCommitMessage'
+const capabilities = { models: [{ id: 'm', label: 'm' }], supportsOneShot: true }
+const writer = { kind: 'writer', label: 'Writer', installed: true, capabilities } as unknown as AgentStatus
 const shipAll = () => commit(review, { addAll: true, pushAfter: true })
 
 function hostAnswers(answer: (name: string) => unknown): void {
@@ -52,6 +55,7 @@ function hostRefuses(refused: string): void {
 beforeEach(() => {
   vi.clearAllMocks()
   hostAnswers(() => ({}))
+  useAgentDiscoveryStore.setState({ agentStatuses: [] })
   useGitReviewActionStore.setState({ panels: {} })
   useGitStatusStore.setState({ worktreeStatuses: {} })
   setTargetStatus(review, testStatus({ unstaged: [testChange('a.ts')] }))
@@ -91,8 +95,6 @@ it.each([
   ['commits only what was there when its message is asked for', '', ['gitStageAll', WRITE, 'gitCommit']],
   ['leaves nothing staged when no message comes', WRITE, ['gitStageAll', WRITE, 'gitUnstageAll']],
 ])('%s', async (_name, refused, calls) => {
-  const capabilities = { models: [{ id: 'm', label: 'm' }], supportsOneShot: true }
-  const writer = { kind: 'writer', label: 'Writer', installed: true, capabilities } as unknown as AgentStatus
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   patchPanel(review, { commitMessage: '' })
   hostAnswers((name) =>
@@ -102,7 +104,21 @@ it.each([
   expect(called()).toEqual(calls)
   const commits = vi.mocked(callHost).mock.calls.filter(([name]) => name === 'gitCommit')
   expect(commits.map(([, payload]) => payload)).toMatchObject(refused ? [] : [{ addAll: false }])
-  useAgentDiscoveryStore.setState({ agentStatuses: [] })
+})
+
+it('has an agent title a pull request, and leaves what the user wrote about it', async () => {
+  useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
+  patchPanel(review, { prBody: 'Mine', prTargetBranch: 'next' })
+  hostAnswers(() => ({ number: 7, title: 'Theirs', description: 'Theirs' }))
+  await createPullRequest(review, {
+    prKey: '/w',
+    branch: 'fix',
+    sourceBranch: 'main',
+    defaultTarget: 'main',
+  })
+  const request = { title: 'Theirs', body: 'Mine', baseBranch: 'next' }
+  expect(callHost).toHaveBeenCalledWith('ghCreatePr', expect.objectContaining(request))
+  expect(panel()).toMatchObject({ prTitle: '', prBody: '', prTargetBranch: null })
 })
 
 it.each<[Partial<GitStatusEntry>, unknown[]]>([

@@ -57,7 +57,9 @@ export async function openPullRequest(
   const { branch, prKey, defaultTarget } = wanted
   await withFlag(review, 'isCreatingPr', async () => {
     const generates = writesFirst(review)
-    const written = generates ? await writeSummary(review, wanted, advance) : undefined
+    // Only the title may be missing.
+    const typedBody = panelOf(review).prBody.trim()
+    const written = generates ? await writeSummary(review, wanted, advance, typedBody) : undefined
     advance('creating-pr')
     const { prTitle, prBody, prGen, prTargetBranch } = panelOf(review)
     const title = prTitle.trim()
@@ -85,7 +87,8 @@ export async function openPullRequest(
       is_draft: isDraft,
     }))
     useGitStatusStore.getState().setPrData(prKey, created)
-    patchPanel(review, { prTitle: '', prBody: '', prGen: null })
+    // The next one may be of another branch. By default it goes where this one did.
+    patchPanel(review, { prTitle: '', prBody: '', prGen: null, prTargetBranch: null })
     review.onRefresh()
   }).catch(showFailure)
 }
@@ -101,7 +104,12 @@ export async function generatePrSummary(review: Review, wanted: NewPullRequest):
 const writesFirst = (review: Review): boolean =>
   panelOf(review).prTitle.trim() === '' && !panelOf(review).isGeneratingPr && canWritePrSummary(review)
 
-function writeSummary(review: Review, wanted: NewPullRequest, advance: ActionPhaseHandle['advance']) {
+function writeSummary(
+  review: Review,
+  wanted: NewPullRequest,
+  advance: ActionPhaseHandle['advance'],
+  keptBody = '',
+) {
   advance('generating-pr-summary')
   return withFlag(review, 'isGeneratingPr', async () => {
     const written = await generatePrSummaryWithFallback({
@@ -115,7 +123,7 @@ function writeSummary(review: Review, wanted: NewPullRequest, advance: ActionPha
     const { title, description, provider, model } = written
     patchPanel(review, {
       prTitle: title.trim(),
-      prBody: description.trim(),
+      prBody: keptBody || description.trim(),
       prGen: { text: title, provider, model },
     })
     captureProductEvent('git.pr_summary_generated', () => ({

@@ -26,7 +26,9 @@ export function CreatePullRequestDialog({ review, wanted, isOpen, onClose }: Pro
   const list = useGitStatusStore((state) => state.branches[review.project.id])
   const local = (list?.branches ?? []).flatMap(({ name, isRemote }) => (isRemote ? [] : name))
   const targets = [...new Set([defaultTarget, ...local])].filter((name) => name !== branch)
-  const isBusy = isCreatingPr || isGeneratingPr || actionPhase !== null
+  // What is typed now would be overwritten, or cleared with what was sent.
+  const isWriting = isCreatingPr || isGeneratingPr
+  const isBusy = isWriting || actionPhase !== null
 
   async function create(isDraft: boolean): Promise<void> {
     await createPullRequest(review, wanted, isDraft)
@@ -110,6 +112,7 @@ export function CreatePullRequestDialog({ review, wanted, isOpen, onClose }: Pro
             aria-label={t('Title')}
             placeholder={t('Title')}
             value={prTitle}
+            readOnly={isWriting}
             onChange={({ target }) => patchPanel(review, { prTitle: target.value })}
             onKeyDown={submitByKey}
           />
@@ -128,6 +131,7 @@ export function CreatePullRequestDialog({ review, wanted, isOpen, onClose }: Pro
           aria-label={t('Description')}
           placeholder={t('What changes, and why')}
           value={prBody}
+          readOnly={isWriting}
           onChange={({ target }) => patchPanel(review, { prBody: target.value })}
         />
       </div>
