@@ -2,6 +2,7 @@ import { Checkbox } from '@heroui/react/checkbox'
 import { ChevronDown, GitBranch, Play } from 'lucide-react'
 import { type ReactElement, type ReactNode, useState } from 'react'
 import { BranchPicker } from '../../composer/branches/BranchPicker.tsx'
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import type { ActionsWorkflow, ActionsWorkflowDefinition } from '../../contracts/records/git/actionsRun.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { FormError } from '../../frame/controls/FormError.tsx'
@@ -51,8 +52,8 @@ export function WorkflowDispatchDialog(props: Props) {
   const { workflow, definition, isOpen, onOpenChange, isPending, failure } = props
   const { mobile } = useResponsiveMenuMode()
   const [kept, setKept] = useState(() => startForm(definition))
-  // Each branch has inputs of its own, so what was typed for another is worth nothing.
-  const form = kept.definition === definition ? kept : startForm(definition)
+  // Each branch has inputs of its own, so what was typed for another is worth nothing. The same may be read again.
+  const form = isSameData(kept.definition, definition) ? kept : startForm(definition)
   const change = (part: Partial<Form>) => setKept({ ...form, ...part })
   const isReady = definition !== undefined && !props.isDefinitionLoading
   const title = t('Run {workflowName}', { workflowName: workflow.name })
