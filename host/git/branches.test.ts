@@ -1,4 +1,4 @@
-import { readdirSync, rmSync } from 'node:fs'
+import { readdirSync, rmSync, symlinkSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { basename, join } from 'node:path'
@@ -221,6 +221,21 @@ describe('worktrees', () => {
     // The project must not see its worktrees as new files.
     expect(folder.git('status', '--porcelain')).not.toContain('.quorvane')
     expect(folder.git('stash', 'list')).toBe('')
+  })
+
+  it('names it as git does, and hides it, in a project that is reached by a link', async () => {
+    const folder = testRepository({ a: '1' })
+    const link = join(testFolder().path, 'link')
+    symlinkSync(folder.path, link)
+    const { path } = await call('gitAddWorktree', {
+      projectLocation: { kind: 'posix', path: link },
+      branch: 'x',
+      createBranch: true,
+      worktreeRoot: join(link, '.quorvane', 'worktrees'),
+    })
+    const { worktrees } = await call('gitListWorktrees', { projectLocation: folder.location })
+    expect(worktrees[1]?.path).toBe(path)
+    expect(folder.git('status', '--porcelain')).toBe('')
   })
 
   it('gives each a folder of its own, named after its branch', async () => {

@@ -63,14 +63,19 @@ export async function addWorktree(
       'This repository has no commit yet, and a worktree begins with one. Commit something first.'
     throw new HostError(409, 'no_commit', sentence)
   }
-  const path = freePath(resolve(folder, worktreeFolder(repository.commonDir, options)), branch)
-  await mkdir(dirname(path), { recursive: true })
+  const parent = resolve(folder, worktreeFolder(repository.commonDir, options))
+  await mkdir(parent, { recursive: true })
+  const place = freePath(parent, branch)
   // Else the main checkout would list the worktree as a new file, and could commit it.
   const { root } = repository
-  if (isInside(root, path)) await excludeFolder(repository, dirname(path) === root ? path : dirname(path))
+  const realParent = await realpath(parent)
+  const hidden = realParent === root ? join(root, basename(place)) : realParent
+  if (isInside(root, hidden)) await excludeFolder(repository, hidden)
 
-  const what = options.createBranch ? ['-b', branch, '--no-track', '--', path, start] : ['--', path, branch]
+  const what = options.createBranch ? ['-b', branch, '--no-track', '--', place, start] : ['--', place, branch]
   await takeBranch(folder, ['worktree', 'add', '--quiet', ...what])
+  // Clients look worktrees up in git's list, which knows no links.
+  const path = (await listWorktrees(folder)).find((worktree) => worktree.branch === branch)?.path ?? place
   if (options.createBranch && sourceBranch) await noteOnBranch(folder, branch, 'source', sourceBranch)
   if (options.ownerToken !== undefined) await noteOnBranch(folder, branch, 'owner', options.ownerToken)
 
