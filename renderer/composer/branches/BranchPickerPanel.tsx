@@ -16,7 +16,7 @@ import { deleteBranchOrWorktree, moveBranchToWorktree, refreshProjectBranches } 
 import type { BranchPickerProps } from './BranchPicker.tsx'
 import { BranchPickerList } from './BranchPickerList.tsx'
 import { BranchPickerRow } from './BranchPickerRow.tsx'
-import { listPickerBranches } from './listPickerBranches.ts'
+import { listPickerBranches, threadsOnBranch } from './listPickerBranches.ts'
 
 export type BranchPickerPanelProps = BranchPickerProps & {
   deletingBranch: string | undefined
@@ -106,7 +106,7 @@ export function BranchPickerPanel(props: BranchPickerPanelProps) {
         {(branch, optionProps) => {
           const { name } = branch
           const worktreePath = branch.isRemote ? undefined : worktreePaths.get(name)
-          const own = threads.filter(({ worktreeBranch }) => worktreeBranch === name)
+          const own = threadsOnBranch(threads, name, worktreePaths)
           const isDefault = name === props.defaultWorktreeBranch
           const { onDefaultWorktreeBranchChange: setDefault } = props
           function remove() {
@@ -119,7 +119,7 @@ export function BranchPickerPanel(props: BranchPickerPanelProps) {
           return (
             <BranchPickerRow
               {...{ branch, optionProps, projectId, worktreePath, selectionOnly }}
-              threads={own}
+              threads={own.filter(({ archived }) => !archived)}
               isCurrent={name === currentBranch}
               isSelected={name === selected}
               isDeleting={name === props.deletingBranch}
@@ -155,9 +155,7 @@ function useBranchPickerItems(projectId: string, search: string) {
     worktreePaths: new Map(
       worktrees?.flatMap(({ branch, path, isMain }) => (branch && !isMain ? [[branch, path] as const] : [])),
     ),
-    threads: threads.filter(
-      (thread) => thread.projectId === projectId && thread.worktreeBranch && !thread.archived,
-    ),
+    threads: threads.filter((thread) => thread.projectId === projectId),
   }
 }
 

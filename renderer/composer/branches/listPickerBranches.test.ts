@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import { listPickerBranches } from './listPickerBranches.ts'
+import { testThread } from '../../state/app/testStore.ts'
+import { listPickerBranches, threadsOnBranch } from './listPickerBranches.ts'
 
 const local = (name: string) => ({ name, current: false, commit: '' })
 const remote = (name: string, on = 'origin') => ({ ...local(name), isRemote: true, remote: on })
@@ -21,4 +22,15 @@ it.each([
       .map(({ id }) => id)
       .join(' '),
   ).toBe(rows)
+})
+
+it('finds the threads of a worktree by its place, whatever branch they began on', () => {
+  const threads = [
+    testThread('switched', { worktreePath: '/w', worktreeBranch: 'oat' }),
+    testThread('waiting', { worktreeBranch: 'oat' }),
+    testThread('beside'),
+  ]
+  const on = (branch: string) =>
+    threadsOnBranch(threads, branch, new Map([['rye', '/w']])).map(({ id }) => id)
+  expect([on('rye'), on('oat')]).toEqual([['switched'], ['waiting']])
 })

@@ -1,4 +1,5 @@
 import type { BranchList } from '../../contracts/records/git/gitStatus.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 
 export type PickerBranch = BranchList['branches'][number]
 export type BranchSection = 'pinned' | 'local' | 'remote'
@@ -49,4 +50,18 @@ export function listPickerBranches(
       others.filter(({ isRemote }) => isRemote),
     ),
   ]
+}
+
+/** Archived ones too. A worktree may have been switched since: where that is known, a thread's own branch is old. */
+export function threadsOnBranch(
+  threads: readonly Thread[],
+  branch: string,
+  worktreePaths: ReadonlyMap<string, string>,
+): Thread[] {
+  const known = new Set(worktreePaths.values())
+  return threads.filter(({ worktreePath, worktreeBranch }) =>
+    worktreePath && known.has(worktreePath)
+      ? worktreePath === worktreePaths.get(branch)
+      : worktreeBranch === branch,
+  )
 }

@@ -8,6 +8,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { showMergeFailure } from '../../threads/actions/git/gitErrors.ts'
 import { mergeWorktreeToSource, pullFromSource } from '../../threads/actions/git/gitSync.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
+import { threadIdsInWorktree } from '../../threads/actions/removal/worktreeGroups.ts'
 import { deleteWorktreeGroup } from '../../threads/actions/worktrees/deleteWorktreeGroup.ts'
 import { worktreeBranchForPath } from '../../threads/actions/worktrees/worktreeBranchForPath.ts'
 import { refreshProjectGitStatus } from '../gitStatus/refreshProjectGitStatus.ts'
@@ -71,7 +72,10 @@ async function merge(projectId: string, worktreePath: string, { thenRemove }: { 
         ...branches,
       })
       if (!result.merged) return showMergeFailure(result)
-      if (thenRemove) deleteWorktreeGroup(projectId, worktreePath, threadIdsIn(projectId, worktreePath))
+      if (thenRemove) {
+        const { threads } = useAppStore.getState()
+        deleteWorktreeGroup(projectId, worktreePath, threadIdsInWorktree(threads, projectId, worktreePath))
+      }
       void refreshProjectGitStatus(project, 'manual')
     },
   })
@@ -85,11 +89,4 @@ async function readBranches({ id, location: projectLocation }: Project, worktree
     branch: worktreeBranch,
   })
   return sourceBranch ? { worktreeBranch, sourceBranch } : undefined
-}
-
-function threadIdsIn(projectId: string, worktreePath: string): string[] {
-  const { threads } = useAppStore.getState()
-  return threads.flatMap((each) =>
-    each.projectId === projectId && each.worktreePath === worktreePath ? each.id : [],
-  )
 }

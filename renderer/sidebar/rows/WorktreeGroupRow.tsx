@@ -5,10 +5,12 @@ import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
 import { gitReviewPanelKey, useGitReviewPanelState } from '../../git/useGitReviewActionStore.ts'
 import { isCompactLayout, useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useAppStore } from '../../state/app/store.ts'
 import { useFocusedPaneId } from '../../state/selectors/panes.ts'
 import { useLiveThreadIds } from '../../state/selectors/subAgents.ts'
 import { navigateToThread } from '../../threads/actions/navigation/navigateToThread.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
+import { threadIdsInWorktree } from '../../threads/actions/removal/worktreeGroups.ts'
 import { deleteWorktreeGroup } from '../../threads/actions/worktrees/deleteWorktreeGroup.ts'
 import { lastUpdateOf, type SidebarWorktreeGroup } from '../model/listEntries.ts'
 import { SidebarButton } from '../SidebarButton.tsx'
@@ -68,12 +70,9 @@ export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, is
     const body = t(
       "The worktree is removed with its threads, and with all work in it that wasn't merged or pushed.",
     )
-    if (await confirmDeletion(name, body))
-      deleteWorktreeGroup(
-        project.id,
-        worktreePath,
-        threads.map(({ id }) => id),
-      )
+    if (!(await confirmDeletion(name, body))) return
+    const all = useAppStore.getState().threads
+    deleteWorktreeGroup(project.id, worktreePath, threadIdsInWorktree(all, project.id, worktreePath))
   }
   const git = <GitControls {...checkout} onReview={review} />
   return (

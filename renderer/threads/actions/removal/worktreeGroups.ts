@@ -3,6 +3,17 @@ import type { Thread } from '../../../contracts/records/threads/thread.ts'
 /** The threads that work in one worktree. */
 export type WorktreeGroup = { projectId: string; worktreePath: string; threadIds: string[] }
 
+/** Also those that no list shows, such as archived ones: a host keeps a worktree that any thread still uses. */
+export function threadIdsInWorktree(
+  threads: readonly Thread[],
+  projectId: string,
+  worktreePath: string,
+): string[] {
+  return threads.flatMap((thread) =>
+    thread.projectId === projectId && thread.worktreePath === worktreePath ? thread.id : [],
+  )
+}
+
 /** The worktrees that nobody works in once these threads are gone. */
 export function worktreeGroupsCoveredBy(
   removed: readonly Thread[],
@@ -14,9 +25,7 @@ export function worktreeGroupsCoveredBy(
     if (!worktreePath) continue
     const key = JSON.stringify([projectId, worktreePath])
     if (groups.has(key)) continue
-    const isInGroup = (thread: Thread) =>
-      thread.projectId === projectId && thread.worktreePath === worktreePath
-    const threadIds = threads.filter(isInGroup).map(({ id }) => id)
+    const threadIds = threadIdsInWorktree(threads, projectId, worktreePath)
     groups.set(key, { projectId, worktreePath, threadIds })
   }
   return [...groups.values()].filter(
