@@ -2,5 +2,12 @@ import type { MessageContentPart } from '../../renderer/contracts/records/thread
 
 /** What a user's message says, without its pictures. */
 export function messageText(content: readonly MessageContentPart[] = []): string {
-  return content.map((part) => ('text' in part ? part.text : 'name' in part ? `@${part.name}` : '')).join('')
+  return content.map(partText).join('')
+}
+
+function partText(part: MessageContentPart): string {
+  if (part.kind === 'diff_comment') return `${part.path}:${part.lineNumber} ${part.body}\n`
+  if ('text' in part) return part.text
+  const name = part.kind === 'thread' ? part.title : 'name' in part && part.name
+  return name ? `@${name}` : ''
 }

@@ -3,6 +3,8 @@ import type { Histories } from '../history/histories.ts'
 import { messageText } from '../history/messageText.ts'
 
 const MAX_LENGTH = 60_000
+/** Of one message. A log that the user pasted would else keep out all that was said before it. */
+const MAX_MESSAGE_LENGTH = 20_000
 
 /** What was said in a thread, newest part first to be kept, for an agent that was not there. */
 export function transcriptOf({ items }: Histories, threadId: string): string {
@@ -16,9 +18,16 @@ export function transcriptOf({ items }: Histories, threadId: string): string {
           ? `Agent: ${item.streams.assistant_text ?? ''}`
           : undefined
     if (!text) continue
-    length += text.length
+    const kept = withoutMiddle(text)
+    length += kept.length
     if (length > MAX_LENGTH) break
-    said.push(text)
+    said.push(kept)
   }
   return said.reverse().join('\n\n')
+}
+
+function withoutMiddle(text: string): string {
+  if (text.length <= MAX_MESSAGE_LENGTH) return text
+  const half = MAX_MESSAGE_LENGTH / 2
+  return `${text.slice(0, half)}\n[...]\n${text.slice(-half)}`
 }

@@ -1,0 +1,20 @@
+import { expect, it } from 'vitest'
+import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
+import { createHistories } from '../history/histories.ts'
+import { openStore } from '../store/openStore.ts'
+import { transcriptOf } from './transcript.ts'
+
+it('tells of a review and of what else was said before a long log was pasted', () => {
+  const histories = createHistories(openStore(':memory:'))
+  const say = (itemId: string, ...content: MessageContentPart[]) =>
+    histories.apply('t', [
+      { type: 'item.started', threadId: 't', itemId, itemType: 'user_message', payload: { content } },
+      { type: 'item.completed', threadId: 't', itemId },
+    ])
+  const comment = { path: 'sum.ts', lineNumber: 3, side: 'new', staged: false, body: 'Rename this' } as const
+  say('1', { kind: 'diff_comment', ...comment }, { kind: 'thread', threadId: 'x', title: 'Names' })
+  say('2', { kind: 'text', text: `Why?${'x'.repeat(200_000)}Killed` })
+  const said = transcriptOf(histories, 't')
+  expect(said.replace(/x+/g, 'x')).toBe('User: sum.ts:3 Rename this\n@Names\n\nUser: Why?x\n[...]\nxKilled')
+  expect(said.length).toBeLessThan(60_000)
+})
