@@ -1,4 +1,4 @@
-import { symlinkSync, unlinkSync, writeFileSync, chmodSync } from 'node:fs'
+import { chmodSync, rmSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
@@ -127,6 +127,9 @@ describe('staging and reverting', () => {
       /submodule/,
     )
     expect(folder.read('inner/a')).toBe('2')
+    rmSync(join(folder.path, 'inner'), { recursive: true })
+    await call('gitRevert', { projectLocation, filePath: 'inner' })
+    expect(folder.git('status', '--porcelain')).toBe('')
   })
 
   it.each(NASTY)('touches only the file that is named %j', async (name) => {

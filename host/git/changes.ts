@@ -39,12 +39,14 @@ const SUBMODULE = '160000 '
 /** Throws away what is not staged. A file that git doesn't follow is deleted, unless it is ignored. */
 export async function revertFile(folder: string, path: string): Promise<void> {
   const followed = await git(folder, [LITERAL, 'ls-files', '--stage', '--', checkPath(folder, path)])
-  if (followed !== '' && !followed.startsWith(SUBMODULE)) {
+  const isThere = async () => (await lstat(join(folder, path)).catch(() => undefined)) !== undefined
+  // A submodule whose folder was deleted gets that back, though empty.
+  if (followed !== '' && !(followed.startsWith(SUBMODULE) && (await isThere()))) {
     await git(folder, [LITERAL, 'restore', '--worktree', '--', path])
     return
   }
   if (followed === '') await git(folder, [LITERAL, 'clean', '--force', '--quiet', '--', path])
-  if (!(await lstat(join(folder, path)).catch(() => undefined))) return
+  if (!(await isThere())) return
   throw new HostError(
     409,
     'revert_refused',
