@@ -1,9 +1,12 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { newThread } from '../../host/threads/newThread.ts'
+import type { Windows } from './openWindows.ts'
 import { readSideChats, saveSideChats } from './savedSideChats.ts'
+import { createSideChats } from './sideChats.ts'
+import type { ShellWindow } from './shellWindow.ts'
 import {
   bindSideChat,
   closeSideChat,
@@ -59,10 +62,14 @@ it.each([
   expect(panelStateOf(table)).toMatchObject(expected)
 })
 
-it('has side chats in the panel again after a restart, where none starts by itself', () => {
+function savedFile(): string {
   const folder = mkdtempSync(join(tmpdir(), 'quorvane-side-chats-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
-  const file = join(folder, 'side-chats.json')
+  return join(folder, 'side-chats.json')
+}
+
+it('has side chats in the panel again after a restart, where none starts by itself', () => {
+  const file = savedFile()
   const unsent = placeSideChat(closeSideChat(started, 'one'), chat('two', 'b'), 'window')
   saveSideChats(file, unsent)
   expect(panelStateOf(readSideChats(file))).toMatchObject({
@@ -70,4 +77,20 @@ it('has side chats in the panel again after a restart, where none starts by itse
     detachedIds: [],
     hiddenThreadIds: ['child'],
   })
+})
+
+it.each<[string, string[], object[]]>([
+  ['ends a side chat with its window', ['main'], []],
+  ['keeps one whose window was only the first to close as the browser ended', [], [{ id: 'one' }]],
+])('%s', async (_name, openKinds, panels) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const file = savedFile()
+  const find = (kind: string) => (openKinds.includes(kind) ? {} : undefined)
+  const windows = { all: () => [], find, show: () => Promise.resolve() }
+  const sideChats = createSideChats(() => windows as unknown as Windows, file)
+  await sideChats.open({ ...chat('one', 'a'), existingThreadId: 'child' }, 'window')
+  sideChats.windowClosed({ kind: 'sideChat', key: 'one', link: {} } as ShellWindow)
+  vi.runAllTimers()
+  expect(panelStateOf(readSideChats(file))).toMatchObject({ panels })
 })

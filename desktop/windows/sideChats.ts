@@ -17,6 +17,9 @@ import {
   type SideChatTable,
 } from './sideChatTable.ts'
 
+/** Whoever quits the browser closes all of its windows at once, and the main one may be the last. */
+const QUIT_MS = 1000
+
 export type SideChats = ReturnType<typeof createSideChats>
 
 /** Holds the table of side chats, and keeps the windows and a file in step with it. */
@@ -72,9 +75,14 @@ export function createSideChats(windows: () => Windows, file: string) {
     },
     /** Closing its window ends a side chat. One whose window never came up goes back to the panel. */
     windowClosed(window: ShellWindow) {
-      const entry = entryOf(window)
-      if (!entry || !table.detachedIds.includes(entry.id)) return
-      change(window.link ? closeSideChat(table, entry.id) : placeSideChat(table, entry, 'panel'))
+      const end = () => {
+        const entry = entryOf(window)
+        if (!entry || !table.detachedIds.includes(entry.id)) return
+        const isOpenAgain = windows().find('sideChat', entry.id) !== undefined
+        if (isOpenAgain || !windows().find('main')) return
+        change(window.link ? closeSideChat(table, entry.id) : placeSideChat(table, entry, 'panel'))
+      }
+      setTimeout(end, QUIT_MS).unref()
     },
     /** Those that went along with the main window are in its panel next time. */
     allWindowsClosed() {
