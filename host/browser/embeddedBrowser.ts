@@ -219,8 +219,9 @@ export function createEmbeddedBrowser({
     const size = sizes.get(tabId) ?? FIRST_PAGE_SIZE
     const { told, drawn } = pageMetrics(size, zoomFactor, deviceEmulation)
     await page.target.send('Emulation.setDeviceMetricsOverride', told)
-    // Else a page that is zoomed in comes as a small picture, and is blurred in its view.
-    await page.target.send('Emulation.setVisibleSize', drawn)
+    // Else a page that is zoomed in comes as a small picture, and is blurred in its view. The protocol calls this
+    // command outdated: pages must open all the same in a browser that has it no more.
+    await page.target.send('Emulation.setVisibleSize', drawn).catch(() => undefined)
     await page.target.send('Emulation.setTouchEmulationEnabled', { enabled: deviceEmulation?.touch ?? false })
   }
 
