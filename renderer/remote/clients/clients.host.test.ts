@@ -2,7 +2,9 @@ import 'fake-indexeddb/auto'
 import { IDBFactory } from 'fake-indexeddb'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startTestHost, type TestHost } from '../../../host/testing/startTestHost.ts'
+import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { setConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { createTestWebStorage } from '../../state/testWebStorage.ts'
 import { parsePairingLink } from '../pairing/pairingLink.ts'
 import { rehydrateRemoteServers, remoteServers } from '../servers/state.ts'
@@ -144,4 +146,15 @@ it('shows whether the host can be reached', async () => {
   await readRows()
   expect(desk().runtime.desk).toEqual({ status: 'online', projects: [], threads: [] })
   expect(scheduleServerRefresh).toHaveBeenCalledOnce()
+})
+
+it('asks again about a host whose events still come when it took too long to answer', async () => {
+  const late = new RemoteRequestError('Remote request timed out.', 0, 'timeout')
+  const wait = () => withClient('desk', () => Promise.reject(late))
+  await expect(wait()).rejects.toMatchObject({ cause: late })
+  expect(scheduleServerRefresh).not.toHaveBeenCalled()
+  setConnectionLive('desk', true)
+  await expect(wait()).rejects.toMatchObject({ cause: late })
+  expect(scheduleServerRefresh).toHaveBeenCalledWith('desk')
+  setConnectionLive('desk', false)
 })

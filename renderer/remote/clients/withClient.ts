@@ -1,6 +1,7 @@
 import { t } from '../../frame/text/t.ts'
 import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { isConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { remoteServers } from '../servers/state.ts'
 import { requireClient } from './clientFor.ts'
 import { isReconnectPending } from './reportServerError.ts'
@@ -22,8 +23,11 @@ export async function withClient<Result>(
   } catch (error) {
     if (!isHostConnectionError(error)) throw error
     const message = t('remote.server.unreachable')
-    if (statusNow() !== 'connecting' && !isReconnectPending(key))
+    if (statusNow() !== 'connecting' && !isReconnectPending(key)) {
       setRemoteServerFailure(key, 'offline', message)
+      // Its events still come: perhaps only this took too long, and no new socket would ever say that the host is there.
+      if (isConnectionLive(key)) scheduleServerRefresh(key)
+    }
     throw new Error(message, { cause: error })
   }
   const status = statusNow()
