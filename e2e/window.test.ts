@@ -158,6 +158,21 @@ journey(
   },
 )
 
+journey(
+  'a settings page that is not loaded yet says that its host is away, and comes with it',
+  { on: ['browser'], expectedErrors: [/Failed to load resource|WebSocket/] },
+  async ({ page, press, restartHost }) => {
+    await page.keyboard.press('Control+,')
+    const audio = page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'Audio' })
+    await audio.waitFor()
+    await restartHost(async () => {
+      await press(audio)
+      await page.locator('[data-settings-scroll-area]').getByText('The host is out of reach.').waitFor()
+    })
+    await page.locator('[data-settings-anchor^="audio."]').first().waitFor()
+  },
+)
+
 journey('a thread that asks or ends out of sight notifies', { on: ['desktop'] }, async ({ page, world }) => {
   // Its rows come over the connection that brings the news too.
   await page.getByText(world.threads.finished.title).first().waitFor()

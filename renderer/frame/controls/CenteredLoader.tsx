@@ -1,10 +1,20 @@
+import type { ReactNode } from 'react'
 import { PixelLoader, type PixelLoaderProps } from './PixelLoader.tsx'
 
+type Props = Pick<PixelLoaderProps, 'size'> & {
+  /** Why it takes longer. */
+  children?: ReactNode
+}
+
 /** Fills a place whose content is on its way. It shows late, so that short waits show nothing. */
-export function CenteredLoader({ size = 'lg' }: Pick<PixelLoaderProps, 'size'>) {
+export function CenteredLoader({ size = 'lg', children }: Props) {
   return (
-    <div role="status" className="appears-late grid size-full place-items-center text-muted">
+    <div
+      role="status"
+      className="appears-late grid size-full place-content-center justify-items-center gap-3 text-muted"
+    >
       <PixelLoader size={size} />
+      {children && <p className="px-6 text-center text-sm">{children}</p>}
     </div>
   )
 }

@@ -11,7 +11,7 @@ const RETRY_AFTER_MS = 1000
 
 /**
  * Stands in for a heavy screen whose code is loaded on first use. Until then it suspends: the nearest loading
- * boundary shows its fallback, also for as long as the host is away.
+ * boundary shows its fallback, also for as long as the host is away, which `ScreenLoader` tells.
  */
 export function createDeferredComponent<Props extends object>(
   load: () => Promise<ComponentType<Props>>,

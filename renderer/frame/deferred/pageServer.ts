@@ -1,4 +1,6 @@
-const ASK_AGAIN_MS = 2000
+export const ASK_AGAIN_MS = 2000
+/** A machine that sleeps refuses nothing: without a limit, a request waits for minutes. */
+const LONGEST_ANSWER_MS = 5000
 
 let awaited: Promise<void> | undefined
 
@@ -11,12 +13,16 @@ export function whenPageIsServed(): Promise<void> {
 }
 
 async function askUntilServed(): Promise<void> {
-  while (!(await isServed())) await new Promise((resume) => setTimeout(resume, ASK_AGAIN_MS))
+  while (!(await isPageServed())) await new Promise((resume) => setTimeout(resume, ASK_AGAIN_MS))
 }
 
 /** A relay in front of a host that is away answers with an error of its own. */
-const isServed = () =>
-  fetch(location.pathname, { method: 'HEAD', cache: 'no-store' }).then(
+export const isPageServed = (): Promise<boolean> =>
+  fetch(location.pathname, {
+    method: 'HEAD',
+    cache: 'no-store',
+    signal: AbortSignal.timeout(LONGEST_ANSWER_MS),
+  }).then(
     ({ status }) => status < 500,
     () => false,
   )

@@ -1,5 +1,5 @@
 import { Suspense } from 'react'
-import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
+import { ScreenLoader } from '../../frame/deferred/ScreenLoader.tsx'
 import { BrowserRemoteConnectionGate } from '../../remote/browserClient/BrowserRemoteConnectionGate.tsx'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { CONNECTION_GATED_SECTIONS, isAgentSection } from '../sections.ts'
@@ -14,7 +14,7 @@ export function SettingsPageArea({ anchor, ...route }: Props) {
   const { section } = route
   const isCompact = useCompactLayout()
   const content = (
-    <Suspense fallback={<CenteredLoader />}>
+    <Suspense fallback={<ScreenLoader />}>
       <SettingsSectionRouter {...route} />
       <AnchorScroll anchor={anchor} />
     </Suspense>

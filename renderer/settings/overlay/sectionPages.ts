@@ -1,6 +1,8 @@
 import type { ComponentType } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { whenPageIsServed } from '../../frame/deferred/pageServer.ts'
+import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { isAgentSection, type NamedSectionId, type SettingsSectionId } from '../sections.ts'
 import type { HostPageProps } from './machineChoice.ts'
 
@@ -10,7 +12,17 @@ import type { HostPageProps } from './machineChoice.ts'
 
 type Page<Props = object> = ComponentType<Props> & { preload?: () => Promise<void> }
 
-const page = createDeferredComponent
+/**
+ * Browsers may remember that a module couldn't be had, and never ask for it again: so none is asked for while the host is
+ * away. A service worker has them all.
+ */
+function page<Props extends object>(load: () => Promise<ComponentType<Props>>) {
+  return createDeferredComponent(async () => {
+    const hasCopy = 'serviceWorker' in navigator && navigator.serviceWorker.controller !== null
+    if (isBrowserHost() && !hasCopy) await whenPageIsServed()
+    return load()
+  })
+}
 
 type OpensAgent = { onOpenAgentSettings: (kind: string) => void }
 type ExtensionPageProps = { connectionKey?: string | undefined; hostPlatform?: string | undefined }

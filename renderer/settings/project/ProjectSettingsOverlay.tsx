@@ -1,5 +1,5 @@
 import { Suspense, useMemo, useState } from 'react'
-import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
+import { ScreenLoader } from '../../frame/deferred/ScreenLoader.tsx'
 import { t } from '../../frame/text/t.ts'
 import type { Machine } from '../../projects/machines/machine.ts'
 import { useProjectGroupMachineEntries } from '../../projects/machines/useProjectMachines.ts'
@@ -51,7 +51,7 @@ export function ProjectSettingsOverlay({ projectId, initialSection, onClose }: P
         className={`relative min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable] ${isCompact ? 'm-settings__body px-4 pt-3 pb-20' : 'p-8'}`}
       >
         {/* The way back must stay while a page waits for a host that is away. */}
-        <Suspense fallback={<CenteredLoader />}>
+        <Suspense fallback={<ScreenLoader />}>
           {project && section && <section.Body project={project} />}
         </Suspense>
       </div>

@@ -1,9 +1,9 @@
 import { Suspense } from 'react'
-import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import {
   DeferredMobileWorkspacePage,
   DeferredSettingsOverlay,
 } from '../../frame/deferred/deferredFeatures.ts'
+import { ScreenLoader } from '../../frame/deferred/ScreenLoader.tsx'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { CiRunsScreen, ProjectSettingsScreen } from '../overlays/contextScreens.tsx'
 import { navigateMobileBack } from '../phone/pageHistory.ts'
@@ -19,7 +19,7 @@ export function MobileFullPageRoute({ page }: { page: FullPage }) {
   const section = usePanelStore((state) => state.projectSettingsSection)
   const ciContext = usePanelStore((state) => state.githubActionsContext)
   return (
-    <Suspense fallback={<CenteredLoader />}>
+    <Suspense fallback={<ScreenLoader />}>
       {page === 'workspace' && <DeferredMobileWorkspacePage />}
       {page === 'settings' && (
         <DeferredSettingsOverlay onClose={navigateMobileBack} onBack={navigateMobileBack} />

@@ -1,11 +1,11 @@
 import { type ReactNode, Suspense } from 'react'
-import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import {
   DeferredFileEditorOverlay,
   DeferredGitReviewOverlay,
   DeferredPullRequestsOverlay,
   DeferredSettingsOverlay,
 } from '../../frame/deferred/deferredFeatures.ts'
+import { ScreenLoader } from '../../frame/deferred/ScreenLoader.tsx'
 import { worktreeReviewProps } from '../../git/worktreeReviewProps.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { isPullRequestsOverlayOpen } from '../../state/panels/overlays.ts'
@@ -48,7 +48,7 @@ function Surface({ open, close, children }: { open: boolean; close: () => void; 
   const closeIfOpen = () => open && close()
   return (
     <OverlaySurface instantEnter open={open} onExited={closeIfOpen}>
-      <Suspense fallback={<CenteredLoader />}>{children}</Suspense>
+      <Suspense fallback={<ScreenLoader />}>{children}</Suspense>
     </OverlaySurface>
   )
 }

@@ -1,6 +1,6 @@
 import { type RefObject, Suspense, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
+import { ScreenLoader } from '../../frame/deferred/ScreenLoader.tsx'
 import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import { DeferredCommandPaletteBody } from '../../frame/deferred/deferredFeatures.ts'
 import { t } from '../../frame/text/t.ts'
@@ -66,7 +66,7 @@ function LoadingBody(query: PaletteText) {
         <PaletteField {...query} />
       </div>
       <div className="h-40">
-        <CenteredLoader />
+        <ScreenLoader />
       </div>
     </>
   )

@@ -1,7 +1,7 @@
 import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { ScreenLoader } from '../../frame/deferred/ScreenLoader.tsx'
 import { DeferredDraftViewHost } from '../../frame/deferred/deferredFeatures.ts'
 import { type ReactNode, Suspense } from 'react'
-import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { BrowserRemoteConnectionGate } from '../../remote/browserClient/BrowserRemoteConnectionGate.tsx'
 import { useAppStore } from '../../state/app/store.ts'
 import type { AppState } from '../../state/app/types.ts'
@@ -28,7 +28,7 @@ const PullRequestsView = createDeferredComponent(
 /** What the main area shows. A view of something that is gone shows home. */
 export function MainContentRouter() {
   const page = usePhonePage()
-  return <Suspense fallback={<CenteredLoader />}>{page ? <MobileUtilityPage /> : <CurrentView />}</Suspense>
+  return <Suspense fallback={<ScreenLoader />}>{page ? <MobileUtilityPage /> : <CurrentView />}</Suspense>
 }
 
 function CurrentView() {

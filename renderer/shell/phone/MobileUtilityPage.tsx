@@ -1,8 +1,8 @@
 import { type ComponentType, type ReactNode, Suspense } from 'react'
 import { PortsPanel } from '../../files/ports/PortsPanel.tsx'
 import { PullRequestsView } from '../../forge/pull-requests/list/PullRequestsView.tsx'
-import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { ScreenLoader } from '../../frame/deferred/ScreenLoader.tsx'
 import { DeferredDevTerminalPanel } from '../../frame/deferred/deferredFeatures.ts'
 import { RemoteServerPicker } from '../../projects/machines/RemoteServerPicker.tsx'
 import { ProjectsManagerSheet } from '../../projects/phone/ProjectsManagerSheet.tsx'
@@ -71,7 +71,7 @@ function HostPage({ children }: { children: ReactNode }) {
 
 function TerminalPage() {
   return (
-    <Suspense fallback={<CenteredLoader />}>
+    <Suspense fallback={<ScreenLoader />}>
       <DeferredDevTerminalPanel hideHeader positionOverride="mobile" onEmpty={closePage} />
     </Suspense>
   )
@@ -94,7 +94,7 @@ function BrowserPage() {
       <MobilePageHeaderActions>
         {machine && <RemoteServerPicker opensUpward value={machine.key} onChange={chooseMachine} />}
       </MobilePageHeaderActions>
-      <Suspense fallback={<CenteredLoader />}>
+      <Suspense fallback={<ScreenLoader />}>
         <BrowserPhonePage />
       </Suspense>
     </>
