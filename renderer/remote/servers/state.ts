@@ -28,8 +28,9 @@ const createRemoteClient: ClientFactory = (endpoint, accessToken) =>
 const createRemoteSocket: SocketFactory = async (url) => {
   if (runtimePorts.transportPolicy) return runtimePorts.transportPolicy.socket(url)
   const { origin } = new URL(url.replace(/^ws/, 'http'))
+  // A machine that was set up anew is another host at the same address. The newest pairing comes last.
   const { certFingerprint } =
-    remoteServers.getState().servers.find(({ endpoint }) => endpoint === origin) ?? {}
+    remoteServers.getState().servers.findLast(({ endpoint }) => endpoint === origin) ?? {}
   const relay = certFingerprint && readBridge()?.relayHostSocket
   if (!relay || !url.startsWith('wss:')) return new WebSocket(url)
   const { address, secret } = await relay({ url, certFingerprint })
