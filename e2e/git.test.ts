@@ -272,10 +272,12 @@ journey(
 
     await actOnFile(app, 'Changes', 'app/[id]/größe 価格.txt', 'Stage')
     await press(fileRow(app, 'Staged', 'docs/opening hours.md'))
-    await press(page.getByText('Renamed from docs/hours.md'))
+    await page.getByText('Renamed from docs/hours.md').waitFor()
     await fileRow(app, 'Changes', 'app/i/größe 価格.txt').waitFor()
 
+    // Escape closes the find, leaves the file, then the review.
     const allDiffs = page.getByRole('region', { name: 'All diffs' })
+    await page.getByRole('textbox', { name: 'Find in diffs' }).press('Escape')
     await page.keyboard.press('Escape')
     await allDiffs.waitFor()
     await page.keyboard.press('Escape')
