@@ -1,4 +1,6 @@
+import { isRecord } from '../contracts/helpers/isRecord.ts'
 import { type CustomTheme, sanitizeCustomThemes } from '../contracts/settings/customTheme.ts'
+import { readSettingsCopy } from '../contracts/settings/settingsCopy.ts'
 import {
   deriveThemePalette,
   THEME_VARIABLES,
@@ -99,19 +101,15 @@ export function markTheme(
 
 /** Applies the theme of the last session, before the first render. */
 export function applyStoredAppTheme(): void {
-  try {
-    const stored = localStorage.getItem('quorvane-shared-settings')
-    if (!stored) return
-    const settings = JSON.parse(stored) as Record<string, unknown>
-    const { themeMode, themePreset } = settings
-    const mode = themeMode === 'light' || themeMode === 'system' ? themeMode : 'dark'
-    markTheme(
-      document.documentElement,
-      resolveThemeAppearance(mode, prefersDarkColorScheme()),
-      typeof themePreset === 'string' ? themePreset : 'default',
-      sanitizeCustomThemes(settings.customThemes),
-    )
-  } catch {
-    // An unreadable copy leaves the page as the inline scripts painted it.
-  }
+  const settings = readSettingsCopy()
+  // Without a copy the page stays as the inline scripts have painted it.
+  if (!isRecord(settings)) return
+  const { themeMode, themePreset, customThemes } = settings
+  const mode = themeMode === 'light' || themeMode === 'system' ? themeMode : 'dark'
+  markTheme(
+    document.documentElement,
+    resolveThemeAppearance(mode, prefersDarkColorScheme()),
+    typeof themePreset === 'string' ? themePreset : 'default',
+    sanitizeCustomThemes(customThemes),
+  )
 }

@@ -1,3 +1,5 @@
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
+import { readSettingsCopy } from '../../contracts/settings/settingsCopy.ts'
 import { dynamicActivate } from './i18n.ts'
 import { readSystemLanguages, resolveAppLocale } from './locales.ts'
 
@@ -19,11 +21,6 @@ export async function bootstrapAppLocaleFromCache(): Promise<void> {
 }
 
 function readCachedSetting(): string {
-  try {
-    const settings: unknown = JSON.parse(localStorage.getItem('quorvane-shared-settings') ?? 'null')
-    const locale = (settings as { locale?: unknown } | null)?.locale
-    return typeof locale === 'string' ? locale : 'system'
-  } catch {
-    return 'system' // No storage or a broken copy: the system's language decides.
-  }
+  const settings = readSettingsCopy()
+  return isRecord(settings) && typeof settings.locale === 'string' ? settings.locale : 'system'
 }
