@@ -2,7 +2,7 @@ import { ChevronRight, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { RemoteAccessSession } from '../../contracts/records/hosts/remoteAccess.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
-import { errorText } from '../../frame/text/errorText.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { i18n } from '../../frame/text/i18n.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
@@ -31,7 +31,7 @@ export function PairedDevices({ sessions, take }: Props) {
       else toast.danger(t("The device's access wasn't revoked. It may have ended already."))
       take(await callHost('getRemoteAccessPairing'))
     } catch (failure) {
-      toast.danger(errorText(failure) || t("Access couldn't be revoked."))
+      toast.danger(translateErrorMessage(failure) || t("Access couldn't be revoked."))
     }
     setRevokingId(undefined)
   }

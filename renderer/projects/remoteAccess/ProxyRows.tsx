@@ -5,7 +5,7 @@ import type { TailscaleStatus } from '../../contracts/records/hosts/remoteAccess
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { SwitchLabel } from '../../frame/controls/SwitchLabel.tsx'
-import { errorText } from '../../frame/text/errorText.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
@@ -41,9 +41,11 @@ function TailscaleRow({ take }: Props) {
     try {
       take(await callHost('setRemoteAccessTailscaleHttps', { enabled }))
       const now = await read()
-      if (enabled && !now.serveActive && now.message) toast.danger(now.message)
+      if (enabled && !now.serveActive && now.message) toast.danger(translateErrorMessage(now.message))
     } catch (failure) {
-      toast.danger(errorText(failure) || t("HTTPS through Tailscale couldn't be turned on or off."))
+      toast.danger(
+        translateErrorMessage(failure) || t("HTTPS through Tailscale couldn't be turned on or off."),
+      )
       ignoreFailure(read())
     }
     setSwitching(false)
@@ -54,9 +56,9 @@ function TailscaleRow({ take }: Props) {
     try {
       const { ok, message } = await callHost('startTailscale')
       if (ok) await read()
-      else report(message)
+      else report(message && translateErrorMessage(message))
     } catch (failure) {
-      report(errorText(failure))
+      report(translateErrorMessage(failure))
     }
     setStarting(false)
   }
@@ -152,7 +154,7 @@ function PublicAddressRow({ take }: Props) {
       take(await callHost('setRemoteAccessAdvertisedUrl', { url }))
       toast.success(t('Address saved'))
     } catch (failure) {
-      toast.danger(errorText(failure) || t("The address couldn't be saved."))
+      toast.danger(translateErrorMessage(failure) || t("The address couldn't be saved."))
       setEdit(undefined)
     }
     setSaving(false)

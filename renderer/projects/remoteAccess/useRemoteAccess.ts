@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { RemoteAccessPairingInfo } from '../../contracts/records/hosts/remoteAccess.ts'
-import { errorText } from '../../frame/text/errorText.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
@@ -34,7 +34,7 @@ export function useRemoteAccess() {
     })
     callHost('getRemoteAccessPairing').then(
       (next) => isCurrent && take(next),
-      (failure: unknown) => isCurrent && setError(errorText(failure) || loadFailure()),
+      (failure: unknown) => isCurrent && setError(translateErrorMessage(failure) || loadFailure()),
     )
     return () => {
       isCurrent = false
@@ -58,7 +58,7 @@ export function useRemoteAccess() {
     try {
       take(await callHost('refreshRemoteAccessPairing', { preset: wanted }))
     } catch (failure) {
-      const text = errorText(failure) || loadFailure()
+      const text = translateErrorMessage(failure) || loadFailure()
       setInfo(undefined)
       setError(text)
       toast.danger(text)
@@ -94,7 +94,7 @@ const loadFailure = () => t("The state of remote access couldn't be loaded.")
 function reportToggleFailure(failure: unknown, retry: () => void): string {
   const isTaken = failure instanceof Error && 'code' in failure && failure.code === 'port_in_use'
   if (!isTaken) {
-    const text = errorText(failure) || t("Remote access couldn't be turned on or off.")
+    const text = translateErrorMessage(failure) || t("Remote access couldn't be turned on or off.")
     toast.danger(text)
     return text
   }

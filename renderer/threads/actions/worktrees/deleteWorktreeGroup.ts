@@ -1,6 +1,6 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
-import { errorText } from '../../../frame/text/errorText.ts'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { callHost } from '../../../runtime/bridge.ts'
@@ -71,7 +71,7 @@ async function deleteOnHost(
   } catch (error) {
     if (onGroupChanged && hasGroupChanged(error)) onGroupChanged()
     else if (isOutcomeUncertainError(error)) warnUncertainThreadCommand()
-    else toast.danger(errorText(error) || t("The worktree couldn't be removed."))
+    else toast.danger(translateErrorMessage(error) || t("The worktree couldn't be removed."))
   } finally {
     unpin.forEach((release) => release())
   }

@@ -1,5 +1,6 @@
 import { locationAtPath } from '../../../contracts/records/projects/location.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { errorText } from '../../../frame/text/errorText.ts'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
@@ -47,7 +48,7 @@ export async function removeProjectWorktree(
     })
   } catch (error) {
     if (!isNotFound(error)) {
-      toast.danger(errorText(error) || t("The worktree couldn't be removed."))
+      toast.danger(translateErrorMessage(error) || t("The worktree couldn't be removed."))
       return false
     }
   }

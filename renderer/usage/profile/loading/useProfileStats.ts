@@ -5,7 +5,7 @@ import type {
   ProfileIdentity,
   ProfileStatsRequest,
 } from '../../../contracts/records/usage/profile.ts'
-import { errorText } from '../../../frame/text/errorText.ts'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
 import { useActiveLocale } from '../../../frame/text/useActiveLocale.ts'
 import { selectBrowserBridgeClientServer } from '../../../remote/browserClient/selectBoundServer.ts'
@@ -123,7 +123,7 @@ export function useProfileStats(): ProfileStats {
     error:
       shown.error === undefined
         ? undefined
-        : errorText(shown.error) || t("The statistics couldn't be loaded."),
+        : translateErrorMessage(shown.error) || t("The statistics couldn't be loaded."),
     async saveIdentity(identity) {
       if (selectedHost && !core) return
       const { withClient } = useRemoteServersStore.getState()
