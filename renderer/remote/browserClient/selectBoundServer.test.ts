@@ -44,6 +44,13 @@ it('prefers the host that it was loaded from', () => {
   expect(choose({ online: ['c'] })).toBe('b')
 })
 
+it('works with the newest host at its own address, not with the one that was there before', () => {
+  vi.stubGlobal('location', { origin: 'https://a' })
+  Object.assign(boundServerChoice, { connectionKey: 'a' })
+  const servers = [host('a'), { ...host('set up anew'), endpoint: 'https://a' }]
+  expect(choose({ servers, online: ['set up anew'] })).toBe('set up anew')
+})
+
 it('comes back after a reload to the host that it worked with, if that one answers', () => {
   writeBindingRecord({ connectionKey: 'b', desktopId: 'b', endpoint: 'https://b' })
   expect(choose({ online: ['a', 'b'] })).toBe('b')

@@ -24,7 +24,8 @@ export function selectBrowserBridgeServer({
   const pageOrigin = globalThis.location?.origin
   return (
     usable.find((server) => isNamed(server, chosenDesktopId)) ??
-    usable.find(({ endpoint }) => endpoint === pageOrigin) ??
+    // The newest pairing comes last: a machine that was set up anew is another host at the same address.
+    usable.findLast(({ endpoint }) => endpoint === pageOrigin) ??
     usable.find(isOnline) ??
     usable[0]
   )
