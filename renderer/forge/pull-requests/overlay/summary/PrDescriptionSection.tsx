@@ -64,7 +64,8 @@ export function PrDescriptionSection() {
         // Escape would close the overlay around the text.
         <form data-overlay-escape-owner className="flex flex-col gap-2" onSubmit={submit}>
           <TextArea
-            autoFocus
+            // Shown again after a look elsewhere, it leaves the focus where it is.
+            autoFocus={edited.text === edited.before}
             autoSize
             fullWidth
             maxRows={20}
