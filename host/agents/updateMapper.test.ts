@@ -127,6 +127,8 @@ it('tells what the user stopped from what failed by itself', () => {
   expect(ends(mapper.endTurn('cancelled'))).toEqual([true])
   run('3')
   expect(ends(mapper.map(update('3', { status: 'failed' })))).toEqual([undefined])
+  run('4')
+  expect(ends(mapper.endTurn('cancelled'))).toEqual([true])
 })
 
 it('puts the steps of a helper under the call that sent it off', () => {

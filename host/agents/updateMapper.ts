@@ -340,6 +340,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     },
     endTurn(state = 'completed') {
       const end = state === 'interrupted' ? 'cancelled' : state
+      isStopping ||= end === 'cancelled'
       const ofSubAgents = subAgents.endTurn(end)
       const ofTurn = settle((speaker) => !subAgents.isRunning(speaker), end === 'cancelled' ? end : 'failed')
       isStopping = false
