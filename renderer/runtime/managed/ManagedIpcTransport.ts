@@ -4,6 +4,7 @@ import {
   type ProcedureName,
 } from '../../contracts/procedures/catalogue.ts'
 import type { EventSpace } from '../../contracts/wire/frames.ts'
+import { hostUnreachableError } from '../client/errors.ts'
 import type { HostEventListener } from '../hostTransport.ts'
 import { isManagedHostEventInterest, snapshotRendererEventInterests } from '../interests.ts'
 import { isRoutableProcedure } from '../routing/entries.ts'
@@ -32,7 +33,10 @@ export class ManagedIpcTransport {
 
   async request(procedure: string, args: readonly unknown[]): Promise<unknown> {
     if (isRoutableProcedure(procedure)) {
-      throw new Error(`IPC data plane removed for ${procedure}; loopback HTTP is required`)
+      // The back end alone serves these. Asked for while it restarts, that is all the user can make use of.
+      throw hostUnreachableError(
+        new Error(`IPC data plane removed for ${procedure}; loopback HTTP is required`),
+      )
     }
     return this.#shell.invokeProcedure(procedureInvocation(procedure as ProcedureName, args))
   }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { t } from '../../frame/text/t.ts'
 import { bindManagedIpcTransport, resetManagedLoopback, startManagedLoopback } from './discovery.ts'
 import { isManagedLoopbackUnavailable } from './loopbackHost.ts'
 import { ManagedIpcTransport } from './ManagedIpcTransport.ts'
@@ -58,4 +59,14 @@ it('passes on each event once, counts spaces apart, and anew with each socket', 
   transport.setLoopbackActive(true)
   transport.dispatchSequencedEvent({}, 1, 'loopback')
   expect(heard).toEqual(['loopback 5', 'loopback 6', 'ipc 5', 'loopback 1'])
+})
+
+it('tells of calls to a back end that is away as of any host out of reach', async () => {
+  const invokeProcedure = vi.fn()
+  const call = new ManagedIpcTransport({ invokeProcedure }).request('sendThreadInput', [{}])
+  await expect(call).rejects.toMatchObject({
+    message: t('remote.server.unreachable'),
+    requestMayHaveCommitted: false,
+  })
+  expect(invokeProcedure).not.toHaveBeenCalled()
 })
