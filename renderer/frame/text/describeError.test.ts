@@ -51,13 +51,6 @@ it.each<[string, unknown, string, Record<string, string>?]>([
     { agent: 'Pi' },
   ],
   [
-    'an agent that needs a sign-in',
-    'Claude Code needs you to sign in. Then send your message again.',
-    'agent.signInNeeded',
-    { agent: 'Claude Code' },
-  ],
-  ['how a turn ended', 'The agent refused to go on.', 'thread.refused'],
-  [
     'a failed probe',
     'Quorvane Helper probe returned HTTP 502',
     'remote.helper.probeFailed',

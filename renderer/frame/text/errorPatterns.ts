@@ -21,12 +21,6 @@ const take =
     return { [name]: fallback }
   }
 
-const ofAgent = (key: MessageKey, pattern: RegExp): ErrorMessagePattern => ({
-  pattern,
-  key,
-  parameters: take('agent', '', pattern),
-})
-
 /** Texts of hosts, git and the network whose wording is known. The first that matches wins. */
 export const ERROR_MESSAGE_PATTERNS: readonly ErrorMessagePattern[] = [
   {
@@ -73,10 +67,6 @@ export const ERROR_MESSAGE_PATTERNS: readonly ErrorMessagePattern[] = [
     key: 'acp.authenticationUnverified',
     parameters: take('agent', '', /^(.+?) reported authentication success/),
   },
-  ofAgent('agent.signInNeeded', /^(.+) needs you to sign in\. Then send your message again\.$/),
-  ofAgent('agent.adapterNeeded', /^(.+) needs its adapter\. Install it, then try again\.$/),
-  ofAgent('agent.notInstalled', /^(.+) is not installed on this machine\.$/),
-  ofAgent('agent.failedSilently', /^(.+) failed without saying why\.$/),
   {
     pattern: PULL_BLOCKED,
     key: 'git.pull.localChanges',

@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { ENGLISH_MESSAGE_TABLE } from './catalogs.ts'
+import { translateErrorMessage } from './describeError.ts'
 import { dynamicActivate, i18n } from './i18n.ts'
 import { lookupKnownMessage, translateKnownMessage } from './knownMessages.ts'
 import { generatedTextLanguageName, resolveAppLocale } from './locales.ts'
@@ -60,6 +61,8 @@ it("says a host's sentences in the user's language, with their values", async ()
     expect(german).toContain('80')
     expect(german).not.toContain('taken')
     expect(translateKnownMessage('Port of call.')).toBe('Port of call.')
+    // Ends like a shorter one, which must not take its beginning for a name.
+    expect(translateErrorMessage('The program "ssh" is not installed on this machine.')).not.toMatch(/^The/)
   } finally {
     await dynamicActivate('en')
   }
