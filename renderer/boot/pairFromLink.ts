@@ -97,6 +97,8 @@ async function isConnectedWith(address: string): Promise<boolean> {
   await useRemoteServersStore.getState().connectAll()
   const { servers, runtime } = useRemoteServersStore.getState()
   const link = parsePairingLink(address)
-  const server = link && servers.find(({ endpoint }) => endpoint === endpointOrigin(link))
-  return server !== undefined && runtime[remoteServerConnectionKey(server)]?.status === 'online'
+  const isOnline = (server: RemoteServer) => runtime[remoteServerConnectionKey(server)]?.status === 'online'
+  return Boolean(
+    link && servers.some((server) => server.endpoint === endpointOrigin(link) && isOnline(server)),
+  )
 }
