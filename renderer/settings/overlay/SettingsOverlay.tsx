@@ -30,7 +30,7 @@ import {
 import { SettingsPageArea } from './SettingsPageArea.tsx'
 import { SettingsSidebar } from './SettingsSidebar.tsx'
 import { settingsViewTracking } from './settingsViewTracking.ts'
-import { useCloseOnEscape } from './useCloseOnEscape.ts'
+import { useCloseOnEscape } from '../../shell/overlays/useCloseOnEscape.ts'
 import { useSettingsNavigation } from './useSettingsNavigation.ts'
 
 // Most openings begin there, and this module is loaded ahead of time.
