@@ -1,4 +1,4 @@
-import { mimeTypeForPath, pathBaseName } from '../../runtime/values/fileTypes.ts'
+import { mimeTypeForPath, pathBaseName, pathExtension } from '../../runtime/values/fileTypes.ts'
 
 /* Paths come from machines of any system, so both separators count everywhere. */
 
@@ -14,10 +14,9 @@ export const stripDriveLetterSlash = (path: string): string => path.replace(/^\/
 
 export const isAbsolutePath = (path: string): boolean => /^(?:\/|\\\\|[A-Za-z]:[/\\])/.test(path)
 
-export const isMarkdownPath = (path: string): boolean =>
-  ['md', 'mdx'].includes(path.slice(path.lastIndexOf('.') + 1).toLowerCase())
+export const isMarkdownPath = (path: string): boolean => ['md', 'mdx'].includes(pathExtension(path))
 
-export const isSvgPath = (path: string): boolean => /\.svg$/i.test(path)
+export const isSvgPath = (path: string): boolean => pathExtension(path) === 'svg'
 
 export interface MediaKind {
   kind: 'image' | 'audio' | 'video'
