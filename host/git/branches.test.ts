@@ -86,12 +86,32 @@ describe('with a remote', () => {
       branch: 'mine',
     })
     expect(source.sourceBranch).not.toBe('x')
+    const upstream = mine.git('for-each-ref', '--format=%(upstream)', 'refs/heads/mine')
+    expect(upstream.trim()).toBe('')
     const switched = await call('gitSwitchBranch', {
       projectLocation: mine.location,
       branch: 'feature/x',
       createNew: false,
     })
     expect(switched).toEqual({ branch: 'feature/x', tracking: 'origin/feature/x', ahead: 0, behind: 0 })
+  })
+
+  it("lets a worktree that checks out a remote's branch pull from it", async () => {
+    const { mine, theirs } = twoClones({ a: '1' })
+    theirs.git('push', '--quiet', 'origin', 'main:fix')
+    mine.git('fetch', '--quiet', 'origin')
+    const { path } = await call('gitAddWorktree', {
+      projectLocation: mine.location,
+      branch: 'fix',
+      createBranch: true,
+      startPoint: 'origin/fix',
+      worktreeRoot: testFolder().path,
+    })
+    const status = await call('getGitStatus', {
+      projectLocation: testFolder(path).location,
+      detail: 'summary',
+    })
+    expect(status).toMatchObject({ branch: 'fix', tracking: 'origin/fix' })
   })
 
   it('offers a way around local changes, and takes it', async () => {
@@ -267,12 +287,14 @@ describe('worktrees', () => {
       folder.git('worktree', 'add', '--quiet', '-b', branch, worktree.path)
       rmSync(worktree.path, { recursive: true })
     }
+    loseWorktreeOf('unplugged')
     loseWorktreeOf('one')
     await call('gitSwitchBranch', { ...on('one'), createNew: false })
     loseWorktreeOf('two')
     await call('gitAddWorktree', { ...on('two'), createBranch: false, worktreeRoot: testFolder().path })
     loseWorktreeOf('three')
     await call('gitDeleteBranch', { ...on('three'), force: true })
+    expect(folder.git('worktree', 'list')).toContain('[unplugged]')
     await expect(call('gitDeleteBranch', { ...on('two'), force: true })).rejects.toMatchObject({
       message: expect.stringContaining('two') as string,
     })

@@ -72,7 +72,8 @@ export async function addWorktree(
   const hidden = realParent === root ? join(root, basename(place)) : realParent
   if (isInside(root, hidden)) await excludeFolder(repository, hidden)
 
-  const what = options.createBranch ? ['-b', branch, '--no-track', '--', place, start] : ['--', place, branch]
+  const track = (await isSameBranchOfRemote(folder, start, branch)) ? '--track' : '--no-track'
+  const what = options.createBranch ? ['-b', branch, track, '--', place, start] : ['--', place, branch]
   await takeBranch(folder, ['worktree', 'add', '--quiet', ...what])
   // Clients look worktrees up in git's list, which knows no links.
   const path = (await listWorktrees(folder)).find((worktree) => worktree.branch === branch)?.path ?? place
@@ -142,6 +143,12 @@ async function startCommit(folder: string, name: string): Promise<string> {
   const listed = await git(folder, ['for-each-ref', '--format=%(refname)', `refs/remotes/*/${name}`])
   const refs = listed.split('\n').filter(Boolean)
   return refs.find((ref) => ref.startsWith('refs/remotes/origin/')) ?? refs[0] ?? name
+}
+
+/** Such a branch is checked out, not begun: what others push to it is to be pulled. */
+async function isSameBranchOfRemote(folder: string, start: string, branch: string): Promise<boolean> {
+  const listed = await git(folder, ['for-each-ref', '--format=%(refname)', `refs/remotes/*/${branch}`])
+  return listed.split('\n').includes(`refs/remotes/${start.replace(/^refs\/remotes\//, '')}`)
 }
 
 const hasCommit = (folder: string, name: string) =>
