@@ -15,6 +15,7 @@ import {
 import { refreshBranchPullRequest } from '../../../sidebar/pullRequests/refreshBranchPullRequest.ts'
 import { prDetailsKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
+import { isOutcomeUncertainError } from '../../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 
 export type PrPendingAction = 'merge' | 'close' | 'ready' | 'reopen' | 'draft' | 'edit' | 'update'
 
@@ -71,7 +72,10 @@ export function usePrActions(options: Options) {
     try {
       return await work(pr, { projectLocation, prNumber: pr.number })
     } catch (error) {
-      if (isSamePr(pr)) handleError(error)
+      if (!isSamePr(pr)) return undefined
+      handleError(error)
+      // It may have been done all the same.
+      if (isOutcomeUncertainError(error)) onRefresh()
       return undefined
     } finally {
       if (lastAction.current === own) setPendingAction(null)

@@ -49,12 +49,14 @@ export function EditableCommentBody({ body, keptAs, disabled, onSave }: Props) {
     // Escape would close the overlay around the text.
     <div data-overlay-escape-owner className="flex flex-col gap-2">
       <TextArea
-        autoFocus
+        // One that is only shown again leaves the focus where it is.
+        autoFocus={edited.text === edited.before}
         autoSize
         fullWidth
         maxRows={12}
         aria-label={t('Comment')}
         value={edited.text}
+        readOnly={isSaving}
         onChange={({ target }) => setEdited({ ...edited, text: target.value })}
       />
       <div className="flex justify-end gap-2">

@@ -101,6 +101,7 @@ function TitleEditor({ title }: { title: string }) {
         aria-label={t('Title')}
         className="text-lg font-semibold"
         value={draft}
+        readOnly={isSaving}
         onChange={({ target }) => setDraft(target.value)}
         onKeyDown={(event) => {
           if (event.key !== 'Escape') return
