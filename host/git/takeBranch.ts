@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { git } from './git.ts'
+import { git, runGit } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 
 /**
@@ -12,7 +12,8 @@ export async function takeBranch(folder: string, args: readonly string[]): Promi
   } catch (error) {
     const holder = error instanceof GitFailure ? HELD.exec(error.printed)?.[1] : undefined
     if (holder === undefined || existsSync(holder)) throw error
-    await git(folder, ['worktree', 'prune'])
+    // Not all that are missing: some may lie on a disk that is only unplugged.
+    await runGit(folder, ['worktree', 'remove', '--force', '--', holder])
     await git(folder, args)
   }
 }
