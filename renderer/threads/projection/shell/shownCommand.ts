@@ -13,7 +13,8 @@ export function shownCommand(line: string): { words: string[]; filters: string[]
   const { commands, runsMore } = parseShellLine(line)
   const [first, ...others] = commands.filter((command) => !isIdle(command))
   if (!first || runsMore || first.redirects || !others.every(isFilter)) return null
-  return { words: withoutPrefix(first.words), filters: others.map(({ words }) => words) }
+  const words = withoutPrefix(first.words)
+  return writesFile(words) ? null : { words, filters: others.map((command) => command.words) }
 }
 
 /** "|| true" keeps the shell from failing. */
@@ -22,9 +23,17 @@ function isIdle({ operator, words }: ShellCommand): boolean {
 }
 
 function isFilter({ operator, words, redirects }: ShellCommand): boolean {
-  const editsFiles =
-    commandName(words) === 'sed' && words.some((word) => /^(?:-[a-z]*i|--in-place)/i.test(word))
-  return operator === '|' && !redirects && !editsFiles && filters.has(commandName(words))
+  return operator === '|' && !redirects && !writesFile(words) && filters.has(commandName(words))
+}
+
+const writingFlags = new Map([
+  ['sed', /^(?:-[a-z]*i|--in-place)/i],
+  ['gsed', /^(?:-[a-z]*i|--in-place)/i],
+  ['sort', /^(?:-[a-z]*o|--output)/],
+])
+
+function writesFile(words: readonly string[]): boolean {
+  return words.some((word) => writingFlags.get(commandName(words))?.test(word))
 }
 
 /** Settings of variables, and commands that run another one as it is. */

@@ -29,6 +29,9 @@ const changeFolder = /^cd\s+("[^"]*"|'[^']*'|[^\s;&|]+)\s*(?:&&|;|\n)\s*(?=\S)/
 const settings =
   /^(?:set\s+-\w+\s*(?:&&|;|\n)\s*|export\s+\w+=\S*\s*(?:&&|;|\n)\s*|\w+=(?:"[^"]*"|'[^']*'|[^\s;&|]*)\s+)(?=\S)/
 
+/** A value may be the output of a command that matters too. */
+const keepIfItRuns = (setting: string) => (/\$\(|`/.test(setting) ? setting : '')
+
 export type UnwrappedCommand = {
   text: string
   /** Where it runs, when the line says so itself. */
@@ -43,7 +46,7 @@ export function unwrapCommand(line: string): UnwrappedCommand {
     const inner = shellScript(text) ?? powerShellScript(text) ?? windowsShell.exec(text)?.[1]
     const change = changeFolder.exec(text)
     if (change) folder = change[1]!.replace(/^(["'])(.*)\1$/, '$2')
-    const next = (inner ?? text.replace(changeFolder, '').replace(settings, '')).trim()
+    const next = (inner ?? text.replace(changeFolder, '').replace(settings, keepIfItRuns)).trim()
     if (next === text || next === '') break
     text = next
   }
