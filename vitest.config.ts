@@ -4,7 +4,7 @@ import { defineConfig } from 'vitest/config'
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
 
 /** Time limits are there for hangs only: a slow or busy machine must never reach them. Tests set none of their own. */
-const limits = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 30_000 } } }
+const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 30_000 } } }
 
 const inNode = {
   ...limits,
@@ -88,7 +88,6 @@ export default defineConfig({
           globalSetup: ['./e2e/harness/testBuild.ts'],
           // A browser starved by a busy machine misses a hover or a frame. The report names what was tried again.
           retry: 2,
-          testTimeout: 300_000,
           // As long as a journey waits for an element.
           expect: { poll: { timeout: 60_000 } },
           maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
