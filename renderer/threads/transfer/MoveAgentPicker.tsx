@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import {
   launchCapabilities,
@@ -14,7 +14,7 @@ import { type ThreadConfig, transferDestinationConfig } from '../../contracts/re
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
 
-export type MovedAgent = { kind: string; config: ThreadConfig; prompt: string }
+export type MovedAgent = { kind: string; config: ThreadConfig }
 
 type Props = {
   thread: Thread
@@ -23,13 +23,14 @@ type Props = {
   isSourceAgentReady: boolean
   stopFirst: boolean
   isDisabled: boolean
+  prompt: string
+  onPromptChange: (prompt: string) => void
   onChange: (moved: MovedAgent) => void
 }
 
 /** Who goes on with the thread at its new place, and with which words. */
 export function MoveAgentPicker({ thread, location, agents, isSourceAgentReady, ...props }: Props) {
-  const { stopFirst, isDisabled, onChange } = props
-  const [prompt, setPrompt] = useState('')
+  const { stopFirst, isDisabled, prompt, onPromptChange, onChange } = props
   const { hiddenModels: hiddenModelsByAgent, ...preferences } = useSharedSettingsStore(
     useShallow(
       ({ hiddenModels, providerConfigs, providerModelPreferences, lastPresentationModeByAgent }) => ({
@@ -54,7 +55,7 @@ export function MoveAgentPicker({ thread, location, agents, isSourceAgentReady, 
       return resolveLaunchConfig(launchCapabilities(first, mode, hiddenModelsByAgent), mode, wished, location)
     },
   })
-  useEffect(() => onChange({ kind: agentKind, config, prompt }), [agentKind, config, prompt, onChange])
+  useEffect(() => onChange({ kind: agentKind, config }), [agentKind, config, onChange])
 
   const { model, effort, contextSize, fast, thinking } = config
   const selectedAgentLabel = agent?.label ?? agentKind
@@ -70,7 +71,7 @@ export function MoveAgentPicker({ thread, location, agents, isSourceAgentReady, 
       toolbarLayoutKey={JSON.stringify([agentKind, 'gui', model, effort, contextSize, fast, thinking])}
       prompt={prompt}
       promptDisabled={isDisabled}
-      onPromptChange={setPrompt}
+      onPromptChange={onPromptChange}
       placeholder={
         stopFirst
           ? t('Continue where you left off')

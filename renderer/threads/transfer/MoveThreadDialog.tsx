@@ -32,16 +32,19 @@ export function MoveThreadDialog({ sourceThreadId }: { sourceThreadId: string })
 
 function MoveDialog({ thread, members }: { thread: Thread; members: readonly Project[] }) {
   const runtime = remoteServers((state) => state.runtime)
-  const [chosenId, setChosenId] = useState<string>()
   const [progress, setProgress] = useState<TransferProgress>()
   const [error, setError] = useState<string>()
   const movedAgent = useRef<MovedAgent>(undefined)
+  // The field for it goes while another machine is asked, or this one is out of reach.
+  const [prompt, setPrompt] = useState('')
   const close = useThreadTransferStore((state) => state.close)
 
   const destinations = transferDestinations(thread, members).flatMap(
     (member) => transferTargetOf(member) ?? [],
   )
   const isOnline = ({ target }: (typeof destinations)[number]) => isTransferTargetOnline(target, runtime)
+  // A machine that is out of reach for a moment must not give way to another.
+  const [chosenId, setChosenId] = useState(() => destinations.find(isOnline)?.member.id)
   const destination =
     destinations.find(({ member }) => member.id === chosenId) ??
     destinations.find(isOnline) ??
@@ -61,7 +64,6 @@ function MoveDialog({ thread, members }: { thread: Thread; members: readonly Pro
   async function move(): Promise<void> {
     if (!canMove || !destination) return
     const { target, hostProjectId: projectId } = destination
-    const { prompt, ...agent } = movedAgent.current ?? { prompt: '' }
     setError(undefined)
     setProgress({ phase: 'packaging' })
     try {
@@ -70,8 +72,7 @@ function MoveDialog({ thread, members }: { thread: Thread; members: readonly Pro
         target,
         projectId,
         stopFirst,
-        continuePrompt: prompt.trim() || undefined,
-        agent: hasAgents && 'kind' in agent ? agent : undefined,
+        ...(hasAgents && { continuePrompt: prompt, agent: movedAgent.current }),
         onProgress: setProgress,
       })
       toast.success(t('Thread moved to {label}', { label: target.label }))
@@ -140,6 +141,8 @@ function MoveDialog({ thread, members }: { thread: Thread; members: readonly Pro
               isSourceAgentReady={found.sourceAgentReady}
               stopFirst={stopFirst}
               isDisabled={isBusy}
+              prompt={prompt}
+              onPromptChange={setPrompt}
               onChange={(moved) => {
                 movedAgent.current = moved
               }}
