@@ -19,7 +19,8 @@ export async function captureCandidates(
     candidates.map(async (candidate) => {
       const worktree = await findCandidateWorktree(folder, candidate)
       if (!worktree) return []
-      const { tree } = await snapshotFolder(worktree.path)
+      // All that the winner's commit will hold, or its hash would be another afterwards.
+      const { tree } = await snapshotFolder(worktree.path, Infinity)
       return [{ threadId: candidate.threadId, headCommit: worktree.commit, tree }]
     }),
   )
@@ -49,6 +50,9 @@ export async function readPatch(folder: string, base: string, tree: string, maxL
 
 function diff(folder: string, base: string, tree: string, form: string): Promise<string> {
   return git(folder, [
+    // Larger files count as binary: nobody reads them, and they would have to fit into memory.
+    '-c',
+    'core.bigFileThreshold=20m',
     'diff',
     '--no-ext-diff',
     '--no-textconv',

@@ -18,7 +18,10 @@ export type Snapshot = {
  * Keeps the folder's files as they are now, new ones included. The user's index and branches are not touched.
  * Ignored files and very large new ones are left out.
  */
-export async function snapshotFolder(folder: string): Promise<Snapshot> {
+export async function snapshotFolder(
+  folder: string,
+  maxNewFileBytes = MAX_NEW_FILE_BYTES,
+): Promise<Snapshot> {
   return withPrivateIndex(folder, async (env) => {
     await git(folder, ['add', '--update', '--', '.'], { env })
     const list = async (...options: string[]) => {
@@ -26,7 +29,7 @@ export async function snapshotFolder(folder: string): Promise<Snapshot> {
       return (await git(folder, args, { env })).split('\0').filter(Boolean)
     }
     const [newFiles, ignored] = await Promise.all([list(), list('--ignored', '--directory')])
-    const kept = await Promise.all(newFiles.map((path) => isWorthKeeping(folder, path)))
+    const kept = await Promise.all(newFiles.map((path) => isWorthKeeping(folder, path, maxNewFileBytes)))
     const input = newFiles.filter((_path, index) => kept[index]).join('\0')
     if (input !== '') await git(folder, [LITERAL, 'update-index', '--add', '-z', '--stdin'], { env, input })
     const tree = (await git(folder, ['write-tree'], { env })).trim()
@@ -54,11 +57,9 @@ export async function withPrivateIndex<T>(
   }
 }
 
-async function isWorthKeeping(folder: string, path: string): Promise<boolean> {
+async function isWorthKeeping(folder: string, path: string, maxBytes: number): Promise<boolean> {
   // A repository inside this one ends with a slash and keeps its own history.
   if (path.endsWith('/')) return false
   const found = await lstat(join(folder, path)).catch(() => undefined)
-  return (
-    found !== undefined && (found.isSymbolicLink() || (found.isFile() && found.size <= MAX_NEW_FILE_BYTES))
-  )
+  return found !== undefined && (found.isSymbolicLink() || (found.isFile() && found.size <= maxBytes))
 }

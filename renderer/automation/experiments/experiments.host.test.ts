@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, rmSync } from 'node:fs'
+import { chmodSync, existsSync, rmSync, truncateSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { installStandInAgent } from '../../../e2e/world/standInAgent.ts'
@@ -364,6 +364,7 @@ describe('a judge', () => {
 
   it('crowns a winner, which is merged only as it was judged', async () => {
     const { id, worktrees } = await finishedExperiment()
+    truncateSync(join(worktrees[2]!.path, 'from-3.txt'), 21 * 1024 * 1024)
     expect(await judgeExperiment(id)).toBe(true)
     worktrees[2]!.write({ 'late.txt': 'unseen\n' })
     expect(await mergeExperimentWinner(id)).toBe(false)
@@ -374,7 +375,7 @@ describe('a judge', () => {
       '',
       expect.stringMatching(/^The candidates have changed.*$/),
     ])
-    expect(repository.read('from-3.txt')).toBe('work\n')
+    expect(repository.read('from-3.txt')).toMatch(/^work\n/)
   })
 
   it('is cancelled without a word', async () => {
