@@ -36,7 +36,6 @@ export async function checkoutOfBranch(
     copyIgnoredPatterns: project.scripts?.worktreeCopyPatterns,
     ...(createBranch && { startPoint: `${remote}/${branch}` }),
   })
-  if (createBranch) await git(path, ['branch', `--set-upstream-to=${remote}/${branch}`])
   const setupScript = project.scripts?.setupScript
   if (!setupScript?.trim()) return { worktreePath: path }
   const isSetUp = await runProjectScript(setupScript, {
