@@ -11,6 +11,7 @@ import {
   Workflow,
 } from 'lucide-react'
 import { useShallow } from 'zustand/shallow'
+import { findExperimentByWorktree, useExperimentsStore } from '../../automation/useExperimentsStore.ts'
 import type { ContextMenuItem } from '../../frame/controls/menu/contextMenuEntry.ts'
 import { t } from '../../frame/text/t.ts'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
@@ -38,7 +39,11 @@ export function useWorktreeGitMenuItems(
   const state = useGitStatusStore(
     useShallow((git) => (worktreePath ? worktreeGitMenuState(git, projectId, worktreePath) : undefined)),
   )
-  return state ? buildGitMenuItems(state) : []
+  // An experiment merges its winner by itself.
+  const isOfExperiment = useExperimentsStore(
+    () => findExperimentByWorktree(projectId, worktreePath) !== undefined,
+  )
+  return state ? buildGitMenuItems({ ...state, showMerge: state.showMerge && !isOfExperiment }) : []
 }
 
 export function worktreeGitMenuState(
