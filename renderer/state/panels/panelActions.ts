@@ -12,7 +12,6 @@ import {
 } from './panelRules.ts'
 import {
   type BottomDockSlot,
-  EMPTY_BOTTOM_PANEL_DOCKS,
   type FilesPanelContext,
   type GitHubActionsContext,
   type GitReviewContext,
@@ -39,7 +38,6 @@ export type PanelActions = {
   setRightPanelSplit: (split: RightPanelSplit | null) => void
   setBottomPanelDock: (slot: BottomDockSlot, tab: RightPanelTab | null) => void
   clearBottomPanelDockTab: (tab: RightPanelTab) => void
-  clearBottomPanelDocks: () => void
   toggleRightPanelFollowsThread: () => void
   setThreadToolRailOffset: (offset: number) => void
   closeAllPanels: () => void
@@ -54,7 +52,6 @@ export type PanelActions = {
   setNotesPanelOpen: (open: boolean) => void
   openNotesPanel: () => void
   setPortsPanelOpen: (open: boolean) => void
-  openPortsPanel: () => void
 
   setThreadDocksPanelOpen: (open: boolean) => void
   openThreadDocksPanel: (focus?: string) => void
@@ -127,10 +124,6 @@ export const createPanelActions = (set: SetPanels, get: () => PanelState): Panel
     ),
   setBottomPanelDock: (slot, tab) => set((state) => dockAtBottom(state, slot, tab)),
   clearBottomPanelDockTab: (tab) => set((state) => undockFromBottom(state, tab)),
-  clearBottomPanelDocks: () =>
-    set(({ bottomPanelDocks: { left, right } }) =>
-      left || right ? { bottomPanelDocks: EMPTY_BOTTOM_PANEL_DOCKS } : {},
-    ),
   toggleRightPanelFollowsThread: () =>
     set((state) => ({ rightPanelFollowsThread: !state.rightPanelFollowsThread })),
   setThreadToolRailOffset: (offset) => set({ threadToolRailOffset: normalizeToolRailOffset(offset) }),
@@ -150,7 +143,6 @@ export const createPanelActions = (set: SetPanels, get: () => PanelState): Panel
     set((state) => ({ notesPanelOpen: open, ...(!open && undock(state, 'notes')) })),
   openNotesPanel: () => set({ notesPanelOpen: true, rightPanelTab: 'notes' }),
   setPortsPanelOpen: (portsPanelOpen) => set({ portsPanelOpen }),
-  openPortsPanel: () => set({ portsPanelOpen: true, rightPanelTab: 'ports' }),
 
   setThreadDocksPanelOpen: (open) =>
     set({

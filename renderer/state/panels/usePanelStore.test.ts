@@ -151,7 +151,6 @@ it('wakes nobody when nothing changes', async () => {
   panels.closeAllPanels()
   panels.setDeviceWorkspaceThreadId(null)
   panels.setDeviceWorkspaceDetached(true)
-  panels.clearBottomPanelDocks()
   panels.setBrowserPanelOpen(false)
   expect(wakes).toBe(0)
 })
