@@ -44,7 +44,6 @@ const keyedByThread = [
   'pendingLaunchSegments',
   'pendingLaunchUserMessageItemIds',
   'pendingLaunchProviderSwitches',
-  'pendingLaunchMentionHandoffs',
   'connectingThreadIds',
   'pendingSteerByThreadId',
   'openSubAgentByThread',

@@ -21,7 +21,6 @@ export type LaunchRequest = {
   | 'clientContext'
   /** The thread goes on with another agent, in a new session. */
   | 'providerSwitch'
-  | 'mentionHandoff'
 >
 
 export function isEmptyLaunch(request: LaunchRequest): boolean {

@@ -85,7 +85,6 @@ function commonFields(launch: LaunchRequest) {
     modelSwitchItemId: launch.modelSwitchItemId,
     questionAnswer: launch.questionAnswer,
     providerSwitch,
-    mentionHandoff: launch.mentionHandoff,
     clientContext: launch.clientContext,
   }
 }
