@@ -11,15 +11,11 @@ import { isOnlyThreadOnWorktree } from './worktreeGroups.ts'
 /** Deletes a thread, and its worktree where it was the last one there. */
 export function deleteThreadWithWorktree(threadId: string, worktreePath?: string, projectId?: string): void {
   if (findExperimentByCandidateThread(threadId)) return
-  const { threads, deleteThread } = useAppStore.getState()
-  if (!worktreePath || !isOnlyThreadOnWorktree(threads, threadId, worktreePath)) {
-    deleteThreadCommand(threadId)
-  } else if (projectId) {
-    const deleteAlone = () => deleteThreadCommand(threadId)
+  const { threads } = useAppStore.getState()
+  const deleteAlone = () => deleteThreadCommand(threadId)
+  if (worktreePath && projectId && isOnlyThreadOnWorktree(threads, threadId, worktreePath)) {
     deleteWorktreeGroup(projectId, worktreePath, [threadId], deleteAlone)
-  } else {
-    deleteThread(threadId)
-  }
+  } else deleteAlone()
 }
 
 /** Asks the user first, unless they want no questions. */
