@@ -123,6 +123,10 @@ export class BrowserCache {
       request.onsuccess = () => {
         const connection = request.result
         if (hasGivenUp) return connection.close()
+        // Phones end the connections of pages in the background, which live on for days.
+        connection.onclose = () => {
+          this.#connection = undefined
+        }
         // Another window brings a newer client, which can't change the database while we hold it open.
         connection.onversionchange = () => {
           connection.close()

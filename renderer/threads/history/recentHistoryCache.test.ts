@@ -39,6 +39,14 @@ it('keeps the histories of each host apart', async () => {
   expect(await read('t2')).toBeUndefined()
 })
 
+it('goes on after the browser has ended its connection', async () => {
+  const database = await cache.openRecentHistoryCache()
+  database.close()
+  database.onclose?.(new Event('close'))
+  await write('t1', historyOf('mine'))
+  expect(await read('t1')).toEqual(historyOf('mine'))
+})
+
 it('drops the oldest histories, and those that grew too long', async () => {
   const half = historyOf('x'.repeat(RECENT_HISTORY.maxRecordBytes * 0.9))
   for (let count = 0; count < 10; count++) {

@@ -151,6 +151,10 @@ function connect(): Promise<IDBDatabase> {
       const database = request.result
       if (hasGivenUp) return database.close()
       clearTimeout(timer)
+      // Phones end the connections of pages in the background, which live on for days.
+      database.onclose = () => {
+        connection = undefined
+      }
       // Another window brings a newer client, which can't change the database while we hold it open.
       database.onversionchange = () => {
         database.close()
