@@ -17,7 +17,10 @@ beforeEach(() => {
   })
   vi.stubGlobal('indexedDB', sharedDatabase)
 })
-afterEach(() => vi.unstubAllGlobals())
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
 
 /** One database for the file, as the module keeps its connection; tests use keys of their own. */
 const sharedDatabase = new IDBFactory()
@@ -44,6 +47,20 @@ it('gives way to the newer revision of another window, then takes its turn', asy
   expect(await openCache().cache.read('shared')).toEqual(record('one'))
   await other.write('shared', record('other again'))
   expect(await openCache().cache.read('shared')).toEqual(record('other again'))
+})
+
+it('tries a database that failed again after a while', async () => {
+  const { cache, reports } = openCache()
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementationOnce(() => {
+    throw new Error('Connection lost.')
+  })
+  await cache.write('lost', record('a'))
+  await cache.write('lost', record('b'))
+  expect(await openCache().cache.read('lost')).toBeUndefined()
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
+  await cache.write('lost', record('c'))
+  expect(await openCache().cache.read('lost')).toEqual(record('c'))
+  expect(reports).toEqual(['Connection lost.'])
 })
 
 it('drops a write that a removal follows', async () => {

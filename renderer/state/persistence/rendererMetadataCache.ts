@@ -12,6 +12,7 @@ const MAX_RECORD_BYTES = 8 * 1024 * 1024
 const MAX_TOTAL_BYTES = 32 * 1024 * 1024
 /** Storing a record holds the page up for about 1 ms for each 100 KB. This keeps that below a tenth of the time. */
 const BYTES_PER_MS_OF_REST = 10_000
+const PAUSE_AFTER_FAILURE_MS = 60_000
 
 type Options = {
   maxRecordBytes?: number
@@ -58,6 +59,8 @@ export class RendererMetadataCache {
   private readonly entries = new Map<string, Entry>()
   private readonly options: Required<Options>
   private isUnavailable = false
+  /** After a failed write. Phones end the database of a page in the background, and give it back afterwards. */
+  private pausedUntil = 0
   private hasReported = false
 
   constructor(options: Options) {
@@ -103,7 +106,7 @@ export class RendererMetadataCache {
     const entry = this.entryOf(key)
     entry.memory = { value }
     entry.generation += 1
-    if (!isEnvelope(value) || entry.isPreserved || !this.canUseDatabase()) return
+    if (!isEnvelope(value) || entry.isPreserved || !this.canStore()) return
     const latest = entry.operations.at(-1)
     const isSettled = !latest && entry.activity !== 'storing' && entry.settledState?.deref() === value.state
     if (isSettled || latest?.write?.value.state === value.state) return
@@ -152,7 +155,8 @@ export class RendererMetadataCache {
       entry.activity = 'storing'
       const outcome = await (write ? this.store(key, entry, write) : this.delete(key, entry)).catch(
         (error: unknown) => {
-          this.giveUpDatabase(error)
+          this.pausedUntil = Date.now() + PAUSE_AFTER_FAILURE_MS
+          this.report(error)
           return 'memory-only' as const
         },
       )
@@ -164,7 +168,7 @@ export class RendererMetadataCache {
   }
 
   private async store(key: string, entry: Entry, write: NonNullable<Operation['write']>): Promise<Outcome> {
-    if (entry.isPreserved || !this.canUseDatabase()) return 'memory-only'
+    if (entry.isPreserved || !this.canStore()) return 'memory-only'
     const fitted = fitStateToBudget(write.value, this.options.maxRecordBytes)
     if (fitted.kind === 'oversized') {
       const problem = `snapshot is ${fitted.bytes} bytes and cannot be projected under the record cap.`
@@ -256,9 +260,17 @@ export class RendererMetadataCache {
     return false
   }
 
-  /** For the rest of the session: a database that failed once would only slow every write down. */
+  private canStore(): boolean {
+    return this.canUseDatabase() && Date.now() >= this.pausedUntil
+  }
+
+  /** For the rest of the session: what could not be read must not be written over. */
   private giveUpDatabase(error: unknown): void {
     this.isUnavailable = true
+    this.report(error)
+  }
+
+  private report(error: unknown): void {
     if (!this.hasReported) this.options.reportError(error)
     this.hasReported = true
   }
