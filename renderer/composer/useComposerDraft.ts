@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { isSameData } from '../contracts/helpers/isSameData.ts'
 import { segmentsToPromptText } from '../runtime/values/segments.ts'
 import {
   type DraftContent,
@@ -15,7 +16,7 @@ import type { ComposerInputHandle } from './types.ts'
 export type ComposerDraft = ReturnType<typeof useComposerDraft>
 
 type Options = {
-  /** Its inboxes go by this, and an element around the composer carries it as `data-compose-dock`. */
+  /** Its inboxes go by this. Two panes may show one draft, and then have the same. */
   composerKey: string
   remoteServerId: string | undefined
   /** Tells what is stored, at once and at each change. */
@@ -49,8 +50,12 @@ export function useComposerDraft({ composerKey, remoteServerId, watch, write }: 
     if (isShowing.current || !editor.current) return
     const content = read()
     setHasText(segmentsToPromptText(content.segments) !== '')
-    known.current = isEmptyDraft(content) ? undefined : content
-    write(known.current)
+    const draft = isEmptyDraft(content) ? undefined : content
+    // A picture that has loaded changes nothing. If that were written, two composers of one draft would answer each
+    // other for ever.
+    if (isSameData(draft, known.current)) return
+    known.current = draft
+    write(draft)
   }
 
   /** Leaves the stored draft as it is. */
@@ -62,8 +67,6 @@ export function useComposerDraft({ composerKey, remoteServerId, watch, write }: 
     attachments.restore(files)
     isShowing.current = false
     setHasText(segmentsToPromptText(segments) !== '')
-    if (document.activeElement?.closest(`[data-compose-dock="${CSS.escape(composerKey)}"] [contenteditable]`))
-      editor.current?.placeCaret('end')
   }
 
   function replace(content: DraftContent): void {

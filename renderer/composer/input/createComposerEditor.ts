@@ -90,6 +90,12 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
     revealCaret(root)
   }
 
+  /** In an editor that has the focus, the caret comes after it. */
+  function showContent(segments: readonly PromptSegment[]): void {
+    root.replaceChildren(segmentsFragment(segments))
+    if (document.activeElement === root) selectRange(rangeAtEdge(root, 'end'))
+  }
+
   const voicePreview = () => root.querySelector<HTMLElement>(VOICE_PREVIEW_SELECTOR)
 
   function clearVoiceTranscriptPreview(): void {
@@ -106,10 +112,7 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
     focus: () => (editorRange(root) ? focus() : placeCaret('end')),
 
     restoreFromSegments(segments, { undoable } = {}) {
-      const replace = () => {
-        root.replaceChildren(segmentsFragment(segments))
-        if (document.activeElement === root) selectRange(rangeAtEdge(root, 'end'))
-      }
+      const replace = () => showContent(segments)
       if (undoable) history.edit(tidily(replace), undoable === true ? undefined : undoable)
       else {
         tidily(replace)()
@@ -121,7 +124,7 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
     },
 
     clear() {
-      root.replaceChildren()
+      showContent([])
       history.reset()
       closeTriggers()
     },
