@@ -40,7 +40,9 @@ export function stageClientDraftAsset(
 async function load(content: Content, name: string, path: string): Promise<ClientDraftAsset> {
   const blob = typeof content === 'function' ? await content() : content
   if (blob.size > CLIENT_DRAFT_ATTACHMENT_MAX_BYTES)
-    throw new Error('Client draft attachment exceeds the upload size limit.')
+    throw Object.assign(new Error('Client draft attachment exceeds the upload size limit.'), {
+      code: 'file_too_large',
+    })
   return { path, name, mimeType: blob.type || 'application/octet-stream', blob }
 }
 

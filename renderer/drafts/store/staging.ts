@@ -59,8 +59,12 @@ export function resolveDraftAttachmentsForTarget(
 async function resolvePath(attachment: DraftAttachment, target: SubmissionTarget): Promise<string> {
   const { path, source, name } = attachment
   if (isClientDraftAssetPath(path)) {
-    await loadDraftAttachmentBlob(attachment).catch(failToPersist)
-    return path
+    // An agent of this machine reads a file that is too large for a copy where it is.
+    const original = source?.remoteServerId || target.remoteServerId ? undefined : source?.path
+    return loadDraftAttachmentBlob(attachment).then(
+      () => path,
+      (error: unknown) => (isTooLarge(error) && original) || failToPersist(error),
+    )
   }
   if (!source || (!source.remoteServerId && !target.remoteServerId)) return path
   const holder = hostAdapterForConnection(source.remoteServerId)
@@ -77,6 +81,9 @@ async function resolvePath(attachment: DraftAttachment, target: SubmissionTarget
   await copy.saved.catch(failToPersist)
   return copy.path
 }
+
+const isTooLarge = (error: unknown) =>
+  error instanceof Error && 'code' in error && error.code === 'file_too_large'
 
 async function fetchImage(path: string, holder: HostAdapter | undefined): Promise<Uint8Array> {
   const request = `/api/files/image?${new URLSearchParams({ path })}`

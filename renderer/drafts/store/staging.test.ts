@@ -1,0 +1,21 @@
+import { expect, it } from 'vitest'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import type { ClientDraftDatabase } from '../../state/drafts/clientDraftDatabase.ts'
+import { fillStatePorts } from '../../state/ports.ts'
+import { readClientDraftAsset, stageClientDraftAsset } from './assets.ts'
+import { resolveDraftAttachmentsForTarget } from './staging.ts'
+
+const MEGABYTE = 1024 * 1024
+
+it('leaves a file that is too large for a copy where it is, if the agent can read it there', async () => {
+  const database: Partial<ClientDraftDatabase> = { readAsset: readClientDraftAsset }
+  fillStatePorts({ clientDrafts: database as ClientDraftDatabase })
+  const { path } = stageClientDraftAsset(new Blob([new Uint8Array(21 * MEGABYTE)]), 'run.log')
+  const attachment = { id: 'a', path, name: 'run.log', isImage: false, source: { path: '/logs/run.log' } }
+  const resolveFor = (target: Partial<Thread>) =>
+    resolveDraftAttachmentsForTarget({ segments: [], attachments: [attachment] }, target as Thread)
+
+  expect(await resolveFor({ id: 'here' })).toEqual([{ kind: 'attachment', path: '/logs/run.log' }])
+  await expect(resolveFor({ id: 'there', remoteServerId: 'paired' })).rejects.toThrow("couldn't be saved")
+  fillStatePorts({ clientDrafts: null })
+})
