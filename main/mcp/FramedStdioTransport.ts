@@ -1,5 +1,6 @@
 import type { Readable, Writable } from 'node:stream'
 import { parseJSONRPCMessage, type JSONRPCMessage, type Transport } from '@modelcontextprotocol/client'
+import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
 
 export type McpFraming = 'line' | 'content-length'
@@ -26,7 +27,7 @@ export class FramedStdioTransport implements Transport {
   #isStarted = false
   #isClosed = false
 
-  /** With `skipsText`, lines that are no JSON are passed over: many servers greet on the stream of their answers. */
+  /** With `skipsText`, other lines are passed over: many servers greet, or log in JSON, on the stream of their answers. */
   constructor(input: Readable, output: Writable, writeFraming?: () => McpFraming, skipsText = false) {
     this.#input = input
     this.#output = output
@@ -99,7 +100,7 @@ export class FramedStdioTransport implements Transport {
       if (frame.framing === 'line' && !text.trim()) continue
       const isSkippable = this.#skipsText && frame.framing === 'line'
       const message: unknown = isSkippable ? parseJson(text) : JSON.parse(text)
-      if (message === undefined) continue
+      if (isSkippable && !(isRecord(message) && 'jsonrpc' in message)) continue
       this.framing = frame.framing
       parseJSONRPCMessage(message)
       this.onmessage?.(message as JSONRPCMessage)

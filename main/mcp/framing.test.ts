@@ -80,7 +80,7 @@ it('takes a frame of the greatest size in small pieces', async () => {
 })
 
 it('passes over what a server says besides its answers', async () => {
-  const server = `console.log('Welcome!'); process.stdin.once('data', (asked) => process.stdout.write('[env] 3 values\\n' + asked))`
+  const server = `console.log('Welcome!'); process.stdin.once('data', (asked) => process.stdout.write('[env] 3 values\\n{"level":30,"msg":"asked"}\\n' + asked))`
   const transport = new McpSubprocessTransport(
     { command: process.execPath, args: ['-e', server] },
     { env: process.env },
