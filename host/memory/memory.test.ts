@@ -134,8 +134,9 @@ it('has an agent join what is noted twice, but not what the user pinned, and can
     await run({ action: 'save', entry: draft('Salt', { id: 'pinned', pinned: true }) })
     expect(await run({ action: 'dream' })).toEqual({ report: '2 joined, 0 dropped' })
     expect(await notes()).toEqual(['Rye, at 220°', 'Salt'])
+    await run({ action: 'save', entry: draft('Rye, at 230°', { id: 'a' }) })
     await run({ action: 'undo' })
-    expect(await notes()).toEqual(['Rye', 'Rye at 220°', 'Salt'])
+    expect(await notes()).toEqual(['Rye', 'Rye at 220°', 'Rye, at 230°', 'Salt'])
   } finally {
     await host.stop()
     rmSync(bin, { recursive: true })

@@ -102,8 +102,10 @@ export async function tidyMemories(
 export function undoTidying({ store }: Pick<HostContext, 'store'>, memories: Memories): void {
   const last = lastTidying({ store })
   if (!last) throw new HostError(409, 'nothing_to_undo', 'There is nothing to undo.')
+  // Only notes without the user's own words were joined. Words written since then stay, in a note of their own.
+  const edited = memories.copyOf(last.before.map(({ id }) => id)).filter(({ note }) => note?.lockedByUser)
   store.transaction(() => {
-    memories.restore(last.before)
+    memories.restore([...edited.map((copy) => ({ ...copy, id: randomUUID() })), ...last.before])
     writeHostValue(store, LAST_RUN, null)
   })
 }
