@@ -33,7 +33,7 @@ export function createMcpModule(host: HostContext): HostModule {
     const { kind, scope } = operation
     if (kind === 'oauth-status') {
       const signedIn = mcpServersIn(host, scope).filter(
-        ({ transport }) => transport.type !== 'stdio' && signIns.isSignedIn(transport),
+        ({ transport }) => transport.type !== 'stdio' && signIns.isSignInGood(transport),
       )
       return { kind, authenticatedServerIds: signedIn.map(({ id }) => id) }
     }
@@ -72,7 +72,9 @@ export function createMcpModule(host: HostContext): HostModule {
       procedure('probeMcpServer', ({ server, projectLocation }) =>
         probe(unmaskedServer(host, server), projectLocation),
       ),
-      procedure('getMcpOauthStatus', () => ({ authenticatedUrls: signIns.signedInUrls() })),
+      procedure('getMcpOauthStatus', () => ({
+        authenticatedUrls: signIns.signedInUrls().filter((url) => signIns.isSignInGood({ url })),
+      })),
       procedure('beginMcpServerOauth', ({ server }) => {
         const target = signInTarget(unmaskedServer(host, server))
         return signIns.begin(target, target.headers)

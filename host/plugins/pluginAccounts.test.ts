@@ -46,6 +46,12 @@ it('signs in to a plugin’s server under several names, and agents use the chos
   ])
   expect(await whisper()).toContain('The cake is in the oven')
 
+  const { authorization: refused } = await run({ action: 'begin', serverName, label: 'Refused' })
+  if (refused?.status !== 'redirect') throw new Error('No page to sign in on')
+  const { searchParams: asked } = new URL(refused.authorizationUrl)
+  await fetch(`${asked.get('redirect_uri')}?error=access_denied&state=${asked.get('state')}`)
+  expect(await shown()).toHaveLength(2)
+
   // The service has ended the sign-ins: one is repeated, and that is broken off.
   service.endSignIns()
   const repeated = await run({ action: 'begin', serverName, label: 'Work', accountId: work })

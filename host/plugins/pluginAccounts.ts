@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import type { ProcedurePayload, ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
 import type { PluginAccount } from '../../renderer/contracts/records/extensions/plugin.ts'
 import type { HostContext } from '../hostContext.ts'
 import { notFound } from '../http/hostError.ts'
-import { readSignIn } from '../mcp/signIn/storedSignIns.ts'
+import { hasEnded, readSignIn } from '../mcp/signIn/storedSignIns.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { scanPlugins } from './scanPlugins.ts'
 
@@ -69,14 +70,9 @@ export function createPluginAccounts(host: HostContext) {
   function describe(account: StoredAccount): PluginAccount {
     const { url: _url, ...known } = account
     const signIn = readSignIn(secrets, targetOf(account))
-    const hasEnded =
-      signIn &&
-      !signIn.tokens.refresh_token &&
-      signIn.expiresAt !== undefined &&
-      signIn.expiresAt < Date.now()
     return {
       ...known,
-      status: hasEnded ? 'expired' : signIn ? 'connected' : 'disconnected',
+      status: !signIn ? 'disconnected' : hasEnded(signIn) ? 'expired' : 'connected',
       scopes: signIn?.tokens.scope?.split(' ').filter(Boolean) ?? [],
     }
   }
@@ -106,6 +102,17 @@ export function createPluginAccounts(host: HostContext) {
     if (wasNew && !signIns.isSignedIn(targetOf(account))) remove(account)
   }
 
+  /** A new account whose sign-in is refused goes by itself: only accounts that are signed in can be removed. */
+  function follow(account: StoredAccount, flowId: string, isNew: boolean): void {
+    flows.set(account.id, { flowId, isNew: isNew || flows.get(account.id)?.isNew === true })
+    const ended = signIns.wait(flowId).then(({ status }) => {
+      if (flows.get(account.id)?.flowId !== flowId) return
+      if (status === 'error') cancel(account)
+      else flows.delete(account.id)
+    })
+    ignoreFailure(ended)
+  }
+
   async function begin(
     action: Extract<ProcedurePayload<'pluginAccounts'>, { action: 'begin' }>,
   ): Promise<Omit<Answer, 'accounts'>> {
@@ -124,8 +131,7 @@ export function createPluginAccounts(host: HostContext) {
     }
     save([...readAccounts(host).filter(({ id }) => id !== account.id), account])
     const authorization = await signIns.begin(targetOf(account), entry.headers)
-    if (authorization.status === 'redirect')
-      flows.set(account.id, { flowId: authorization.flowId, isNew: !known })
+    if (authorization.status === 'redirect') follow(account, authorization.flowId, !known)
     if (authorization.status === 'error' && !known) {
       remove(account)
       return { authorization }

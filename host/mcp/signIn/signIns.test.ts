@@ -47,6 +47,10 @@ it('signs in, renews what has run out, and signs out', async () => {
   service.expireTokens()
   expect(await probe()).toMatchObject({ status: 'available' })
 
+  service.endSignIns()
+  expect(await probe()).toMatchObject({ status: 'auth-required' })
+  expect(await operate({ kind: 'oauth-status' })).toMatchObject({ authenticatedServerIds: [] })
+
   await operate({ kind: 'oauth-clear' })
   expect(await probe()).toMatchObject({ status: 'auth-required' })
 })

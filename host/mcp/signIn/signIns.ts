@@ -8,6 +8,7 @@ import type { Loopback } from '../loopback.ts'
 import { createOauthProvider } from './oauthProvider.ts'
 import { showSignInPage } from './signInPage.ts'
 import {
+  hasEnded,
   readSignIn,
   signedInUrls,
   signInKey,
@@ -28,6 +29,8 @@ export type SignIns = {
   cancel(flowId: string): void
   signOut(target: SignInTarget): void
   isSignedIn(target: SignInTarget): boolean
+  /** As far as is known: not for a sign-in that has ended, which is kept all the same. */
+  isSignInGood(target: SignInTarget): boolean
   signedInUrls(): string[]
   /** Renewed when it is about to end, or at once when the server has `refused` it. Nothing without a sign-in. */
   accessToken(target: SignInTarget, refused?: string): Promise<string | undefined>
@@ -175,6 +178,10 @@ export function createSignIns({
     },
     signOut: (target) => writeSignIn(secrets, target, undefined),
     isSignedIn: (target) => readSignIn(secrets, target) !== undefined,
+    isSignInGood(target) {
+      const signIn = readSignIn(secrets, target)
+      return signIn !== undefined && !hasEnded(signIn)
+    },
     signedInUrls: () => signedInUrls(secrets),
     async accessToken(target, refused) {
       const signIn = readSignIn(secrets, target)

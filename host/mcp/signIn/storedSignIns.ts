@@ -31,6 +31,10 @@ export function readSignIn(secrets: SecretStore, target: SignInTarget): StoredSi
   return stored === undefined ? undefined : (parseJson(stored) as StoredSignIn)
 }
 
+/** Nothing can renew it any more. */
+export const hasEnded = ({ tokens, expiresAt = Infinity }: StoredSignIn) =>
+  !tokens.refresh_token && expiresAt < Date.now()
+
 export function writeSignIn(
   secrets: SecretStore,
   target: SignInTarget,

@@ -56,7 +56,8 @@ export function McpServerRow({ server, scopeLabel, signIn, probeState, onProbe, 
         </div>
       </div>
       <div className="flex items-center gap-1">
-        {isRemote && !signIn.isSignedIn && probeState.status === 'auth-required' && (
+        {/* Also while it counts as signed in: that sign-in may have ended since the list was read. */}
+        {isRemote && probeState.status === 'auth-required' && (
           <Button
             size="sm"
             variant="secondary"
