@@ -80,7 +80,7 @@ export function McpServersSettings({
   }
   async function save(server: McpServerConfig): Promise<void> {
     const destination = editor && findDestination(editor.destinationId)
-    if (!destination) return
+    if (!destination) return showFailure(new Error(t('This project no longer exists.')))
     const isDone = await saveMcpServer({ server, destination, edited: editor.edited, remoteActions })
     if (isDone) setEditor((open) => (open?.key === editor.key ? undefined : open))
   }
