@@ -15,6 +15,9 @@ export const PROJECT_PATH_REF_PATTERN = String.raw`(?<![A-Za-z0-9_:/@.\\…-])(/
 const KNOWN_EXTENSION =
   /\.(?:tsx?|jsx?|[mc]js|json|mdx?|s?css|rs|go|py|toml|ya?ml|vue|svelte|html?|txt|pdf|pptx?|docx?|xlsx?|[ct]sv|png|jpe?g|gif|webp|svg)$/i
 
+/** Agents write lines as `:12`, `:12-20`, `:12:5` with a column, and `#L12-L20`. */
+const LINES = /^(.+?)(?::|#L)(\d+)(?:[:C]\d+)?(?:-L?(\d+)(?:[:C]\d+)?)?$/
+
 /** Strict, since prose must not become links. `rootNames` are the entries at the project's root, when known. */
 export function parseProjectPathRef(
   candidate: string,
@@ -22,7 +25,7 @@ export function parseProjectPathRef(
 ): ProjectPathRef | undefined {
   const text = candidate.trim()
   if (text.length < 2 || /\s|^https?:\/\//i.test(text)) return undefined
-  const [, path = text, lineText, endLineText] = /^(.+):(\d+)(?:-(\d+))?$/.exec(text) ?? []
+  const [, path = text, lineText, endLineText] = LINES.exec(text) ?? []
   const segments = path.split(/[/\\]/).filter(Boolean)
   if (segments.some((segment) => /^(?:\.{3,}|…+)$/.test(segment))) return undefined
 
