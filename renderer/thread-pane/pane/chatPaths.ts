@@ -48,7 +48,7 @@ function pathWithinProject(text: string, location: ProjectLocation): string | un
   return undefined
 }
 
-function decodePath(path: string): string {
+export function decodePath(path: string): string {
   try {
     return decodeURIComponent(path)
   } catch {

@@ -1,7 +1,12 @@
+import { fromMarkdown } from 'mdast-util-from-markdown'
+import { visit } from 'unist-util-visit'
 import { describe, expect, it } from 'vitest'
+import { parseLocalLinkUrl } from '../../agents/transcript/localLinks.ts'
+import { matchProjectPathRef } from '../../files/projectPathRef.ts'
 import { linkChipLabel, linkTextNamesUrl } from './chips/linkLabels.ts'
 import { highlightLines } from './code/highlightLines.ts'
 import { splitMarkdownBlocks } from './renderer/splitMarkdownBlocks.ts'
+import { linkifyPathRefs } from './renderer/syntaxPlugins.ts'
 import { chunkPlainText } from './text/plainText.ts'
 import {
   repairDoubleBacktickFences,
@@ -38,6 +43,17 @@ it.each([
 
 it('never cuts a character in two', () => {
   expect(chunkPlainText(`a${'😀'.repeat(2500)}`).map(({ length }) => length)).toEqual([4095, 906])
+})
+
+it.each([
+  ['[a](/home/jo%20x/%C3%9Cber%20uns.md:3)', { kind: 'file', path: '/home/jo x/Über uns.md', line: 3 }],
+  ['[a](</home/jo x/100% da.md>)', { kind: 'file', path: '/home/jo x/100% da.md' }],
+])('reads the path behind %s', (markdown, target) => {
+  const tree = fromMarkdown(markdown)
+  linkifyPathRefs({ parsePathRef: (text) => matchProjectPathRef(text) })(tree)
+  const urls: string[] = []
+  visit(tree, 'link', ({ url }) => void urls.push(url))
+  expect(urls.map(parseLocalLinkUrl)).toEqual([target])
 })
 
 it('finds addresses and paths in plain text', () => {

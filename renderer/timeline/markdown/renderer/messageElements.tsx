@@ -6,7 +6,7 @@ import {
 } from '../../../agents/transcript/localLinks.ts'
 import { parseProjectPathRef } from '../../../files/projectPathRef.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
-import { toProjectRelativePath } from '../../../thread-pane/pane/chatPaths.ts'
+import { decodePath, toProjectRelativePath } from '../../../thread-pane/pane/chatPaths.ts'
 import { isPlayableVideoUrl } from '../../../threads/projection/videos.ts'
 import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { ChatVideoCard } from '../../media/cards/ChatVideoCard.tsx'
@@ -61,10 +61,11 @@ function MarkdownLink(props: ElementProps<'a'>) {
   const reference =
     projectLocation && parseProjectPathRef(toProjectRelativePath(href, projectLocation), projectRootNames)
   if (reference) {
+    const path = decodePath(reference.path)
     const open = async () =>
       reference.kind === 'folder'
-        ? context.revealProjectFolderInTree?.(reference.path)
-        : context.openProjectRelativePath?.(reference.path, reference.line)
+        ? context.revealProjectFolderInTree?.(path)
+        : context.openProjectRelativePath?.(path, reference.line)
     return (
       <button type="button" className="quorvane-path-link" onClick={() => void open().catch(showFailure)}>
         {label}

@@ -5,6 +5,7 @@ import type { Processor } from 'unified'
 import { SKIP, visit } from 'unist-util-visit'
 import { buildLocalLinkUrl } from '../../../agents/transcript/localLinks.ts'
 import { PROJECT_PATH_REF_PATTERN, type ProjectPathRef } from '../../../files/projectPathRef.ts'
+import { decodePath } from '../../../thread-pane/pane/chatPaths.ts'
 
 /**
  * While parsing, every word is tried as a mail address, and each try walks back to any open bracket: pasted JSON takes
@@ -57,8 +58,9 @@ export function linkifyPathRefs({ parsePathRef }: { parsePathRef: PathRefParser 
   return (tree: Root) =>
     visit(tree, (node, index, parent) => {
       if (node.type === 'link' && !/^(?:https?:\/\/|quorvane-local:\/\/|quorvane:)/i.test(node.url)) {
-        const reference = parsePathRef(node.url)
-        if (reference) node.url = buildLocalLinkUrl(reference)
+        // Agents encode the blanks in a link, or set it in angle brackets.
+        const reference = parsePathRef(node.url.replace(/ |%(?![\da-f]{2})/gi, encodeURIComponent))
+        if (reference) node.url = buildLocalLinkUrl({ ...reference, path: decodePath(reference.path) })
       }
       if (node.type === 'link' || node.type === 'linkReference') return SKIP
       if (node.type !== 'text' || !parent || index === undefined) return undefined
