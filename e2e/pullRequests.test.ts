@@ -118,7 +118,12 @@ describe.skipIf(!hasGh)('pull requests', () => {
         await page.getByText('You see the pull request as it was last read.').waitFor()
         await page.getByText('Works on my phone.').waitFor()
       })
-      await page.getByRole('textbox', { name: 'New comment' }).and(page.locator(':enabled')).waitFor()
+      const comment = page.getByRole('textbox', { name: 'New comment' })
+      await comment.and(page.locator(':enabled')).waitFor()
+      if (app.setting !== 'phone') return
+      await page.goBack()
+      await comment.waitFor({ state: 'detached' })
+      await page.getByRole('button', { name: /^Created by you/ }).waitFor()
     },
   )
 

@@ -3,6 +3,7 @@ import { X } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { Dialog } from 'react-aria-components/Dialog'
 import { Modal, ModalOverlay } from 'react-aria-components/Modal'
+import { useClosedByBack } from '../frame/controls/closedByBack.ts'
 import { IconButton } from '../frame/controls/IconButton.tsx'
 import { msg, t } from '../frame/text/t.ts'
 import { type LoginTerminalSession, useLoginTerminalStore } from './sign-in/useLoginTerminalStore.ts'
@@ -30,6 +31,7 @@ const FOCUS_AFTER_MS = 60
 /** Shows an agent's own sign-in or installer at work. Escape belongs to that program. */
 export function LoginTerminalOverlay() {
   const { active, close } = useLoginTerminalStore()
+  useClosedByBack(active !== null, close)
   // It keeps its content while it slides out.
   const [shown, setShown] = useState(active)
   if (active && active !== shown) setShown(active)

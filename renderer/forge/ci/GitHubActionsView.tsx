@@ -10,6 +10,7 @@ import { t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useCloseOnEscape } from '../../shell/overlays/useCloseOnEscape.ts'
 import { PageLayout } from '../../shell/frame/PageLayout.tsx'
+import { useInnerPage } from '../../shell/phone/innerPages.ts'
 import { MobileCircleButton } from '../../shell/phone/pageSlots.tsx'
 import { useAppStore } from '../../state/app/store.ts'
 import { ActionsRunDetail } from './ActionsRunDetail.tsx'
@@ -39,6 +40,8 @@ export function GitHubActionsView({ projectId, runId, onClose }: Props) {
   )
 }
 
+const LEVELS = { workflows: 0, runs: 1, run: 2 }
+
 type PageProps = { data: GitHubActionsData; startsOnRun: boolean; onClose: () => void }
 
 function WithSwitch({ selectedProject, ...props }: PageProps & { selectedProject: Project }) {
@@ -54,7 +57,7 @@ function CiPage({
   onClose,
 }: PageProps & { projectSwitch: CiProjectSwitch | undefined }) {
   const isCompact = useCompactLayout()
-  const [wantedPage, setPhonePage] = useState<'workflows' | 'runs' | 'run'>(startsOnRun ? 'run' : 'workflows')
+  const [wantedPage, setPhonePage] = useState<keyof typeof LEVELS>(startsOnRun ? 'run' : 'workflows')
   // A run that was deleted on its own page leaves nothing to show there.
   const phonePage = wantedPage === 'run' && data.selectedRunId === undefined ? 'runs' : wantedPage
   const [dispatchId, setDispatchId] = useState<number>()
@@ -92,6 +95,7 @@ function CiPage({
     if (phonePage === 'run') closeRun()
     setPhonePage(phonePage === 'run' ? 'runs' : 'workflows')
   }
+  useInnerPage('githubActions', isCompact ? LEVELS[phonePage] : 0, goBack)
 
   const dispatchDialog = (trigger?: null) =>
     selectedProject &&

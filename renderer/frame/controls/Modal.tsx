@@ -34,7 +34,8 @@ export function Modal({
   children,
 }: ModalProps) {
   const ignoresEscape = isKeyboardDismissDisabled || isLocked
-  useClosedByBack(isOpen, () => ignoresEscape || onOpenChange(false))
+  // Like a press outside, the gesture is easily made by mistake.
+  useClosedByBack(isOpen, () => !isDismissable || ignoresEscape || onOpenChange(false))
   return (
     <KitModal.Backdrop
       isOpen={isOpen}

@@ -9,9 +9,9 @@ function replaceClosers(next: readonly (() => void)[]) {
   for (const listener of listeners) listener()
 }
 
-/** The dialogs and sheets that are open, for a phone's way back: it closes the top one before it leaves a screen. */
+/** What is open over the screens, for a phone's way back: it closes the top one before it leaves a screen. */
 export const openDialogs = {
-  areThere: () => closers.length > 0,
+  count: () => closers.length,
   closeTop: () => closers.at(-1)?.(),
   subscribe(listener: () => void): () => void {
     listeners.add(listener)
@@ -19,7 +19,7 @@ export const openDialogs = {
   },
 }
 
-/** `close` does what Escape would, which may be nothing. */
+/** `close` may do nothing, where something typed would be lost for example. */
 export function useClosedByBack(isOpen: boolean, close: () => void): void {
   const closeNow = useEffectEvent(close)
   useLayoutEffect(() => {

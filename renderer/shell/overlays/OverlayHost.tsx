@@ -1,4 +1,6 @@
 import { type ReactNode, Suspense } from 'react'
+import { requestEditorClose } from '../../files/editor/unsavedChanges.ts'
+import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import {
   DeferredFileEditorOverlay,
   DeferredGitReviewOverlay,
@@ -105,7 +107,11 @@ function forgetGitReview(): void {
 
 function PullRequestsSurface() {
   const isOpen = usePanelStore(isPullRequestsOverlayOpen)
+  const hasList = usePanelStore((state) => state.pullRequestsOverlayOpen)
+  const hasPullRequest = usePanelStore((state) => state.prReviewContext !== null)
   const close = usePanelStore((state) => state.closePullRequestsOverlay)
+  useClosedByBack(hasList, close)
+  useClosedByBack(hasPullRequest, () => panels().setPrReviewContext(null))
   return (
     <Surface open={isOpen} close={close}>
       <DeferredPullRequestsOverlay onClose={close} />
@@ -129,6 +135,8 @@ function FileEditorSurface() {
     (state) => state.overlayMode === 'fullscreen' && state.rootContext !== null,
   )
   const close = () => useFileEditorStore.getState().setOverlayMode(null)
+  // It asks about unsaved text, and stays if the user wants it to.
+  useClosedByBack(isOpen, () => void requestEditorClose(close))
   return (
     <Surface open={isOpen} close={close}>
       <DeferredFileEditorOverlay onClose={close} />

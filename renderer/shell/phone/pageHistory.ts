@@ -4,8 +4,6 @@ import { openDialogs } from '../../frame/controls/closedByBack.ts'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
-import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
-import { useLightboxStore } from '../../timeline/media/lightbox/lightboxStore.ts'
 import { useInnerPageStore } from './innerPages.ts'
 import { followTrail, leaveScreen, parseMobilePageState, routeKey, type Trail } from './pageState.ts'
 import { applyMobilePageState, buildMobilePageState } from './phoneScreen.ts'
@@ -36,9 +34,9 @@ export function useMobilePageHistory(isEnabled: boolean): void {
   }, [isEnabled])
 }
 
-/** Leaves the shown screen; from the first one, for home. */
+/** Leaves the shown screen; from the first one, for home. A dialog that has led here may still be open. */
 export function navigateMobileBack(): void {
-  trail = leaveScreen(followTrail(trail, buildMobilePageState()))
+  trail = leaveScreen(followTrail(trail, { ...buildMobilePageState(), covers: undefined }))
   applyMobilePageState(trail.at(-1) ?? {})
   noteScreen()
 }
@@ -63,10 +61,8 @@ function followScreens(restores: boolean): () => void {
   }
   const stops = [
     usePanelStore.subscribe(schedule),
-    useLightboxStore.subscribe(schedule),
     openDialogs.subscribe(schedule),
     useInnerPageStore.subscribe(schedule),
-    useFileEditorStore.subscribe((now, before) => now.overlayMode !== before.overlayMode && schedule()),
   ]
   const stopViews = useAppStore.subscribe((state, before) => {
     if (state.view !== before.view || state.focusedPaneId !== before.focusedPaneId) schedule()
@@ -87,7 +83,7 @@ function handleStep(): void {
     trail = readEntry() ?? []
     const { inner } = useInnerPageStore.getState()
     // Drawn at once: a dialog that is still there then, because it is busy or asks first, keeps its entry.
-    if (openDialogs.areThere()) flushSync(openDialogs.closeTop)
+    if (openDialogs.count() > 0) flushSync(openDialogs.closeTop)
     else if (inner && buildMobilePageState().level && trail.length < length) flushSync(inner.goUp)
     else applyMobilePageState(trail.at(-1) ?? {})
   }

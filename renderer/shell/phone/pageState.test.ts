@@ -14,11 +14,11 @@ const SCREENS: Record<string, MobilePageHistoryState> = {
   b: { view: { kind: 'thread', threadId: 'b' } },
   draft: { view: { kind: 'draft', projectId: 'p' } },
   notes: { page: 'notes' },
-  editor: { cover: 'editor', view: { kind: 'thread', threadId: 'a' } },
   settings: { page: 'settings' },
   list: { page: 'settings', level: 1 },
   inList: { page: 'settings', level: 2 },
-  sheet: { cover: 'sheet', view: { kind: 'thread', threadId: 'a' } },
+  sheet: { covers: 1, view: { kind: 'thread', threadId: 'a' } },
+  question: { covers: 2, view: { kind: 'thread', threadId: 'a' } },
 }
 
 it.each([
@@ -26,13 +26,17 @@ it.each([
   ['a notes a', 'thread:a'],
   ['a notes b', 'thread:a thread:b'],
   ['a b a', 'thread:a'],
-  ['a editor a', 'thread:a'],
+  ['a sheet a', 'thread:a'],
+  ['a sheet question', 'thread:a covers:1 covers:2'],
+  ['a sheet question sheet', 'thread:a covers:1'],
+  ['a sheet question notes', 'thread:a page:notes'],
   ['a sheet notes', 'thread:a page:notes'],
-  ['a notes editor b', 'thread:a thread:b'],
+  ['a notes sheet b', 'thread:a thread:b'],
   ['draft a', 'thread:a'],
   ['draft notes', 'draft:p page:notes'],
   ['a settings list inList list', 'thread:a page:settings page:settings:1'],
   ['a settings inList list settings', 'thread:a page:settings'],
+  ['a inList', 'thread:a page:settings page:settings:1 page:settings:2'],
   ['a b notes home', ''],
 ])('after "%s" the way back is "%s"', (visited, way) => {
   const trail = visited.split(' ').reduce<Trail>((held, name) => followTrail(held, SCREENS[name]!), [])

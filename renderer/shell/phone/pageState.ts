@@ -30,8 +30,8 @@ const StateSchema = lazy(() =>
     githubActionsContext: lenient(z.object({ projectId: text.optional(), runId: text.optional() })),
     projectSettingsId: lenient(text),
     workspaceContext: lenient(z.object({ projectId: text, worktreePath: lenient(text) })),
-    /** Fills the phone, over any page. */
-    cover: lenient(z.literal(['editor', 'media', 'sheet'])),
+    /** How many dialogs and other things lie over the page or view. */
+    covers: lenient(z.int().positive()),
     subagentContext: lenient(z.object({ threadId: nonEmpty, parentItemId: nonEmpty })),
     view: lenient(
       z.discriminatedUnion('kind', [
@@ -58,8 +58,8 @@ export function parseMobilePageState(value: unknown): MobilePageHistoryState {
 }
 
 export function routeKey(screen: MobilePageHistoryState): string {
-  const { page, level, cover, subagentContext: subagent, view } = screen
-  if (cover) return `cover:${cover}`
+  const { page, level, covers, subagentContext: subagent, view } = screen
+  if (covers) return `covers:${covers}`
   if (page === 'subagent' && subagent) return `page:subagent:${subagent.threadId}:${subagent.parentItemId}`
   if (page) return level ? `page:${page}:${level}` : `page:${page}`
   if (view?.kind === 'thread') return `thread:${view.threadId}`
@@ -75,15 +75,19 @@ export function followTrail(trail: Trail, screen: MobilePageHistoryState): Trail
   const known = trail.findIndex((earlier) => routeKey(earlier) === key || isDeeper(earlier, screen))
   // Coming to a screen again is going back to it, so that the way home never runs in circles.
   if (known >= 0) return [...trail.slice(0, known), screen]
-  // What was chosen in a sheet takes its place.
-  if (screen.page || screen.cover) return [...trail.filter(({ cover }) => cover !== 'sheet'), screen]
+  // Each dialog over another has an entry of its own, and each level of a page, also when it is opened deep inside. So
+  // no step back needs a new one: browsers skip what a page adds by itself, and the next step would leave the product.
+  const { page, level, covers: top } = screen
+  const below = level && !top ? followTrail(trail, { ...screen, level: level - 1 }) : trail
+  // What was chosen in a dialog takes its place.
+  if (page || top) return [...below.filter(({ covers = 0 }) => covers < (top ?? 1)), screen]
   // Nobody wants to return to a page that has led on to a view, or to a draft that has become a thread.
-  const kept = trail.findLastIndex(({ page, cover, view }) => !page && !cover && view?.kind !== 'draft')
+  const kept = trail.findLastIndex((entry) => !entry.page && !entry.covers && entry.view?.kind !== 'draft')
   return [...trail.slice(0, kept + 1), screen]
 }
 
-const isDeeper = (earlier: MobilePageHistoryState, { page, level = 0, cover }: MobilePageHistoryState) =>
-  !cover && page !== undefined && earlier.page === page && (earlier.level ?? 0) > level
+const isDeeper = (earlier: MobilePageHistoryState, { page, level = 0, covers }: MobilePageHistoryState) =>
+  !covers && page !== undefined && earlier.page === page && (earlier.level ?? 0) > level
 
 /** The way back from below the shown screen. A page is left with all that it has led into. */
 export function leaveScreen(trail: Trail): Trail {

@@ -8,9 +8,6 @@ import { shownPanes } from '../../state/view/viewPanes.ts'
 import { beginThreadNavigation } from '../../threads/actions/navigation/navigateToThread.ts'
 import { useInnerPageStore } from './innerPages.ts'
 import type { MobilePageHistoryState, MobileView } from './pageState.ts'
-import { requestEditorClose } from '../../files/editor/unsavedChanges.ts'
-import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
-import { closeImageLightbox, useLightboxStore } from '../../timeline/media/lightbox/lightboxStore.ts'
 import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
 /** The screen that the stores stand for, with only the fields that belong to its page. */
@@ -18,12 +15,12 @@ export function buildMobilePageState(): MobilePageHistoryState {
   const panels = usePanelStore.getState()
   const { mobileUtilityPage: page, gitReviewContext: git, subAgentPanelContext: subagent } = panels
   const view = currentView()
-  const cover = currentCover()
+  const covers = openDialogs.count()
   const { inner } = useInnerPageStore.getState()
   return {
-    ...(cover && { cover }),
+    ...(covers > 0 && { covers }),
     ...(page && { page }),
-    ...(inner && inner.page === page && !cover && { level: inner.level }),
+    ...(inner && inner.page === page && { level: inner.level }),
     ...(page === 'settings' && panels.settingsSection && { settingsSection: panels.settingsSection }),
     ...(page === 'githubActions' && { githubActionsContext: panels.githubActionsContext ?? undefined }),
     ...(page === 'projectSettings' && { projectSettingsId: panels.projectSettingsId ?? undefined }),
@@ -33,12 +30,6 @@ export function buildMobilePageState(): MobilePageHistoryState {
       subagent && { subagentContext: { threadId: subagent.threadId, parentItemId: subagent.parentItemId } }),
     ...(view && { view }),
   }
-}
-
-function currentCover(): MobilePageHistoryState['cover'] {
-  if (useLightboxStore.getState().request) return 'media'
-  if (openDialogs.areThere()) return 'sheet'
-  return useFileEditorStore.getState().overlayMode === 'fullscreen' ? 'editor' : undefined
 }
 
 function currentView(): MobileView | undefined {
@@ -52,11 +43,6 @@ function currentView(): MobileView | undefined {
 export function applyMobilePageState(screen: MobilePageHistoryState): void {
   // A thread that is still on its way would come over it.
   beginThreadNavigation()
-  const cover = currentCover()
-  if (cover === 'media' && screen.cover !== cover) closeImageLightbox()
-  // It asks about unsaved text, and stays if the user wants it to.
-  else if (cover === 'editor' && !screen.cover)
-    void requestEditorClose(() => useFileEditorStore.getState().setOverlayMode(null))
   const left = usePanelStore.getState().mobileUtilityPage
   if (left === 'terminal' && screen.page !== left) useShellTabStore.getState().closePanel()
   const threadId = screen.subagentContext?.threadId

@@ -1,3 +1,4 @@
+import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import { DeferredImageLightboxView } from '../../frame/deferred/deferredFeatures.ts'
 import { Suspense, useEffect } from 'react'
 import { threadVideosAsLightboxItems, useThreadImages, useThreadVideos } from './collection/threadMedia.ts'
@@ -12,6 +13,7 @@ import {
 export function ImageLightboxHost() {
   const request = useLightboxStore((state) => state.request)
   useEffect(() => closeImageLightbox, [])
+  useClosedByBack(request !== undefined, closeImageLightbox)
   return <Suspense>{request && <OpenLightbox key={request.nonce} request={request} />}</Suspense>
 }
 

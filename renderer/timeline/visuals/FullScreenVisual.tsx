@@ -1,12 +1,14 @@
 import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Dialog, Heading, Modal, ModalOverlay } from 'react-aria-components/Modal'
+import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
 
 type Props = { title: string; actions?: ReactNode; onClose: () => void; children: ReactNode }
 
 export function FullScreenVisual({ title, actions, onClose, children }: Props) {
+  useClosedByBack(true, onClose)
   return (
     <ModalOverlay isOpen onOpenChange={onClose} className="fixed inset-0 z-(--z-index-overlay) bg-content">
       <Modal className="size-full">

@@ -1,4 +1,5 @@
 import { GitPullRequest } from 'lucide-react'
+import { useClosedByBack } from '../../../frame/controls/closedByBack.ts'
 import { EmptyState } from '../../../frame/controls/EmptyState.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { useCompactLayout } from '../../../runtime/values/viewport.ts'
@@ -41,6 +42,7 @@ export function PullRequestsOverlay({ onClose }: { onClose: () => void }) {
   const ask = usePrAskSession(scope)
   const closeAsk = () => ask.setOpen(false)
   const isCovered = isCompact && scope !== undefined && ask.open
+  useClosedByBack(isCovered, closeAsk)
   const askPanel = scope && ask.open && (
     <PrAskPanel key={key} prNumber={scope.prNumber} session={ask} variant={isCompact ? 'page' : 'panel'} />
   )

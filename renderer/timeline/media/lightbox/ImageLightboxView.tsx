@@ -1,7 +1,6 @@
 import { ChevronLeft, ChevronRight, X, ZoomIn, ZoomOut } from 'lucide-react'
 import { useEffect, useEffectEvent, useMemo, useState, type MouseEvent } from 'react'
 import { Dialog, Modal, ModalOverlay } from 'react-aria-components/Modal'
-import { useClosedByBack } from '../../../frame/controls/closedByBack.ts'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { useLoaded } from '../../../frame/util/useLoaded.ts'
@@ -43,7 +42,6 @@ export function ImageLightboxView({ images, initialIndex, onClose }: Props) {
     window.addEventListener('keydown', listener, true)
     return () => window.removeEventListener('keydown', listener, true)
   }, [])
-  useClosedByBack(true, onClose)
   const closeOnBackdrop = (event: MouseEvent) => event.target === event.currentTarget && onClose()
 
   return (
