@@ -30,6 +30,7 @@ const probe = async () => (await operate({ kind: 'probe' })).result
 it('signs in, renews what has run out, and signs out', async () => {
   expect(await probe()).toMatchObject({ status: 'auth-required', error: { authScheme: 'oauth' } })
 
+  const { result: closed } = await operate({ kind: 'oauth-begin' })
   const { result } = await operate({ kind: 'oauth-begin' })
   expect(result.status).toBe('redirect')
   const lastPage = await fetch(String(result.authorizationUrl))
@@ -37,6 +38,8 @@ it('signs in, renews what has run out, and signs out', async () => {
   // The browser reached this machine, and the user pastes the address all the same.
   const completed = { kind: 'oauth-complete', flowId: result.flowId, callbackUrl: lastPage.url }
   expect((await operate(completed)).result).toEqual({ status: 'authorized' })
+  const earlier = await host.callAsWindow('waitMcpServerOauth', { flowId: closed.flowId })
+  expect(earlier).toEqual({ status: 'authorized' })
   expect(await operate({ kind: 'oauth-status' })).toMatchObject({ authenticatedServerIds: ['guarded'] })
   expect(await probe()).toMatchObject({ status: 'available', tools: ['whisper'] })
 

@@ -115,7 +115,11 @@ export function createSignIns({
     if (authorizationCode) {
       const iss = answer.get('iss') ?? undefined
       await authorize(flow.provider, flow.target, { authorizationCode, iss }).then(
-        () => flow.end({ status: 'authorized' }),
+        () => {
+          // The user may have begun anew after closing the page. The first attempt would still report a failure later.
+          for (const other of flows.values())
+            if (signInKey(other.target) === signInKey(flow.target)) other.end({ status: 'authorized' })
+        },
         (error: unknown) => flow.end(failed(messageOf(error))),
       )
     } else {
