@@ -1,4 +1,5 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
@@ -23,12 +24,13 @@ export function stopTracks(stream: MediaStream | undefined): void {
 }
 
 const isNamed = (error: unknown, ...names: string[]) =>
-  error instanceof DOMException && names.includes(error.name)
+  isRecord(error) && names.some((name) => name === error.name)
 const isMicrophonePermissionError = (error: unknown) => isNamed(error, 'NotAllowedError', 'SecurityError')
 
 export function microphoneErrorMessage(error: unknown): string {
   if (isMicrophonePermissionError(error)) return t('Access to the microphone was denied.')
-  return isNamed(error, 'NotFoundError', 'DevicesNotFoundError')
+  // The last comes without a message, for a chosen microphone that was unplugged.
+  return isNamed(error, 'NotFoundError', 'DevicesNotFoundError', 'OverconstrainedError')
     ? t('No microphone was found.')
     : translateErrorMessage(error)
 }
