@@ -84,6 +84,7 @@ export class ThreadSession {
   /** An agent that hangs while it starts must end too. */
   readonly #closing = new AbortController()
   #session: AgentSession | undefined
+  #isReady = false
   #config: ThreadConfig
   #work: Promise<void> | undefined
   #isFirstTurn = true
@@ -128,8 +129,9 @@ export class ThreadSession {
     return this.#mapper.hasOpenCalls || this.#delegation?.isBusy === true
   }
 
-  get isOpen(): boolean {
-    return this.#session !== undefined
+  /** Until the agent is set up, it takes no message, and can be ended but not interrupted. */
+  get isReady(): boolean {
+    return this.#isReady
   }
 
   get requestItems(): HostRuntimeItem[] {
@@ -175,12 +177,15 @@ export class ThreadSession {
       // Before it is set up for this thread, a new session shows what the agent offers by itself.
       agents.noteSession(definition.kind, this.#session)
       await this.#session.configure(this.#config)
+      if (this.#isClosed) return
     } catch (error) {
-      if (!this.#isClosed) this.#fail(error)
+      const reason = this.#session ? await this.#session.explain(error) : error
+      if (!this.#isClosed) this.#fail(reason)
       await this.#delegation?.close()
       await this.#session?.close()
       throw error
     }
+    this.#isReady = true
     const session = this.#session
     session.exited.then(() => this.#onExit()).catch(() => undefined)
     const sessionRef: SessionRef = { providerSessionId: session.id, discoveredAt: new Date().toISOString() }
@@ -200,7 +205,7 @@ export class ThreadSession {
 
   /** Works off what waits, unless it does already. */
   wake(): void {
-    if (this.#isWorking || !this.#session || this.#isClosed) return
+    if (this.#isWorking || !this.#isReady || this.#isClosed) return
     this.#work = this.#workOff().catch((error: unknown) => this.#fail(error))
   }
 
@@ -267,7 +272,6 @@ export class ThreadSession {
     const isNew = this.#isFirstTurn && !session.isResumed
     const transcript = isNew ? this.#options.transcript : undefined
     const remembered = isNew ? memoryBriefing(this.#options.memories()) : undefined
-    this.#isFirstTurn = false
     this.#isCancelled = false
     this.#turnStartedAt = Date.now()
     clearTimeout(this.#ownWork)
@@ -279,12 +283,15 @@ export class ThreadSession {
     let failure: unknown
     try {
       if (await session.configure(input.config)) this.#tellOptions()
-      reason = await this.#converse(
-        session,
-        this.#toBlocks({ ...input, transcript, appContext: this.#options.takeAppContext() }),
-        remembered,
-      )
-      agents.noteSignIn(definition.kind, 'authenticated')
+      // Stopped by now, it would begin all the same: it was told to stop before it had anything to do.
+      if (this.#isCancelled) reason = 'cancelled'
+      else {
+        this.#isFirstTurn = false
+        const appContext = this.#options.takeAppContext()
+        const message = this.#toBlocks({ ...input, transcript, appContext })
+        reason = await this.#converse(session, message, remembered)
+        agents.noteSignIn(definition.kind, 'authenticated')
+      }
     } catch (error) {
       failure = await session.explain(error)
     }

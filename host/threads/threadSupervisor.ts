@@ -348,7 +348,7 @@ export function createThreadSupervisor(
       // Whoever stops the agent does not want the next message sent at once.
       if (followUps.queue(threadId)) followUps.pause(threadId)
       const session = sessions.get(threadId)
-      await (session?.isOpen ? session.interrupt() : close(threadId))
+      await (session?.isReady ? session.interrupt() : close(threadId))
     },
     cancelRun: async (threadId, runId) => sessions.get(threadId)?.cancelRun(runId),
     close,

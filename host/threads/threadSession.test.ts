@@ -1,0 +1,81 @@
+import { expect, it, vi } from 'vitest'
+import type { AgentSession } from '../agents/agentSession.ts'
+import type { RuntimeChange } from './threadFeed.ts'
+import { ThreadSession } from './threadSession.ts'
+
+/** An agent that takes its time to be set up. */
+function setUp() {
+  const changes: (() => void)[] = []
+  const prompt = vi.fn<AgentSession['prompt']>(async () => 'end_turn')
+  const agent = {
+    id: 'session',
+    about: { protocolVersion: 1 },
+    choices: [],
+    commands: [],
+    exited: new Promise(() => {}),
+    configure: () => new Promise((resolve) => changes.push(() => resolve(false))),
+    prompt,
+    cancel: async () => {},
+    takeSpent: () => ({ tokens: undefined, sessionCostUsd: undefined }),
+  } as Partial<AgentSession> as AgentSession
+  const nothing = () => undefined
+  const statuses: RuntimeChange['status'][] = []
+  const options = {
+    threadId: 'thread',
+    definition: { kind: 'agent', label: 'Agent' },
+    cwd: '/',
+    config: { model: 'any', crossagentMcp: false },
+    feed: { record: nothing, update: (_id: string, { status }: RuntimeChange) => statuses.push(status) },
+    agents: { noteSession: nothing, noteSignIn: nothing },
+    usage: { recordTurn: nothing },
+    activity: { noteRuns: nothing },
+    settings: { read: nothing },
+    transcript: 'What was said before',
+    memories: () => [],
+    takeAppContext: nothing,
+    startAgent: async () => agent,
+    nextInput: nothing,
+    onTurnEnded: nothing,
+  }
+  const session = new ThreadSession(options as never)
+  return {
+    session,
+    prompt,
+    statuses,
+    send: (text: string) => session.send({ prompt: text, config: options.config }),
+    async finishSetup() {
+      await vi.waitFor(() => expect(changes).toHaveLength(1))
+      changes.pop()!()
+    },
+  }
+}
+
+it('keeps a message until the agent is set up, and does not call its work done then', async () => {
+  const { session, prompt, statuses, send, finishSetup } = setUp()
+  const opened = session.open().then(() => session.wake())
+  await new Promise(setImmediate)
+  send('Hello')
+  expect(session.isWorking).toBe(false)
+  await finishSetup()
+  await opened
+  expect(statuses).not.toContain('idle')
+  await finishSetup()
+  await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce())
+})
+
+it('never sends a message that was stopped while the agent was set up for it', async () => {
+  const { session, prompt, send, finishSetup } = setUp()
+  const opened = session.open()
+  await finishSetup()
+  await opened
+  send('Delete everything')
+  await session.interrupt()
+  await finishSetup()
+  await vi.waitFor(() => expect(session.isWorking).toBe(false))
+  expect(prompt).not.toHaveBeenCalled()
+
+  send('List everything')
+  await finishSetup()
+  await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce())
+  expect(JSON.stringify(prompt.mock.calls)).toContain('What was said before')
+})
