@@ -1,4 +1,6 @@
 import { RequestError } from '@agentclientprotocol/sdk/unstable'
+import { HostError } from '../http/hostError.ts'
+import type { AgentDefinition } from './agentTable.ts'
 
 /** What an agent's failure says to a person. The protocol's own words for it help nobody. */
 export function agentErrorMessage(error: unknown): string | undefined {
@@ -6,6 +8,12 @@ export function agentErrorMessage(error: unknown): string | undefined {
   const message = error.message.replace(/^Internal error(: |$)/, '')
   const details = error instanceof RequestError ? detailsOf(error.data) : undefined
   return message || details
+}
+
+/** For whoever asked for an errand. Any other error would be logged, with last words of the agent that may hold secrets. */
+export function agentRefusal({ label }: Pick<AgentDefinition, 'label'>, error: unknown): HostError {
+  if (error instanceof HostError) return error
+  return new HostError(502, 'agent_failed', agentErrorMessage(error) ?? `${label} failed without saying why.`)
 }
 
 function detailsOf(data: unknown): string | undefined {

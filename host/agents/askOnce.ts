@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { HostError } from '../http/hostError.ts'
+import { agentRefusal } from './agentErrorMessage.ts'
 import { startAgentSession } from './agentSession.ts'
 import type { AgentDefinition } from './agentTable.ts'
 
@@ -71,9 +72,13 @@ export async function askOnce(options: {
       await session.configure({ model: config.model, effort: config.effort, fast: config.fast })
       await session.prompt([{ type: 'text', text: prompt }])
       return answer.trim()
+    } catch (error) {
+      throw await session.explain(error)
     } finally {
       await session.close()
     }
+  } catch (error) {
+    throw agentRefusal(definition, error)
   } finally {
     await rm(cwd, { recursive: true, force: true })
   }

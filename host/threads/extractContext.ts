@@ -1,6 +1,7 @@
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { ExtractedContext } from '../../renderer/contracts/records/threads/threadInput.ts'
+import { agentRefusal } from '../agents/agentErrorMessage.ts'
 import { startAgentSession } from '../agents/agentSession.ts'
 import { askOnce } from '../agents/askOnce.ts'
 import { HostError } from '../http/hostError.ts'
@@ -50,6 +51,8 @@ export async function extractContext(
       onPermission: () => Promise.resolve({ outcome: { outcome: 'cancelled' } }),
       onElicitation: () => Promise.resolve({ action: 'cancel' }),
     },
+  }).catch((error: unknown) => {
+    throw agentRefusal(definition, error)
   })
   await session.close()
   const transcript = said.trim().slice(-MAX_LENGTH)

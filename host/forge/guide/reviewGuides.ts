@@ -80,7 +80,8 @@ export function createReviewGuideProcedures(
         write(forge, request, pr.headSha)
           .catch((error: unknown) => {
             failed.add(name)
-            log('forge', `No review guide: ${error instanceof Error ? error.message : String(error)}`)
+            // The first line is ours; the agent's last words after it may hold secrets.
+            log('forge', `No review guide: ${String(error).split('\n')[0]}`)
           })
           .finally(() => writing.delete(name))
       }
