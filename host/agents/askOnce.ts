@@ -1,7 +1,8 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import { discardFolder } from '../discardFolder.ts'
 import { HostError } from '../http/hostError.ts'
 import { agentRefusal } from './agentErrorMessage.ts'
 import { startAgentSession } from './agentSession.ts'
@@ -80,6 +81,6 @@ export async function askOnce(options: {
   } catch (error) {
     throw agentRefusal(definition, error)
   } finally {
-    await rm(cwd, { recursive: true, force: true })
+    await discardFolder(cwd)
   }
 }

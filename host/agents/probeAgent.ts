@@ -1,9 +1,10 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { AgentStatus } from '../../renderer/contracts/records/agents/agentStatus.ts'
 import { ProviderCapabilitiesSchema } from '../../renderer/contracts/records/agents/capabilities.ts'
+import { discardFolder } from '../discardFolder.ts'
 import { SignInMissingError, startAgentSession, type AgentSession } from './agentSession.ts'
 import type { AgentDefinition } from './agentTable.ts'
 import { describeCapabilities, learnCapabilities } from './capabilities.ts'
@@ -50,7 +51,7 @@ export async function probeAgent(
     const facts = { about: error.about, choices: [], commands: [], isAsOffered: true, signIn: 'missing' }
     return { ...describeAgent(definition, facts as SessionFacts), acpSessionEstablished: false }
   } finally {
-    await rm(cwd, { recursive: true, force: true })
+    await discardFolder(cwd)
   }
 }
 

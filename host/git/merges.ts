@@ -1,7 +1,8 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
+import { discardFolder } from '../discardFolder.ts'
 import { checkRef } from './checkNames.ts'
 import { git, gitSucceeds, LITERAL, runGit, type GitResult } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
@@ -87,7 +88,7 @@ async function withCheckout<T>(
     return await work(checkout)
   } finally {
     await runGit(folder, ['worktree', 'remove', '--force', '--', checkout])
-    await rm(parent, { recursive: true, force: true })
+    await discardFolder(parent)
   }
 }
 
