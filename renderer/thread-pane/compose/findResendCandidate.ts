@@ -1,3 +1,4 @@
+import { pickedElementSegments } from '../../composer/attachments/pickedElementSegments.ts'
 import type { MessageContentPart, PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import { segmentsToPromptText } from '../../runtime/values/segments.ts'
 import { attachmentSegments } from '../../state/drafts/draftAttachments.ts'
@@ -19,7 +20,9 @@ export function findResendCandidate(
     if (item.type !== 'user_message') {
       if (itemCountsAsReply(item)) return { kind: 'unavailable' }
     } else if (!item.payload.turnIndependent) {
-      const { segments, attachments } = buildDraftFromUserContent(contentOf(item), [])
+      const draft = buildDraftFromUserContent(contentOf(item), [])
+      const { attachments } = draft
+      const segments = [...pickedElementSegments(attachments, 'gui'), ...draft.segments]
       const prompt = segmentsToPromptText(segments)
       return prompt
         ? { kind: 'resend', prompt, segments: [...attachmentSegments(attachments), ...segments] }

@@ -1,7 +1,9 @@
 import type { MessageContentPart, PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import { extractSelectorPayloads, stripSelectorBlocks } from '../../frame/util/selectorBlocks.ts'
 import { isImageFile, mimeTypeForPath, pathBaseName } from '../../runtime/values/fileTypes.ts'
 import { skillSegmentFromFields } from '../../runtime/values/segments.ts'
 import type { DraftAttachment } from '../../state/drafts/draftContent.ts'
+import { attachElementSelectors } from '../rows/userMessage/userMessageAttachments.ts'
 
 export type DraftRestoreContent = { segments: PromptSegment[]; attachments: DraftAttachment[] }
 
@@ -31,6 +33,23 @@ export function buildDraftFromUserContent(
       attachments.push({ id: crypto.randomUUID(), path, name, isImage, ...(mimeType && { mimeType }) })
     }
   }
+  return withPickedElements({ segments, attachments })
+}
+
+/** An element picked in the browser belongs to its picture, from which sending writes its block again. */
+function withPickedElements(draft: DraftRestoreContent): DraftRestoreContent {
+  const picks = draft.segments.flatMap((segment) =>
+    segment.kind === 'text' ? extractSelectorPayloads(segment.content) : [],
+  )
+  const attachments = attachElementSelectors(draft.attachments, picks)
+  const found = attachments.filter(({ selector, sourceUrl }) => selector && sourceUrl)
+  if (picks.length === 0 || found.length !== picks.length) return draft
+  const segments = draft.segments.flatMap((segment) => {
+    if (segment.kind !== 'text') return segment
+    const content = stripSelectorBlocks(segment.content)
+    if (content === segment.content) return segment
+    return content.trim() ? { ...segment, content: content.trimStart() } : []
+  })
   return { segments, attachments }
 }
 
