@@ -111,7 +111,16 @@ function FeedbackForm({ onSent, onClose }: { onSent: (issueUrl: string) => void;
     </>
   )
   return (
-    <Modal isOpen isLocked={isSending} onOpenChange={onClose} size="lg" title={t('Feedback')} footer={footer}>
+    <Modal
+      isOpen
+      isLocked={isSending}
+      // A press beside the dialog must not cost what was written.
+      isDismissable={!title && !details && files.length === 0}
+      onOpenChange={onClose}
+      size="lg"
+      title={t('Feedback')}
+      footer={footer}
+    >
       <div role="presentation" className="flex flex-col gap-3 text-sm" onPaste={handlePaste}>
         <p className="text-muted">{t('Tell us what is wrong or missing.')}</p>
         <SegmentedTabs

@@ -54,7 +54,15 @@ export function CustomThemeEditor({ initial, onClose }: { initial: CustomTheme; 
     </>
   )
   return (
-    <Modal isOpen onOpenChange={onClose} title={t('Custom theme')} className="max-w-160" footer={footer}>
+    <Modal
+      isOpen
+      // A press beside the dialog must not cost what was changed.
+      isDismissable={theme === initial}
+      onOpenChange={onClose}
+      title={t('Custom theme')}
+      className="max-w-160"
+      footer={footer}
+    >
       <div className="flex flex-col gap-4 text-foreground">
         <TextField
           label={t('Name')}
