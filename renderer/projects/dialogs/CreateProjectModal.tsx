@@ -42,7 +42,7 @@ function CreateDialog({ onClose }: { onClose: () => void }) {
 
   const footer = (
     <>
-      <Button variant="secondary" onPress={onClose}>
+      <Button variant="secondary" isDisabled={submission.isBusy} onPress={onClose}>
         {t('Cancel')}
       </Button>
       <Button isDisabled={!isValid} isPending={submission.isBusy} onPress={create}>
@@ -51,7 +51,14 @@ function CreateDialog({ onClose }: { onClose: () => void }) {
     </>
   )
   return (
-    <Modal isOpen onOpenChange={onClose} title={t('New project')} footer={footer}>
+    <Modal
+      isOpen
+      // Nobody would hear of a failure after it.
+      isLocked={submission.isBusy}
+      onOpenChange={onClose}
+      title={t('New project')}
+      footer={footer}
+    >
       <div className="flex flex-col gap-3">
         <p className="text-sm text-muted">{t('Creates a folder and adds it as a project.')}</p>
         <DestinationFields
