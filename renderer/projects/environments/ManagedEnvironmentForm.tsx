@@ -26,7 +26,14 @@ export function ManagedEnvironmentForm({ initial, submitLabel, isBusy, onSubmit,
       <TextField autoFocus label={t('Name')} placeholder={t('Name')} {...field('label')} />
       <TextField label={t('Target')} placeholder={t('user@machine')} {...field('target')} />
       <div className="grid grid-cols-[minmax(0,1fr)_minmax(0,2fr)] gap-3">
-        <TextField label={t('Port')} placeholder={t('Port')} inputMode="numeric" {...field('port')} />
+        <TextField
+          label={t('Port')}
+          placeholder={t('Port')}
+          inputMode="numeric"
+          {...field('port')}
+          // The host would take anything else for no port at all.
+          onChange={(port) => setForm({ ...form, port: port.replace(/\D/g, '') })}
+        />
         <TextField
           label={t('Credential')}
           placeholder={t('Path of a key file on the host')}
