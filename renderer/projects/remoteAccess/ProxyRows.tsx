@@ -155,7 +155,6 @@ function PublicAddressRow({ take }: Props) {
       toast.success(t('Address saved'))
     } catch (failure) {
       toast.danger(translateErrorMessage(failure) || t("The address couldn't be saved."))
-      setEdit(undefined)
     }
     setSaving(false)
   }
