@@ -9,6 +9,7 @@ import { RemoteHostFolderPicker } from '../../projects/dialogs/MachineFolderPick
 import { PathText } from '../../projects/dialogs/PathText.tsx'
 import { callHost } from '../../runtime/bridge.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import { useEditedText } from './useEditedText.ts'
 
 type Props = {
   isWsl: boolean
@@ -27,18 +28,13 @@ export function WorktreeBasePathField({
   defaultPath = '~/.quorvane/worktrees',
   remoteDesktopId,
 }: Props) {
-  const [typed, setTyped] = useState<string>()
+  const field = useEditedText(value, (path) => onChange(path.trim()))
   const [isPicking, setIsPicking] = useState(false)
   const title = t('Choose a folder for worktrees')
-  const shown = typed ?? value
 
   function pick() {
     if (remoteDesktopId) setIsPicking(true)
     else callHost('pickFolder', value || undefined).then((path) => path && onChange(path), showFailure)
-  }
-  function store(path: string) {
-    setTyped(undefined)
-    onChange(path)
   }
   return (
     <div className="flex w-80 max-w-full items-center gap-1">
@@ -49,9 +45,7 @@ export function WorktreeBasePathField({
           className="min-w-0 flex-1 font-mono"
           spellCheck={false}
           placeholder={defaultPath}
-          value={shown}
-          onChange={(event) => setTyped(event.target.value)}
-          onBlur={() => typed !== undefined && store(typed.trim())}
+          {...field}
         />
       ) : (
         <Button
@@ -67,7 +61,7 @@ export function WorktreeBasePathField({
           </span>
         </Button>
       )}
-      <IconButton label={t('Use the default folder')} isDisabled={!shown} onPress={() => store('')}>
+      <IconButton label={t('Use the default folder')} isDisabled={!field.value} onPress={() => onChange('')}>
         <X />
       </IconButton>
       {isPicking && remoteDesktopId && (
