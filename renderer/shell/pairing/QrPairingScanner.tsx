@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { Dialog } from 'react-aria-components/Dialog'
 import { Modal } from 'react-aria-components/Modal'
 import { Button } from '../../frame/controls/Button.tsx'
+import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { type Message, msg, t } from '../../frame/text/t.ts'
@@ -35,6 +36,7 @@ export function QrPairingScanner({ onResult, rejection, onCancel, onPickPhoto, o
   const [video, setVideo] = useState<HTMLVideoElement | null>(null)
   const [state, setState] = useState<CameraState>('starting')
   const takeResult = useEffectEvent(onResult)
+  useClosedByBack(true, onCancel)
   useEffect(() => {
     const closed = new AbortController()
     if (video) void scanWithCamera(video, { onResult: takeResult, onState: setState, signal: closed.signal })
