@@ -6,6 +6,7 @@ import { Button } from '../../../frame/controls/Button.tsx'
 import { Modal } from '../../../frame/controls/Modal.tsx'
 import { TextField } from '../../../frame/controls/TextField.tsx'
 import { t } from '../../../frame/text/t.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { ProfileAvatar } from '../ProfileIdentityHeader.tsx'
 
 const AVATAR_COLORS = [
@@ -42,8 +43,9 @@ export function ProfileIdentityEditor({ open, identity, onClose, onSave }: Props
     try {
       await onSave({ ...identity, ...fields, name: fields.name.trim() || identity.name })
       onClose()
-    } catch {
+    } catch (error) {
       // The dialog stays open with all that was typed, so that it can be tried again.
+      showFailure(error)
     } finally {
       setSaving(false)
     }
