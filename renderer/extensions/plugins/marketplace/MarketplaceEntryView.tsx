@@ -7,7 +7,6 @@ import type {
 } from '../../../contracts/records/extensions/plugin.ts'
 import { isPluginAvailableOn } from '../../../contracts/settings/installedPlugins.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
-import { ConfirmDialog } from '../../../frame/controls/ConfirmDialog.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
 import { msg, t } from '../../../frame/text/t.ts'
 import { describePluginIssue } from '../describePluginIssue.ts'
@@ -15,6 +14,7 @@ import type { LocalizedPlugin } from '../localizePlugin.ts'
 import { PluginDetailRow, PluginDetailSection } from '../page/PluginDetailSection.tsx'
 import { pluginCategoryLabel, pluginCategoryOf } from '../pluginCategories.ts'
 import { PluginIcon } from '../PluginIcon.tsx'
+import { RemovePackageDialog } from './RemovePackageDialog.tsx'
 import {
   type MarketplaceTarget,
   pluginCatalogEntryKey,
@@ -163,11 +163,8 @@ export function MarketplaceEntryView({
       )}
       <FormError text={error} />
       {isRemoving && (
-        <ConfirmDialog
-          isOpen
-          title={t('Remove {name}?', { name })}
-          body={t('Its skills and servers are gone for all agents. You can install it again.')}
-          confirmLabel={t('Remove')}
+        <RemovePackageDialog
+          name={name}
           isPending={busy}
           onClose={() => !busy && setRemoving(false)}
           onConfirm={() => void remove()}

@@ -1,4 +1,5 @@
 import { ArrowLeft, Play } from 'lucide-react'
+import { useState } from 'react'
 import type { PluginInstallation } from '../../../contracts/records/extensions/plugin.ts'
 import {
   isPluginAvailableOn,
@@ -21,6 +22,7 @@ import { ComputerUsePluginSettings } from '../computerUse/ComputerUsePluginSetti
 import { describePluginIssue } from '../describePluginIssue.ts'
 import { useDisabledBuiltInMcpServers, useInstalledPlugins, usePluginHost } from '../host/pluginHost.tsx'
 import type { LocalizedPlugin } from '../localizePlugin.ts'
+import { RemovePackageDialog } from '../marketplace/RemovePackageDialog.tsx'
 import { PluginIcon } from '../PluginIcon.tsx'
 import { isPluginReadyToTry } from './isPluginReadyToTry.ts'
 import { PluginDetailRow, PluginDetailSection } from './PluginDetailSection.tsx'
@@ -146,7 +148,7 @@ export function PluginDetailView({ plugin: localized, hostPlatform, catalogPacka
       {isOn && <PluginAccountsSection plugin={plugin} accounts={accounts} />}
       {plugin.name === 'computer-use' && <ComputerUsePluginSettings />}
       {catalogPackage ? (
-        <CatalogPackageSection {...catalogPackage} />
+        <CatalogPackageSection name={name} {...catalogPackage} />
       ) : (
         state && (
           <PluginDetailSection
@@ -165,7 +167,9 @@ export function PluginDetailView({ plugin: localized, hostPlatform, catalogPacka
   )
 }
 
-function CatalogPackageSection({ receipt, busy, error, entryCategory, onReview, onRemove }: CatalogPackage) {
+function CatalogPackageSection({ name, onRemove, ...shown }: CatalogPackage & { name: string }) {
+  const { receipt, busy, error, entryCategory, onReview } = shown
+  const [isRemoving, setRemoving] = useState(false)
   const facts = [receipt.catalogName, entryCategory, receipt.revision].filter(Boolean).join(' · ')
   return (
     <PluginDetailSection title={t('Package')} description={facts}>
@@ -173,11 +177,21 @@ function CatalogPackageSection({ receipt, busy, error, entryCategory, onReview, 
         <Button variant="secondary" isDisabled={busy} onPress={onReview}>
           {t('Look for an update')}
         </Button>
-        <Button variant="danger-soft" isPending={busy} isDisabled={busy} onPress={onRemove}>
+        <Button variant="danger-soft" isPending={busy} isDisabled={busy} onPress={() => setRemoving(true)}>
           {t('Remove')}
         </Button>
       </div>
       <FormError text={error} />
+      {isRemoving && (
+        <RemovePackageDialog
+          name={name}
+          onClose={() => setRemoving(false)}
+          onConfirm={() => {
+            setRemoving(false)
+            onRemove()
+          }}
+        />
+      )}
     </PluginDetailSection>
   )
 }
