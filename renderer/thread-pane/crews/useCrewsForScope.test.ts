@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { Crew } from '../../contracts/records/threads/threadConfig.ts'
+import { ports } from '../../contracts/settings/ports.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
 import { raiseConnectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
@@ -48,4 +49,18 @@ it.each([
   expect(await library.saveCrew(crew('b'))).toBe(false)
   expect(updateSettings).not.toHaveBeenCalled()
   expect(danger).toHaveBeenCalledTimes(toasts)
+})
+
+it("keeps the editor open with a crew that this window's own host refuses", async () => {
+  const setSharedSettings = vi.fn(async (): Promise<void> => undefined)
+  ports.settingsHost = {
+    getSharedSettings: async () => ({}),
+    setSharedSettings,
+    setAgentSecretSetting: async () => undefined,
+  }
+  const own = getCrewLibrary('local')
+  expect(await own.saveCrew(crew('a'))).toBe(true)
+  setSharedSettings.mockRejectedValueOnce(new Error('Disk full'))
+  expect(await own.saveCrew({ ...crew('a'), name: 'Bakers' })).toBe(false)
+  expect([getCrewsForScope('local')[0]?.name, danger.mock.calls.length]).toEqual(['a', 1])
 })

@@ -4,7 +4,7 @@ import { machineKeyOf, parseMachineKey } from '../../contracts/helpers/machineKe
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type { Crew } from '../../contracts/records/threads/threadConfig.ts'
 import { withCrew, withCrewLastUsedAt } from '../../contracts/settings/crewList.ts'
-import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { flushSharedSettings, useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import {
@@ -50,7 +50,15 @@ export function getCrewLibrary(scope: string): CrewLibrary {
   if (scope === 'local') {
     const { upsertCrew, deleteCrew, setCrewFavorite, setCrewLastUsedAt } = useSharedSettingsStore.getState()
     const saveCrew = async (crew: Crew) => {
+      const { crews: before, setCrews } = useSharedSettingsStore.getState()
       upsertCrew(crew)
+      try {
+        await flushSharedSettings({ requireSuccess: true })
+      } catch (error) {
+        setCrews(before)
+        showFailure(error)
+        return false
+      }
       return isStored(scope, crew)
     }
     return { upsertCrew, saveCrew, deleteCrew, setCrewFavorite, setCrewLastUsedAt }
