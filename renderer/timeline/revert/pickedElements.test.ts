@@ -13,6 +13,12 @@ it('gives a picked element back with its picture, and sends it again', () => {
   const content = segmentsToMessageContent('', segments)
   expect(buildDraftFromUserContent(content, [])).toMatchObject({ segments: [typed], attachments: [picked] })
 
-  const sent = { id: 'm', type: 'user_message', state: 'completed', payload: { content }, streams: {} }
+  const sent = {
+    id: 'm',
+    type: 'user_message',
+    state: 'completed' as const,
+    payload: { content },
+    streams: {},
+  }
   expect(findResendCandidate(['m'], { m: sent })).toMatchObject({ kind: 'resend', segments })
 })
