@@ -1,4 +1,4 @@
-import { existsSync, symlinkSync } from 'node:fs'
+import { existsSync, readlinkSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { hostForFolders, testFolder, testRepository } from '../git/testRepository.ts'
@@ -32,6 +32,7 @@ it('takes a skill out of the agents’ sight and brings it back, links included'
     await setSkillEnabled(place, off.absolutePath, true)
     expect((await scan())[name]).toMatchObject({ enabled: true, valid: true })
   }
+  expect(readlinkSync(join(folder.path, '.claude/skills/mix'))).toBe('../../elsewhere/mix')
   await deleteSkill(place, (await scan()).mix!.absolutePath)
   expect(folder.read('elsewhere/mix/SKILL.md')).toBe(skill('mix'))
 })

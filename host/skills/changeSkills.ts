@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { cp, lstat, mkdir, readlink, realpath, rename, rm, symlink } from 'node:fs/promises'
-import { basename, dirname, join, relative, resolve } from 'node:path'
+import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import type {
   SkillAvailability,
   SkillEntry,
@@ -35,8 +35,10 @@ export async function setSkillEnabled(
   await mkdir(folder, { recursive: true })
   await refuseTaken(target)
   if (!skill.linked) return rename(absolutePath, target)
-  // A link that tells its way from where it lies would lead elsewhere.
-  await linkFolder(resolve(dirname(absolutePath), await readlink(absolutePath)), target)
+  const way = await readlink(absolutePath)
+  const original = resolve(await realpath(dirname(absolutePath)), way)
+  // A link that tells its way from where it lies goes on doing so: a project's is shared with other machines.
+  await linkFolder(isAbsolute(way) ? way : relative(await realpath(folder), original), target)
   await rm(absolutePath)
 }
 
