@@ -74,7 +74,7 @@ export function changeMcpServer(
   change: (server: McpServerConfig) => McpServerConfig,
   remoteActions: McpRemoteActions | undefined,
 ): Promise<void> {
-  return inTurnOnList(listOf(source, remoteActions), async () => {
+  return inTurnOnList(turnOf(source, serverId, remoteActions), async () => {
     if (!remoteActions) return updateMcpServerInSource(source, serverId, change)
     const server = (await loadMcpServers(source)).find(({ id }) => id === serverId)
     if (server) await remoteActions.upsert(source.project?.id, change(server))
@@ -86,13 +86,16 @@ export function removeMcpServer(
   serverId: string,
   remoteActions: McpRemoteActions | undefined,
 ): Promise<void> {
-  return inTurnOnList(listOf(source, remoteActions), () =>
+  return inTurnOnList(turnOf(source, serverId, remoteActions), () =>
     remoteActions
       ? remoteActions.remove(source.project?.id, serverId)
       : removeMcpServerFromSource(source, serverId),
   )
 }
 
-/** A paired host that doesn't answer holds up its own lists only. */
-const listOf = ({ project }: McpServerSource, remoteActions: McpRemoteActions | undefined) =>
-  remoteActions ? 'paired-host' : project?.id
+/** Paired hosts take single servers. One that doesn't answer must not hold up the lists of others. */
+const turnOf = (
+  { project }: McpServerSource,
+  serverId: string,
+  remoteActions: McpRemoteActions | undefined,
+) => (remoteActions ? serverId : project?.id)
