@@ -237,17 +237,26 @@ export function createThreadSupervisor(
   function begin(thread: Thread, launch: LaunchInput, transcript: string): void {
     const earlier = sessions.get(thread.id)
     sessions.delete(thread.id)
-    ignoreFailure(earlier?.close())
     const session = startSession(thread, launch, transcript)
-    if (!session) return
+    if (!session) return ignoreFailure(earlier?.close())
     if (toMessageContent(launch).length > 0) session.send(launch)
-    session.open().then(
+    const opened = earlier ? openAfter(earlier, session, thread.id) : session.open()
+    opened.then(
       () => session.wake(),
       // The thread shows why.
       () => {
         if (sessions.get(thread.id) === session) sessions.delete(thread.id)
       },
     )
+  }
+
+  /** Two agents at once would disturb each other's work, and the thread would show the end of the first as its own. */
+  async function openAfter(earlier: ThreadSession, session: ThreadSession, threadId: string): Promise<void> {
+    const before = catalog.thread(threadId)
+    await earlier.close().catch(() => undefined)
+    if (!before || sessions.get(threadId) !== session) return
+    feed.update(threadId, { status: before.status, attention: before.attention })
+    await session.open()
   }
 
   async function steerNow(session: ThreadSession, threadId: string, input: WaitingInput): Promise<void> {

@@ -4,7 +4,11 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import { hostEventSchema, PairedHostNoticeSchema } from '../../renderer/contracts/records/hosts/hostEvent.ts'
+import {
+  type HostEvent,
+  hostEventSchema,
+  PairedHostNoticeSchema,
+} from '../../renderer/contracts/records/hosts/hostEvent.ts'
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
 import type { FollowUpQueue } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
@@ -116,6 +120,31 @@ describe('a turn', () => {
       { id: 'agent', payload: { fromAgentKind: 'other', toAgentKind: PRACTICE_AGENT_KIND } },
     ])
     expect(runtimeItems.findIndex(({ id }) => id === 'model')).toBe(2)
+  })
+
+  it('goes to another agent in the middle of a turn, and shows as at work meanwhile', async () => {
+    const thread = await startThread(script({ say: 'Half a' }, { silence: true }))
+    await expect.poll(thread.lines).toContain('agent: Half a')
+    const known = socket.frames.length
+    await host.client.post('/api/threads/start', {
+      threadId: thread.threadId,
+      projectLocation: { kind: 'posix', path: folder },
+      agentKind: PRACTICE_AGENT_KIND,
+      config,
+      prompt: script({ ask: 'May I?' }),
+      providerSwitch: { fromAgentKind: 'other', handoffItemId: 'agent', contextStrategy: 'context-file' },
+    })
+    await thread.until('needs_approval')
+    const steps = socket.frames.slice(known).flatMap((frame) => {
+      const event = frame.type === 'event' ? (frame.event as HostEvent) : undefined
+      if (event?.type === 'thread-state' && event.threadId === thread.threadId) return event.status
+      if (event?.type !== 'thread-runtime-events-multi') return []
+      return event.batches.flatMap(({ events }) => events.map(({ type }) => type))
+    })
+    const told = ['turn.completed', 'inactive', 'working', 'session.started']
+    expect(steps.filter((step) => told.includes(step)).slice(1, 5)).toEqual(told)
+    await thread.answer('allow')
+    await thread.until('finished')
   })
 
   it('tells what an agent was started with, and what it remembers of its session', async () => {
