@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import type { AgentSession } from '../agents/agentSession.ts'
 import type { RuntimeChange } from './threadFeed.ts'
 import { ThreadSession } from './threadSession.ts'
@@ -7,6 +7,7 @@ import { ThreadSession } from './threadSession.ts'
 function setUp() {
   const changes: (() => void)[] = []
   const prompt = vi.fn<AgentSession['prompt']>(async () => 'end_turn')
+  const close = vi.fn<AgentSession['close']>(async () => {})
   const agent = {
     id: 'session',
     about: { protocolVersion: 1 },
@@ -15,6 +16,7 @@ function setUp() {
     exited: new Promise(() => {}),
     configure: () => new Promise((resolve) => changes.push(() => resolve(false))),
     prompt,
+    close,
     cancel: async () => {},
     takeSpent: () => ({ tokens: undefined, sessionCostUsd: undefined }),
   } as Partial<AgentSession> as AgentSession
@@ -41,6 +43,7 @@ function setUp() {
   return {
     session,
     prompt,
+    close,
     statuses,
     send: (text: string) => session.send({ prompt: text, config: options.config }),
     async finishSetup() {
@@ -78,4 +81,27 @@ it('never sends a message that was stopped while the agent was set up for it', a
   await finishSetup()
   await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce())
   expect(JSON.stringify(prompt.mock.calls)).toContain('What was said before')
+})
+
+it('gives an agent its whole time to stop, also soon after an earlier stop', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { session, prompt, close, send, finishSetup } = setUp()
+  const opened = session.open()
+  await finishSetup()
+  await opened
+  const stopTurn = async (answer: ReturnType<AgentSession['prompt']>) => {
+    prompt.mockReturnValueOnce(answer)
+    send('Work')
+    await finishSetup()
+    await vi.advanceTimersByTimeAsync(1)
+    await session.interrupt()
+  }
+  await stopTurn(new Promise((resolve) => setTimeout(() => resolve('cancelled'), 100)))
+  await vi.advanceTimersByTimeAsync(5000)
+  await stopTurn(new Promise(() => {}))
+  await vi.advanceTimersByTimeAsync(9000)
+  expect(close).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(close).toHaveBeenCalledOnce()
 })

@@ -235,8 +235,11 @@ export class ThreadSession {
     await Promise.all([session.cancel(), this.#delegation?.cancelAll()])
     this.#requests.cancelAll()
     this.#endOwnWork('cancelled')
+    const turn = this.#turnStartedAt
     setTimeout(() => {
-      if (this.#isCancelled && this.#isWorking) session.close().catch(() => undefined)
+      // A later turn that was stopped as well has its own time.
+      const goesOn = this.#isCancelled && this.#isWorking && this.#turnStartedAt === turn
+      if (goesOn) session.close().catch(() => undefined)
     }, CANCEL_LIMIT_MS).unref()
   }
 
