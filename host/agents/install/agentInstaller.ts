@@ -1,5 +1,6 @@
-import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { discardFolder } from '../../discardFolder.ts'
 import type { HostContext } from '../../hostContext.ts'
 import { HostError } from '../../http/hostError.ts'
 import { createKeyedQueue } from '../../keyedQueue.ts'
@@ -105,13 +106,13 @@ export function createAgentInstaller(host: HostContext): AgentInstaller {
     remove: ({ kind }) =>
       inTurn(kind, () => {
         switchToCopy(host, kind, undefined)
-        return removeFolder(copiesFolder(host, kind))
+        return discardFolder(copiesFolder(host, kind))
       }),
     installListed: (agent) => inTurn(registryAgentKind(agent.id), () => installListed(agent)),
     removeListed: (agentId) =>
       inTurn(registryAgentKind(agentId), () => {
         writeRegistryAgent(host, agentId, undefined)
-        return removeFolder(registryAgentFolder(host, agentId))
+        return discardFolder(registryAgentFolder(host, agentId))
       }),
     async close() {
       closing.abort()
@@ -132,12 +133,10 @@ async function addCopy(
   try {
     await fill(folder)
   } catch (error) {
-    await removeFolder(folder)
+    await discardFolder(folder)
     throw error
   }
   // Threads may still run on the one before.
   const older = (await readdir(copies)).filter((entry) => entry !== basename(folder) && entry !== inUse)
-  await Promise.allSettled(older.map((entry) => removeFolder(join(copies, entry))))
+  await Promise.all(older.map((entry) => discardFolder(join(copies, entry))))
 }
-
-const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true })
