@@ -35,14 +35,12 @@ type Props = {
 
 type Form = {
   definition: ActionsWorkflowDefinition | undefined
-  ref: string
   values: DispatchValues
   missing: readonly string[]
 }
 
 const startForm = (definition: ActionsWorkflowDefinition | undefined): Form => ({
   definition,
-  ref: definition?.ref ?? '',
   values: definition ? defaultInputValues(definition) : {},
   missing: [],
 })
@@ -63,7 +61,7 @@ export function WorkflowDispatchDialog(props: Props) {
     if (!definition) return
     const { inputs, missing } = readDispatchInputs(definition, form.values)
     change({ missing })
-    if (missing.length === 0 && (await props.onRun(form.ref, inputs))) onOpenChange(false)
+    if (missing.length === 0 && (await props.onRun(definition.ref, inputs))) onOpenChange(false)
   }
 
   return (
@@ -98,15 +96,7 @@ export function WorkflowDispatchDialog(props: Props) {
         {mobile && <p className="text-sm text-muted">{explanation}</p>}
         {isReady ? (
           <>
-            <RefField
-              {...props}
-              defaultBranch={definition.defaultBranch}
-              value={form.ref}
-              onRefChange={(ref) => {
-                change({ ref })
-                props.onRefChange(ref)
-              }}
-            />
+            <RefField {...props} defaultBranch={definition.defaultBranch} value={definition.ref} />
             {definition.inputs.map((input) => (
               <InputField
                 key={input.name}
