@@ -237,8 +237,13 @@ export function createThreadSupervisor(
   function begin(thread: Thread, launch: LaunchInput, transcript: string): void {
     const earlier = sessions.get(thread.id)
     sessions.delete(thread.id)
-    const session = startSession(thread, launch, transcript)
-    if (!session) return ignoreFailure(earlier?.close())
+    let session: ThreadSession | undefined
+    try {
+      session = startSession(thread, launch, transcript)
+    } finally {
+      if (!session) ignoreFailure(earlier?.close())
+    }
+    if (!session) return
     if (toMessageContent(launch).length > 0) session.send(launch)
     const opened = earlier ? openAfter(earlier, session, thread.id) : session.open()
     opened.then(
