@@ -29,8 +29,12 @@ function sourceText(message: Messages[string]): string {
 /** What hosts say, in English. Nobody who reads English needs to look it up. */
 let hostTexts: typeof HostTexts = []
 
+/** An agent's whole output would keep the patterns busy for seconds. */
+const LONGEST_HOST_TEXT = 2000
+
 /** The message of a host's sentence, and what is filled in there. */
 export function findHostText(sentence: string): { id: string; values: Record<string, string> } | undefined {
+  if (sentence.length > LONGEST_HOST_TEXT) return undefined
   for (const [id, pattern, names] of hostTexts) {
     const found = pattern.exec(sentence)
     if (found)
