@@ -16,6 +16,7 @@ import { createSessions } from '../http/sessions.ts'
 import { createSecretStore } from '../secrets/secretStore.ts'
 import { createSettingsStore } from '../settings/settingsStore.ts'
 import { createCatalog } from '../store/catalog.ts'
+import { readHostValue } from '../store/hostValues.ts'
 import { openStore } from '../store/openStore.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
 import { createPushModule } from './pushModule.ts'
@@ -121,6 +122,7 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   host.settings.write({ ...host.settings.read(), remotePushEnabled: true })
   status = 410
   await tell()
+  await expect.poll(() => readHostValue(store, 'push-devices')).toEqual({})
   // Neither the three before, nor one after the service has forgotten the device.
   host.events.publish(notice)
   await new Promise((resolve) => setTimeout(resolve, 300))
