@@ -27,7 +27,7 @@ export const stops: Stops = {
   filter: {
     async reach({ page, press }) {
       await press(page.getByRole('button', { name: /^(Filter|All projects)$/ }))
-      await press(page.getByRole('button', { name: /^handbook/ }))
+      await press(page.getByRole('button', { name: /^handbook/, pressed: true }))
     },
   },
   rail: {
