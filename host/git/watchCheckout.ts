@@ -24,7 +24,6 @@ const LOOK_AGAIN_MS = 1_000
 export async function watchCheckout(folder: string, options: Options): Promise<{ close(): Promise<void> }> {
   const repository = await findRepository(folder)
   const watchers: FSWatcher[] = []
-  const isReady = new Set<FSWatcher>()
   let hasFailed = false
   function start(
     paths: string | string[],
@@ -33,11 +32,8 @@ export async function watchCheckout(folder: string, options: Options): Promise<{
   ): FSWatcher {
     const watcher = watch(paths, { ignoreInitial: true, followSymlinks: false, ignored })
     watcher.on('all', () => options.changed(what))
-    // It takes a while to look through folders, and tells nothing of what is written meanwhile.
-    watcher.once('ready', () => {
-      isReady.add(watcher)
-      if (isReady.size === watchers.length) options.changed('git')
-    })
+    // It takes a while to look through a folder, and tells nothing of what is written meanwhile.
+    watcher.once('ready', () => options.changed('git'))
     watcher.on('error', (error) => {
       if (!hasFailed) options.failed(error instanceof Error ? error.message : String(error))
       hasFailed = true
