@@ -8,6 +8,7 @@ import { isImageFile, mimeTypeForPath, pathBaseName } from './fileTypes.ts'
 import { localFileUrl } from './fileUrls.ts'
 
 export type SkillSegment = Extract<PromptSegment, { kind: 'skill' }>
+export type ThreadSegment = Extract<PromptSegment, { kind: 'thread' }>
 export type SkillInvocationStyle = 'dollar' | 'skill' | 'prompt' | 'slash'
 
 export function threadMentionLabel(segment: { threadId: string; title?: string }): string {

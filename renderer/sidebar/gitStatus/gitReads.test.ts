@@ -42,9 +42,9 @@ it('tells worktrees of the same path on two machines apart', async () => {
     const owner = parseRemoteEntityId(id, 'project')
     const location = { kind: 'posix', path: '/p', ...(owner && { remoteServerId: owner.desktopId }) } as const
     await readWorktreeStatuses({ project: { id, location }, isCurrent: () => true }, ['/w'])
-    git().setProjectSnapshot(id, { worktrees: [{ path: '/w', branch: 'fix', commit: 'c', isMain: false }] })
+    git().setWorktrees(id, [{ path: '/w', branch: 'fix', commit: 'c', isMain: false }])
   }
   expect(projectIds.map((id) => worktreeBranchForPath(id, '/w'))).toEqual(['here', 'pc'])
-  git().setProjectSnapshot('p1', { worktrees: [] })
+  git().setWorktrees('p1', [])
   expect(projectIds.map((id) => worktreeBranchForPath(id, '/w'))).toEqual([undefined, 'pc'])
 })

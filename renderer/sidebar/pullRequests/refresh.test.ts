@@ -61,7 +61,7 @@ afterEach(() => {
 
 it("asks nothing where the forge's tool isn't there", async () => {
   const poll = forge(pr)
-  git().setProjectSnapshot('p1', { ghAvailable: false })
+  git().setGhAvailable('p1', false)
   await Promise.all([readShown(), refreshProjectPullRequests(project)])
   expect(poll).not.toHaveBeenCalled()
 })

@@ -9,7 +9,7 @@ import { createTestStore } from './testStore.ts'
 
 it('hands a queued launch out once', async () => {
   const { queueThreadLaunch, consumeThreadLaunch } = (await createTestStore()).getState()
-  queueThreadLaunch('t1', 'old', undefined, 'user-1')
+  queueThreadLaunch('t1', 'old', undefined, 'user-1', { mentionHandoff: true })
   queueThreadLaunch('t1', '', undefined, undefined, { providerSwitch: { fromAgentKind: 'codex' } })
   expect(consumeThreadLaunch('t1')).toEqual({ prompt: '', providerSwitch: { fromAgentKind: 'codex' } })
   expect(consumeThreadLaunch('t1')).toBeNull()

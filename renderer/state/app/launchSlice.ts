@@ -15,6 +15,8 @@ export type PendingThreadLaunch = {
   segments?: PromptSegment[]
   userMessageItemId?: string
   providerSwitch?: LaunchProviderSwitch
+  /** The launch hands a mentioned thread over. */
+  mentionHandoff?: true
 }
 
 export type LaunchState = {
@@ -23,6 +25,7 @@ export type LaunchState = {
   pendingLaunchSegments: Record<string, PromptSegment[]>
   pendingLaunchUserMessageItemIds: Record<string, string>
   pendingLaunchProviderSwitches: Record<string, LaunchProviderSwitch>
+  pendingLaunchMentionHandoffs: Record<string, true>
   /** Thread id to the token of the connection being made. */
   connectingThreadIds: Record<string, string>
   /** Panes of recently shown threads, newest first, whose surfaces stay mounted while hidden. */
@@ -37,7 +40,7 @@ export type LaunchSlice = LaunchState & {
     prompt: string,
     segments?: PromptSegment[],
     userMessageItemId?: string,
-    options?: { providerSwitch?: LaunchProviderSwitch },
+    options?: { providerSwitch?: LaunchProviderSwitch; mentionHandoff?: boolean },
   ) => void
   /** Takes a thread's launch out, so that only one pane performs it. */
   consumeThreadLaunch: (threadId: string) => PendingThreadLaunch | null
@@ -56,11 +59,13 @@ export const createLaunchSlice: Slice<LaunchSlice> = (set, get, env) => ({
   pendingLaunchSegments: {},
   pendingLaunchUserMessageItemIds: {},
   pendingLaunchProviderSwitches: {},
+  pendingLaunchMentionHandoffs: {},
   connectingThreadIds: {},
   keepAlivePaneIds: [],
   pendingSteerByThreadId: {},
 
-  queueThreadLaunch: (threadId, prompt, segments, userMessageItemId, { providerSwitch } = {}) => {
+  queueThreadLaunch: (threadId, prompt, segments, userMessageItemId, options = {}) => {
+    const { providerSwitch, mentionHandoff } = options
     set((state) => ({
       pendingThreadLaunches: { ...state.pendingThreadLaunches, [threadId]: prompt },
       pendingLaunchSegments: setOrDrop(state.pendingLaunchSegments, threadId, segments),
@@ -70,6 +75,11 @@ export const createLaunchSlice: Slice<LaunchSlice> = (set, get, env) => ({
         userMessageItemId,
       ),
       pendingLaunchProviderSwitches: setOrDrop(state.pendingLaunchProviderSwitches, threadId, providerSwitch),
+      pendingLaunchMentionHandoffs: setOrDrop(
+        state.pendingLaunchMentionHandoffs,
+        threadId,
+        mentionHandoff || undefined,
+      ),
     }))
   },
 
@@ -80,17 +90,20 @@ export const createLaunchSlice: Slice<LaunchSlice> = (set, get, env) => ({
     const segments = state.pendingLaunchSegments[threadId]
     const userMessageItemId = state.pendingLaunchUserMessageItemIds[threadId]
     const providerSwitch = state.pendingLaunchProviderSwitches[threadId]
+    const mentionHandoff = state.pendingLaunchMentionHandoffs[threadId]
     set({
       pendingThreadLaunches: dropKey(state.pendingThreadLaunches, threadId),
       pendingLaunchSegments: dropKey(state.pendingLaunchSegments, threadId),
       pendingLaunchUserMessageItemIds: dropKey(state.pendingLaunchUserMessageItemIds, threadId),
       pendingLaunchProviderSwitches: dropKey(state.pendingLaunchProviderSwitches, threadId),
+      pendingLaunchMentionHandoffs: dropKey(state.pendingLaunchMentionHandoffs, threadId),
     })
     return {
       prompt,
       ...(segments && { segments }),
       ...(userMessageItemId && { userMessageItemId }),
       ...(providerSwitch && { providerSwitch }),
+      ...(mentionHandoff && { mentionHandoff }),
     }
   },
 

@@ -62,7 +62,7 @@ it('keeps a tree as it was left, until another root takes its place', () => {
   const tree = () => useProjectTreeStore.getState()
   tree().resetForRoot(projectTreeRootKey('p'))
   const { generation } = tree()
-  tree().setExpanded('src', true)
+  tree().toggleExpanded('src')
   tree().setDirectoryEntries({ src: [], lib: [] })
   tree().resetForRoot('p:')
   tree().collapseAll()

@@ -19,6 +19,7 @@ type ProjectTreeState = {
 type ProjectTreeActions = {
   resetForRoot: (rootKey: string) => void
   setExpanded: (path: string, isExpanded: boolean) => void
+  toggleExpanded: (path: string) => void
   expandMany: (paths: readonly string[]) => void
   setLoading: (path: string, isLoading: boolean) => void
   clearLoadingFor: (paths: readonly string[]) => void
@@ -52,6 +53,8 @@ export const useProjectTreeStore = create<ProjectTreeState & ProjectTreeActions>
       set((state) => (state.rootKey === rootKey ? {} : emptyTree(rootKey, state.generation + 1))),
     setExpanded: (path, isExpanded) =>
       set((state) => ({ expandedPaths: setKey(state.expandedPaths, path, isExpanded) })),
+    toggleExpanded: (path) =>
+      set((state) => ({ expandedPaths: setKey(state.expandedPaths, path, !state.expandedPaths[path]) })),
     expandMany: (paths) =>
       set(({ expandedPaths }) =>
         paths.every((path) => expandedPaths[path])

@@ -138,11 +138,11 @@ describe('pull requests', () => {
 
 it('forgets a worktree that went, unless another project lists it', () => {
   const tree = (path: string) => ({ path, branch: path, commit: 'a', isMain: false })
-  store().setProjectSnapshot('p1', { worktrees: [tree('/gone'), tree('/shared')] })
-  store().setProjectSnapshot('p2', { worktrees: [tree('/shared')] })
+  store().setWorktrees('p1', [tree('/gone'), tree('/shared')])
+  store().setWorktrees('p2', [tree('/shared')])
   store().setWorktreeStatuses({ '/gone': status(), '/shared': status() })
   store().setPrDataBatch({ '/gone': pr(), '/shared': null })
-  store().setProjectSnapshot('p1', { worktrees: [] })
+  store().setWorktrees('p1', [])
   expect(Object.keys(store().worktreeStatuses)).toEqual(['/shared'])
   expect(store().prData).toEqual({ '/shared': null })
 })

@@ -49,8 +49,10 @@ type GitStatusActions = {
   /** Stores what a paired host tells as it is: it has no line counts to keep. */
   setRemoteWorktreeSummary: (key: string, status: GitStatusEntry) => void
   clearWorktreeStatus: (key: string) => void
+  setWorktrees: (projectId: string, worktrees: WorktreeInfo[]) => void
   setBranches: (projectId: string, branches: BranchList) => void
   setProjectSnapshot: (projectId: string, snapshot: ProjectGitSnapshot) => void
+  setGhAvailable: (projectId: string, isAvailable: boolean) => void
   setPrData: (prKey: string, summary: PrSummary | null) => void
   setPrDataBatch: (summaries: Record<string, PrSummary | null>) => void
   setWorktreeSourceInfo: (key: string, info: WorktreeSourceInfo) => void
@@ -115,6 +117,7 @@ export const useGitStatusStore = create<GitStatusState & GitStatusActions>()(
         set((state) => ({ worktreeStatuses: withStatus(state.worktreeStatuses, key, status) })),
       clearWorktreeStatus: (key) =>
         set((state) => ({ worktreeStatuses: dropKey(state.worktreeStatuses, key) })),
+      setWorktrees: (projectId, worktrees) => set((state) => withWorktrees(state, projectId, worktrees)),
       setBranches: (projectId, branches) =>
         set((state) => ({ branches: withBranches(state.branches, projectId, branches) })),
       setProjectSnapshot: (projectId, { status, branches, worktrees, ghAvailable }) =>
@@ -126,6 +129,8 @@ export const useGitStatusStore = create<GitStatusState & GitStatusActions>()(
             ghAvailable: setKey(state.ghAvailable, projectId, ghAvailable),
           }),
         })),
+      setGhAvailable: (projectId, isAvailable) =>
+        set((state) => ({ ghAvailable: setKey(state.ghAvailable, projectId, isAvailable) })),
       setPrData: (prKey, summary) => set(({ prData }) => ({ prData: withPrData(prData, prKey, summary) })),
       setPrDataBatch: (summaries) =>
         set(({ prData }) => ({ prData: withEach(prData, summaries, withPrData) })),

@@ -1,3 +1,4 @@
+import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
 import { isActiveThreadStatus } from '../../contracts/records/threads/threadStatus.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { queuePrMergeBaseSync } from '../../git/actions/mergeBaseSync.ts'
@@ -5,11 +6,12 @@ import { useAppStore } from '../app/store.ts'
 import { branchPrKey, mainBranchPrKey, worktreeKey } from '../git/prKeys.ts'
 import { useGitStatusStore } from '../git/useGitStatusStore.ts'
 import { reportHydrationFailure } from './reportHydrationFailure.ts'
+import { useGitStateSnapshotStore } from './useGitStateSnapshotStore.ts'
 import { markThreadDoneCommand } from '../../threads/actions/catalog/threadCommands.ts'
 
 /**
  * When a pull request is merged, its base branch is brought up to date and the threads of its worktree are done.
- * The answer stops it.
+ * A host that tells of its git state by itself does both; then nothing is left to do here. The answer stops it.
  */
 export function watchMergedPullRequests(): () => void {
   /** Threads of merged pull requests whose agents are still at work. */
@@ -36,7 +38,7 @@ export function watchMergedPullRequests(): () => void {
         ({ projectId: id, worktreePath }) => worktreePath && worktreeKey(id, worktreePath) === prKey,
       )
       const projectId = ofWorktree[0]?.projectId ?? projectOfPrKey(prKey)
-      if (!projectId) continue
+      if (!projectId || isHeldByHost(projectId, summary)) continue
       queuePrMergeBaseSync(projectId, summary).catch(reportHydrationFailure)
       if (isAutoDoneOn()) for (const { id } of ofWorktree) markDone(id)
     }
@@ -62,4 +64,9 @@ function isAutoDoneOn(): boolean {
 function projectOfPrKey(prKey: string): string | undefined {
   const { projects } = useAppStore.getState()
   return projects.find(({ id }) => prKey === mainBranchPrKey(id) || prKey.startsWith(branchPrKey(id, '')))?.id
+}
+
+function isHeldByHost(projectId: string, { number }: PrSummary): boolean {
+  const { pullRequests } = useGitStateSnapshotStore.getState()
+  return Object.values(pullRequests).some(({ ref }) => ref.prNumber === number && ref.projectId === projectId)
 }

@@ -12,6 +12,7 @@ import {
 } from './panelRules.ts'
 import {
   type BottomDockSlot,
+  EMPTY_BOTTOM_PANEL_DOCKS,
   type FilesPanelContext,
   type GitHubActionsContext,
   type GitReviewContext,
@@ -38,6 +39,7 @@ export type PanelActions = {
   setRightPanelSplit: (split: RightPanelSplit | null) => void
   setBottomPanelDock: (slot: BottomDockSlot, tab: RightPanelTab | null) => void
   clearBottomPanelDockTab: (tab: RightPanelTab) => void
+  clearBottomPanelDocks: () => void
   toggleRightPanelFollowsThread: () => void
   setThreadToolRailOffset: (offset: number) => void
   closeAllPanels: () => void
@@ -52,6 +54,7 @@ export type PanelActions = {
   setNotesPanelOpen: (open: boolean) => void
   openNotesPanel: () => void
   setPortsPanelOpen: (open: boolean) => void
+  openPortsPanel: () => void
 
   setThreadDocksPanelOpen: (open: boolean) => void
   openThreadDocksPanel: (focus?: string) => void
@@ -124,6 +127,10 @@ export const createPanelActions = (set: SetPanels, get: () => PanelState): Panel
     ),
   setBottomPanelDock: (slot, tab) => set((state) => dockAtBottom(state, slot, tab)),
   clearBottomPanelDockTab: (tab) => set((state) => undockFromBottom(state, tab)),
+  clearBottomPanelDocks: () =>
+    set(({ bottomPanelDocks: { left, right } }) =>
+      left || right ? { bottomPanelDocks: EMPTY_BOTTOM_PANEL_DOCKS } : {},
+    ),
   toggleRightPanelFollowsThread: () =>
     set((state) => ({ rightPanelFollowsThread: !state.rightPanelFollowsThread })),
   setThreadToolRailOffset: (offset) => set({ threadToolRailOffset: normalizeToolRailOffset(offset) }),
@@ -143,6 +150,7 @@ export const createPanelActions = (set: SetPanels, get: () => PanelState): Panel
     set((state) => ({ notesPanelOpen: open, ...(!open && undock(state, 'notes')) })),
   openNotesPanel: () => set({ notesPanelOpen: true, rightPanelTab: 'notes' }),
   setPortsPanelOpen: (portsPanelOpen) => set({ portsPanelOpen }),
+  openPortsPanel: () => set({ portsPanelOpen: true, rightPanelTab: 'ports' }),
 
   setThreadDocksPanelOpen: (open) =>
     set({

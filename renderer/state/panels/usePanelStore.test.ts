@@ -151,6 +151,7 @@ it('wakes nobody when nothing changes', async () => {
   panels.closeAllPanels()
   panels.setDeviceWorkspaceThreadId(null)
   panels.setDeviceWorkspaceDetached(true)
+  panels.clearBottomPanelDocks()
   panels.setBrowserPanelOpen(false)
   expect(wakes).toBe(0)
 })

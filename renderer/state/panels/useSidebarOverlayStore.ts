@@ -12,6 +12,8 @@ type SidebarState = {
   /** The window has no room for the sidebar beside the content: expanded, it covers it. */
   isNarrow: boolean
   closingOverlay: boolean
+  /** The shell's own copy of whether the overlay is open, for its entrance. */
+  overlayReady: boolean
   /** Pixels. */
   shellWidth: number
   /** Keeps the width from being animated for a frame. */
@@ -23,6 +25,7 @@ type SidebarActions = {
   setAutoCollapsed: (isCollapsed: boolean) => void
   setNarrow: (isNarrow: boolean) => void
   setClosingOverlay: (isClosing: boolean) => void
+  setOverlayReady: (isReady: boolean) => void
   setShellWidth: (width: number) => void
   setSkipTransition: (skip: boolean) => void
 }
@@ -41,6 +44,7 @@ export const useSidebarOverlayStore = create<SidebarState & SidebarActions>()(
       isAutoCollapsed: false,
       isNarrow: false,
       closingOverlay: false,
+      overlayReady: false,
       shellWidth: 0,
       skipTransition: false,
 
@@ -53,6 +57,7 @@ export const useSidebarOverlayStore = create<SidebarState & SidebarActions>()(
         }),
       setNarrow: (isNarrow) => set({ isNarrow }),
       setClosingOverlay: (closingOverlay) => set({ closingOverlay }),
+      setOverlayReady: (overlayReady) => set({ overlayReady }),
       setShellWidth: (width) =>
         set(({ shellWidth }) => (Math.abs(width - shellWidth) < 0.5 ? {} : { shellWidth: width })),
       setSkipTransition: (skipTransition) => set({ skipTransition }),

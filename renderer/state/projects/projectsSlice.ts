@@ -2,6 +2,7 @@ import { type ProjectLocation, projectLocationsEqual } from '../../contracts/rec
 import {
   HOME_PROJECT_ID,
   isHomeProject,
+  type ForgeAccount,
   type Project,
   type ProjectScripts,
   type ProjectSearchSettings,
@@ -34,6 +35,7 @@ export type ProjectsSlice = {
   updateProjectWorktreeBaseBranch: (projectId: string, branch: string | undefined) => void
   updateProjectPinnedBranches: (projectId: string, branches: string[]) => void
   updateProjectPluginOverrides: (projectId: string, overrides: Record<string, boolean>) => void
+  updateProjectGhAccount: (projectId: string, account: ForgeAccount | undefined) => void
   updateProjectMcpServers: (projectId: string, servers: NonNullable<Project['mcpServers']>) => void
   /** Throws when another project already has the location. */
   updateProjectLocation: (projectId: string, location: ProjectLocation) => void
@@ -132,6 +134,7 @@ export const createProjectsSlice: Slice<ProjectsSlice> = (set, get, env) => {
       setField(projectId, 'pinnedBranches', branches.length > 0 ? branches : undefined),
     updateProjectPluginOverrides: (projectId, overrides) =>
       setField(projectId, 'pluginOverrides', Object.keys(overrides).length > 0 ? overrides : undefined),
+    updateProjectGhAccount: (projectId, account) => setField(projectId, 'ghAccount', account),
     updateProjectMcpServers: (projectId, servers) =>
       setField(projectId, 'mcpServers', servers.length > 0 ? servers : undefined),
     updateProjectLocation: (projectId, location) => {

@@ -34,6 +34,7 @@ export function selectPendingThreadLaunch(state: AppState, threadId: string): Pe
     segments: state.pendingLaunchSegments[threadId],
     userMessageItemId: state.pendingLaunchUserMessageItemIds[threadId],
     providerSwitch: state.pendingLaunchProviderSwitches[threadId],
+    ...(state.pendingLaunchMentionHandoffs[threadId] && { mentionHandoff: true }),
   }
 }
 

@@ -44,6 +44,7 @@ const keyedByThread = [
   'pendingLaunchSegments',
   'pendingLaunchUserMessageItemIds',
   'pendingLaunchProviderSwitches',
+  'pendingLaunchMentionHandoffs',
   'connectingThreadIds',
   'pendingSteerByThreadId',
   'openSubAgentByThread',

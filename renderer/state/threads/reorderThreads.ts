@@ -20,6 +20,24 @@ export function reorderThreadsWithinProject(
   return order === ids ? threads : refillProject(threads, siblings, order)
 }
 
+/** Moves several threads of one project together, in the order they have; ids of other projects are ignored. */
+export function reorderThreadBlockWithinProject(
+  threads: Thread[],
+  blockIds: readonly string[],
+  targetId: string,
+  placement: Placement,
+): Thread[] {
+  const block = new Set(blockIds)
+  const anchor = threads.find(({ id }) => block.has(id))
+  if (!anchor || block.has(targetId)) return threads
+  const siblings = threads.filter(({ projectId }) => projectId === anchor.projectId)
+  const others = siblings.filter(({ id }) => !block.has(id)).map(({ id }) => id)
+  if (!others.includes(targetId)) return threads
+  const moving = siblings.filter(({ id }) => block.has(id)).map(({ id }) => id)
+  const index = others.indexOf(targetId) + (placement === 'after' ? 1 : 0)
+  return refillProject(threads, siblings, [...others.slice(0, index), ...moving, ...others.slice(index)])
+}
+
 /** In one list of all projects the moved thread simply takes its new place. */
 export function reorderThreadsAcrossProjectsList(
   threads: Thread[],

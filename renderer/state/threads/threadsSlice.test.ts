@@ -141,6 +141,8 @@ describe('moving threads', () => {
     ['within the project', 'reorderThreads', ['d', 'a', 'before'], 'dxabyc'],
     ['not across projects', 'reorderThreads', ['d', 'x', 'before'], 'axbcyd'],
     ['across projects, in the list of all', 'reorderThreadsAcrossProjects', ['d', 'x', 'before'], 'adxbcy'],
+    ['as a block', 'reorderThreadBlock', [['a', 'c', 'y'], 'd', 'after'], 'bxdayc'],
+    ['no block onto itself', 'reorderThreadBlock', [['a', 'c'], 'c', 'after'], 'axbcyd'],
   ] as const)('%s', async (_name, action, args, order) => {
     const store = await createTestStore({ threads: list })
     ;(store.getState()[action] as (...args: unknown[]) => void)(...args)

@@ -7,7 +7,11 @@ import { buildThread, insertNewThread, type NewThread } from './createThread.ts'
 import { forgetLaunchTracking, settlePendingLaunch } from './launchTracking.ts'
 import type { PendingThreadConfig } from './pendingConfig.ts'
 import { hideThreads, removeThread } from './removeThread.ts'
-import { reorderThreadsAcrossProjectsList, reorderThreadsWithinProject } from './reorderThreads.ts'
+import {
+  reorderThreadBlockWithinProject,
+  reorderThreadsAcrossProjectsList,
+  reorderThreadsWithinProject,
+} from './reorderThreads.ts'
 import { isOtherAgent, type ProviderSwitch, switchProvider } from './switchProvider.ts'
 import { createThreadConfigActions, type ThreadConfigActions } from './threadConfigActions.ts'
 import { createThreadRuntimeActions, type ThreadRuntimeActions } from './threadRuntimeActions.ts'
@@ -53,10 +57,12 @@ export type ThreadRowActions = {
   archiveOldDoneThreads: (days: number) => void
   /** Moves the time of the last activity forward, never back. */
   touchThread: (threadId: string, at?: string) => void
+  markThreadViewed: (threadId: string) => void
   markThreadsViewed: (threadIds: readonly string[]) => void
   setThreadMcpLaunchCustomServerNames: (threadId: string, names: string[]) => void
   reorderThreads: (movedId: string, targetId: string, placement: Placement) => void
   reorderThreadsAcrossProjects: (movedId: string, targetId: string, placement: Placement) => void
+  reorderThreadBlock: (threadIds: readonly string[], targetId: string, placement: Placement) => void
 }
 
 export type ThreadsSlice = ThreadsState & ThreadRowActions & ThreadConfigActions & ThreadRuntimeActions
@@ -244,6 +250,7 @@ const createThreadRowActions: Slice<ThreadRowActions> = (set, get, env) => {
       const thread = findThread(threadId)
       if (thread && at > thread.updatedAt) replaceThread({ ...thread, updatedAt: at })
     },
+    markThreadViewed: (threadId) => get().markThreadsViewed([threadId]),
     markThreadsViewed: (threadIds) => {
       const now = env.now()
       set((state) => {
@@ -268,6 +275,11 @@ const createThreadRowActions: Slice<ThreadRowActions> = (set, get, env) => {
     reorderThreadsAcrossProjects: (movedId, targetId, placement) => {
       set(({ threads }) => ({
         threads: reorderThreadsAcrossProjectsList(threads, movedId, targetId, placement),
+      }))
+    },
+    reorderThreadBlock: (threadIds, targetId, placement) => {
+      set(({ threads }) => ({
+        threads: reorderThreadBlockWithinProject(threads, threadIds, targetId, placement),
       }))
     },
   }

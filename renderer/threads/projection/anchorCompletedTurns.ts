@@ -6,9 +6,12 @@ export type AnchoredTurns = {
   byAnchor: ReadonlyMap<string, CompletedTurn>
   /** When the turn began that a message of the user started. */
   startedAtByUserMessage: ReadonlyMap<string, number>
+  /** The last turn that took long enough to tell its time. */
+  mostRecentDisplayable: CompletedTurn | null
 }
 
 const openingTypes: ReadonlySet<string> = new Set(['user_message', 'provider_handoff', 'model_switch'])
+const SHORTEST_SHOWN_MS = 1000
 
 /** Moves each turn to the last thing of it that is displayed, and lets no item carry two. */
 export function anchorCompletedTurns(
@@ -41,6 +44,8 @@ export function anchorCompletedTurns(
       const item = items[id]
       return item?.type === 'user_message' && !item.parentItemId
     }),
+    mostRecentDisplayable:
+      anchored.findLast(({ startedAt, endedAt }) => endedAt - startedAt >= SHORTEST_SHOWN_MS) ?? null,
   }
 }
 

@@ -46,7 +46,7 @@ it('tells the time of a turn at the last thing shown of it', () => {
     ...answer('b'),
   ])
   const timed = withTurns(state, turn(1, 'e'), turn(2, 'a'), turn(3, 'b', 500), turn(4, 'not loaded yet'))
-  const { byAnchor, startedAtByUserMessage } = selectAnchoredTurns(timed, 't')
+  const { byAnchor, startedAtByUserMessage, mostRecentDisplayable } = selectAnchoredTurns(timed, 't')
   // The second turn would stand at the same item as the first.
   expect([...byAnchor].map(([id, { startedAt }]) => `${id} ${startedAt}`)).toEqual([
     'a 1',
@@ -54,6 +54,7 @@ it('tells the time of a turn at the last thing shown of it', () => {
     'not loaded yet 4',
   ])
   expect([...startedAtByUserMessage]).toEqual([['u', 1]])
+  expect(mostRecentDisplayable?.startedAt).toBe(4)
   expect(completedTurnOfEntry(timed, 't', { kind: 'item', id: 'a' })?.startedAt).toBe(1)
   expect(itemTurnInfo(timed, 't', itemsOf(timed)[1]!, false)).toMatchObject({
     completedTurnStartedAt: 1,

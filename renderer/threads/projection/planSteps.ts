@@ -11,6 +11,7 @@ export type PlanDockState = {
   steps: PlanStep[]
   /** The step under way, else the next one, else the last. */
   activeIndex: number
+  sourceKind: 'steps' | 'plan_text'
 }
 
 /** The steps of one plan item, given as such or written as a list. */
@@ -24,6 +25,7 @@ export function planDockStateOf(item: RuntimeItem | undefined): PlanDockState | 
     itemState: item.state,
     steps,
     activeIndex: activeStepIndex(steps),
+    sourceKind: given.length > 0 ? 'steps' : 'plan_text',
   }
 }
 

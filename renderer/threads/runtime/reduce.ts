@@ -90,9 +90,9 @@ export function reduceRuntimeEvent(
       return appendErrorItem(state, threadId, { message, ...(reason !== undefined && { reason }) }, env)
     }
     case 'session.exited':
-      return reduceBackgroundTasks(state, threadId, [])
+      return reduceBackgroundTasks(state, threadId, event.type, [])
     case 'background_tasks.changed':
-      return reduceBackgroundTasks(state, threadId, event.tasks)
+      return reduceBackgroundTasks(state, threadId, event.type, event.tasks)
     case 'turn.started':
       return setTurnOpen(state, threadId, true)
     case 'turn.completed': {

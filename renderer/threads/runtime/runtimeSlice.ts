@@ -35,6 +35,9 @@ export type RuntimeSlice = ThreadRuntimeState & {
     options?: { keepTranscript?: boolean; keepPromptIndex?: boolean; keepOpenRequests?: boolean },
   ) => void
   reconcileStaleSubAgents: (threadId: string, options?: SettleOptions) => void
+  reconcileAllStaleSubAgents: (
+    options?: SettleOptions & { matchesThread?: (threadId: string) => boolean },
+  ) => void
   /** Installs the first page of history, unless the thread shows items already. */
   hydrateThreadRuntimeItems: (threadId: string, items: RuntimeItem[]) => void
   prependThreadRuntimeItems: (
@@ -52,6 +55,7 @@ export type RuntimeSlice = ThreadRuntimeState & {
     protectedIds?: ReadonlySet<string>,
   ) => void
   removeThreadRuntimeItem: (threadId: string, itemId: string) => void
+  replaceThreadCompletedTurns: (threadId: string, turns: CompletedTurn[]) => void
   hydrateThreadCompletedTurns: (threadId: string, turns: CompletedTurn[]) => void
   /** Live events know better: stored only when the thread has none yet. */
   hydrateThreadContextUsage: (threadId: string, usage: ContextUsage) => void
@@ -138,15 +142,12 @@ export const createRuntimeSlice: Slice<RuntimeSlice> = (set, get, env) => {
     },
 
     reconcileStaleSubAgents: (threadId, options = {}) => {
-      set((state) => {
-        const items = state.runtimeItemsByIdByThread[threadId]
-        const settled = items && settleStaleSubAgents(threadId, items, options)
-        if (!settled) return unchanged
-        return {
-          runtimeItemsByIdByThread: { ...state.runtimeItemsByIdByThread, [threadId]: settled },
-          ...raiseVersion(state, threadId),
-        }
-      })
+      set((state) => settleThreads(state, [threadId], options))
+    },
+    reconcileAllStaleSubAgents: ({ matchesThread = () => true, ...options } = {}) => {
+      set((state) =>
+        settleThreads(state, Object.keys(state.runtimeItemsByIdByThread).filter(matchesThread), options),
+      )
     },
 
     hydrateThreadRuntimeItems: (threadId, items) => {
@@ -171,6 +172,11 @@ export const createRuntimeSlice: Slice<RuntimeSlice> = (set, get, env) => {
       markThreadPromptIndexStale(threadId)
     },
 
+    replaceThreadCompletedTurns: (threadId, turns) => {
+      set((state) => ({
+        runtimeCompletedTurnsByThread: setKey(state.runtimeCompletedTurnsByThread, threadId, turns),
+      }))
+    },
     hydrateThreadCompletedTurns: (threadId, turns) => {
       if (turns.length === 0) return
       set(({ runtimeCompletedTurnsByThread: byThread }) => ({
@@ -222,4 +228,23 @@ function dropFields(
 function raiseVersion(state: AppState, threadId: string): Partial<AppState> {
   const versions = state.runtimeStructuralVersionByThread
   return { runtimeStructuralVersionByThread: { ...versions, [threadId]: (versions[threadId] ?? 0) + 1 } }
+}
+
+function settleThreads(
+  state: AppState,
+  threadIds: readonly string[],
+  options: SettleOptions,
+): Partial<AppState> {
+  let patch: Partial<AppState> = unchanged
+  for (const threadId of threadIds) {
+    const items = state.runtimeItemsByIdByThread[threadId]
+    const settled = items && settleStaleSubAgents(threadId, items, options)
+    if (!settled) continue
+    const current = { ...state, ...patch }
+    patch = {
+      runtimeItemsByIdByThread: { ...current.runtimeItemsByIdByThread, [threadId]: settled },
+      ...raiseVersion(current, threadId),
+    }
+  }
+  return patch
 }

@@ -87,6 +87,7 @@ export const ThreadStartSchema = lazy(() =>
     presentationMode: PresentationModeSchema.optional(),
     previousTurnModel: text.optional(),
     providerSwitch: ProviderSwitchSchema.optional(),
+    mentionHandoff: z.literal(true).optional(),
     mcpServers: z.array(McpServerConfigSchema).optional(),
     disabledBuiltInMcpServers: z.record(nonEmpty, flag).optional(),
     disabledBuiltInMcpTools: z.record(nonEmpty, z.array(nonEmpty)).optional(),

@@ -21,6 +21,7 @@ export type LaunchRequest = {
   | 'clientContext'
   /** The thread goes on with another agent, in a new session. */
   | 'providerSwitch'
+  | 'mentionHandoff'
 >
 
 export function isEmptyLaunch(request: LaunchRequest): boolean {

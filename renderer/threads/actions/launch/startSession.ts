@@ -85,6 +85,7 @@ function commonFields(launch: LaunchRequest) {
     modelSwitchItemId: launch.modelSwitchItemId,
     questionAnswer: launch.questionAnswer,
     providerSwitch,
+    mentionHandoff: launch.mentionHandoff,
     clientContext: launch.clientContext,
   }
 }

@@ -1,0 +1,28 @@
+import { create } from 'zustand'
+import {
+  applyGitStateDelta,
+  EMPTY_GIT_STATE_SNAPSHOT,
+  type GitStateDelta,
+  type GitStateSnapshot,
+} from '../../contracts/wire/gitStateDelta.ts'
+import { quiet } from '../app/quiet.ts'
+
+type GitStateSnapshotState = GitStateSnapshot & {
+  /** Whether a host tells of its git state by itself. */
+  hostAvailable: boolean
+  replaceSnapshot: (snapshot: GitStateSnapshot) => void
+  applyPatch: (delta: GitStateDelta) => void
+  reset: () => void
+}
+
+/** The git state as the host last told it. What it changes goes to the git status store, which the screens read. */
+export const useGitStateSnapshotStore = create<GitStateSnapshotState>()(
+  quiet((set) => ({
+    ...EMPTY_GIT_STATE_SNAPSHOT,
+    hostAvailable: false,
+    replaceSnapshot: (snapshot) =>
+      set((held) => (snapshot.revision < held.revision ? {} : { ...snapshot, hostAvailable: true })),
+    applyPatch: (delta) => set((held) => ({ ...applyGitStateDelta(held, delta), hostAvailable: true })),
+    reset: () => set({ ...EMPTY_GIT_STATE_SNAPSHOT, hostAvailable: false }),
+  })),
+)
