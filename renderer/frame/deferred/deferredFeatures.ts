@@ -45,7 +45,7 @@ export const DeferredPairingScreen = createDeferredComponent(() =>
 export const DeferredSidebarUsageRail = createDeferredComponent(() =>
   import('../../usage/rail/SidebarUsageRail.tsx').then(({ SidebarUsageRail }) => SidebarUsageRail),
 )
-export const DeferredCommandPaletteBody = createDeferredComponent(() =>
+export const DeferredCommandPalette = createDeferredComponent(() =>
   import('../../shell/palette/CommandPaletteBody.tsx').then(({ CommandPaletteBody }) => CommandPaletteBody),
 )
 export const DeferredItemMarkdownInner = createDeferredComponent(() =>
@@ -129,7 +129,7 @@ const startQueue = {
     warmTerminal,
     DeferredDevTerminalPanel.preload,
     DeferredProjectAuxiliaryPanel.preload,
-    DeferredCommandPaletteBody.preload,
+    DeferredCommandPalette.preload,
     DeferredImageLightboxView.preload,
     DeferredSettingsOverlay.preload,
     DeferredCreateProjectModal.preload,

@@ -2,7 +2,7 @@ import { type RefObject, Suspense, useEffect, useLayoutEffect, useRef, useState 
 import { createPortal } from 'react-dom'
 import { ScreenLoader } from '../../frame/deferred/ScreenLoader.tsx'
 import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
-import { DeferredCommandPaletteBody } from '../../frame/deferred/deferredFeatures.ts'
+import { DeferredCommandPalette } from '../../frame/deferred/deferredFeatures.ts'
 import { t } from '../../frame/text/t.ts'
 import { readDragState, useDragSource } from '../drag/dragState.ts'
 import { PaletteField, type PaletteText } from './PaletteField.tsx'
@@ -52,7 +52,7 @@ function PaletteDialog() {
         }}
       >
         <Suspense fallback={<LoadingBody {...query} />}>
-          <DeferredCommandPaletteBody {...query} />
+          <DeferredCommandPalette {...query} />
         </Suspense>
       </div>
     </div>

@@ -15,6 +15,7 @@ import { toggled } from './formKit/toggled.ts'
 import { dropRequestDraft } from './formKit/useRequestDraft.ts'
 import { PlanApproval, type PlanApprovalActions } from './PlanApproval.tsx'
 import { QuestionForm } from './questions/QuestionForm.tsx'
+import { clearPlanReviewNotes } from './planReview/usePlanReviewNotes.ts'
 import { useQuestionFormController } from './questions/useQuestionFormController.ts'
 import type { UserInputForm } from './questions/userInputForm.ts'
 import { RequestBlock } from './RequestBlock.tsx'
@@ -57,7 +58,9 @@ export function RuntimeRequestDock({
     // The control that has the focus is about to be disabled, and then to go.
     if (document.activeElement?.closest('[data-runtime-request]')) onLeave?.()
     try {
-      return await answerRequest(threadId, request, response, outcome)
+      const isSent = await answerRequest(threadId, request, response, outcome)
+      if (isSent && read.kind === 'plan') clearPlanReviewNotes(threadId, requestId)
+      return isSent
     } catch (error) {
       showFailure(error)
       return false

@@ -1,4 +1,4 @@
-import { useRequestDraft } from '../formKit/useRequestDraft.ts'
+import { dropRequestDraft, useRequestDraft } from '../formKit/useRequestDraft.ts'
 import type { PlanLineComment } from './buildPlanFeedbackPrompt.ts'
 
 type PlanReviewNotes = { notes: readonly PlanLineComment[]; overall: string }
@@ -15,3 +15,6 @@ export function usePlanReviewNotes(threadId: string, requestId: string) {
     setOverall: (overall: string) => change(() => ({ overall })),
   }
 }
+
+/** Once the host has taken the answer to the plan. */
+export const clearPlanReviewNotes = dropRequestDraft
