@@ -14,7 +14,8 @@ export type AppWindow = ReturnType<typeof appWindow>
 
 export function appWindow(page: Page, setting: Setting) {
   const settle = watchLoading(page)
-  const press = (target: Locator) => (setting === 'phone' ? target.tap() : target.click())
+  const press = (target: Locator, options?: { timeout: number }) =>
+    setting === 'phone' ? target.tap(options) : target.click(options)
 
   async function ready() {
     const crash = page.locator('[data-renderer-crash-screen]')
@@ -33,7 +34,10 @@ export function appWindow(page: Page, setting: Setting) {
     const editor = page.getByRole('textbox', { name: 'Message' }).filter({ visible: true }).first()
     await editor.waitFor()
     const cover = page.getByRole('button', { name: 'Write a message' })
-    await press((await cover.isVisible()) ? cover : editor)
+    const enter = async (options?: { timeout: number }) =>
+      press((await cover.isVisible()) ? cover : editor, options)
+    // While a phone's page changes, the editor may still be that of the list, and the cover not there yet.
+    await enter({ timeout: 2000 }).catch(() => enter())
     await editor.and(page.locator(':focus')).waitFor()
     return editor
   }
