@@ -33,6 +33,7 @@ export function createHistories(store: Store): Histories {
           parentItemId: event.parentItemId,
         })
       case 'item.updated':
+        if (event.payload.subAgentBackground === true) states.write(threadId, { hasBackgroundAgents: true })
         return items.update(threadId, event.itemId, event.payload)
       case 'item.completed':
         return items.complete(threadId, event.itemId, event.payload)
@@ -57,7 +58,7 @@ export function createHistories(store: Store): Histories {
         if (!event.tasks) return undefined
         return states.write(threadId, { backgroundTasks: event.tasks.length ? event.tasks : undefined })
       case 'session.exited':
-        return states.write(threadId, { backgroundTasks: undefined })
+        return states.write(threadId, { backgroundTasks: undefined, hasBackgroundAgents: undefined })
       default:
         // Requests live as long as the agent that asks; the rest leaves nothing behind.
         return undefined

@@ -11,6 +11,8 @@ export type ThreadState = {
   openTurnStartedAt?: string
   contextUsage?: ContextUsage
   backgroundTasks?: BackgroundTask[]
+  /** A sub-agent went on when its turn had ended. */
+  hasBackgroundAgents?: true
   followUps?: FollowUpQueue
   pendingSteer?: FollowUp
 }
@@ -25,6 +27,8 @@ export type ThreadStateStore = {
   remove(threadId: string): void
   /** The threads whose turn was open when the host ended. */
   withOpenTurn(): string[]
+  /** The threads whose agents have left something running, at least once since they started. */
+  withBackgroundWork(): string[]
   /** The threads in which a message waits. */
   withWaitingInput(): string[]
 }
@@ -41,6 +45,9 @@ export function createThreadStateStore(store: Store): ThreadStateStore {
   const open = store.prepare(
     "SELECT thread_id AS id FROM thread_states WHERE record ->> 'openTurnStartedAt' IS NOT NULL",
   )
+  const background = store.prepare(`
+    SELECT thread_id AS id FROM thread_states
+    WHERE record ->> 'backgroundTasks' IS NOT NULL OR record ->> 'hasBackgroundAgents' IS NOT NULL`)
   const waiting = store.prepare(`
     SELECT thread_id AS id FROM thread_states
     WHERE record ->> 'followUps' IS NOT NULL OR record ->> 'pendingSteer' IS NOT NULL`)
@@ -54,5 +61,6 @@ export function createThreadStateStore(store: Store): ThreadStateStore {
     remove: (threadId) => void drop.run(threadId),
     withWaitingInput: () => waiting.all<{ id: string }>().map(({ id }) => id),
     withOpenTurn: () => open.all<{ id: string }>().map(({ id }) => id),
+    withBackgroundWork: () => background.all<{ id: string }>().map(({ id }) => id),
   }
 }

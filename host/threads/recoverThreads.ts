@@ -7,7 +7,8 @@ import type { ThreadParts } from './threadParts.ts'
  */
 export function recoverThreads({ host: { catalog, store }, histories, followUps }: ThreadParts): void {
   store.transaction(() => {
-    for (const threadId of histories.states.withOpenTurn()) {
+    const interrupted = new Set(histories.states.withOpenTurn())
+    for (const threadId of new Set([...interrupted, ...histories.states.withBackgroundWork()])) {
       const left = histories.items.unfinished(threadId)
       histories.apply(threadId, [
         ...left.map((itemId) => ({
@@ -16,7 +17,9 @@ export function recoverThreads({ host: { catalog, store }, histories, followUps 
           itemId,
           payload: { status: 'error' },
         })),
-        { type: 'turn.completed', threadId, state: 'interrupted' },
+        ...(interrupted.has(threadId)
+          ? [{ type: 'turn.completed' as const, threadId, state: 'interrupted' as const }]
+          : []),
         { type: 'session.exited', threadId },
       ])
     }
