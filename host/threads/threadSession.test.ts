@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
-import type { AgentSession } from '../agents/agentSession.ts'
+import type { AgentSession, SessionListener, SessionStart } from '../agents/agentSession.ts'
 import type { RuntimeChange } from './threadFeed.ts'
 import { ThreadSession } from './threadSession.ts'
 
@@ -22,6 +22,7 @@ function setUp() {
   } as Partial<AgentSession> as AgentSession
   const nothing = () => undefined
   const statuses: RuntimeChange['status'][] = []
+  let listener: SessionListener | undefined
   const options = {
     threadId: 'thread',
     definition: { kind: 'agent', label: 'Agent' },
@@ -35,7 +36,10 @@ function setUp() {
     transcript: 'What was said before',
     memories: () => [],
     takeAppContext: nothing,
-    startAgent: async () => agent,
+    startAgent: async (start: SessionStart) => {
+      listener = start.listener
+      return agent
+    },
     nextInput: nothing,
     onTurnEnded: nothing,
   }
@@ -46,6 +50,7 @@ function setUp() {
     close,
     statuses,
     send: (text: string) => session.send({ prompt: text, config: options.config }),
+    ask: () => listener!.onElicitation({ mode: 'form', message: 'Which one?' } as never),
     async finishSetup() {
       await vi.waitFor(() => expect(changes).toHaveLength(1))
       changes.pop()!()
@@ -104,4 +109,21 @@ it('gives an agent its whole time to stop, also soon after an earlier stop', asy
   expect(close).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(1000)
   expect(close).toHaveBeenCalledOnce()
+})
+
+it('waits for the user when its agent asks between two turns', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { session, statuses, ask, finishSetup } = setUp()
+  const opened = session.open()
+  await finishSetup()
+  await opened
+  const answered = ask()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(statuses.at(-1)).toBe('needs_reply')
+  const [request] = session.requestItems
+  session.answer(String(request?.payload.requestId), { action: 'accept' })
+  expect(await answered).toEqual({ action: 'accept' })
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(statuses.at(-1)).toBe('idle')
 })

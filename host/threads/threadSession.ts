@@ -167,7 +167,11 @@ export class ThreadSession {
             feed.record(threadId, [{ type: 'background_tasks.changed', threadId, tasks }]),
           onOptionsChanged: () => this.#tellOptions(),
           onPermission: (request) => this.#askPermission(request),
-          onElicitation: (request) => this.#requests.elicitation(request),
+          onElicitation: (request) => {
+            // It may ask outside a turn. Only a thread at work can wait for an answer, which is what notifies the user.
+            if (this.#isReady) this.#beginOwnWork()
+            return this.#requests.elicitation(request)
+          },
           onCommandOutput: (id, text) => feed.record(threadId, this.#mapper.terminalOutput(id, text)),
         },
       }
@@ -377,16 +381,19 @@ export class ThreadSession {
   #report(events: RuntimeEvent[]): void {
     const { threadId, feed, definition, activity } = this.#options
     activity.noteRuns(threadId, definition.kind, endedRuns(events))
-    if (!this.#isWorking && !this.#isClosed) {
-      if (!this.#ownWork && events.some(isWork)) {
-        this.#turnStartedAt = Date.now()
-        feed.record(threadId, [{ type: 'turn.started', threadId }])
-        feed.update(threadId, { status: 'working', attention: 'working', interruptedTurn: null })
-        this.#ownWork = setTimeout(() => this.#checkOwnWork(), QUIET_MS).unref()
-      } else if (events.length > 0) this.#ownWork?.refresh()
-    }
+    if (events.some(isWork)) this.#beginOwnWork()
+    if (events.length > 0) this.#ownWork?.refresh()
     feed.record(threadId, events)
     this.#options.showApps(events)
+  }
+
+  #beginOwnWork(): void {
+    if (this.#isWorking || this.#ownWork || this.#isClosed) return
+    const { threadId, feed } = this.#options
+    this.#turnStartedAt = Date.now()
+    feed.record(threadId, [{ type: 'turn.started', threadId }])
+    feed.update(threadId, { status: 'working', attention: 'working', interruptedTurn: null })
+    this.#ownWork = setTimeout(() => this.#checkOwnWork(), QUIET_MS).unref()
   }
 
   #checkOwnWork(): void {
