@@ -21,6 +21,7 @@ import {
 import { HostError, notFound } from '../http/hostError.ts'
 import { numberOf, readsCapability } from '../http/query.ts'
 import { get, type Route } from '../http/route.ts'
+import { writeIfRoom } from '../store/diskFailure.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
 import { deferDetails } from './deferDetails.ts'
 import { referencedImageAnswer, withImageReferences } from './imageReferences.ts'
@@ -32,9 +33,11 @@ import { searchConversations } from './searchConversations.ts'
 export function createHistoryRoutes({ host, histories, feed, threads }: ThreadParts): Route[] {
   const { catalog, events } = host
 
+  /** It belongs to every number that was told so far. What the disk has no room for was told to nobody, and can wait. */
+  const storeGathered = () => writeIfRoom(feed.flush)
+
   function requireThread(threadId: string) {
-    // What was gathered belongs to every number that was told so far.
-    feed.flush()
+    storeGathered()
     const thread = catalog.thread(threadId)
     if (thread) return thread
     throw notFound('This thread no longer exists.')
@@ -82,7 +85,7 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
     get('/api/threads/:threadId/history', 'session:read', ({ params, query }) => {
       const reads = readsCapability(query)
       if (!reads) return snapshot(params.threadId, query)
-      feed.flush()
+      storeGathered()
       const revision = `${histories.states.revision(params.threadId)}.${threads.requestItems(params.threadId).length}`
       const historyCache = query.has('historyCache') ? { historyCache: { revision } } : {}
       const page = snapshot(params.threadId, query)

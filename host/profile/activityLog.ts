@@ -1,6 +1,7 @@
 import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { PromptSegment } from '../../renderer/contracts/records/threads/promptSegment.ts'
+import { writeIfRoom } from '../store/diskFailure.ts'
 import type { Store } from '../store/openStore.ts'
 
 /** How a prompt was sent. Equal choices are equal texts in the store, which counts them by that. */
@@ -48,9 +49,10 @@ export function createActivityLog(store: Store): ActivityLog {
     },
     noteRuns(threadId, provider, runs) {
       if (runs.length === 0) return
-      store.quickTransaction(() => {
+      const write = () => {
         for (const { kind, ...run } of runs) add(kind, threadId, { provider, ...run })
-      })
+      }
+      writeIfRoom(() => store.quickTransaction(write))
     },
   }
 }

@@ -32,6 +32,20 @@ it.each(['queue', 'steer'])('keeps a message of the %s until the history has it'
   expect((await thread.history()).followUpQueue).toMatchObject({ items: [{ prompt: 'precious' }] })
 })
 
+it('lets a turn end while the disk is full, and tells so once there is room', async () => {
+  const words = 2000
+  const text = 'x'.repeat(100)
+  const thread = await driveThread(host().client, script({ wait: 1000 }, { flood: words, text }))
+  const limitPages = (limit: number) => opened.store!.prepare(`PRAGMA max_page_count = ${limit}`).get()
+  // Never fewer than there are.
+  limitPages(1)
+  await new Promise((resolve) => setTimeout(resolve, 3000))
+  expect((await thread.history()).thread.status).toBe('working')
+  limitPages(1_000_000)
+  await thread.until('finished')
+  expect((await thread.lines()).at(-1)).toHaveLength('agent: '.length + words * text.length)
+})
+
 it('loses no word of another thread with a message that could not be stored', async () => {
   const idle = await driveThread(host().client, script({ say: 'Ready' }))
   await idle.until('finished')

@@ -2,10 +2,12 @@ import { afterEach, expect, it, vi } from 'vitest'
 import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { createEventHub } from '../events/eventHub.ts'
 import { createHistories } from '../history/histories.ts'
+import { createHistoryRoutes } from '../history/historyRoutes.ts'
 import type { HostContext } from '../hostContext.ts'
 import { createCatalog } from '../store/catalog.ts'
 import { openStore } from '../store/openStore.ts'
 import { createThreadFeed } from './threadFeed.ts'
+import type { ThreadParts } from './threadParts.ts'
 
 const threadId = 't'
 
@@ -18,7 +20,7 @@ function createFeed() {
   const events = createEventHub()
   const host = { store, catalog, events, log: vi.fn() } as unknown as HostContext
   const histories = createHistories(store)
-  return { store, events, histories, feed: createThreadFeed(host, histories) }
+  return { host, store, events, histories, feed: createThreadFeed(host, histories) }
 }
 afterEach(() => void vi.useRealTimers())
 
@@ -37,8 +39,8 @@ const prints = (delta: string): RuntimeEvent => ({
   delta,
 })
 
-it('tells nobody what the disk has no room for, and all of it once there is some', () => {
-  const { store, events, histories, feed } = createFeed()
+it('tells nobody what the disk has no room for, and all of it once there is some; the rest can be read', () => {
+  const { host, store, events, histories, feed } = createFeed()
   const { pages } = store
     .prepare('SELECT page_count AS pages FROM pragma_page_count')
     .get<{ pages: number }>()!
@@ -46,6 +48,10 @@ it('tells nobody what the disk has no room for, and all of it once there is some
   feed.record(threadId, [start, prints('x'.repeat(50_000))])
   vi.advanceTimersByTime(3000)
   expect(events.seq).toBe(0)
+  const threads = { offers: () => ({}), requestItems: () => [] }
+  const [history] = createHistoryRoutes({ host, histories, feed, threads } as unknown as ThreadParts)
+  const call = { params: { threadId }, query: new URLSearchParams() }
+  expect(history?.handle(call as never)).toMatchObject({ thread: { id: threadId }, snapshotSeq: 0 })
   feed.record(threadId, [prints('end')])
   store.prepare('PRAGMA max_page_count = 100000').get()
   vi.advanceTimersByTime(3000)

@@ -9,6 +9,7 @@ import {
 } from '../../renderer/contracts/records/threads/thread.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Histories } from '../history/histories.ts'
+import { isDiskFailure, writeIfRoom } from '../store/diskFailure.ts'
 import { announceOutcomes } from './announceOutcomes.ts'
 import { fitEvents, leftOutNotice, splitIntoFrames } from './fitEvents.ts'
 
@@ -31,7 +32,10 @@ export type ThreadFeed = {
   recordNow(threadId: string, events: readonly RuntimeEvent[]): void
   /** Stores and sends what was gathered. */
   flush(): void
+  /** Says what a thread is doing. What the disk has no room for waits, like the events before it. */
   update(threadId: string, change: RuntimeChange): void
+  /** The same as a part of the open transaction. */
+  updateNow(threadId: string, change: RuntimeChange): void
 }
 
 const GATHER_MS = 16
@@ -45,11 +49,24 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
   const gathered = new Map<string, RuntimeEvent[]>()
   /** When the latest reports came, the oldest first. */
   const arrivals: number[] = []
+  /** The oldest first. */
+  const changes: { threadId: string; change: RuntimeChange }[] = []
   let cancelFlush: (() => void) | undefined
 
   function flush(): void {
     cancelFlush?.()
     cancelFlush = undefined
+    try {
+      storeEvents()
+      for (let next; (next = changes.shift());) storeChange(next)
+    } catch (error) {
+      // A full disk, for instance. Nothing of this was sent, so nothing is lost yet.
+      flushLater(RETRY_MS)
+      throw error
+    }
+  }
+
+  function storeEvents(): void {
     const stored: RuntimeEventBatch[] = []
     try {
       for (const [threadId, list] of gathered) {
@@ -62,12 +79,48 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
         }
         gathered.delete(threadId)
       }
-    } catch (error) {
-      // A full disk, for instance. Nothing of this was sent, so nothing is lost yet.
-      flushLater(RETRY_MS)
-      throw error
     } finally {
       publish(stored)
+    }
+  }
+
+  function updateNow(threadId: string, change: RuntimeChange): void {
+    const thread = catalog.thread(threadId)
+    if (!thread) return
+    const next = changedThread(thread, change)
+    store.quickTransaction(() => {
+      catalog.saveThread(next)
+      if (next.lastTurnStartedAt && next.lastTurnEndedAt !== thread.lastTurnEndedAt) {
+        histories.addTurn(threadId, next.lastTurnStartedAt, next.lastTurnEndedAt!)
+      }
+    })
+    const { interruptedTurn, ...told } = change
+    store.afterCommit(() => {
+      events.publish({
+        type: 'thread-state',
+        threadId,
+        agentKind: next.agentKind,
+        canResumeWithConfig: next.canResumeWithConfig,
+        threadStatusSource: 'server',
+        updatedAt: next.updatedAt,
+        ...told,
+        // Clients clear it themselves when work begins; a null would tell them of an interruption.
+        ...(interruptedTurn && { interruptedTurn }),
+        status: change.status ?? thread.status,
+        attention: change.attention ?? thread.attention,
+      })
+      announceOutcome(thread, next)
+      // The row says more than the event: see there.
+      if (next.status === 'finished') events.publish({ type: 'remote-threads-changed' })
+    })
+  }
+
+  function storeChange(next: (typeof changes)[number]): void {
+    try {
+      updateNow(next.threadId, next.change)
+    } catch (error) {
+      if (isDiskFailure(error)) changes.unshift(next)
+      throw error
     }
   }
 
@@ -132,36 +185,10 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
     },
     flush,
     update(threadId, change) {
-      flush()
-      const thread = catalog.thread(threadId)
-      if (!thread) return
-      const next = changedThread(thread, change)
-      store.quickTransaction(() => {
-        catalog.saveThread(next)
-        if (next.lastTurnStartedAt && next.lastTurnEndedAt !== thread.lastTurnEndedAt) {
-          histories.addTurn(threadId, next.lastTurnStartedAt, next.lastTurnEndedAt!)
-        }
-      })
-      const { interruptedTurn, ...told } = change
-      store.afterCommit(() => {
-        events.publish({
-          type: 'thread-state',
-          threadId,
-          agentKind: next.agentKind,
-          canResumeWithConfig: next.canResumeWithConfig,
-          threadStatusSource: 'server',
-          updatedAt: next.updatedAt,
-          ...told,
-          // Clients clear it themselves when work begins; a null would tell them of an interruption.
-          ...(interruptedTurn && { interruptedTurn }),
-          status: change.status ?? thread.status,
-          attention: change.attention ?? thread.attention,
-        })
-        announceOutcome(thread, next)
-        // The row says more than the event: see there.
-        if (next.status === 'finished') events.publish({ type: 'remote-threads-changed' })
-      })
+      changes.push({ threadId, change })
+      writeIfRoom(flush)
     },
+    updateNow,
   }
 }
 
@@ -199,12 +226,4 @@ function changedThread(
     if (next.status === 'idle' && thread.status !== 'launching') next.status = 'finished'
   }
   return next
-}
-
-/** The database's numbers for a file that is read-only, cannot be written, is full or cannot be opened. */
-const DISK_FAILURES = new Set([8, 10, 13, 14])
-
-function isDiskFailure(error: unknown): boolean {
-  const { errcode = 0 } = error as { errcode?: number }
-  return DISK_FAILURES.has(errcode & 0xff)
 }

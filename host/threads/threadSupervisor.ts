@@ -109,7 +109,7 @@ export function createThreadSupervisor(
     const { segments } = input
     parts.activity.notePrompt({ threadId, provider, config, segments, isAnswer: Boolean(questionAnswer) })
     // The next message goes to the same model, from whatever window.
-    if (!threadConfigsEqual(catalog.thread(threadId)?.config, config)) feed.update(threadId, { config })
+    if (!threadConfigsEqual(catalog.thread(threadId)?.config, config)) feed.updateNow(threadId, { config })
   }
 
   /** What agents reported before is stored by itself: it must not be undone with a write that fails. */
@@ -132,7 +132,7 @@ export function createThreadSupervisor(
     const restarts = thread && needsRestart(thread, session.launchConfig, input.config)
     const transcript = restarts ? transcriptOf(histories, threadId) : ''
     recordMessage(threadId, input)
-    feed.update(threadId, { status: 'working', attention: 'working', interruptedTurn: null })
+    feed.updateNow(threadId, { status: 'working', attention: 'working', interruptedTurn: null })
     // An agent that began with what could not be stored would do it twice when the client tries again.
     store.afterCommit(() => (restarts ? begin(thread, input, transcript) : session.send(input)))
   }
@@ -172,15 +172,18 @@ export function createThreadSupervisor(
       readThread: (threadId) => (threadId === thread.id ? '' : transcriptOf(histories, threadId)),
       memories: () => (settings.read().memory.enabled ? memories.entries(thread.projectId) : []),
       startAgent,
-      nextInput: () =>
-        inOneWrite(() => {
+      nextInput() {
+        // To look needs no write, for which a full disk has no room.
+        if (!followUps.queue(thread.id) && !followUps.steering(thread.id)) return undefined
+        return inOneWrite(() => {
           const next = followUps.next(thread.id)
           if (!next) return undefined
           recordMessage(thread.id, next)
           // After a kill the message then shows as interrupted, not as answered.
-          feed.update(thread.id, { status: 'working', attention: 'working', interruptedTurn: null })
+          feed.updateNow(thread.id, { status: 'working', attention: 'working', interruptedTurn: null })
           return next
-        }),
+        })
+      },
       onTurnEnded: () => signals.filesChanged(location),
       onFailed: () => followUps.holdAll(thread.id),
       onTitle: (title) => adoptTitle(thread.id, title),
@@ -327,7 +330,7 @@ export function createThreadSupervisor(
       const transcript = bringsContext ? '' : transcriptOf(histories, thread.id)
       inOneWrite(() => {
         recordMessage(thread.id, launch)
-        feed.update(thread.id, {
+        feed.updateNow(thread.id, {
           status: hasInput ? 'working' : 'launching',
           attention: hasInput ? 'working' : 'none',
           config: launch.config,

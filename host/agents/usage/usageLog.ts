@@ -1,4 +1,5 @@
 import type { UsageEvent } from '../../../renderer/contracts/records/usage/profile.ts'
+import { writeIfRoom } from '../../store/diskFailure.ts'
 import type { Store } from '../../store/openStore.ts'
 import type { Spent, Tokens } from './turnMeter.ts'
 
@@ -47,7 +48,7 @@ export function createUsageLog(store: Store, onTurn?: (provider: string) => void
       const isKnown = sum !== undefined && before !== undefined
       // A sum that shrank has begun anew, as after a command that clears the conversation.
       const costUsd = isKnown ? (sum < before ? sum : sum - before) : undefined
-      insert.run(Date.now(), 'turn', threadId, JSON.stringify({ ...turn, costUsd }))
+      writeIfRoom(() => insert.run(Date.now(), 'turn', threadId, JSON.stringify({ ...turn, costUsd })))
       if (onTurn) store.afterCommit(() => onTurn(turn.provider))
     },
     append: (events) =>
