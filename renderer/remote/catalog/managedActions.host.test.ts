@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { PRACTICE_AGENT_KIND } from '../../../host/agents/practiceAgent.ts'
@@ -52,6 +53,27 @@ it('runs what names a folder of this machine on its back end', async () => {
   await callHost('writeTerminal', { threadId: 'shell:one', data: 'echo 42 > answer\n' })
   await expect.poll(() => readFile(`${world.folder}/answer`, 'utf8')).toBe('42\n')
   await callHost('closeThread', { threadId: 'shell:one' })
+})
+
+it('closes the panes of threads that its back end no longer has', async () => {
+  const { useAppStore } = await import('../../state/app/store.ts')
+  const { createDraftPaneId } = await import('../../state/drafts/draftPaneId.ts')
+  const { shownPanes } = await import('../../state/view/viewPanes.ts')
+  const { watchGonePanes } = await import('../../state/hydration/watchGonePanes.ts')
+  const threadId = randomUUID()
+  await world.host.client.post(`/api/threads/${threadId}/command`, {
+    kind: 'create',
+    title: 'Kept',
+    projectId: world.projectId,
+    agentKind: PRACTICE_AGENT_KIND,
+    config: { model: 'quick' },
+  })
+  const kept = [threadId, createDraftPaneId(world.projectId)]
+  const gone = [randomUUID(), createDraftPaneId(randomUUID())]
+  useAppStore.setState({ view: { kind: 'thread', panes: [...gone, ...kept] } })
+  const stop = watchGonePanes()
+  await expect.poll(() => shownPanes(useAppStore.getState().view)).toEqual(kept)
+  stop()
 })
 
 it('says that the lists are not there, and reads them when the user tries again', async () => {

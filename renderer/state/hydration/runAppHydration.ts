@@ -18,6 +18,7 @@ import { reconcileExperimentWorktrees } from './reconcileExperimentWorktrees.ts'
 import { reportHydrationFailure } from './reportHydrationFailure.ts'
 import { threadWindowsRead } from './syncThreadWindows.ts'
 import { candidateThreadIds, threadsToKeepRunning } from './threadsToKeepRunning.ts'
+import { watchGonePanes } from './watchGonePanes.ts'
 import { watchMergedPullRequests } from './watchMergedPullRequests.ts'
 import { ensureDefaultWorkspaces } from '../../remote/rows/ensureDefaultWorkspaces.ts'
 import { ensureThreadHistoryHydrated } from '../../threads/history/hydration.ts'
@@ -64,7 +65,7 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
   }
   await experimentsRead
   if (!run.isCurrent) return
-  if (preserveHostOwnedRootRows) run.stops.push(onceExperimentsAreKnown(checkExperiments))
+  if (preserveHostOwnedRootRows) run.stops.push(onceExperimentsAreKnown(checkExperiments), watchGonePanes())
   else leaveMissingExperiment()
   if (!isRuntimeOwner) {
     onLoaded()

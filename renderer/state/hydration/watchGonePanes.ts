@@ -1,0 +1,43 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import {
+  managedRootCatalogStatus,
+  subscribeManagedRootCatalogStatus,
+} from '../../remote/catalog/managedRootStatus.ts'
+import { getManagedLoopbackHost } from '../../runtime/managed/loopbackHost.ts'
+import { isRemoteEntityId } from '../../runtime/values/remoteIds.ts'
+import { useAppStore } from '../app/store.ts'
+import { getDraftPaneProjectId, isDraftPaneId } from '../drafts/draftPaneId.ts'
+import { projectsById, threadsById } from '../selectors/records.ts'
+import { removePanes, shownPanes } from '../view/viewPanes.ts'
+
+/**
+ * A desktop window keeps its panes, and its back end what they show: a thread that was deleted while the window was
+ * closed would leave an empty pane. The answer stops the watch.
+ */
+export function watchGonePanes(): () => void {
+  const check = () => {
+    if (managedRootCatalogStatus().status === 'ready') ignoreFailure(closeGonePanes())
+  }
+  check()
+  return subscribeManagedRootCatalogStatus(check)
+}
+
+async function closeGonePanes(): Promise<void> {
+  const host = getManagedLoopbackHost()
+  const { view, projects, threads } = useAppStore.getState()
+  const idOf = (paneId: string) => getDraftPaneProjectId(paneId) ?? paneId
+  const unknown = shownPanes(view).filter((paneId) => {
+    const id = idOf(paneId)
+    if (isDraftPaneId(paneId)) return !isRemoteEntityId(id, 'project') && !projectsById(projects).has(id)
+    return !isRemoteEntityId(id, 'thread') && !threadsById(threads).has(id)
+  })
+  if (!host || unknown.length === 0) return
+  // Only the first page of the lists is here: what is missing may still come.
+  const { existingThreadIds, existingProjectIds } = await host.client.boundedCatalogMembership({
+    threadIds: unknown.filter((paneId) => !isDraftPaneId(paneId)),
+    projectIds: [...new Set(unknown.filter(isDraftPaneId).map(idOf))],
+  })
+  const existing = new Set([...existingThreadIds, ...existingProjectIds])
+  const gone = unknown.filter((paneId) => !existing.has(idOf(paneId)))
+  useAppStore.setState((state) => ({ view: removePanes(state.view, gone) }))
+}
