@@ -106,13 +106,14 @@ it('brings conversation, attachments and uncommitted work, and acts once', async
   const { path: attached } = (await response.json()) as { path: string }
   await thread.send(`Read ${attached}`)
   await thread.until('finished')
-  repository.write({ 'a.txt': 'two', 'new/b.txt': 'new', ignored: 'stays' })
+  const large = 'x'.repeat(21 * 1024 * 1024)
+  repository.write({ 'a.txt': 'two', 'new/b.txt': 'new', 'large.csv': large, ignored: 'stays' })
   rmSync(join(repository.path, 'gone.txt'))
   const before = repository.git('status', '--porcelain')
   const lines = await thread.lines()
 
   const { source: described } = await ask(source.client, { kind: 'describe', threadId: thread.threadId })
-  expect(described).toMatchObject({ git: { branch: 'main', changedFiles: 3 } })
+  expect(described).toMatchObject({ git: { branch: 'main', changedFiles: 4 } })
   const { commit, packed } = await carry(thread.threadId)
   expect(packed.summary).toEqual({ git: { basisCount: 1 } })
   const answer = await ask(destination.client, commit)
@@ -126,6 +127,7 @@ it('brings conversation, attachments and uncommitted work, and acts once', async
     there.read('gone.txt'),
     there.read('ignored'),
   ]).toEqual(['two', 'new', undefined, undefined])
+  expect(there.read('large.csv')?.length).toBe(large.length)
   expect(there.git('status', '--porcelain')).toBe(before)
   expect(there.git('log', '-1', '--format=%s')).toBe('ours\n')
   expect(clone.git('status', '--porcelain') + clone.git('for-each-ref', 'refs/quorvane')).toBe('')

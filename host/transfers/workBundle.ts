@@ -61,7 +61,8 @@ export async function packWork(
     throw new HostError(409, 'thread_transfer_no_commits', 'This repository has no commits yet.')
   }
   const head = output.toString('utf8').trim()
-  const { tree } = await snapshotFolder(folder)
+  // Large new files, too: nobody would miss them before the thread here is gone.
+  const { tree } = await snapshotFolder(folder, Infinity)
   const message = 'Changes on their way to another machine'
   const commit = ['commit-tree', tree, '-p', head, '-m', message]
   const work = (await git(folder, commit, { env: OWN_IDENTITY })).trim()
