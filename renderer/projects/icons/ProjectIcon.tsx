@@ -1,7 +1,7 @@
 import { Folder, House } from 'lucide-react'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
-import type { ProjectRemoteInfo } from '../machines/machine.ts'
+import { isHostWorthNaming, type ProjectRemoteInfo } from '../machines/machine.ts'
 import { ComputerIcon, WslIcon } from '../machines/MachineIcon.tsx'
 import { RemoteServerIcon, WithStatusDot } from '../machines/RemoteServerIcon.tsx'
 import { useProjectIconElement } from './useProjectIconElement.tsx'
@@ -66,10 +66,6 @@ export function RemoteServerChip({
     </span>
   )
 }
-
-/** The same name on every row would tell nothing, unless the host is out of reach. */
-const isHostWorthNaming = ({ isRemote, isOnlyHost, status }: ProjectRemoteInfo) =>
-  isRemote && (!isOnlyHost || status === 'offline' || status === 'error')
 
 /** Of a machine that this client isn't paired with, nothing is known. */
 const shownStatus = ({ serverName, status }: ProjectRemoteInfo) =>

@@ -9,11 +9,13 @@ import { RemoteServerIcon } from './RemoteServerIcon.tsx'
 
 type Props = { members: readonly Project[]; machineFor: (project: Project) => MachineEntry }
 
-/** The machines that a project lives on. Nothing for one that lives only here. */
+/** The machines that a project lives on. Nothing while that goes without saying: here, or on the window's only host. */
 export function ProjectConnectionIndicator({ members, machineFor }: Props) {
   const entries = members.map(machineFor)
   const [first] = entries
-  if (!first || (entries.length === 1 && first.machine.kind === 'local')) return null
+  if (!first) return null
+  const isWsl = first.machine.ref.env.kind === 'wsl'
+  if (entries.length === 1 && !isWsl && !first.isHostNamed) return null
   return <Indicator entries={entries} first={first} />
 }
 

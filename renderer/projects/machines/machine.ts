@@ -30,7 +30,7 @@ export type Machine = {
   wslDistro?: string
 }
 
-export type MachineEntry = { machine: Machine; project: Project }
+export type MachineEntry = { machine: Machine; project: Project; isHostNamed: boolean }
 
 export function projectConnectionKey(project: PlacedProject): string | undefined {
   return project.remoteServerId ?? project.location.remoteServerId
@@ -66,6 +66,10 @@ export function projectRemoteInfo(
     isOnlyHost: servers.length === 1 && isRemoteHttpWebsocketTransport(),
   }
 }
+
+/** The same name on every row would tell nothing, unless the host is out of reach. */
+export const isHostWorthNaming = ({ isRemote, isOnlyHost, status }: ProjectRemoteInfo): boolean =>
+  isRemote && (!isOnlyHost || status === 'offline' || status === 'error')
 
 /** A host in `error` has answered, so its machine is not off. */
 export function machineStatusOf({ isRemote, status }: ProjectRemoteInfo): MachineStatus {

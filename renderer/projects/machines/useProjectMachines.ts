@@ -8,6 +8,7 @@ import { useProjectGroup } from '../groups/useProjectGroups.ts'
 import {
   environmentLabelOf,
   findServer,
+  isHostWorthNaming,
   type MachineEntry,
   machineOfProject,
   type PlacedProject,
@@ -40,7 +41,10 @@ export function useProjectRemoteInfo(project: PlacedProject | undefined): Projec
 export function useProjectMachineResolver(): (project: Project) => MachineEntry {
   const infoOf = useProjectRemoteInfoResolver()
   return useCallback(
-    (project) => ({ project, machine: machineOfProject(project, infoOf(project)) }),
+    (project) => {
+      const info = infoOf(project)
+      return { project, machine: machineOfProject(project, info), isHostNamed: isHostWorthNaming(info) }
+    },
     [infoOf],
   )
 }
