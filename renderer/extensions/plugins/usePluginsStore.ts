@@ -3,7 +3,7 @@ import { create } from 'zustand'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import type { PluginEntry } from '../../contracts/records/extensions/plugin.ts'
 import { locationHostPath, type ProjectLocation } from '../../contracts/records/projects/location.ts'
-import { boundHost, subscribeRemoteBridgeClient } from '../../remote/browserClient/boundHost.ts'
+import { onOtherHostBound } from '../../remote/browserClient/boundHost.ts'
 import { callHost } from '../../runtime/bridge.ts'
 
 type LoadOptions = { projectLocation?: ProjectLocation | undefined; rescan?: boolean }
@@ -90,14 +90,7 @@ export function resetPluginsStore(): void {
   }))
 }
 
-// A browser can turn to another host, which has other plugins.
-let hostKey = boundHost()?.connectionKey
-subscribeRemoteBridgeClient(() => {
-  const next = boundHost()?.connectionKey
-  if (next === undefined || next === hostKey) return
-  if (hostKey !== undefined) resetPluginsStore()
-  hostKey = next
-})
+onOtherHostBound(resetPluginsStore)
 
 /** A folder of this window's host by its path. Other machines may have one at the same place. */
 export function pluginScopeKey(location: ProjectLocation | undefined): string {

@@ -44,6 +44,17 @@ export function subscribeRemoteBridgeClient(listener: () => void): () => void {
   return () => listeners.delete(listener)
 }
 
+/** For stores that hold what the bound host has told: the next one has other plugins, and its agents other limits. */
+export function onOtherHostBound(forget: () => void): void {
+  let known = bound?.connectionKey
+  subscribeRemoteBridgeClient(() => {
+    const next = bound?.connectionKey
+    if (next === undefined || next === known) return
+    if (known !== undefined) forget()
+    known = next
+  })
+}
+
 export const subscribeRemoteBridgeImages = subscribeRemoteBridgeClient
 
 export const getRemoteBridgeClient = (): RemoteHostClient | undefined => bound?.client

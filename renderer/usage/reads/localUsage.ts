@@ -16,10 +16,12 @@ export async function readOwnUsage({
   force = false,
   isWanted,
 }: { force?: boolean; isWanted?: () => boolean } = {}): Promise<void> {
+  const key = boundHostKey()
   const { snapshots } = force
     ? await callHost('refreshProviderUsage', { force: true })
     : await callHost('getProviderUsage', {})
-  if (isWanted?.() === false) return
+  // A browser may have turned to another host meanwhile.
+  if (isWanted?.() === false || boundHostKey() !== key) return
   useProviderUsageStore.getState().setSnapshots(snapshots)
   tellBoundHost(snapshots)
 }
@@ -27,8 +29,10 @@ export async function readOwnUsage({
 /** A failure leaves what is known. */
 export async function refreshProviderUsageSnapshot(providerId: string): Promise<void> {
   try {
+    const key = boundHostKey()
     const request: ProviderUsageRequest = { providerIds: [providerId], force: true }
     const { snapshots } = await callHost('refreshProviderUsage', request)
+    if (boundHostKey() !== key) return
     const asked = snapshots.filter((snapshot) => snapshot.providerId === providerId)
     for (const snapshot of asked) useProviderUsageStore.getState().mergeSnapshot(snapshot)
     tellBoundHost(asked)

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import type { ProviderUsageSnapshot } from '../../contracts/records/usage/usageSnapshot.ts'
+import { setRemoteBridgeClient } from '../../remote/browserClient/boundHost.ts'
 import { useProviderUsageStore } from './useProviderUsageStore.ts'
 import { useRemoteUsageStore } from './useRemoteUsageStore.ts'
 
@@ -22,6 +23,16 @@ it('keeps equal snapshots as the same objects, and drops those that are gone', (
   const { snapshots } = useProviderUsageStore.getState()
   expect(Object.keys(snapshots)).toEqual(['claude'])
   expect(snapshots.claude).toBe(before.snapshots.claude)
+})
+
+it('forgets what one host told when a browser turns to another, whose clock may be behind', () => {
+  const turnTo = (connectionKey: string) => setRemoteBridgeClient({ connectionKey, client: {} as never })
+  const { mergeSnapshot } = useProviderUsageStore.getState()
+  turnTo('attic')
+  mergeSnapshot({ ...snapshot('claude', 90), fetchedAt: 9 })
+  turnTo('cellar')
+  mergeSnapshot(snapshot('claude', 10))
+  expect(useProviderUsageStore.getState().snapshots.claude?.windows[0]?.usedPercent).toBe(10)
 })
 
 it('takes only the answer to the newest request of a host', () => {

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import type { ProviderUsageSnapshot } from '../../contracts/records/usage/usageSnapshot.ts'
+import { onOtherHostBound } from '../../remote/browserClient/boundHost.ts'
 import { quiet } from '../../state/app/quiet.ts'
 import { newerSnapshot } from './newerSnapshot.ts'
 import { useRemoteUsageStore } from './useRemoteUsageStore.ts'
@@ -32,6 +33,8 @@ export const useProviderUsageStore = create<ProviderUsageStore>()(
       }),
   })),
 )
+
+onOtherHostBound(() => useProviderUsageStore.setState({ snapshots: {} }))
 
 /** The snapshot of this host, or with its connection key that of a paired one. */
 export function useProviderUsageSnapshot(
