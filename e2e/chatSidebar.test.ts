@@ -1,5 +1,6 @@
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
+import { scripted } from './world/world.ts'
 
 journey(
   "chats in a browser's side panel with the host for which its extension vouches",
@@ -36,11 +37,17 @@ journey(
     await panel.keyboard.press('Enter')
     await panel.getByText('That was the tour.').waitFor()
     await press(panel.getByRole('button', { name: 'New chat', exact: true }))
-    await panel.getByRole('textbox', { name: 'Message' }).fill('Hello from the side')
+    const prompt = scripted('Hello from the side', {
+      delegate: 'Look around',
+      steps: [{ say: 'All quiet.' }],
+    })
+    await panel.getByRole('textbox', { name: 'Message' }).fill(prompt)
     await panel.keyboard.press('Enter')
     await expect
       .poll(async () => JSON.stringify(await world.client.get('/api/snapshot')))
       .toContain('Hello from the side')
+    await press(panel.getByRole('button', { name: /^Open sub-agent/ }))
+    await panel.getByText('All quiet.', { exact: true }).waitFor()
     expect([...new Set(requests)]).toEqual([origin])
     await panel.screenshot({ path: 'test-results/chat-sidebar.png' })
     await context.close()

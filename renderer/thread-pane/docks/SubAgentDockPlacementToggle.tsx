@@ -1,16 +1,17 @@
 import { PanelBottom, PanelRight } from 'lucide-react'
+import { use } from 'react'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
+import { HasSidePanelContext } from '../../shell/chrome/panelContexts.ts'
 import type { ThreadDockPlacement } from './kit/dockContexts.tsx'
 import { ThreadDockIconButton } from './kit/ThreadDockIconButton.tsx'
-import { isSideChatOrThreadWindow } from '../../runtime/bridge.ts'
 
 /** Moves the docks of goal, plan, sub-agents and background tasks to their other place. */
 export function SubAgentDockPlacementToggle(props: {
   placement: ThreadDockPlacement
   buttonClassName?: string
 }) {
-  if (isSideChatOrThreadWindow()) return null
+  if (!use(HasSidePanelContext)) return null
   const movesRight = props.placement === 'composer'
   const label = movesRight ? t('Move to the side panel') : t('Move above the composer')
   const icon = movesRight ? <PanelRight /> : <PanelBottom />

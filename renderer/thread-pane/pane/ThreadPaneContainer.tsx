@@ -6,6 +6,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { t } from '../../frame/text/t.ts'
 import { resolveHostFileAccess } from '../../runtime/values/hostFileAccess.ts'
+import { HasSidePanelContext } from '../../shell/chrome/panelContexts.ts'
 import { useIsPaneDragged, usePaneDropIndicator } from '../../shell/drag/dragState.ts'
 import { usePaneDragTarget } from '../../shell/drag/usePaneDragTarget.ts'
 import { useInstalledAgentStatuses } from '../../state/selectors/agentStatuses.ts'
@@ -28,7 +29,12 @@ export type ThreadPaneContainerProps = ThreadSurfaceProps &
 export function ThreadPaneContainer({ threadId, ...props }: ThreadPaneContainerProps) {
   const thread = useThread(threadId)
   const project = useProject(thread?.projectId)
-  return thread && project && <BoundPane key={threadId} thread={thread} project={project} {...props} />
+  if (!thread || !project) return null
+  return (
+    <HasSidePanelContext value={!props.chatOnly && props.surface !== 'window'}>
+      <BoundPane key={threadId} thread={thread} project={project} {...props} />
+    </HasSidePanelContext>
+  )
 }
 
 function BoundPane({

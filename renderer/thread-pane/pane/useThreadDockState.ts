@@ -1,10 +1,9 @@
-import { useEffect, useState } from 'react'
+import { use, useEffect, useState } from 'react'
 import { useShallow } from 'zustand/shallow'
 import { useTextMemo } from '../../frame/text/memo.ts'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
-import { isSideChatOrThreadWindow } from '../../runtime/bridge.ts'
-import { isSideChatThread } from '../../state/app/sideChats.ts'
+import { HasSidePanelContext } from '../../shell/chrome/panelContexts.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useGoalDockDismissStore } from '../../state/docks/dismissedDocks.ts'
 import { useVisibleThreadGoal, useVisibleThreadPlan } from '../../state/docks/threadDocks.ts'
@@ -38,7 +37,7 @@ export type ThreadDockState = {
 
 /** Keeps its identity while an answer streams. Dismissed errors last as long as the pane. */
 export function useThreadDockState(threadId: string): ThreadDockState {
-  const hasSidePanel = !isSideChatOrThreadWindow() && !isSideChatThread(threadId)
+  const hasSidePanel = use(HasSidePanelContext)
   const docksPlacement = useSharedSettingsStore((settings) =>
     hasSidePanel ? settings.threadDocksPlacement : 'composer',
   )

@@ -1,8 +1,7 @@
 import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
-import { Suspense, useState } from 'react'
+import { Suspense, use, useState } from 'react'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
-import { isSideChatOrThreadWindow } from '../../runtime/bridge.ts'
-import { isSideChatThread } from '../../state/app/sideChats.ts'
+import { HasSidePanelContext } from '../../shell/chrome/panelContexts.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { openSubAgentPanel } from './openSubAgentPanel.ts'
 import { SubAgentOpenRequestWatcher } from './SubAgentOpenRequestWatcher.tsx'
@@ -20,8 +19,9 @@ export function SubAgentOpener({
   projectLocation: ProjectLocation
 }) {
   const [shownId, setShownId] = useState<string>()
+  const hasSidePanel = use(HasSidePanelContext)
   function open(parentItemId: string) {
-    if (isSideChatOrThreadWindow() || isSideChatThread(threadId)) setShownId(parentItemId)
+    if (!hasSidePanel) setShownId(parentItemId)
     else openSubAgentPanel(threadId, parentItemId, projectLocation)
   }
   function close() {

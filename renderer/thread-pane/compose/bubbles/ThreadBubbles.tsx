@@ -1,11 +1,10 @@
 import { Activity, Bot, Files, Images, ListChecks, MessageCircleQuestion } from 'lucide-react'
-import { Fragment, type ReactNode } from 'react'
+import { Fragment, type ReactNode, use } from 'react'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { formatDurationSeconds } from '../../../frame/controls/formatDurationSeconds.ts'
 import { t } from '../../../frame/text/t.ts'
-import { isSideChatOrThreadWindow } from '../../../runtime/bridge.ts'
-import { isSideChatThread } from '../../../state/app/sideChats.ts'
+import { HasSidePanelContext } from '../../../shell/chrome/panelContexts.ts'
 import { useThreadDockSummary } from '../../../state/docks/threadDocks.ts'
 import { useThreadFileOutputGroups } from '../../../state/docks/threadFileOutputs.ts'
 import type { ThreadGoalSummary } from '../../../state/docks/threadGoal.ts'
@@ -35,7 +34,7 @@ import { PullRequestChip } from './PullRequestChip.tsx'
 /** One bubble for each thing that the thread has and that is shown elsewhere. */
 export function ThreadBubbles({ thread, docks }: DockSurroundings) {
   const { id, projectId, worktreePath, worktreeBranch } = thread
-  const hasSidePanel = !isSideChatOrThreadWindow() && !isSideChatThread(id)
+  const hasSidePanel = use(HasSidePanelContext)
   return (
     <ComposerBubbleRow threadId={id}>
       {hasSidePanel ? (
