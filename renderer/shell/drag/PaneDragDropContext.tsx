@@ -7,7 +7,7 @@ import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { useThread } from '../../state/selectors/records.ts'
 import { onNextPaint } from '../../threads/actions/navigation/onNextPaint.ts'
 import { DRAG_SENSORS } from './dragSensors.ts'
-import type { PaneLayout } from '../../state/view/paneLayout.ts'
+import { findPanePath, type PaneLayout } from '../../state/view/paneLayout.ts'
 import {
   type DragSource,
   type DropTarget,
@@ -143,6 +143,8 @@ function indicatorsAt(
   if (source.type === 'panel-tab') return { panelDockIndicator: findPanelDock(point) }
   if (isMainPanelSource(source)) return { mainPanelDropActive: isOverMainPanel(point) }
   if (!isPaneSource(source)) return {}
+  // A thread that is on screen already stays where it is: only its pane's handle moves it.
+  if (source.type === 'thread' && findPanePath(layout, source.threadId)) return { paneIndicator: null }
   const over = target?.data as DropTarget | undefined
   if (over?.type === 'pane-drop-zone' && target?.element) {
     const box = target.element.getBoundingClientRect()

@@ -1,4 +1,5 @@
 import { startTransition } from 'react'
+import { getExperimentById } from '../../automation/useExperimentsStore.ts'
 import { setThreadGroupsOnHost } from '../../remote/catalog/intents.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { createDraftPaneId } from '../../state/drafts/draftPaneId.ts'
@@ -37,7 +38,10 @@ export const dropHandlers: Omit<PaneDragDropContextProps, 'paneLayout' | 'childr
       if (source.type === 'new-thread') return placePane(createDraftPaneId(source.projectId), indicator)
       if (isThreadLocked(source.threadId) || view.panes.includes(source.threadId)) return
       placePane(source.threadId, indicator)
-      if (view.activeGroupId) joinGroup(source.threadId, view.activeGroupId)
+      useAppStore.getState().requestComposerFocus(source.threadId)
+      // Among an experiment's candidates it would count as one, and wait for a worktree that nobody makes.
+      if (view.activeGroupId && !getExperimentById(view.activeGroupId))
+        joinGroup(source.threadId, view.activeGroupId)
     })
   },
 
