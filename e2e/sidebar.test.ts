@@ -106,6 +106,14 @@ journey(
     await sections.getByRole('button', { name: finished.title, expanded: true }).waitFor()
     await chooseInMenu(app, inWorktree, 'Ungroup')
     await expect.poll(async () => (await app.world.readThread(finished)).groupId).toBeUndefined()
+
+    // Whoever closes the pane of a grouped thread takes it out of the group, for good.
+    await dropOn(page, threadRow(app, inWorktree), paneOf(page, finished), { x: 0.95, y: 0.5 })
+    await paneOf(page, inWorktree).waitFor()
+    await chooseInMenu(app, finished, 'Group open threads')
+    await expect.poll(async () => (await app.world.readThread(inWorktree)).groupName).toBe(finished.title)
+    await press(paneOf(page, inWorktree).getByRole('button', { name: 'Close thread' }))
+    await expect.poll(async () => (await app.world.readThread(finished)).groupId).toBeUndefined()
   },
 )
 

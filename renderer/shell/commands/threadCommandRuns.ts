@@ -8,6 +8,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { getCrewLibrary, getCrewsForScope } from '../../thread-pane/crews/useCrewsForScope.ts'
 import { toggleThreadStarCommand } from '../../threads/actions/catalog/threadCommands.ts'
 import { navigateToThread } from '../../threads/actions/navigation/navigateToThread.ts'
+import { closePaneCommand } from '../panes/closePaneCommand.ts'
 import { resolveCommandTarget } from './resolveCommandTarget.ts'
 import { type RecentThreadAnchor, stepRecentThreadCycle } from './stepRecentThreadCycle.ts'
 
@@ -31,10 +32,10 @@ export function cycleRecentThread(direction: 1 | -1): void {
 }
 
 export function closeFocusedPane(): void {
-  const { view, focusedPaneId, closePane } = useAppStore.getState()
+  const { view, focusedPaneId } = useAppStore.getState()
   if (view.kind !== 'thread') return
   const paneId = view.panes.find((id) => id === focusedPaneId) ?? view.panes.at(-1)
-  if (paneId) closePane(paneId)
+  if (paneId) closePaneCommand(paneId)
 }
 
 /** A draft has no star: there it is the chosen crew or model that becomes a favorite. */

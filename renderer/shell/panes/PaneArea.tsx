@@ -16,6 +16,7 @@ import { findPaneSlotId, listLayoutPaneIds, type PaneLayout } from '../../state/
 import { resolvePaneLayout } from '../../state/view/rowLayout.ts'
 import type { ThreadView } from '../../state/view/workspaceView.ts'
 import { MAC_TRAFFIC_LIGHT_PAD_CLASS, titleBarHeight } from '../chrome/titleBar.ts'
+import { closePaneCommand } from './closePaneCommand.ts'
 import { DraftPane } from './DraftPane.tsx'
 import { DroppedRuntimeInterestsBanner } from './DroppedRuntimeInterestsBanner.tsx'
 import { groupLabel } from './groupLabel.ts'
@@ -80,7 +81,7 @@ const Pane = memo(function Pane({
 }: PanePlace & { paneId: string; hidden: boolean }) {
   const draftProjectId = getDraftPaneProjectId(paneId)
   const hasOwnWindow = useThreadWindowsStore(({ ownWindowThreadIds }) => ownWindowThreadIds.has(paneId))
-  const close = useCallback(() => useAppStore.getState().closePane(paneId), [paneId])
+  const close = useCallback(() => closePaneCommand(paneId), [paneId])
   return (
     <div
       tabIndex={-1}
