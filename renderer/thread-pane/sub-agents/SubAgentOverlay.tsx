@@ -9,6 +9,7 @@ import { PanelActivity } from '../../shell/chrome/PanelActivity.tsx'
 import { PanelVisibleContext } from '../../shell/chrome/panelContexts.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useThread, useProject } from '../../state/selectors/records.ts'
+import { suspendCompaction } from '../../threads/history/memory/compactionStates.ts'
 import { selectChildTimelineEntries } from '../../threads/projection/selectTimelineEntries.ts'
 import {
   isCrossagentToolCall,
@@ -47,6 +48,8 @@ export function SubAgentOverlay({ threadId, parentItemId, visible = true, onClos
   const thread = useThread(threadId)
   const item = useRuntimeItem(threadId, parentItemId)
   const isHistoryReady = useSubAgentSubscription(threadId, parentItemId)
+  // A run that has ended may leave memory with the conversation around it, and its panel would close on the reader.
+  useEffect(() => (visible ? suspendCompaction(threadId) : undefined), [visible, threadId])
   const isLoading = useAppStore(({ runtimeHydrationStatus, runtimeItemIdsByThread }) => {
     const status = runtimeHydrationStatus[threadId]
     return status ? status === 'pending' : !runtimeItemIdsByThread[threadId]
