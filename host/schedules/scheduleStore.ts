@@ -10,6 +10,8 @@ export type StoredSchedule = ScheduleTask &
   Pick<Schedule, 'id' | 'nextRunAt' | 'lastStatus' | 'lastError'> & {
     /** The runs that count towards its limit: neither skipped ones nor retries. */
     iterations: number
+    /** When `nextRunAt` was worked out. */
+    plannedAt?: number
   }
 
 export type StoredRun = ScheduleRun & {

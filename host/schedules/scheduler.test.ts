@@ -86,6 +86,12 @@ function setUp(automation: Partial<ScheduleAutomation> = {}) {
     sleepUntil(minute: number) {
       now = START + minute * MINUTE
     },
+    /** Timers go on as before. */
+    setClock(minute: number) {
+      const leap = START + minute * MINUTE - now
+      now += leap
+      if (timer) timer.at += leap
+    },
     /** Killed now, without any warning, and started again then. */
     restartAt(minute: number) {
       now = START + minute * MINUTE
@@ -214,6 +220,35 @@ it('lets a run go on after a sleep, which does not count towards its time limit'
   expect(runs()[0]).toBe('10 running')
   await until(404)
   expect(runs()[0]).toBe('10 failed time-limit')
+})
+
+describe('once the clock is right again, after it was months ahead', () => {
+  const [AHEAD, RIGHT] = [100_005, 3]
+
+  it('a schedule runs at its next time, and what had failed is tried again', async () => {
+    const { agent, until, setClock, runs, next } = setUp({
+      retryPolicy: { kind: 'fixed', maxAttempts: 2, delaySeconds: 600 },
+    })
+    agent.answer = BROKEN
+    setClock(AHEAD)
+    await until(AHEAD + 5)
+    setClock(RIGHT)
+    agent.answer = DONE
+    await until(RIGHT + 1)
+    expect([runs()[0], next()]).toEqual(['4 succeeded', 14])
+  })
+
+  it('a run still has its time limit', async () => {
+    const { agent, until, setClock, runs } = setUp({ maxRuntimeSeconds: 300 })
+    agent.answer = undefined
+    setClock(AHEAD)
+    await until(AHEAD + 7)
+    setClock(RIGHT)
+    await until(RIGHT + 2)
+    expect(runs().at(-1)).toBe('100010 running')
+    await until(RIGHT + 4)
+    expect(runs().at(-1)).toBe('100010 failed time-limit')
+  })
 })
 
 it('pauses after its iterations, counts no skipped one, and starts afresh when resumed', async () => {

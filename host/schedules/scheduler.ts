@@ -30,6 +30,8 @@ export type Scheduler = ReturnType<typeof createScheduler>
 
 /** Timers stand still while a laptop sleeps, so the time of day is read at least this often. */
 const LONGEST_SLEEP_MS = 60_000
+/** A clock that is set back by less repeats no run and moves none. */
+const CLOCK_LEEWAY_MS = 30 * 60_000
 const AFTER_FAILURE_MS = 5000
 
 const CANCELLED: RunEnd = { status: 'cancelled' }
@@ -63,22 +65,25 @@ export function createScheduler(
   const openRunOf = (id: string) => records.openRuns().find(({ scheduleId }) => scheduleId === id)
 
   function wakeIn(delayMs: number): void {
-    forgiveSleep()
+    forgiveLeap()
     wakesAt = clock.now() + delayMs
     cancelTimer()
     if (!isClosed) cancelTimer = clock.after(delayMs, tick)
   }
 
-  /** Agents do nothing while the machine sleeps, so that time counts towards no limit. */
-  function forgiveSleep(): void {
+  /** Agents do nothing while the machine sleeps, so that time counts towards no limit. Nor does a clock that is set. */
+  function forgiveLeap(): void {
     const lateness = clock.now() - wakesAt
-    if (lateness <= LONGEST_SLEEP_MS) return
+    if (-GRACE_MS <= lateness && lateness <= LONGEST_SLEEP_MS) return
     wakesAt = clock.now()
     for (const attempt of attempts.values()) attempt.deadline += lateness
   }
 
+  /** Whether it was set back since it showed that time. What was planned by it then may lie years away. */
+  const wasClockAhead = (time: number) => time - clock.now() > CLOCK_LEEWAY_MS
+
   function tick(): void {
-    forgiveSleep()
+    forgiveLeap()
     const outcomes = [
       ...records.openRuns().map((run) => tryTo(() => advanceRun(run))),
       ...records.schedules().map((schedule) => tryTo(() => claimDueRun(schedule))),
@@ -115,21 +120,36 @@ export function createScheduler(
     const attempt = attempts.get(run.id)
     if (ends.has(run.id)) storeEnd(run.id)
     else if (attempt && attempt.deadline <= clock.now()) void attempt.stop(TOO_LONG)
-    else if (run.phase?.kind === 'retry' && run.phase.at <= clock.now())
+    else if (
+      run.phase?.kind === 'retry' &&
+      (run.phase.at <= clock.now() || wasClockAhead(Date.parse(run.startedAt)))
+    )
       store.transaction(() => ledger.retry(run))
   }
 
   /** The run and the next time are one write: a kill leaves both or neither. */
   function claimDueRun(schedule: StoredSchedule): void {
     const [dueAt, now] = [Date.parse(schedule.nextRunAt ?? ''), clock.now()]
-    if (!(dueAt <= now)) return
+    if (!(dueAt <= now)) return correctNextRun(schedule)
     const isBusy = openRunOf(schedule.id) !== undefined
     const plan = planDueRun(schedule, { dueAt, now, isBusy })
     if (!plan) return
     store.transaction(() => {
-      records.saveSchedule({ ...schedule, nextRunAt: plan.nextRunAt })
+      records.saveSchedule({ ...schedule, nextRunAt: plan.nextRunAt, plannedAt: now })
       if (plan.skips) ledger.skip(schedule, { isBusy })
       if (plan.starts) ledger.open(schedule)
+    })
+  }
+
+  function correctNextRun(schedule: StoredSchedule): void {
+    const { nextRunAt, plannedAt = 0, recurrence } = schedule
+    if (!nextRunAt || !wasClockAhead(plannedAt)) return
+    const now = clock.now()
+    const soonest = computeNextRunAt(recurrence, now) ?? nextRunAt
+    records.saveSchedule({
+      ...schedule,
+      nextRunAt: soonest < nextRunAt ? soonest : nextRunAt,
+      plannedAt: now,
     })
   }
 
@@ -202,6 +222,7 @@ export function createScheduler(
       ...task,
       id,
       nextRunAt: !task.enabled ? null : keepsTime ? before.nextRunAt : firstRunAt,
+      ...(!keepsTime && { plannedAt: clock.now() }),
       iterations: isUsedUp && (isResumed || hasNewLimit) ? 0 : iterations,
     }
     records.saveSchedule(schedule)
