@@ -28,6 +28,7 @@ export function BrowserCredentialEditor({ initial, onClose, onSaved }: Props) {
     <Modal
       isOpen
       isLocked={isSaving}
+      isEdited={fields !== initial}
       onOpenChange={(isOpen) => !isOpen && onClose()}
       title={id ? t('Edit password') : t('Add password')}
       footer={

@@ -44,8 +44,7 @@ export function CrewEditor({ crew, helperOptions, leadProviders, canSave, onSave
     <Modal
       isOpen
       isLocked={isSaving}
-      // A press beside the dialog must not cost what was changed.
-      isDismissable={draft === crew}
+      isEdited={draft !== crew}
       onOpenChange={(isOpen) => !isOpen && onClose()}
       title={
         <span className="flex items-center gap-1">

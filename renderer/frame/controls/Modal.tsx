@@ -1,6 +1,7 @@
 import { Modal as KitModal } from '@heroui/react/modal'
 import type { ComponentProps, ReactNode } from 'react'
 import { t } from '../text/t.ts'
+import { askToDiscard } from './askToDiscard.ts'
 import { useClosedByBack } from './closedByBack.ts'
 
 export interface ModalProps {
@@ -11,8 +12,8 @@ export interface ModalProps {
   'aria-label'?: string
   footer?: ReactNode
   size?: ComponentProps<typeof KitModal.Container>['size']
-  /** Whether a press outside closes the dialog. */
-  isDismissable?: boolean
+  /** Something typed would be lost with the dialog. A press outside does nothing then, and other ways out ask first. */
+  isEdited?: boolean
   isKeyboardDismissDisabled?: boolean
   /** While something runs that can't be cancelled, nothing closes the dialog. */
   isLocked?: boolean
@@ -27,20 +28,22 @@ export function Modal({
   'aria-label': label,
   footer,
   size = 'md',
-  isDismissable = true,
+  isEdited = false,
   isKeyboardDismissDisabled = false,
   isLocked = false,
   className,
   children,
 }: ModalProps) {
   const ignoresEscape = isKeyboardDismissDisabled || isLocked
-  // Like a press outside, the gesture is easily made by mistake.
-  useClosedByBack(isOpen, () => !isDismissable || ignoresEscape || onOpenChange(false))
+  async function close() {
+    if (!isEdited || (await askToDiscard())) onOpenChange(false)
+  }
+  useClosedByBack(isOpen, () => void (ignoresEscape || close()))
   return (
     <KitModal.Backdrop
       isOpen={isOpen}
-      onOpenChange={onOpenChange}
-      isDismissable={isDismissable && !isLocked}
+      onOpenChange={(opens) => void (opens || close())}
+      isDismissable={!isEdited && !isLocked}
       isKeyboardDismissDisabled={ignoresEscape}
     >
       <KitModal.Container size={size} placement="center" scroll="inside">

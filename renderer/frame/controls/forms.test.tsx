@@ -3,6 +3,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../theme/theme.css'
+import { AskedConfirmation } from './AskedConfirmation.tsx'
 import { Button } from './Button.tsx'
 import { ConfirmDialog } from './ConfirmDialog.tsx'
 import { Modal } from './Modal.tsx'
@@ -142,6 +143,27 @@ it('closes a dialog by its button, Escape and a press outside', async () => {
     await expect.poll(() => page.getByRole('dialog').elements().length).toBe(0)
     await expect.element(opener).toHaveFocus()
   }
+})
+
+it('asks before a dialog goes with what was typed', async () => {
+  const onOpenChange = vi.fn()
+  await render(
+    <>
+      <Modal isOpen isEdited onOpenChange={onOpenChange} title="New schedule">
+        <Button autoFocus>Prompt</Button>
+      </Modal>
+      <AskedConfirmation />
+    </>,
+  )
+  await userEvent.click(document.body, { position: { x: 9, y: 9 } })
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
+  expect(onOpenChange).not.toHaveBeenCalled()
+
+  await page.getByRole('button', { name: 'Close' }).click()
+  await page.getByRole('button', { name: 'Discard' }).click()
+  await expect.poll(() => onOpenChange.mock.calls).toEqual([[false]])
 })
 
 it('explains a plain element to keyboard users too', async () => {

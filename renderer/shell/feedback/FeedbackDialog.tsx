@@ -114,8 +114,7 @@ function FeedbackForm({ onSent, onClose }: { onSent: (issueUrl: string) => void;
     <Modal
       isOpen
       isLocked={isSending}
-      // A press beside the dialog must not cost what was written.
-      isDismissable={!title && !details && files.length === 0}
+      isEdited={Boolean(title || details) || files.length > 0}
       onOpenChange={onClose}
       size="lg"
       title={t('Feedback')}

@@ -27,8 +27,7 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
     <Modal
       isOpen={isOpen}
       onOpenChange={onClose}
-      isDismissable={!isInFlight}
-      isKeyboardDismissDisabled={isInFlight}
+      isLocked={isInFlight}
       title={t('Revert to this message?')}
       className="sm:max-w-105"
       footer={

@@ -101,8 +101,7 @@ export function ScheduleEditorDialog({ initial, stored, hostKey, agents, command
       isOpen
       size="lg"
       isLocked={isBusy}
-      // A press beside the dialog must not cost what was written.
-      isDismissable={draft === initial}
+      isEdited={draft !== initial}
       title={draft.id ? t('Edit schedule') : t('New schedule')}
       footer={footer}
       onOpenChange={onClose}

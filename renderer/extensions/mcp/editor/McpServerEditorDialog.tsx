@@ -92,8 +92,8 @@ export function McpServerEditorDialog({ server, takenNames, previousName, onSave
       isOpen
       size="lg"
       title={server ? t('Edit {name}', { name: server.name }) : t('Add an MCP server')}
-      // A press beside the dialog must not cost what was typed.
-      isDismissable={form === initial && !json.isEdited}
+      isLocked={isSaving}
+      isEdited={form !== initial || json.isEdited}
       onOpenChange={props.onCancel}
       footer={
         <>

@@ -67,7 +67,7 @@ export function MemoryEntryEditor(props: Props) {
     <Modal
       isOpen
       isLocked={isSaving}
-      isDismissable={false}
+      isEdited={text !== (entry?.summary ?? '')}
       onOpenChange={(isOpen) => !isOpen && onClose()}
       title={entry ? t('Edit memory') : t('New memory')}
       footer={

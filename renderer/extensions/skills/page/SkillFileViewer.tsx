@@ -81,8 +81,7 @@ export function SkillFileViewer({ skill, name, location, connectionKey, onClose,
       isOpen
       size="lg"
       onOpenChange={(isOpen) => !isOpen && onClose()}
-      // What was typed is not lost by a press beside the dialog.
-      isDismissable={!isEditing}
+      isEdited={isEditing && isLoaded && draft !== file.content}
       isLocked={isSaving}
       title={
         <span className="flex min-w-0 flex-col">

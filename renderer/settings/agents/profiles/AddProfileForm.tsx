@@ -102,7 +102,7 @@ export function AddProfileForm(props: Props) {
     <Modal
       isOpen
       onOpenChange={onDismiss}
-      isDismissable={false}
+      isEdited={[name, field, typedEndpoint, model, typedLength.text].some(Boolean)}
       isLocked={pending !== undefined}
       size="lg"
       title={t('Add a profile on {machine}', { machine: hostLabel })}

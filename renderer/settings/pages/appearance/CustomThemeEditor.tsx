@@ -56,8 +56,7 @@ export function CustomThemeEditor({ initial, onClose }: { initial: CustomTheme; 
   return (
     <Modal
       isOpen
-      // A press beside the dialog must not cost what was changed.
-      isDismissable={theme === initial}
+      isEdited={theme !== initial}
       onOpenChange={onClose}
       title={t('Custom theme')}
       className="max-w-160"

@@ -63,6 +63,7 @@ export function GoalDockControls({
       )}
       <Modal
         isOpen={edited !== undefined}
+        isEdited={edited !== undefined && edited !== objective}
         onOpenChange={() => setEdited(undefined)}
         title={t('Edit the goal')}
         footer={

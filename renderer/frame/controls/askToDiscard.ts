@@ -1,0 +1,10 @@
+import { t } from '../text/t.ts'
+import { askToConfirm } from './askToConfirm.ts'
+
+/** For what was typed and would be lost. */
+export const askToDiscard = (): Promise<boolean> =>
+  askToConfirm({
+    title: t('Discard changes'),
+    body: t("What you entered here isn't saved."),
+    confirmLabel: t('Discard'),
+  })
