@@ -73,7 +73,7 @@ export function WorkflowDispatchDialog(props: Props) {
       holdsMenus
       contentClassName="w-[min(420px,100vw-2rem)]"
       dialogClassName="flex flex-col p-0"
-      sheetClassName="max-h-[min(720px,85dvh)]"
+      sheetClassName="max-h-[min(720px,85dvh-var(--m-sheet-lift))]"
       trigger={
         props.trigger === undefined ? (
           <Button onPress={mobile ? () => onOpenChange(true) : undefined}>

@@ -5,11 +5,11 @@ import { detectClientPlatform } from '../../runtime/values/platform.ts'
 import { keyboardGeometry } from './keyboardGeometry.ts'
 
 /** `liftOffset`: how far what stands at the page's bottom must rise. `visibilityOffset`: how much is hidden. */
-export function useKeyboardOffset(): { liftOffset: number; visibilityOffset: number } {
+export function useKeyboardOffset(isWanted = true): { liftOffset: number; visibilityOffset: number } {
   const [offsets, setOffsets] = useState({ liftOffset: 0, visibilityOffset: 0 })
   useEffect(() => {
     const visual = window.visualViewport
-    if (!visual) return
+    if (!visual || !isWanted) return
     const root = document.documentElement
     const isAndroid = detectClientPlatform() === 'android'
     let baseline = 0
@@ -33,9 +33,13 @@ export function useKeyboardOffset(): { liftOffset: number; visibilityOffset: num
     for (const type of ['resize', 'scroll'])
       visual.addEventListener(type, measure, { signal: listening.signal })
     return () => listening.abort()
-  }, [])
+  }, [isWanted])
   return offsets
 }
+
+/** Whether a phone brings up its keyboard for it. */
+export const isTextField = (element: Element): boolean =>
+  element.matches('textarea, input:not([type=checkbox], [type=radio]), [contenteditable=true]')
 
 export const useKeyboardVisibilityOffset = (): number => useKeyboardOffset().visibilityOffset
 

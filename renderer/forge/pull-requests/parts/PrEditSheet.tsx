@@ -2,7 +2,6 @@ import type { KeyboardEvent } from 'react'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { MobileSheet } from '../../../frame/controls/sheet/MobileSheet.tsx'
 import { t } from '../../../frame/text/t.ts'
-import { useKeyboardOffset } from '../../../shell/phone/useKeyboardOffset.ts'
 import { CommentComposerField } from './CommentComposerField.tsx'
 
 type Props = {
@@ -22,11 +21,10 @@ type Props = {
   singleLine?: boolean
 }
 
-/** On a phone, texts are edited above the keyboard. */
+/** Where a phone edits the texts of a pull request. */
 export function PrEditSheet(props: Props) {
   const { sheetLabel, fieldLabel, value, onChange, onCancel, onSave, isSaving, saveDisabled, singleLine } =
     props
-  const { liftOffset: keyboard } = useKeyboardOffset()
   function handleKeyDown(event: KeyboardEvent): void {
     if (!singleLine || event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
     event.preventDefault()
@@ -35,10 +33,7 @@ export function PrEditSheet(props: Props) {
   return (
     <MobileSheet isOpen={props.isOpen} label={sheetLabel} onClose={props.onClose ?? onCancel}>
       <div className="m-sheet-head truncate">{sheetLabel}</div>
-      <div
-        className="flex flex-col gap-3 px-4 pb-[max(1rem,env(safe-area-inset-bottom))]"
-        style={keyboard > 0 ? { paddingBottom: keyboard + 12 } : undefined}
-      >
+      <div className="flex flex-col gap-3 px-4 pb-[max(1rem,env(safe-area-inset-bottom))]">
         <CommentComposerField
           large
           focusOnMount

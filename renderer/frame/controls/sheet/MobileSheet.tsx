@@ -10,6 +10,7 @@ import {
 } from 'react'
 import { Dialog } from 'react-aria-components/Dialog'
 import { ModalOverlay, Modal } from 'react-aria-components/Modal'
+import { isTextField, useKeyboardOffset } from '../../../shell/phone/useKeyboardOffset.ts'
 import { t } from '../../text/t.ts'
 import { useClosedByBack } from '../closedByBack.ts'
 import { dragOffset, endOfDrag, type SheetDrag } from './sheetDrag.ts'
@@ -51,6 +52,15 @@ export function MobileSheet({
   const { isShown, isClosing, requestClose } = useSheetPresence({ isOpen, closing, onClose })
   const { isCovered, isNested } = useSheetLevel(id)
   const drag = useGrabber({ isClosing, fullScreen, requestClose })
+  const [takesText, setTakesText] = useState(false)
+  // Only then: a sheet that opens while its page has the keyboard makes it go.
+  const { liftOffset } = useKeyboardOffset(isShown && takesText)
+
+  /** Whoever presses beside a sheet to put the keyboard away wants to keep what is typed. */
+  function dismiss() {
+    if (liftOffset > 0) sheet.current?.focus({ preventScroll: true })
+    else requestClose()
+  }
 
   useLayoutEffect(() => (isShown ? openSheetLevel(id) : undefined), [isShown, id])
   useClosedByBack(isShown && !isClosing, requestClose)
@@ -65,7 +75,7 @@ export function MobileSheet({
     <ModalOverlay
       isOpen
       isDismissable
-      onOpenChange={(open) => !open && requestClose()}
+      onOpenChange={(open) => !open && dismiss()}
       className="m-sheet-backdrop"
       data-entered=""
       data-closing={mark(isClosing)}
@@ -81,7 +91,8 @@ export function MobileSheet({
             data-expanded={mark(drag.isExpanded)}
             data-full-screen={mark(fullScreen)}
             data-dragging={mark(drag.isDragging)}
-            style={drag.style}
+            style={{ ...drag.style, '--m-sheet-lift': `${liftOffset}px` } as CSSProperties}
+            onFocus={({ target }) => isTextField(target) && setTakesText(true)}
           >
             <button type="button" className="sr-only" onClick={requestClose}>
               {closeLabel ?? t('Close')}

@@ -7,7 +7,10 @@ import { MobileSheet } from './MobileSheet.tsx'
 import { endOfDrag } from './sheetDrag.ts'
 
 beforeEach(() => page.viewport(390, 800))
-afterEach(() => page.viewport(1280, 800))
+afterEach(async () => {
+  vi.unstubAllGlobals()
+  await page.viewport(1280, 800)
+})
 
 const sheets = () => document.querySelectorAll('.m-sheet').length
 const sheet = () => document.querySelector('.m-sheet')!
@@ -80,6 +83,31 @@ it('tells its owner once, after it has left the screen by itself', async () => {
   await userEvent.keyboard('{Escape}{Escape}')
   expect(onClose).not.toHaveBeenCalled()
   await expect.poll(sheets).toBe(0)
+  expect(onClose).toHaveBeenCalledOnce()
+})
+
+it('stands above the keyboard, which a press beside it puts away first', async () => {
+  const onClose = vi.fn()
+  const viewport = Object.assign(new EventTarget(), { height: 800, offsetTop: 0, pageTop: 0 })
+  vi.stubGlobal('visualViewport', viewport)
+  await render(
+    <MobileSheet isOpen label="Search" onClose={onClose}>
+      <input aria-label="Search" />
+    </MobileSheet>,
+  )
+  const resize = (height: number) => {
+    viewport.height = height
+    viewport.dispatchEvent(new Event('resize'))
+    return expect.poll(() => sheet().getBoundingClientRect().bottom).toBe(height)
+  }
+  const pressBeside = () => userEvent.click(document.body, { position: { x: 9, y: 9 } })
+  await page.getByRole('textbox').click()
+  await resize(500)
+  await pressBeside()
+  await expect.element(page.getByRole('textbox')).not.toHaveFocus()
+  expect(onClose).not.toHaveBeenCalled()
+  await resize(800)
+  await pressBeside()
   expect(onClose).toHaveBeenCalledOnce()
 })
 
