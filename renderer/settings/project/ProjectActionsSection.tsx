@@ -92,7 +92,12 @@ function NewActionCard({ projectId }: { projectId: string }) {
     setDraft(EMPTY_ACTION)
   }
   return (
-    <div role="group" aria-label={t('New action')} className={`${CARD_CLASS} border-dashed`}>
+    <div
+      role="group"
+      aria-label={t('New action')}
+      data-overlay-escape-owner={name !== '' || command !== '' || undefined}
+      className={`${CARD_CLASS} border-dashed`}
+    >
       <div className="flex items-center gap-2">
         <ActionIconPicker value={draft.icon} onChange={(icon) => setDraft({ ...draft, icon })} />
         <Input

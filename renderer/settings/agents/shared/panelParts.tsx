@@ -108,12 +108,17 @@ export function PlainInput({
 type FormProps = { onSubmit: () => void; className?: string; id?: string; children: ReactNode }
 
 export function PanelForm({ onSubmit, ...props }: FormProps) {
+  const [isEdited, setEdited] = useState(false)
   return (
     <form
       noValidate
+      // Escape would close the settings, and what was typed would be gone.
+      data-overlay-escape-owner={isEdited || undefined}
+      onInput={() => setEdited(true)}
       onSubmit={(event) => {
         event.preventDefault()
         event.stopPropagation()
+        setEdited(false)
         onSubmit()
       }}
       {...props}
