@@ -35,13 +35,14 @@ function statusLine({ server, status, canRead, online, usage }: RemoteHostUsageV
   if (!server) return t('This machine is no longer paired.')
   if (!canRead) return t('This connection may not read usage.')
   if (status === 'connecting') return t('Connecting…')
-  if (status === 'error' || (usage.failed && !usage.updateRequired)) {
-    return t("This machine's usage couldn't be loaded.")
-  }
-  if (!online) {
+  // Whoever asks a machine that is away fails too, and that says less.
+  if (!online && status !== 'error') {
     return hasSnapshots
       ? t('This machine is offline. This is what it last reported.')
       : t('This machine is offline.')
+  }
+  if (status === 'error' || (usage.failed && !usage.updateRequired)) {
+    return t("This machine's usage couldn't be loaded.")
   }
   if (usage.updateRequired) return t('Update Quorvane on this machine to refresh its usage.')
   return !hasSnapshots && (!usage.initialized || usage.pending) ? t('Loading usage…') : undefined
