@@ -9,7 +9,8 @@ export function UsageHostSelector() {
   const machines = nativeMachines(useSettingsMachines())
   const chosen = machines.find((machine) => (machine.desktopId ?? null) === desktopId)
   const offered = selectableSettingsMachines(machines, chosen?.id)
-  if (offered.length < 2) return null
+  // Whoever looks at a machine that was removed needs a way back.
+  if (chosen && offered.length < 2) return null
   return (
     <SettingsMachineSelect
       machines={offered}
