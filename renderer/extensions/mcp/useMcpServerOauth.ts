@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { McpServerConfig } from '../../contracts/records/extensions/mcpServer.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
@@ -42,18 +43,19 @@ export function useMcpServerOauth(location: ProjectLocation | undefined, isEnabl
   async function whileBusy(
     { id }: McpServerConfig,
     failure: string,
-    work: () => Promise<boolean>,
+    work: (free: () => void) => Promise<boolean>,
   ): Promise<boolean> {
+    const free = () => setBusyServerIds((ids) => new Set([...ids].filter((other) => other !== id)))
     setBusyServerIds((ids) => new Set(ids).add(id))
     try {
-      const hasChanged = await work()
+      const hasChanged = await work(free)
       if (hasChanged) readStatus()
       return hasChanged
-    } catch {
-      toast.danger(failure)
+    } catch (error) {
+      toast.danger(failure, { description: translateErrorMessage(error) })
       return false
     } finally {
-      setBusyServerIds((ids) => new Set([...ids].filter((other) => other !== id)))
+      free()
     }
   }
 
@@ -62,8 +64,8 @@ export function useMcpServerOauth(location: ProjectLocation | undefined, isEnabl
     busyServerIds,
     async authenticate(server) {
       if (!mcpServerOauthUrl(server)) return false
-      return whileBusy(server, t("The sign-in to {name} couldn't start.", { name: server.name }), () =>
-        signIn(server, scope),
+      return whileBusy(server, t("The sign-in to {name} couldn't start.", { name: server.name }), (free) =>
+        signIn(server, scope, free),
       )
     },
     async signOut(server) {
@@ -81,10 +83,13 @@ export function useMcpServerOauth(location: ProjectLocation | undefined, isEnabl
 async function signIn(
   server: McpServerConfig,
   scope: { projectLocation?: ProjectLocation },
+  onPageOpened: () => void,
 ): Promise<boolean> {
   let outcome = await callHost('beginMcpServerOauth', { ...scope, server })
   if (outcome.status === 'redirect') {
     await openSystemBrowserUrl(acceptSignInAddress(outcome.authorizationUrl, server.name))
+    // Nobody tells when the user closes that page, and they must be able to open it again.
+    onPageOpened()
     outcome = await callHost('waitMcpServerOauth', { ...scope, flowId: outcome.flowId })
   }
   const { name } = server
