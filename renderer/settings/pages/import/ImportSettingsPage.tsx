@@ -35,7 +35,8 @@ export function ImportSettingsPage({ connectionKey }: { connectionKey?: string |
 const ALL = 'all'
 
 function ImportSessionsPanel({ hostKey }: { hostKey: string | undefined }) {
-  const { sessions, facets, truncated, filter, setFilter, outcome, isStale } = useSessionListing(hostKey)
+  const { sessions, facets, truncated, filter, setFilter, outcome, isStale, retry } =
+    useSessionListing(hostKey)
   const projects = useAppStore(
     useShallow((state) =>
       state.projects.filter((project) => project.remoteServerId === hostKey && !isHomeProject(project)),
@@ -151,6 +152,17 @@ function ImportSessionsPanel({ hostKey }: { hostKey: string | undefined }) {
           {shown.length === 0 && (
             <li className="p-6 text-center text-sm text-muted">
               {outcome === 'failed' ? t("The sessions couldn't be listed.") : emptyText}
+              {outcome === 'failed' && (
+                <Button
+                  size="sm"
+                  variant="secondary"
+                  className="mx-auto mt-2"
+                  isDisabled={isStale}
+                  onPress={retry}
+                >
+                  {t('Try again')}
+                </Button>
+              )}
             </li>
           )}
           {shown.map((session) => (

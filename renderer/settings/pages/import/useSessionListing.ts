@@ -18,8 +18,9 @@ export function useSessionListing(hostKey: string | undefined) {
   const [query, setQuery] = useState('')
   const [listing, setListing] = useState(NOTHING)
   const [ended, setEnded] = useState<{ key: string; outcome: 'listed' | 'failed' | 'unsupported' }>()
+  const [attempt, setAttempt] = useState(0)
   const { agentKind, cwd } = filter
-  const key = JSON.stringify([hostKey, agentKind, cwd, query])
+  const key = JSON.stringify([hostKey, agentKind, cwd, query, attempt])
 
   useEffect(() => {
     const timer = setTimeout(() => setQuery(filter.query.trim()), QUERY_DELAY_MS)
@@ -51,7 +52,14 @@ export function useSessionListing(hostKey: string | undefined) {
     return () => void (isWanted = false)
   }, [key, hostKey, agentKind, cwd, query])
 
-  return { ...listing, filter, setFilter, outcome: ended?.outcome, isStale: ended?.key !== key }
+  return {
+    ...listing,
+    filter,
+    setFilter,
+    outcome: ended?.outcome,
+    isStale: ended?.key !== key,
+    retry: () => setAttempt(attempt + 1),
+  }
 }
 
 async function listSessions(
