@@ -5,7 +5,7 @@ import { HostError } from '../http/hostError.ts'
 import { git, LITERAL } from './git.ts'
 import { stagedRenameSource } from './renames.ts'
 import { removeFile } from './restoreFiles.ts'
-import { listOpenConflicts } from './unfinished.ts'
+import { listConflicts, listOpenConflicts } from './unfinished.ts'
 
 /* Moving changes between the folder, the index and nowhere. Clients name a renamed file by its new path only. */
 
@@ -16,7 +16,7 @@ export async function stageFile(folder: string, path: string): Promise<void> {
 export async function stageAll(folder: string): Promise<void> {
   // Staging them would call them resolved.
   const open = await listOpenConflicts(folder)
-  await git(folder, ['add', '--all', '--', '.', ...open.map((path) => `:(exclude,literal)${path}`)])
+  await git(folder, ['add', '--all', '--', '.', ...open.map(allBut)])
 }
 
 export async function unstageFile(folder: string, path: string): Promise<void> {
@@ -25,8 +25,12 @@ export async function unstageFile(folder: string, path: string): Promise<void> {
 }
 
 export async function unstageAll(folder: string): Promise<void> {
-  await reset(folder, ['.'])
+  // Git would take them for plain changes, and their markers could be committed.
+  const conflicts = await listConflicts(folder)
+  await git(folder, ['reset', '--quiet', '--', '.', ...conflicts.map(allBut)])
 }
+
+const allBut = (path: string) => `:(exclude,literal)${path}`
 
 /** Unlike `restore --staged`, this also works before the first commit. */
 async function reset(folder: string, paths: readonly string[]): Promise<void> {

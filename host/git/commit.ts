@@ -8,15 +8,13 @@ import { git, gitSucceeds } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { requireRepository } from './repository.ts'
 import { withPrivateIndex } from './snapshotFolder.ts'
-import { describeOpenConflicts, listOpenConflicts, unfinishedCommand } from './unfinished.ts'
+import { settleConflicts, unfinishedCommand } from './unfinished.ts'
 
 /** Commits what is staged under the folder, or everything there. */
 export async function commit(folder: string, options: { message: string; addAll: boolean }): Promise<void> {
-  if (options.addAll) {
-    const open = await listOpenConflicts(folder)
-    if (open.length > 0) throw new HostError(409, 'open_conflicts', describeOpenConflicts(open))
-    await stageAll(folder)
-  }
+  const problem = await settleConflicts(folder)
+  if (problem !== undefined) throw new HostError(409, 'open_conflicts', problem)
+  if (options.addAll) await stageAll(folder)
   try {
     await commitStaged(folder, options.message)
   } catch (error) {

@@ -156,6 +156,27 @@ describe('an unfinished merge', () => {
     },
   )
 
+  it('keeps its conflicts while all else is unstaged and staged, also where no markers show them', async () => {
+    const folder = testRepository({ text: '1\n', picture: '\0one', gone: '1\n', b: '1\n' })
+    const commitAll = (files: Record<string, string>) => {
+      folder.write(files)
+      folder.git('commit', '--quiet', '--all', '--message=more')
+    }
+    folder.git('switch', '--quiet', '--create', 'feature')
+    folder.git('rm', '--quiet', 'gone')
+    commitAll({ text: 'feature\n', picture: '\0feature', b: 'feature\n' })
+    folder.git('switch', '--quiet', 'main')
+    commitAll({ text: 'mine\n', picture: '\0mine', gone: 'mine\n' })
+    expect(() => folder.git('merge', 'feature')).toThrow()
+    const projectLocation = folder.location
+    for (const name of ['gitUnstageAll', 'gitStageAll'] as const) {
+      await call(name, { projectLocation })
+      const { conflictFiles } = await call('getGitStatus', { projectLocation })
+      expect(conflictFiles?.map(({ path }) => path)).toEqual(['gone', 'picture', 'text'])
+    }
+    expect(folder.git('diff', '--cached', '--name-only', '--diff-filter=M')).toBe('b\n')
+  })
+
   it('is not committed with its conflicts', async () => {
     const folder = conflicting('merge')
     const commit = () => call('gitCommit', { projectLocation: folder.location, message: 'all', addAll: true })

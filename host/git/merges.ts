@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
 import { discardFolder } from '../discardFolder.ts'
 import { checkRef } from './checkNames.ts'
-import { git, gitSucceeds, LITERAL, runGit, type GitResult } from './git.ts'
+import { git, gitSucceeds, runGit, type GitResult } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { currentBranch } from './readHead.ts'
 import {
@@ -16,7 +16,7 @@ import {
   type StashOutcome,
 } from './stash.ts'
 import { takeBranch } from './takeBranch.ts'
-import { describeOpenConflicts, listConflicts, listOpenConflicts, unfinishedCommand } from './unfinished.ts'
+import { listConflicts, settleConflicts, unfinishedCommand } from './unfinished.ts'
 import { listWorktrees } from './worktrees.ts'
 
 const CONFLICTS = 'The merge has conflicts. Resolve them, then commit.'
@@ -144,11 +144,8 @@ export async function finishMerge(
   folder: string,
   stash: string | undefined,
 ): Promise<ProcedureResult<'gitFinishMerge'>> {
-  const open = await listOpenConflicts(folder)
-  if (open.length > 0) return { success: false, error: describeOpenConflicts(open) }
-  const conflicts = await listConflicts(folder)
-  // Resolved in an editor or by an agent, but not staged yet.
-  if (conflicts.length > 0) await git(folder, [LITERAL, 'add', '--all', '--', ...conflicts])
+  const problem = await settleConflicts(folder)
+  if (problem !== undefined) return { success: false, error: problem }
   const result = await runGit(folder, ['commit', '--quiet', '--no-edit'])
   if (result.exitCode !== 0) return { success: false, error: new GitFailure(['commit'], result).sentence }
   const outcome = stash === undefined ? {} : await putChangesBack(folder, stash)

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { git } from './git.ts'
+import { git, LITERAL } from './git.ts'
 import { requireRepository } from './repository.ts'
 
 /** What git keeps while a command waits for the user. A rebase comes first, since its steps look like the others. */
@@ -25,13 +25,35 @@ export async function listConflicts(folder: string): Promise<string[]> {
 
 /** Those that nobody has resolved yet. What an editor or an agent resolved may still count as a conflict to git. */
 export async function listOpenConflicts(folder: string): Promise<string[]> {
-  return (await listConflicts(folder)).filter((path) => holdsConflictMarkers(join(folder, path)))
+  return (await readConflicts(folder)).flatMap(({ path, isOpen }) => (isOpen ? path : []))
 }
 
-export const describeOpenConflicts = (paths: readonly string[]) =>
-  `These files still have conflicts:\n${paths.join('\n')}`
+/** Stages what was resolved, so that it can be committed. Does nothing but say so while any conflict is open. */
+export async function settleConflicts(folder: string): Promise<string | undefined> {
+  const conflicts = await readConflicts(folder)
+  const open = conflicts.flatMap(({ path, isOpen }) => (isOpen ? path : []))
+  if (open.length > 0) return `These files still have conflicts:\n${open.join('\n')}`
+  const paths = conflicts.map(({ path }) => path)
+  if (paths.length > 0) await git(folder, [LITERAL, 'add', '--all', '--', ...paths])
+  return undefined
+}
 
-function holdsConflictMarkers(path: string): boolean {
-  const isFile = statSync(path, { throwIfNoEntry: false })?.isFile() === true
-  return isFile && /^(<{7}|>{7})( |$)/m.test(readFileSync(path, 'utf8'))
+async function readConflicts(folder: string): Promise<{ path: string; isOpen: boolean }[]> {
+  // By path the numbers of the versions that there are: 1 is from before, 2 and 3 are the two sides.
+  const versions = new Map<string, string>()
+  for (const line of (await git(folder, ['ls-files', '--unmerged', '-z'])).split('\0')) {
+    const [, version, path] = /^\S+ \S+ (\d)\t(.+)$/s.exec(line) ?? []
+    if (path !== undefined) versions.set(path, `${versions.get(path) ?? ''}${version}`)
+  }
+  return [...versions].map(([path, present]) => {
+    return { path, isOpen: !present.endsWith('23') || !looksResolved(join(folder, path)) }
+  })
+}
+
+/** Only texts show it. Git leaves anything else as one side has it, and whoever wants that stages the file. */
+function looksResolved(path: string): boolean {
+  const found = statSync(path, { throwIfNoEntry: false })
+  if (!found) return true
+  const text = found.isFile() ? readFileSync(path, 'utf8') : '\0'
+  return !text.includes('\0') && !/^(<{7}|>{7})( |$)/m.test(text)
 }

@@ -92,7 +92,6 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
 
   const possible = { hasRemote: status.hasRemote, canCreatePr: newPullRequest !== undefined }
   const mode = effectiveCommitMode(storedMode, possible)
-  const canCommit = !isBusy && facts.conflicts.length === 0
   const commitChoice = (id: CommitMode): Choice => ({
     id,
     ...COMMIT_LOOKS[id],
@@ -100,7 +99,8 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
     run() {
       if (id !== mode) useSharedSettingsStore.getState().setCommitDefaultAction(id)
       return commit(review, {
-        addAll: status.staged.length === 0,
+        // Changes beside a merge are no part of it.
+        addAll: status.staged.length === 0 && !status.mergeInProgress,
         pushAfter: id !== 'commit',
         ...(id === 'commit-push-pr' &&
           newPullRequest && { afterPush: (handle) => openPullRequest(review, newPullRequest, handle) }),
@@ -110,12 +110,12 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
   const otherModes = availableCommitModes(possible).filter((other) => other !== mode)
   return (
     <>
-      <CommitMessageField review={review} onSubmit={() => canCommit && commitChoice(mode).run()} />
+      <CommitMessageField review={review} onSubmit={() => !isBusy && commitChoice(mode).run()} />
       <SplitButton
         main={commitChoice(mode)}
         others={[...otherModes.map(commitChoice), ...fromSource]}
         menuLabel={t('More ways to commit')}
-        isDisabled={!canCommit}
+        isDisabled={isBusy}
         busyText={(isCommitting || isPullingFromSource) && phaseText}
       />
       {status.hasRemote && status.ahead > 0 && !status.mergeInProgress && (
