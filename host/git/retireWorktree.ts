@@ -3,6 +3,7 @@ import { inCheckoutQueue } from './checkoutQueue.ts'
 import { runGit } from './git.ts'
 import { readTracking } from './readHead.ts'
 import { runProjectScript } from './runProjectScript.ts'
+import { readBranchNote } from './worktreeOwner.ts'
 import { findWorktree, removeWorktree } from './worktrees.ts'
 
 type Options = {
@@ -30,8 +31,10 @@ export async function retireWorktree(folder: string, options: Options): Promise<
     await removeWorktree(folder, { path, force: true, deleteBranch: false })
     const { branch } = worktree
     if (branch === '') return
-    // A branch that was pushed may have an open pull request too. Git then keeps it if commits would be lost.
+    // One that was pushed may have an open pull request, and one that wasn't made with a worktree is the user's own: an
+    // agent may only have looked at it there. Git then keeps it if commits would be lost.
     const isShared = hasPullRequest || (await readTracking(folder, branch)).tracking !== ''
-    await runGit(folder, ['branch', isShared ? '-d' : '-D', '--', branch])
+    const isOwn = (await readBranchNote(folder, branch, 'source')) !== undefined
+    await runGit(folder, ['branch', isOwn && !isShared ? '-D' : '-d', '--', branch])
   })
 }

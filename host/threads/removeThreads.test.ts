@@ -74,6 +74,13 @@ it.each([
   await expect(thread.history()).rejects.toMatchObject({ status: 404 })
 })
 
+it('keeps an unmerged branch that an agent only switched to', async () => {
+  const { folder, worktree, remove } = await threadInWorktree()
+  worktree.git('switch', '--quiet', '--create', 'mine')
+  await remove()
+  expect(folder.git('branch', '--list', 'mine').trim()).toBe('mine')
+})
+
 it('fails and keeps the threads when their worktree cannot be removed', async () => {
   const { worktree, thread, remove } = await threadInWorktree()
   worktree.write({ '.git': 'damaged' })
