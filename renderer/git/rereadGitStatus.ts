@@ -1,4 +1,5 @@
 import { callHost } from '../runtime/bridge.ts'
+import { beginStatusRead } from '../state/git/beginStatusRead.ts'
 import { type ReviewTarget, setTargetStatus } from './reviewTarget.ts'
 
 type Target = Pick<ReviewTarget, 'projectLocation' | 'storeKey' | 'isWorktree'>
@@ -14,9 +15,10 @@ export async function rereadGitStatus(target: Target): Promise<void> {
   reads.set(target.storeKey, read)
   while (read.isDirty) {
     read.isDirty = false
+    const isNewest = beginStatusRead()
     const { projectLocation } = read.target
     const status = await callHost('getGitStatus', { projectLocation }).catch(() => undefined)
-    if (status) setTargetStatus(read.target, status)
+    if (status && isNewest(read.target.storeKey)) setTargetStatus(read.target, status)
   }
   reads.delete(target.storeKey)
 }

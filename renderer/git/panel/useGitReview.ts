@@ -4,6 +4,7 @@ import type { ProjectLocation } from '../../contracts/records/projects/location.
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { refreshProjectGitStatus } from '../../sidebar/gitStatus/refreshProjectGitStatus.ts'
+import { beginStatusRead } from '../../state/git/beginStatusRead.ts'
 import { rereadGitStatus } from '../rereadGitStatus.ts'
 import {
   getTargetStatus,
@@ -58,8 +59,9 @@ export function useGitReview(props: GitReviewProps, isVisible: boolean) {
   useEffect(() => {
     if (!isVisible) return undefined
     let isWanted = true
+    const isNewest = beginStatusRead()
     callHost('getGitStatus', { projectLocation }).then(
-      (status) => isWanted && setTargetStatus({ storeKey, isWorktree }, status),
+      (status) => isWanted && isNewest(storeKey) && setTargetStatus({ storeKey, isWorktree }, status),
       (error: unknown) => isWanted && setReadError(error),
     )
     return () => void (isWanted = false)

@@ -48,3 +48,18 @@ it('tells worktrees of the same path on two machines apart', async () => {
   git().setWorktrees('p1', [])
   expect(projectIds.map((id) => worktreeBranchForPath(id, '/w'))).toEqual([undefined, 'pc'])
 })
+
+it('stores no status that was asked for before the one it holds', async () => {
+  const answers: ((branch: string) => void)[] = []
+  vi.mocked(callHost).mockImplementation(
+    () =>
+      new Promise((resolve) => {
+        answers.push((branch) => resolve(testStatus({ branch }) as never))
+      }),
+  )
+  const reads = [readMainStatus(quick), readMainStatus(quick)]
+  answers[1]!('main')
+  answers[0]!('neap')
+  await Promise.all(reads)
+  expect(git().statuses.p1?.branch).toBe('main')
+})

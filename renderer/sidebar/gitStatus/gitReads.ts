@@ -3,6 +3,7 @@ import { forEachLimited } from '../../contracts/helpers/forEachLimited.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { isProcedureRefused } from '../../runtime/client/errors.ts'
+import { beginStatusRead } from '../../state/git/beginStatusRead.ts'
 import type { WorktreeSourceInfo } from '../../state/git/gitCache.ts'
 import { folderStatus } from '../../state/git/folderStatus.ts'
 import { worktreeKey } from '../../state/git/prKeys.ts'
@@ -28,13 +29,14 @@ const nothing = () => undefined
 export async function readSnapshot(read: GitRead): Promise<boolean> {
   const { id, location: projectLocation } = read.project
   const includeGhCheck = !store().ghAvailable[id]
+  const isNewest = beginStatusRead()
   const snapshot = read.isQuick
     ? await readQuickSnapshot(read)
     : await callHost('gitProjectSnapshot', { projectLocation, includeGhCheck }).catch(nothing)
   if (!snapshot || !read.isCurrent()) return false
   const { status, branches, worktrees } = snapshot
   store().setProjectSnapshot(id, {
-    ...(status && { status }),
+    ...(status && isNewest(id) && { status }),
     ...(branches && { branches }),
     ...(worktrees && { worktrees }),
     // One failed check must not take all pull requests off the screen.
@@ -58,8 +60,9 @@ async function readQuickSnapshot(read: GitRead) {
 export async function readMainStatus(read: GitRead): Promise<void> {
   const { id, location: projectLocation } = read.project
   const detail = detailOf(read)
+  const isNewest = beginStatusRead()
   const status = await callHost('getGitStatus', { projectLocation, detail }).catch(nothing)
-  if (!status || !read.isCurrent() || !isEnough(detail, read)) return
+  if (!status || !read.isCurrent() || !isEnough(detail, read) || !isNewest(id)) return
   const lacksCounts = detail === 'summary' && summaryHasUnknownChanges(store().statuses[id], status)
   store().setStatus(id, status)
   if (lacksCounts) await readMainStatus({ ...read, isQuick: false })
@@ -71,9 +74,12 @@ export async function readWorktreeStatuses(read: GitRead, paths: readonly string
     const worktreePaths = paths.filter((path) => detailOf(read, path) === detail)
     if (worktreePaths.length === 0) return
     const payload = { projectLocation, worktreePaths, detail }
+    const isNewest = beginStatusRead()
     const answer = await callHost('gitWorktreeStatusBatch', payload).catch(nothing)
     if (!answer || !read.isCurrent()) return
-    const wanted = Object.entries(answer.statuses).filter(([path]) => isEnough(detail, read, path))
+    const wanted = Object.entries(answer.statuses).filter(
+      ([path]) => isEnough(detail, read, path) && isNewest(worktreeKey(id, path)),
+    )
     const lackingCounts = wanted.flatMap(([path, status]) =>
       detail === 'summary' && summaryHasUnknownChanges(folderStatus(store(), id, path), status) ? path : [],
     )

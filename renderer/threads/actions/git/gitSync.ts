@@ -4,6 +4,7 @@ import { trackedRemoteOfBranch } from '../../../contracts/records/git/gitStatus.
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { definedOnly } from '../../../runtime/client/apiPath.ts'
+import { beginStatusRead } from '../../../state/git/beginStatusRead.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 
 export type GitSyncCommand = 'pull' | 'pullRebase' | 'push' | 'sync' | 'syncRebase'
@@ -84,8 +85,9 @@ export async function pullAndRefreshStatus(
 }
 
 export function refreshWorktreeGitStatus(projectLocation: ProjectLocation, key: string): void {
+  const isNewest = beginStatusRead()
   const stored = callHost('getGitStatus', { projectLocation }).then((status) => {
-    useGitStatusStore.getState().setWorktreeStatus(key, status)
+    if (isNewest(key)) useGitStatusStore.getState().setWorktreeStatus(key, status)
   })
   ignoreFailure(stored) // The status shown stays until the next change.
 }
