@@ -96,6 +96,16 @@ describe('with a remote', () => {
     expect(switched).toEqual({ branch: 'feature/x', tracking: 'origin/feature/x', ahead: 0, behind: 0 })
   })
 
+  it('switches to the branch of origin where other remotes have one of that name', async () => {
+    const { mine, theirs } = twoClones({ a: '1' })
+    theirs.git('branch', 'fix')
+    theirs.git('push', '--quiet', 'origin', 'fix')
+    mine.git('remote', 'add', 'fork', theirs.path)
+    mine.git('fetch', '--quiet', '--all')
+    const options = { projectLocation: mine.location, branch: 'fix', createNew: false }
+    expect(await call('gitSwitchBranch', options)).toMatchObject({ tracking: 'origin/fix' })
+  })
+
   it("lets a worktree that checks out a remote's branch pull from it", async () => {
     const { mine, theirs } = twoClones({ a: '1' })
     theirs.git('push', '--quiet', 'origin', 'main:fix')
@@ -207,6 +217,20 @@ describe('with a remote', () => {
   })
 })
 
+it('leaves no commit behind that is on no branch', async () => {
+  const folder = testRepository({ a: '1' })
+  const switchTo = (branch: string, createNew = false) =>
+    call('gitSwitchBranch', { projectLocation: folder.location, branch, createNew })
+  folder.git('switch', '--quiet', '--detach')
+  await switchTo('main')
+  folder.git('switch', '--quiet', '--detach')
+  commit(folder, { a: '2' })
+  await expect(switchTo('main')).rejects.toMatchObject({ code: 'commits_without_branch' })
+  await switchTo('kept', true)
+  await switchTo('main')
+  expect(folder.git('show', 'kept:a')).toBe('2')
+})
+
 describe('worktrees', () => {
   const changes = { a: 'changed\n', new: 'new\n' }
 
@@ -269,6 +293,25 @@ describe('worktrees', () => {
     await expect(add('a-b')).rejects.toMatchObject({
       message: expect.stringContaining('already exists') as string,
     })
+  })
+
+  it('leaves nothing of one that could not be made whole', async () => {
+    const folder = testRepository({ conf: '1', '.gitignore': '.env' })
+    folder.git('switch', '--quiet', '--create', 'newer')
+    folder.git('rm', '--quiet', 'conf')
+    folder.git('commit', '--quiet', '--message=newer')
+    folder.write({ 'conf/.env': 'secret' })
+    const add = call('gitAddWorktree', {
+      projectLocation: folder.location,
+      branch: 'x',
+      createBranch: true,
+      startPoint: 'main',
+      worktreeRoot: testFolder().path,
+      copyIgnoredPatterns: ['.env'],
+    })
+    await expect(add).rejects.toThrow()
+    expect(folder.git('worktree', 'list').trim().split('\n')).toHaveLength(1)
+    expect(folder.git('branch', '--list', 'x')).toBe('')
   })
 
   it('needs a commit to begin with', async () => {

@@ -1,11 +1,14 @@
 import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
 import type { BranchList } from '../../renderer/contracts/records/git/gitStatus.ts'
+import { HostError } from '../http/hostError.ts'
 import { checkRef, checkRemote } from './checkNames.ts'
 import { git, gitSucceeds } from './git.ts'
+import { GitFailure } from './gitFailure.ts'
 import { currentBranch, readTracking } from './readHead.ts'
 import { readRemotes } from './remotes.ts'
 import { requireRepository } from './repository.ts'
 import { takeBranch } from './takeBranch.ts'
+import { unfinishedCommand } from './unfinished.ts'
 import { requireOwner } from './worktreeOwner.ts'
 
 /** Local branches first, each kind with its latest work on top. */
@@ -48,9 +51,30 @@ export async function switchBranch(
   folder: string,
   { branch, createNew }: { branch: string; createNew: boolean },
 ): Promise<ProcedureResult<'gitSwitchBranch'>> {
-  await takeBranch(folder, ['switch', '--quiet', ...(createNew ? ['--create'] : []), checkRef(branch)])
-  const { tracking, ahead, behind } = await readTracking(folder, branch)
+  const name = checkRef(branch)
+  if (!createNew) await refuseToLeaveCommits(folder)
+  const switchTo = (...settings: string[]) =>
+    takeBranch(folder, [...settings, 'switch', '--quiet', ...(createNew ? ['--create'] : []), name])
+  await switchTo().catch((error: unknown) => {
+    if (!(error instanceof GitFailure) || !/matched multiple/.test(error.printed)) throw error
+    // Other remotes have it too, as in the clone of a fork.
+    return switchTo('-c', 'checkout.defaultRemote=origin')
+  })
+  const { tracking, ahead, behind } = await readTracking(folder, name)
   return { branch, tracking, ahead, behind }
+}
+
+/** Nothing but git's own log would lead back to what was committed while no branch was checked out. */
+async function refuseToLeaveCommits(folder: string): Promise<void> {
+  if ((await currentBranch(folder)) !== '' || (await unfinishedCommand(folder))) return
+  const places = ['refs/heads', 'refs/remotes', 'refs/tags']
+  const holders = await git(folder, ['for-each-ref', '--count=1', '--contains=HEAD', ...places])
+  if (holders !== '') return
+  throw new HostError(
+    409,
+    'commits_without_branch',
+    'The last commits here are on no branch and would be lost. Create a branch for them first.',
+  )
 }
 
 export async function deleteBranch(

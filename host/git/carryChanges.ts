@@ -38,8 +38,9 @@ async function moveChanges(from: string, to: string): Promise<boolean> {
   if (stash === undefined) return true
   if (stash === 'refused') return false
   if ((await putChangesBack(to, stash)).stashReapplied) return true
+  const { stashReapplied } = await putChangesBack(from, stash)
   await clear(to)
-  if ((await putChangesBack(from, stash)).stashReapplied) return false
+  if (stashReapplied) return false
   // Somebody has gone on there meanwhile.
   throw new HostError(409, 'stash_preserved', STASH_PRESERVED)
 }

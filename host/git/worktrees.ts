@@ -80,10 +80,19 @@ export async function addWorktree(
   if (options.createBranch && sourceBranch) await noteOnBranch(folder, branch, 'source', sourceBranch)
   if (options.ownerToken !== undefined) await noteOnBranch(folder, branch, 'owner', options.ownerToken)
 
-  if (options.copyIgnoredPatterns) await copyIgnoredFiles(repository.root, path, options.copyIgnoredPatterns)
-  if (!options.transferUncommitted) return { path, branch }
-  const keepInSource = options.keepChangesInSource ?? false
-  return { path, branch, changesTransferred: await carryChanges(repository.root, path, { keepInSource }) }
+  try {
+    if (options.copyIgnoredPatterns)
+      await copyIgnoredFiles(repository.root, path, options.copyIgnoredPatterns)
+    if (!options.transferUncommitted) return { path, branch }
+    const keepInSource = options.keepChangesInSource ?? false
+    return { path, branch, changesTransferred: await carryChanges(repository.root, path, { keepInSource }) }
+  } catch (error) {
+    // The client never hears of it, and another try would find its branch taken.
+    await removeWorktree(folder, { path, force: true, deleteBranch: options.createBranch }).catch(
+      () => undefined,
+    )
+    throw error
+  }
 }
 
 export async function removeWorktree(

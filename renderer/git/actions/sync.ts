@@ -41,9 +41,9 @@ export function runSyncAction(review: Review, command: GitSyncCommand): Promise<
       const onStashAndPull =
         pull &&
         (() =>
-          runGitSyncCommand({ command: pull, projectLocation, preserveLocalChanges: true }).finally(
-            onRefresh,
-          ))
+          withFlag(review, 'isSyncing', () =>
+            runGitSyncCommand({ command: pull, projectLocation, preserveLocalChanges: true }),
+          ).finally(onRefresh))
       showGitError(error, { onStashAndPull })
     }
     // A failure may have changed things too: a pull leaves its conflicts, a sync may have pulled.

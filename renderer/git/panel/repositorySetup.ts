@@ -1,5 +1,6 @@
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { withFlag } from '../actions/runPanelAction.ts'
 import { rereadGitStatus } from '../rereadGitStatus.ts'
 import type { Review } from '../reviewTarget.ts'
 
@@ -11,10 +12,11 @@ export function addGitRemote(review: Review, remote: string, url: string): Promi
   return setUp(review, callHost('gitAddRemote', { projectLocation: review.projectLocation, remote, url }))
 }
 
+/** Nothing may be committed meanwhile: it would land on the other branch. */
 export function switchBranch(review: Review, branch: string, createNew: boolean): Promise<boolean> {
-  return setUp(
-    review,
-    callHost('gitSwitchBranch', { projectLocation: review.projectLocation, branch, createNew }),
+  const { projectLocation } = review
+  return withFlag(review, 'isSyncing', () =>
+    setUp(review, callHost('gitSwitchBranch', { projectLocation, branch, createNew })),
   )
 }
 

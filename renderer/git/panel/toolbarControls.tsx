@@ -10,34 +10,36 @@ import type { GitReviewState } from './useGitReview.ts'
 
 /** The branch, and how far it is from its remote. */
 export function BranchSummary({ review, status }: { review: Review; status: GitStatusEntry | undefined }) {
-  if (!status?.branch) return null
+  // Where no branch is checked out, the commit leads back to one.
+  const shown = status?.branch || status?.headSha?.slice(0, 7)
+  if (!status || !shown) return null
   const { branch, ahead, behind } = status
   const name = (
     <>
       <GitBranch className="size-3.5 shrink-0" />
-      <span className="truncate">{branch}</span>
+      <span className="truncate">{shown}</span>
     </>
   )
   return (
     <>
       {review.isWorktree ? (
-        <span title={branch} className="flex min-w-0 items-center gap-1 px-1.5 text-xs text-muted">
+        <span title={shown} className="flex min-w-0 items-center gap-1 px-1.5 text-xs text-muted">
           {name}
         </span>
       ) : (
         <BranchPicker
           hideWorktreeToggle
-          showMoveBranchAction
+          showMoveBranchAction={branch !== ''}
           popoverPlacement="bottom start"
           projectId={review.project.id}
           currentBranch={branch}
-          value={branch}
+          value={shown}
           onSwitchBranch={(chosen, createNew) => void switchBranch(review, chosen, createNew)}
           trigger={
             <Button
               size="sm"
               variant="ghost"
-              aria-label={t('Switch branch: {branch}', { branch })}
+              aria-label={t('Switch branch: {branch}', { branch: shown })}
               className="min-w-0 shrink gap-1 px-1.5 text-xs font-normal text-muted"
             >
               {name}
