@@ -151,6 +151,21 @@ journey(
     await page.goBack()
     await editor.waitFor({ state: 'detached' })
     await newTheme.waitFor()
+
+    // With something typed it asks, each time anew.
+    const question = page.getByRole('alertdialog')
+    const below = await depth()
+    await press(newTheme)
+    await editor.getByRole('textbox', { name: /^Name/ }).fill('Dusk')
+    await expect.poll(depth).toBe(below + 1)
+    for (const isAsked of [true, false, true]) {
+      await page.goBack()
+      await question.waitFor({ state: isAsked ? 'visible' : 'detached' })
+      await expect.poll(depth).toBe(below + 1)
+    }
+    await press(question.getByRole('button', { name: 'Discard' }))
+    await editor.waitFor({ state: 'detached' })
+    await expect.poll(depth).toBe(below)
     await page.goBack()
     await page.getByRole('heading', { name: 'This device' }).waitFor()
     await page.goBack()

@@ -12,13 +12,22 @@ import { applyMobilePageState, buildMobilePageState } from './phoneScreen.ts'
  * Makes the back gesture work over a phone's screens. The truth is the trail, which changes at once with the stores. The
  * browser's history follows it as fast as it can: each entry holds its screen and all those below, so that a reload
  * knows the whole way back. Only a step that the user took there moves the stores.
+ *
+ * After such a step, browsers skip whatever a page adds before the user acts on it, and the next one would leave the
+ * product. So a dialog that stays takes up the entry again that the step has left, and new ones wait.
  */
 
 const ENTRY_KEY = '__quorvaneMobilePage'
 /** A step to an entry that the browser has dropped never arrives. */
 const STEP_LIMIT_MS = 1000
 
+/** What the user acts on a page with, as browsers see it. */
+const ACTIONS = ['pointerup', 'keydown'] as const
+
 let trail: Trail = []
+/** The way to the last entry that the browser still has. */
+let furthest: Trail = []
+let mayAdd = true
 let isFollowing = false
 let ownStep: ReturnType<typeof setTimeout> | undefined
 /** Only the screen that a page was loaded on is restored: a window that becomes narrow keeps what it shows. */
@@ -44,6 +53,7 @@ export function navigateMobileBack(): void {
 function followScreens(restores: boolean): () => void {
   const entry = readEntry()
   trail = entry ?? []
+  furthest = trail
   isFollowing = true
   if (!entry) writeEntry('replaceState', [])
   else if (restores) applyMobilePageState(trail.at(-1) ?? {})
@@ -67,25 +77,37 @@ function followScreens(restores: boolean): () => void {
   const stopViews = useAppStore.subscribe((state, before) => {
     if (state.view !== before.view || state.focusedPaneId !== before.focusedPaneId) schedule()
   })
-  window.addEventListener('popstate', handleStep)
+  const listening = new AbortController()
+  const { signal } = listening
+  window.addEventListener('popstate', handleStep, { signal })
+  for (const type of ACTIONS) window.addEventListener(type, handleAction, { signal, capture: true })
   return () => {
     isFollowing = false
     for (const stop of stops) stop()
     stopViews()
     endOwnStep()
-    window.removeEventListener('popstate', handleStep)
+    listening.abort()
   }
+}
+
+function handleAction(): void {
+  if (mayAdd) return
+  mayAdd = true
+  setTimeout(noteScreen)
 }
 
 function handleStep(): void {
   if (ownStep === undefined) {
-    const { length } = trail
-    trail = readEntry() ?? []
+    mayAdd = false
+    const entry = readEntry() ?? []
     const { inner } = useInnerPageStore.getState()
-    // Drawn at once: a dialog that is still there then, because it is busy or asks first, keeps its entry.
+    // Drawn at once: a dialog that is still there then, because it is busy or asks first, keeps its place in the trail.
     if (openDialogs.count() > 0) flushSync(openDialogs.closeTop)
-    else if (inner && buildMobilePageState().level && trail.length < length) flushSync(inner.goUp)
-    else applyMobilePageState(trail.at(-1) ?? {})
+    else if (inner && buildMobilePageState().level && entry.length < trail.length) flushSync(inner.goUp)
+    else {
+      trail = entry
+      applyMobilePageState(trail.at(-1) ?? {})
+    }
   }
   endOwnStep()
   noteScreen()
@@ -99,26 +121,37 @@ function noteScreen(): void {
 
 function catchUp(): void {
   const held = readEntry() ?? []
-  const differing = held.findIndex(
-    (screen, index) => !trail[index] || routeKey(screen) !== routeKey(trail[index]),
-  )
+  const shared = sharedDepth(held, trail)
   // The entry at which the two part can be written over, if the trail goes on there.
-  const depth = differing < 0 ? held.length : Math.min(differing + 1, trail.length)
-  if (depth < held.length) return stepBack(held.length - depth)
+  const depth = shared === held.length ? shared : Math.min(shared + 1, trail.length)
+  if (depth < held.length) return step(depth - held.length)
   const kept = trail.slice(0, depth)
   if (JSON.stringify(kept.map(parseMobilePageState)) !== JSON.stringify(held))
     writeEntry('replaceState', kept)
+  if (!mayAdd) {
+    const left = sharedDepth(trail, furthest) - depth
+    return left > 0 ? step(left) : undefined
+  }
   for (let length = depth + 1; length <= trail.length; length += 1)
     writeEntry('pushState', trail.slice(0, length))
 }
 
-function stepBack(count: number): void {
+/** How many of its first screens a trail has in common with another one. */
+function sharedDepth(one: Trail, other: Trail): number {
+  const differing = one.findIndex(
+    (screen, index) => !other[index] || routeKey(screen) !== routeKey(other[index]),
+  )
+  return differing < 0 ? one.length : differing
+}
+
+function step(by: number): void {
   ownStep = setTimeout(() => {
     endOwnStep()
-    writeEntry('replaceState', [])
+    furthest = []
+    if (by < 0) writeEntry('replaceState', [])
     noteScreen()
   }, STEP_LIMIT_MS)
-  history.go(-count)
+  history.go(by)
 }
 
 function endOwnStep(): void {
@@ -137,4 +170,6 @@ function readEntry(): Trail | undefined {
 function writeEntry(how: 'pushState' | 'replaceState', screens: Trail): void {
   const others = isRecord(history.state) ? history.state : {}
   history[how]({ ...others, [ENTRY_KEY]: { ...screens.at(-1), below: screens.slice(0, -1) } }, '')
+  // Entries ahead stay, but lead nowhere once one below them stands for another screen.
+  if (how === 'pushState' || sharedDepth(screens, furthest) < screens.length) furthest = screens
 }

@@ -1,0 +1,94 @@
+import { useState } from 'react'
+import { afterEach, expect, it, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../theme/theme.css'
+import { AskedConfirmation } from '../../frame/controls/AskedConfirmation.tsx'
+import { Modal } from '../../frame/controls/Modal.tsx'
+import { TextField } from '../../frame/controls/TextField.tsx'
+import { useMobilePageHistory } from './pageHistory.ts'
+
+/** A phone's browser: it skips all entries of a page that has added one by itself since the last step back. */
+function phoneBrowser() {
+  let entries: unknown[] = [null]
+  let at = 0
+  let isTouched = true
+  let skipsPage = false
+  const stepTo = (index: number) => {
+    at = index
+    window.dispatchEvent(new PopStateEvent('popstate'))
+  }
+  window.addEventListener('pointerup', () => {
+    isTouched = true
+    skipsPage = false
+  })
+  vi.stubGlobal('history', {
+    get state() {
+      return entries[at]
+    },
+    replaceState: (state: unknown) => void (entries[at] = state),
+    pushState(state: unknown) {
+      entries = [...entries.slice(0, at + 1), state]
+      at += 1
+      skipsPage ||= !isTouched
+    },
+    go: (by: number) => setTimeout(() => entries[at + by] !== undefined && stepTo(at + by)),
+  })
+  return {
+    depth: () => at,
+    goBack() {
+      if (at === 0 || skipsPage) throw new Error('The product was left.')
+      isTouched = false
+      stepTo(at - 1)
+    },
+  }
+}
+
+afterEach(() => void vi.unstubAllGlobals())
+
+function Schedules() {
+  useMobilePageHistory(true)
+  const [isOpen, setOpen] = useState(false)
+  const [prompt, setPrompt] = useState('')
+  return (
+    <>
+      <button type="button" onClick={() => setOpen(true)}>
+        New schedule
+      </button>
+      <Modal isOpen={isOpen} isEdited={prompt !== ''} onOpenChange={setOpen} title="Schedule">
+        <TextField label="Prompt" value={prompt} onChange={setPrompt} />
+      </Modal>
+      <AskedConfirmation />
+    </>
+  )
+}
+
+it('asks before the way back loses what was typed, and never leaves the product over it', async () => {
+  const browser = phoneBrowser()
+  await render(<Schedules />)
+  const dialog = page.getByRole('dialog', { name: 'Schedule' })
+  const question = page.getByRole('alertdialog')
+  await page.getByRole('button', { name: 'New schedule' }).click()
+  await expect.poll(browser.depth).toBe(1)
+  browser.goBack()
+  await expect.element(dialog).not.toBeInTheDocument()
+  expect(browser.depth()).toBe(0)
+
+  await page.getByRole('button', { name: 'New schedule' }).click()
+  await page.getByRole('textbox', { name: 'Prompt' }).fill('Check the links')
+  await expect.poll(browser.depth).toBe(1)
+  for (let round = 0; round < 3; round += 1) {
+    browser.goBack()
+    await expect.element(question).toBeVisible()
+    await expect.poll(browser.depth).toBe(1)
+    browser.goBack()
+    await expect.element(question).not.toBeInTheDocument()
+    await expect.poll(browser.depth).toBe(1)
+  }
+  await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toHaveValue('Check the links')
+
+  browser.goBack()
+  await page.getByRole('button', { name: 'Discard' }).click()
+  await expect.element(dialog).not.toBeInTheDocument()
+  await expect.poll(browser.depth).toBe(0)
+})
