@@ -108,9 +108,14 @@ journey(
 
     await page.goto(home)
     await ready()
+    await page.keyboard.press('Control+,')
+    await page.getByRole('navigation', { name: 'Settings' }).waitFor()
+    await page.evaluate(() => Object.assign(window, { isSamePage: true }))
     await clickNotification(worker)
     await page.getByText('That was the tour.').waitFor()
+    await page.getByRole('navigation', { name: 'Settings' }).waitFor({ state: 'detached' })
     expect(page.url()).toBe(home)
+    expect(await page.evaluate('window.isSamePage')).toBe(true)
   },
 )
 

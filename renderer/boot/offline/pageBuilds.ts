@@ -1,8 +1,7 @@
+import { askPage } from './askPage.ts'
 import { BUILD_VERSION } from './buildFacts.ts'
 import { dropOlderBuilds } from './buildCache.ts'
 import { scope, type WindowClient } from './workerScope.ts'
-
-const PATIENCE_MS = 1000
 
 /** Loads every open page anew that runs another build, and then lets go of what nobody needs any more. */
 export async function refreshPages(): Promise<void> {
@@ -33,20 +32,9 @@ export async function retireOlderBuilds(): Promise<void> {
 
 const openPages = () => scope.clients.matchAll({ type: 'window' })
 
-interface PageAnswer {
-  /** Of the build that it runs. None: the page did not answer in time. */
-  version?: unknown
-  hash?: unknown
-}
-
-function ask(page: WindowClient): Promise<PageAnswer> {
-  const { port1, port2 } = new MessageChannel()
-  return new Promise<PageAnswer>((resolve) => {
-    const timer = setTimeout(() => resolve({}), PATIENCE_MS)
-    port1.onmessage = ({ data }: MessageEvent<PageAnswer | null>) => {
-      clearTimeout(timer)
-      resolve(data ?? {})
-    }
-    page.postMessage({ type: 'quorvane-build-activated', version: BUILD_VERSION }, [port2])
-  }).finally(() => port1.close())
-}
+/** The version is that of the build that it runs. */
+const ask = (page: WindowClient) =>
+  askPage<{ version: unknown; hash: unknown }>(page, {
+    type: 'quorvane-build-activated',
+    version: BUILD_VERSION,
+  })

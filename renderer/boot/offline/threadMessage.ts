@@ -1,5 +1,8 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 
+/** The worker's question to a page whether it opens a path by itself. */
+export const OPEN_PATH = 'quorvane-open-path'
+
 const MEMBERS = ['title', 'body', 'threadId', 'url'] as const
 export type ThreadMessage = Record<(typeof MEMBERS)[number], string> & { silent?: unknown }
 

@@ -1,7 +1,8 @@
 import { parseJson } from '../../contracts/helpers/parseJson.ts'
+import { askPage } from './askPage.ts'
 import { NOTIFICATION_ICON } from './buildFacts.ts'
 import { base, shellPath } from './buildCache.ts'
-import { readThreadMessage, resolveOwnPath } from './threadMessage.ts'
+import { OPEN_PATH, readThreadMessage, resolveOwnPath } from './threadMessage.ts'
 import { scope } from './workerScope.ts'
 
 /** Pages tell the user themselves, as long as one can be seen. */
@@ -27,6 +28,11 @@ export async function openNotification({ data }: { data: unknown }): Promise<voi
   if (!url) return
   const pages = await scope.clients.matchAll({ type: 'window', includeUncontrolled: true })
   const page = pages.find((each) => new URL(each.url).origin === base.origin)
+  // One that is awake shows the thread at once, and keeps what else it holds.
+  if (page && (await askPage<{ isTaken: boolean }>(page, { type: OPEN_PATH, path: data })).isTaken) {
+    await page.focus()
+    return
+  }
   // A page that another worker controls can't be led from here.
   const shown = await page?.navigate(url).catch(() => undefined)
   if (shown) await shown.focus()

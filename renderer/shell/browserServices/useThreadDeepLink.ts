@@ -1,13 +1,20 @@
 import { useEffect, useRef, useState } from 'react'
+import { OPEN_PATH } from '../../boot/offline/threadMessage.ts'
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { dismissAll } from '../overlays/dismissAll.ts'
 import { openDeepLinkedThread, parseThreadDeepLink } from './threadDeepLink.ts'
 
-/** Opens the thread that the page's address names, as soon as a host that has it is there. */
+/**
+ * Opens the thread that the page's address names, or a notification that the user presses, as soon as a host that has it
+ * is there.
+ */
 export function useThreadDeepLink(): void {
-  const [link] = useState(() => parseThreadDeepLink(location.pathname))
-  const isDone = useRef(false)
+  const [link, setLink] = useState(() => parseThreadDeepLink(location.pathname))
+  const wanted = useRef(link)
   const attempts = useRef(Promise.resolve())
   const onlineKeys = remoteServers(({ servers, runtime }) =>
     link
@@ -27,10 +34,28 @@ export function useThreadDeepLink(): void {
     // One after another: a host may come online while the others are still being asked.
     attempts.current = attempts.current
       .then(async () => {
-        if (isDone.current || !(await openDeepLinkedThread(link.threadId))) return
-        isDone.current = true
+        if (wanted.current !== link || !(await openDeepLinkedThread(link.threadId))) return
+        if (wanted.current === link) wanted.current = undefined
         history.replaceState(history.state, '', link.homePath)
       })
       .catch(() => undefined) // The next host that comes online may have it.
   }, [link, onlineKeys, isListed])
+
+  useEffect(() => {
+    const listening = new AbortController()
+    function takePath({ data, ports }: MessageEvent<unknown>) {
+      if (!isRecord(data) || data.type !== OPEN_PATH) return
+      const asked = parseThreadDeepLink(String(data.path))
+      if (!asked) return
+      ports[0]?.postMessage({ isTaken: true })
+      dismissAll()
+      usePanelStore.getState().closeMobileUtilityPage()
+      wanted.current = asked
+      setLink(asked)
+    }
+    // Only pages with a certificate have workers.
+    const workers = navigator.serviceWorker as ServiceWorkerContainer | undefined
+    workers?.addEventListener('message', takePath, { signal: listening.signal })
+    return () => listening.abort()
+  }, [])
 }

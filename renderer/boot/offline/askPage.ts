@@ -1,0 +1,19 @@
+import type { WindowClient } from './workerScope.ts'
+
+const PATIENCE_MS = 1000
+
+/** Nothing is known of a page that doesn't answer in time: it is busy, asleep, or none of ours. */
+export function askPage<Answer extends object>(
+  page: WindowClient,
+  question: { type: string } & Record<string, unknown>,
+): Promise<Partial<Answer>> {
+  const { port1, port2 } = new MessageChannel()
+  return new Promise<Partial<Answer>>((resolve) => {
+    const timer = setTimeout(() => resolve({}), PATIENCE_MS)
+    port1.onmessage = ({ data }: MessageEvent<Partial<Answer> | null>) => {
+      clearTimeout(timer)
+      resolve(data ?? {})
+    }
+    page.postMessage(question, [port2])
+  }).finally(() => port1.close())
+}
