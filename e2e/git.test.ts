@@ -184,24 +184,28 @@ journey('a worktree takes the news of its source, and is merged into it', { on: 
   expect(bakery.read('docs/gift-cards.md')).toContain('three years')
 })
 
-journey('a conflict is resolved in the editor', { on: WIDE, seed: mergeWithConflict }, async (app) => {
-  const { page, press, world } = app
-  const { bakery } = world.projects
-  await openReview(app)
-  await actOnFile(app, 'Conflicts', 'src/products.ts', 'Open in editor')
-  expect(await button(app, 'Commit and push').isDisabled()).toBe(true)
-  // Our side wins, so the merge changes no file and still wants its commit.
-  await press(page.getByText('Accept current'))
-  await page.keyboard.press('Control+s')
-  await expect.poll(() => bakery.read('src/products.ts')).not.toContain('<<<<<<<')
-  // In a folder of this machine the save has staged it.
-  if (app.setting === 'browser') await actOnFile(app, 'Conflicts', 'src/products.ts', 'Stage')
-  await page.getByText('Commit to finish the merge.').waitFor()
-  await press(button(app, 'Commit and push'))
-  await expect
-    .poll(() => bakery.git('log', '-1', '--format=%s', 'origin/main'))
-    .toBe("Merge branch 'spring'\n")
-})
+journey(
+  'a conflict is resolved in the editor',
+  { on: WIDE, seed: mergeWithConflict, expectedErrors: [/status of 409/] },
+  async (app) => {
+    const { page, press, world } = app
+    const { bakery } = world.projects
+    await openReview(app)
+    await press(button(app, 'Commit and push'))
+    await page.getByText('Resolve them, then commit.').waitFor()
+    await actOnFile(app, 'Conflicts', 'src/products.ts', 'Open in editor')
+    // Our side wins, so the merge changes no file and still wants its commit.
+    await press(page.getByText('Accept current'))
+    await page.keyboard.press('Control+s')
+    await expect.poll(() => bakery.read('src/products.ts')).not.toContain('<<<<<<<')
+    // In a folder of this machine the save has staged it, elsewhere the commit does.
+    if (app.setting === 'desktop') await page.getByText('Commit to finish the merge.').waitFor()
+    await press(button(app, 'Commit and push'))
+    await expect
+      .poll(() => bakery.git('log', '-1', '--format=%s', 'origin/main'))
+      .toBe("Merge branch 'spring'\n")
+  },
+)
 
 journey(
   'a conflict is handed to an agent, or given up',
@@ -219,6 +223,7 @@ journey(
       .first()
       .waitFor()
     await press(button(app, 'Abort merge'))
+    await press(page.getByRole('alertdialog').getByRole('button', { name: 'Abort merge' }))
     await page.getByText('Everything is committed.').waitFor()
     expect(world.projects.bakery.git('status', '--short')).toBe('')
   },

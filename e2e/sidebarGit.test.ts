@@ -23,7 +23,7 @@ journey(
     await expect.poll(() => control(app, 'Pull 1 commit').count()).toBe(0)
 
     const mergeAndRemove = () =>
-      chooseInMenu(app, world.threads.inWorktree, 'Git', 'Merge and remove worktree')
+      chooseInMenu(app, world.threads.inWorktree, 'Git', 'Merge, then delete worktree and threads')
     await mergeAndRemove()
     await page.getByText('The worktree has uncommitted changes.').waitFor()
     bakery.commit('Give discounts', {})

@@ -6,7 +6,8 @@ import { listConflicts, unfinishedCommand } from './unfinished.ts'
 /* Clients know these sentences and translate them. */
 export const STASH_CONFLICTS =
   'Your stashed changes conflict with the pulled ones. Resolve the conflicts to finish.'
-export const STASH_PRESERVED = 'Your local changes are still in the stash.'
+export const STASH_PRESERVED =
+  'Your local changes are still in the stash. Run git stash pop in a terminal to get them back.'
 
 export type StashOutcome = {
   stashReapplied?: boolean

@@ -1,5 +1,6 @@
 import { FolderGit2, Plus } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react'
+import { findExperimentByWorktree } from '../../automation/useExperimentsStore.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { OptionToggleRow } from '../../frame/controls/optionLists.tsx'
 import { SearchField } from '../../frame/controls/SearchField.tsx'
@@ -107,11 +108,14 @@ export function BranchPickerPanel(props: BranchPickerPanelProps) {
           const { name } = branch
           const worktreePath = branch.isRemote ? undefined : worktreePaths.get(name)
           const own = threadsOnBranch(threads, name, worktreePaths)
+          // An experiment removes the worktrees of its candidates itself.
+          const isOfExperiment = findExperimentByWorktree(projectId, worktreePath) !== undefined
+          const canDelete = name !== currentBranch && !(mobile && worktreePath) && !isOfExperiment
           const isDefault = name === props.defaultWorktreeBranch
           const { onDefaultWorktreeBranchChange: setDefault } = props
           function remove() {
             onClose()
-            const deletion = { branch, worktreePath, threadIds: own.map(({ id }) => id) }
+            const deletion = { branch, worktreePath, threads: own }
             void deleteBranchOrWorktree(projectId, deletion, () => props.setDeletingBranch(name)).finally(
               () => props.setDeletingBranch(undefined),
             )
@@ -129,7 +133,7 @@ export function BranchPickerPanel(props: BranchPickerPanelProps) {
                 isWorktreeContext && setDefault ? () => setDefault(isDefault ? undefined : name) : undefined
               }
               onTogglePinned={() => toggleProjectPinnedBranch(projectId, name)}
-              onDelete={name === currentBranch || (mobile && worktreePath) ? undefined : remove}
+              onDelete={canDelete ? remove : undefined}
               onOpenPrReview={(prNumber) => openPullRequest(name, prNumber, worktreePath)}
             />
           )

@@ -1,13 +1,16 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { beginStatusRead } from '../../state/git/beginStatusRead.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { getProject } from '../../state/selectors/records.ts'
 import { openNewThreadInWorktree } from '../../threads/actions/navigation/newThreadDrafts.ts'
 import { addProjectWorktree } from '../../threads/actions/worktrees/addProjectWorktree.ts'
+import { askToDeleteWorktree } from '../../threads/actions/worktrees/askToDeleteWorktree.tsx'
 import { deleteWorktreeGroup } from '../../threads/actions/worktrees/deleteWorktreeGroup.ts'
 import { generateWorktreeBranchName } from '../../threads/actions/worktrees/generateWorktreeBranchName.ts'
 import { setUpNewWorktree } from '../../threads/actions/worktrees/worktreeSetup.ts'
@@ -19,9 +22,12 @@ import type { PickerBranch } from './listPickerBranches.ts'
 export async function refreshProjectBranches(projectId: string): Promise<void> {
   const projectLocation = getProject(projectId)?.location
   if (!projectLocation) return
+  const isNewest = beginStatusRead()
   const snapshot = await callHost('gitProjectSnapshot', { projectLocation, includeGhCheck: false })
   const { status, branches, worktrees } = snapshot
-  useGitStatusStore.getState().setProjectSnapshot(projectId, { status, branches, worktrees })
+  useGitStatusStore
+    .getState()
+    .setProjectSnapshot(projectId, { branches, worktrees, ...(status && isNewest(projectId) && { status }) })
 }
 
 export async function switchProjectBranch(
@@ -58,44 +64,39 @@ export async function moveBranchToWorktree(projectId: string, currentBranch: str
   }
 }
 
-type Deletion = { branch: PickerBranch; worktreePath: string | undefined; threadIds: readonly string[] }
+type Deletion = { branch: PickerBranch; worktreePath: string | undefined; threads: readonly Thread[] }
 
 /** Asks first. A worktree takes its threads along. */
 export async function deleteBranchOrWorktree(
   projectId: string,
-  deletion: Deletion,
+  { branch, worktreePath, threads }: Deletion,
   onStart: () => void,
 ): Promise<void> {
-  const { branch, worktreePath, threadIds } = deletion
   const projectLocation = getProject(projectId)?.location
+  const { name, isRemote, remote = '' } = branch
+  if (worktreePath) {
+    if (await askToDeleteWorktree(name, threads))
+      deleteWorktreeGroup(
+        projectId,
+        worktreePath,
+        threads.map(({ id }) => id),
+      )
+    return
+  }
   const isConfirmed = await askToConfirm({
-    title: t(worktreePath ? 'Delete worktree?' : 'Delete branch?'),
-    body: describeDeletion(deletion),
-    confirmLabel: t(worktreePath ? 'Delete worktree' : 'Delete branch'),
+    title: t('Delete branch?'),
+    body: isRemote
+      ? t('This deletes {name} on {remote}, for everyone.', { name, remote })
+      : t("This deletes the local branch {name}, with commits that weren't merged.", { name }),
+    confirmLabel: t('Delete branch'),
   })
   if (!isConfirmed || !projectLocation) return
-  if (worktreePath) return deleteWorktreeGroup(projectId, worktreePath, threadIds)
   onStart()
-  const remote = branch.isRemote ? branch.remote : undefined
   await callHost('gitDeleteBranch', {
     projectLocation,
-    branch: branch.name,
+    branch: name,
     force: true,
-    ...(remote && { remote }),
+    ...(isRemote && remote && { remote }),
   }).catch(showFailure)
   await refreshProjectBranches(projectId).catch(() => undefined) // The old list stays.
-}
-
-function describeDeletion({
-  branch: { name, isRemote, remote = '' },
-  worktreePath,
-  threadIds,
-}: Deletion): string {
-  if (isRemote) return t('This deletes {name} on {remote}, for everyone.', { name, remote })
-  if (!worktreePath)
-    return t("This deletes the local branch {name}, with commits that weren't merged.", { name })
-  return t(
-    '{count, plural, =0 {This deletes the worktree of {name}.} one {This deletes the worktree of {name} and its thread.} other {This deletes the worktree of {name} and its # threads.}}',
-    { name, count: threadIds.length },
-  )
 }

@@ -19,11 +19,7 @@ export async function mergeIntoSource(
   const { project, projectLocation: worktreeLocation, worktreeBranch } = review
   if (!worktreeBranch) return
   try {
-    const {
-      merged,
-      error,
-      conflictFiles = [],
-    } = await withFlag(review, 'isMerging', () =>
+    const result = await withFlag(review, 'isMerging', () =>
       mergeWorktreeToSource({
         projectLocation: project.location,
         worktreeLocation,
@@ -31,10 +27,8 @@ export async function mergeIntoSource(
         sourceBranch,
       }),
     )
-    if (merged) return onMerged()
-    const description =
-      conflictFiles.length > 0 && t('Conflicts:\n{files}', { files: conflictFiles.join('\n') })
-    toast.danger(error || t('git.merge.failed'), { description })
+    if (result.merged) return onMerged()
+    showMergeFailure(result)
   } catch (error) {
     showGitError(error)
   }

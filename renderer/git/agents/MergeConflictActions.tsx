@@ -1,5 +1,6 @@
 import { Sparkles } from 'lucide-react'
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
+import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { t } from '../../frame/text/t.ts'
 import { abortMerge } from '../actions/merges.ts'
@@ -13,6 +14,13 @@ type Props = { review: Review; conflicts: readonly GitFileChange[] }
 export function MergeConflictActions({ review, conflicts }: Props) {
   const { canResolveWithAgent, handleResolveWithAgent } = useConflictResolverLaunch(review, conflicts)
   const { isAbortingMerge } = useGitReviewPanelState(review.storeKey)
+
+  async function giveUp(): Promise<void> {
+    const label = t('Abort merge')
+    const body = t('What was resolved so far is lost.')
+    if (await askToConfirm({ title: label, body, confirmLabel: label })) await abortMerge(review)
+  }
+
   return (
     <div className="@container">
       <div className="grid gap-2 @2xs:grid-cols-2">
@@ -24,12 +32,7 @@ export function MergeConflictActions({ review, conflicts }: Props) {
           <Sparkles />
           {t('Resolve with agent')}
         </Button>
-        <Button
-          fullWidth
-          variant="danger-soft"
-          isPending={isAbortingMerge}
-          onPress={() => void abortMerge(review)}
-        >
+        <Button fullWidth variant="danger-soft" isPending={isAbortingMerge} onPress={() => void giveUp()}>
           {t('Abort merge')}
         </Button>
       </div>

@@ -3,6 +3,7 @@ import type { ProcedureResult } from '../../contracts/procedures/catalogue.ts'
 import { locationAtPath } from '../../contracts/records/projects/location.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { ConfirmDialog } from '../../frame/controls/ConfirmDialog.tsx'
+import { translateKnownMessage } from '../../frame/text/knownMessages.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { gitReviewPanelKey, useGitReviewActionStore } from '../../git/useGitReviewActionStore.ts'
@@ -60,7 +61,7 @@ async function stashAndPull(
 function showOutcome(result: ProcedureResult<'gitPullFromSource'>): void {
   const { conflicting, error, conflictFiles = [], stashCommit, stashPreserved } = result
   const title =
-    error ||
+    (error && translateKnownMessage(error)) ||
     (conflicting ? t('git.merge.conflicts') : t('git.pull.failed', { detail: t('git.merge.failed') }))
   const lines = [
     conflictFiles.length > 0 && t('Conflicts:\n{files}', { files: conflictFiles.join('\n') }),

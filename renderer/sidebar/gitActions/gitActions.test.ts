@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import { useAskedQuestion } from '../../frame/controls/askToConfirm.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { testStatus } from '../../git/testStatus.ts'
 import { useGitReviewActionStore } from '../../git/useGitReviewActionStore.ts'
@@ -58,6 +59,16 @@ it.each([
   await mergeAndRemoveWorktree('p1', '/w')
   expect(vi.mocked(deleteWorktreeGroup).mock.calls).toEqual(isRemoved ? [['p1', '/w', ['t1']]] : [])
   expect(danger).toHaveBeenCalledTimes(isRemoved ? 0 : 1)
+})
+
+it('asks before archived threads go with a merged worktree', async () => {
+  host({ gitMergeToSource: { merged: true } })
+  const archived = testThread('t2', { worktreePath: '/w', archived: true })
+  useAppStore.setState(({ threads }) => ({ threads: [...threads, archived] }))
+  await mergeAndRemoveWorktree('p1', '/w')
+  expect(deleteWorktreeGroup).not.toHaveBeenCalled()
+  useAskedQuestion.getState().asked?.answer(true)
+  await vi.waitFor(() => expect(deleteWorktreeGroup).toHaveBeenCalledWith('p1', '/w', ['t1', 't2']))
 })
 
 it('asks before it sets local changes aside', async () => {

@@ -4,12 +4,10 @@ import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { useStashDialogStore } from '../../git/useStashDialogStore.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { useAppStore } from '../../state/app/store.ts'
 import { showMergeFailure } from '../../threads/actions/git/gitErrors.ts'
 import { mergeWorktreeToSource, pullFromSource } from '../../threads/actions/git/gitSync.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
-import { threadIdsInWorktree } from '../../threads/actions/removal/worktreeGroups.ts'
-import { deleteWorktreeGroup } from '../../threads/actions/worktrees/deleteWorktreeGroup.ts'
+import { deleteMergedWorktree } from '../../threads/actions/worktrees/deleteMergedWorktree.ts'
 import { worktreeBranchForPath } from '../../threads/actions/worktrees/worktreeBranchForPath.ts'
 import { refreshProjectGitStatus } from '../gitStatus/refreshProjectGitStatus.ts'
 import { isShownInDetail } from '../gitStatus/visibleWorktrees.ts'
@@ -72,10 +70,8 @@ async function merge(projectId: string, worktreePath: string, { thenRemove }: { 
         ...branches,
       })
       if (!result.merged) return showMergeFailure(result)
-      if (thenRemove) {
-        const { threads } = useAppStore.getState()
-        deleteWorktreeGroup(projectId, worktreePath, threadIdsInWorktree(threads, projectId, worktreePath))
-      }
+      if (thenRemove) void deleteMergedWorktree(projectId, worktreePath)
+      else toast.success(t('Merged {worktreeBranch} into {sourceBranch}.', branches))
       void refreshProjectGitStatus(project, 'manual')
     },
   })

@@ -14,7 +14,7 @@ it.each<[Facts, string[]]>([
   [{ prState: 'closed' }, ['Sync', 'Create pull request']],
   [
     { ahead: 1, behind: 1, commitsAhead: 1, sourceAhead: 2 },
-    ['Sync', 'Pull from source (2)', 'Merge into source', 'Merge and remove worktree'],
+    ['Sync', 'Pull from source (2)', 'Merge into source', 'Merge, then delete worktree and threads'],
   ],
 ])('offers for %j: %j', ({ commitsAhead = 0, sourceAhead = 0, prState, ...status }, labels) => {
   const git = {

@@ -83,7 +83,7 @@ export function buildGitMenuItems(state: WorktreeGitMenuState): ContextMenuItem[
     sourceAhead > 0 &&
       item('git-pull-from-source', t('Pull from source ({sourceAhead})', { sourceAhead }), ArrowDownToLine),
     showMerge && item('git-merge-to-source', t('Merge into source'), GitMerge),
-    showMerge && item('git-merge-and-remove', t('Merge and remove worktree'), GitMerge),
+    showMerge && item('git-merge-and-remove', t('Merge, then delete worktree and threads'), GitMerge),
     prNumber !== undefined &&
       item('open-pr', t('Open pull request #{number}', { number: String(prNumber) }), GitPullRequest),
     state.showCreatePr && item('create-pr', t('Create pull request'), GitPullRequestCreate),

@@ -10,12 +10,13 @@ import { useFocusedPaneId } from '../../state/selectors/panes.ts'
 import { useLiveThreadIds } from '../../state/selectors/subAgents.ts'
 import { navigateToThread } from '../../threads/actions/navigation/navigateToThread.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
-import { threadIdsInWorktree } from '../../threads/actions/removal/worktreeGroups.ts'
+import { confirmsThreadDeletes } from '../../threads/actions/removal/deletePreference.ts'
+import { threadsInWorktree } from '../../threads/actions/removal/worktreeGroups.ts'
+import { askToDeleteWorktree } from '../../threads/actions/worktrees/askToDeleteWorktree.tsx'
 import { deleteWorktreeGroup } from '../../threads/actions/worktrees/deleteWorktreeGroup.ts'
 import { lastUpdateOf, type SidebarWorktreeGroup } from '../model/listEntries.ts'
 import { SidebarButton } from '../SidebarButton.tsx'
 import { useSidebarUiStore } from '../useSidebarUiStore.ts'
-import { confirmDeletion } from './confirmDeletion.ts'
 import { ProjectTag } from './ProjectTag.tsx'
 import {
   DoneMark,
@@ -67,12 +68,14 @@ export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, is
     if (thread && isCompactLayout()) navigateToThread(thread.id, { focusComposer: false })
   }
   async function remove() {
-    const body = t(
-      "The worktree is removed with its threads, and with all work in it that wasn't merged or pushed.",
+    const doomed = threadsInWorktree(useAppStore.getState().threads, project.id, worktreePath)
+    if (confirmsThreadDeletes() && !(await askToDeleteWorktree(name, doomed))) return
+    // Where others have come meanwhile, the host refuses.
+    deleteWorktreeGroup(
+      project.id,
+      worktreePath,
+      doomed.map(({ id }) => id),
     )
-    if (!(await confirmDeletion(name, body))) return
-    const all = useAppStore.getState().threads
-    deleteWorktreeGroup(project.id, worktreePath, threadIdsInWorktree(all, project.id, worktreePath))
   }
   const git = <GitControls {...checkout} onReview={review} />
   return (

@@ -1,4 +1,5 @@
 import { isPullBlockedByLocalChanges, translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { translateKnownMessage } from '../../../frame/text/knownMessages.ts'
 import { t } from '../../../frame/text/t.ts'
 import { captureRendererException } from '../../../frame/telemetry/crashReporting.ts'
 import { toast } from '../../../frame/toast/toast.ts'
@@ -26,6 +27,15 @@ export function showGitError(
   })
 }
 
-export function showMergeFailure({ error }: { error?: string | undefined }): void {
-  toast.danger(error || t('git.merge.failed'))
+/** For the answer to a merge that changed nothing. */
+export function showMergeFailure({
+  error,
+  conflictFiles = [],
+}: {
+  error?: string | undefined
+  conflictFiles?: readonly string[] | undefined
+}): void {
+  const description =
+    conflictFiles.length > 0 && t('Conflicts:\n{files}', { files: conflictFiles.join('\n') })
+  toast.danger(error ? translateKnownMessage(error) : t('git.merge.failed'), { description })
 }

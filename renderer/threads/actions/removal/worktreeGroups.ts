@@ -4,14 +4,12 @@ import type { Thread } from '../../../contracts/records/threads/thread.ts'
 export type WorktreeGroup = { projectId: string; worktreePath: string; threadIds: string[] }
 
 /** Also those that no list shows, such as archived ones: a host keeps a worktree that any thread still uses. */
-export function threadIdsInWorktree(
+export function threadsInWorktree(
   threads: readonly Thread[],
   projectId: string,
   worktreePath: string,
-): string[] {
-  return threads.flatMap((thread) =>
-    thread.projectId === projectId && thread.worktreePath === worktreePath ? thread.id : [],
-  )
+): Thread[] {
+  return threads.filter((thread) => thread.projectId === projectId && thread.worktreePath === worktreePath)
 }
 
 /** The worktrees that nobody works in once these threads are gone. */
@@ -25,7 +23,7 @@ export function worktreeGroupsCoveredBy(
     if (!worktreePath) continue
     const key = JSON.stringify([projectId, worktreePath])
     if (groups.has(key)) continue
-    const threadIds = threadIdsInWorktree(threads, projectId, worktreePath)
+    const threadIds = threadsInWorktree(threads, projectId, worktreePath).map(({ id }) => id)
     groups.set(key, { projectId, worktreePath, threadIds })
   }
   return [...groups.values()].filter(

@@ -1,9 +1,10 @@
+import { draftChoices, setDraftChoices } from '../../../drafts/store/draftChoices.ts'
 import { worktreeKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { closeFolderPanels } from '../panels/closeFolderPanels.ts'
 import { closeWorktreeTerminals } from '../terminals/closeFolderTerminals.ts'
 
-/** Closes all that is shown of a worktree that is going, or gone. */
+/** Closes all that is shown of a worktree that is going, or gone. A draft that was to start there goes to the project. */
 export function forgetWorktreeState(
   projectId: string,
   worktreePath: string,
@@ -15,4 +16,6 @@ export function forgetWorktreeState(
   closeFolderPanels(
     (folder) => Boolean(folder.worktreePath) && worktreeKey(folder.projectId, folder.worktreePath!) === key,
   )
+  if (draftChoices(projectId).worktree?.worktreePath === worktreePath)
+    setDraftChoices(projectId, { worktree: undefined })
 }
