@@ -46,6 +46,10 @@ async function askFarMachine(to: SshTarget, request: FarRequest, signal?: AbortS
   const line = output.split('\n').find((each) => each.startsWith(ANSWER_MARK))
   if (!line) throw new HostError(502, 'far_host_failed', `${to.target} gave no answer that we understand.`)
   const answer = JSON.parse(line.slice(ANSWER_MARK.length)) as FarAnswer
+  if (answer.kind === 'no-node') {
+    const advice = `${to.target} needs Node 20.19 or newer. Install it there, then connect again.`
+    throw new HostError(502, 'far_host_failed', advice)
+  }
   if (answer.kind === 'failed') throw new HostError(502, 'far_host_failed', answer.reason)
   return answer
 }

@@ -3,6 +3,9 @@
  * of it passes a shell. Only Node is expected there.
  */
 
+/** Marks our answer among what login scripts may print. */
+export const ANSWER_MARK = '@quorvane-answer '
+
 /** The first Node that is new enough. Shells without a terminal don't know those of version managers. */
 export const RUN_NODE = `sh -c '
 for node in "$(command -v node)" "$HOME"/.nvm/versions/node/*/bin/node "$HOME"/.volta/bin/node \\
@@ -12,12 +15,8 @@ for node in "$(command -v node)" "$HOME"/.nvm/versions/node/*/bin/node "$HOME"/.
   "$node" -e "const [a, b] = process.versions.node.split(\\".\\"); process.exit(a > 20 || (a == 20 && b >= 19) ? 0 : 1)" || continue
   PATH="$(dirname "$node"):$PATH" exec "$node" --input-type=module -
 done
-echo "Quorvane needs Node 20.19 or newer on this machine." >&2
-exit 1
+echo "${ANSWER_MARK}{\\"kind\\":\\"no-node\\"}"
 '`
-
-/** Marks our answer among what login scripts may print. */
-export const ANSWER_MARK = '@quorvane-answer '
 
 export type FarRequest = {
   action: 'start' | 'install' | 'stop'
@@ -28,6 +27,7 @@ export type FarRequest = {
 }
 
 export type FarAnswer =
+  | { kind: 'no-node' }
   /** A host runs. The link pairs one client with it. */
   | { kind: 'running'; link: string }
   /** The build has to be sent first, into this folder. */
