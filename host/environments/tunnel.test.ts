@@ -40,6 +40,15 @@ it.skipIf(!hasSshServer)(
       tunnel.close()
       await tunnel.ended
       await expect(fetch(`http://127.0.0.1:${tunnel.localPort}`)).rejects.toThrow()
+
+      // Clients know the machine by that port, so a new connection waits until it is free.
+      const holder = createServer()
+      await once(holder.listen(tunnel.localPort, '127.0.0.1'), 'listening')
+      setTimeout(() => holder.close(), 500)
+      const next = await openTunnel(to, taken, tunnel.localPort)
+      expect(next.localPort).toBe(tunnel.localPort)
+      next.close()
+      await next.ended
       server.close()
       vi.unstubAllEnvs()
     }),

@@ -19,6 +19,7 @@ export type Tunnel = {
 }
 
 const OPEN_LIMIT_MS = 30_000
+const PORT_PAUSE_MS = 300
 
 /** The same local port again keeps the address that clients know. */
 export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?: number): Promise<Tunnel> {
@@ -93,13 +94,17 @@ async function answers(port: number): Promise<boolean> {
   )
 }
 
-async function freePort(wanted = 0): Promise<number> {
+async function freePort(wanted = 0, tries = 10): Promise<number> {
   const server = createServer()
   const port = await new Promise<number | undefined>((resolve) => {
     server.once('error', () => resolve(undefined))
     server.listen(wanted, '127.0.0.1', () => resolve((server.address() as AddressInfo).port))
   })
-  if (port === undefined) return freePort()
+  if (port === undefined) {
+    // Mostly the last connection still holds it. At another address, clients would look for their host in vain.
+    await wait(PORT_PAUSE_MS)
+    return tries > 1 ? freePort(wanted, tries - 1) : freePort()
+  }
   await new Promise((resolve) => server.close(resolve))
   return port
 }
