@@ -8,12 +8,13 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { openStore, type Store } from '../store/openStore.ts'
-import { startFarHost } from './farHost.ts'
+import { startFarHost, stopFarHost } from './farHost.ts'
 import { createManagedEnvironments } from './managedEnvironments.ts'
 
 const pauses = vi.hoisted((): number[] => [])
 vi.mock('node:timers/promises', () => ({ setTimeout: async (ms: number) => void pauses.push(ms) }))
-vi.mock('./farHost.ts', () => ({ startFarHost: vi.fn() }))
+vi.mock('./farHost.ts', () => ({ startFarHost: vi.fn(), stopFarHost: vi.fn() }))
+vi.mock('./hostKeys.ts', () => ({ trustHostKey: vi.fn() }))
 vi.mock('./tunnel.ts', () => ({
   openTunnel: async (_to: unknown, port: number) => ({
     localPort: port,
@@ -27,12 +28,14 @@ let dataDir: string
 let store: Store
 let server: Server
 let farHost: { port: number; credential: string }
+let farId: string
 beforeEach(async () => {
   pauses.length = 0
   vi.mocked(startFarHost).mockReset()
   dataDir = mkdtempSync(join(tmpdir(), 'quorvane-environments-'))
   store = openStore(join(dataDir, 'test.sqlite'))
-  server = createServer((_request, response) => response.end('{"desktopId":"far"}'))
+  farId = 'far'
+  server = createServer((_request, response) => response.end(JSON.stringify({ desktopId: farId })))
   await once(server.listen(0, '127.0.0.1'), 'listening')
   farHost = { port: (server.address() as AddressInfo).port, credential: 'c' }
 })
@@ -80,4 +83,25 @@ it('leaves it at that when only the user can help', async () => {
   vi.mocked(startFarHost).mockRejectedValue(new HostError(403, 'ssh_host_key_refused', 'Another key.'))
   expect(await environments.connect(id)).toMatchObject({ state: 'hostkey-mismatch' })
   expect(pauses).toEqual([])
+})
+
+it('stays connected to a host that it may not upgrade', async () => {
+  const { environments, id } = environment()
+  vi.mocked(startFarHost).mockResolvedValue(farHost)
+  const { revision } = await environments.connect(id)
+  vi.mocked(stopFarHost).mockRejectedValueOnce(new HostError(502, 'far_host_failed', 'Update it there.'))
+  await expect(environments.upgrade(id, revision)).rejects.toThrow('Update it there.')
+  expect(environments.get(id)).toMatchObject({ state: 'connected' })
+})
+
+it('takes a machine that was set up anew once its key is accepted', async () => {
+  const { environments, id } = environment()
+  vi.mocked(startFarHost).mockResolvedValue(farHost)
+  await environments.connect(id)
+  environments.disconnect(id)
+  farId = 'another'
+  const { state, revision } = await environments.connect(id)
+  expect(state).toBe('identity-changed')
+  await environments.trust(id, { expectedRevision: revision, fingerprint: 'SHA256:x' })
+  expect(await environments.connect(id)).toMatchObject({ state: 'connected' })
 })

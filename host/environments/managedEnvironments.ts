@@ -210,7 +210,14 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
     connecting.delete(id)
     attempt?.abort()
     tunnel?.close()
-    note(id, { state: 'disconnected', attempt: undefined, opening: undefined, lastError: undefined })
+    note(id, {
+      state: 'disconnected',
+      attempt: undefined,
+      opening: undefined,
+      // It takes a moment to close, and must not pass for the next one.
+      tunnel: undefined,
+      lastError: undefined,
+    })
     return describe(find(id))
   }
 
@@ -259,9 +266,9 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
     connect,
     disconnect,
     async upgrade(id: string, expectedRevision: unknown): Promise<ManagedEnvironment> {
-      const stored = requireRevision(id, expectedRevision)
+      // What can't be upgraded stays connected.
+      await stopFarHost(sshTarget(requireRevision(id, expectedRevision)))
       disconnect(id)
-      await stopFarHost(sshTarget(stored))
       return connect(id)
     },
     async probe(id: string): Promise<{ fingerprint: string }> {
@@ -274,8 +281,11 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
       { expectedRevision, fingerprint }: { expectedRevision: unknown; fingerprint: string },
     ) {
       await trustHostKey(sshTarget(requireRevision(id, expectedRevision)), fingerprint)
-      if (liveOf(id).state === 'hostkey-mismatch') note(id, { state: 'disconnected', lastError: undefined })
-      return describe(change(id, {}))
+      const { state } = liveOf(id)
+      if (state !== 'hostkey-mismatch' && state !== 'identity-changed') return describe(change(id, {}))
+      note(id, { state: 'disconnected', lastError: undefined })
+      // A machine that was set up anew has a new host, too.
+      return describe(change(id, { childDesktopId: undefined }))
     },
     /** The client gets no more rights there than `scopes`. */
     async pair(id: string, endpoint: string, scopes: readonly Scope[]): Promise<EnvironmentPairing> {
