@@ -98,7 +98,7 @@ export class HostEnvironments extends HostAutomations {
 
   async pairEnvironment(id: string): Promise<EnvironmentPairing> {
     const path = apiPath`/api/environments/${id}/pairing`
-    const request = { method: 'POST', path, mutation: true } as const
+    const request = { method: 'POST', path, mutation: true, timeoutMs: TIME_LIMITS.environment } as const
     return (await this.ask({ ...request, record: PairingAnswerSchema, label: 'environment pairing' })).pairing
   }
 
@@ -213,7 +213,13 @@ export class HostEnvironments extends HostAutomations {
   }
 
   async #changeEnvironment(path: string, body?: object): Promise<ManagedEnvironment> {
-    const request = { method: 'POST', path, body, mutation: true } as const
+    const request = {
+      method: 'POST',
+      path,
+      body,
+      mutation: true,
+      timeoutMs: TIME_LIMITS.environment,
+    } as const
     return (await this.ask({ ...request, record: EnvironmentAnswerSchema, label: 'environment' })).environment
   }
 }

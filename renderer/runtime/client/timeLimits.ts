@@ -12,4 +12,6 @@ export const TIME_LIMITS = {
   agentMaintenance: 15 * 60_000,
   /** Files on their way to a host, histories and repositories among them. */
   transfer: 15 * 60_000,
+  /** The host installs one of its own on the other machine first. */
+  environment: 15 * 60_000,
 }
