@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import * as z from 'zod'
 import { describeError, isPullBlockedByLocalChanges, translateErrorMessage } from './describeError.ts'
 import { translateMessageKey } from './translateMessageKey.ts'
 
@@ -85,6 +86,11 @@ it.each<[string, unknown]>([
   ],
 ])('shows %s as it came', (_name, error) => {
   expect(translateErrorMessage(error)).toBe(error instanceof Error ? error.message : String(error))
+})
+
+it('says what a schema has found first, in place of its whole list', () => {
+  const schema = z.object({ name: z.string().max(3, 'Three letters at most.'), port: z.number() })
+  expect(translateErrorMessage(schema.safeParse({ name: 'four' }).error)).toBe('Three letters at most.')
 })
 
 it('keeps the raw text below a translated summary', () => {
