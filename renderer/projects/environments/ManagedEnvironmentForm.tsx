@@ -1,6 +1,7 @@
 import { X } from 'lucide-react'
 import { useState } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
+import { FormError } from '../../frame/controls/FormError.tsx'
 import { TextField } from '../../frame/controls/TextField.tsx'
 import { t } from '../../frame/text/t.ts'
 import type { EnvironmentForm } from './useManagedEnvironments.ts'
@@ -9,11 +10,14 @@ type Props = {
   initial: EnvironmentForm
   submitLabel: string
   isBusy: boolean
+  /** Why the last try failed. */
+  error?: string | null | undefined
   onSubmit: (form: EnvironmentForm) => void
   onCancel: () => void
 }
 
-export function ManagedEnvironmentForm({ initial, submitLabel, isBusy, onSubmit, onCancel }: Props) {
+export function ManagedEnvironmentForm(props: Props) {
+  const { initial, submitLabel, isBusy, error, onSubmit, onCancel } = props
   const [form, setForm] = useState(initial)
   const canSubmit = !isBusy && form.label.trim() !== '' && form.target.trim() !== ''
   const field = (name: keyof EnvironmentForm) => ({
@@ -40,6 +44,7 @@ export function ManagedEnvironmentForm({ initial, submitLabel, isBusy, onSubmit,
           {...field('credentialRef')}
         />
       </div>
+      <FormError text={error} />
       <div className="flex gap-2">
         <Button isDisabled={!canSubmit} isPending={isBusy} onPress={() => onSubmit(form)}>
           {submitLabel}

@@ -1,11 +1,13 @@
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { ChevronRight, Server } from 'lucide-react'
 import { useState } from 'react'
 import type { ManagedEnvironment } from '../../contracts/records/hosts/managedEnvironment.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
 import { SheetMenuList } from '../../frame/controls/menu/SheetMenuList.tsx'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { msg, t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { type EnvironmentAsk, useEnvironmentActions } from './environmentActions.tsx'
 import { type EnvironmentController, environmentStateLabel } from './useManagedEnvironments.ts'
 
@@ -30,7 +32,9 @@ export function ManagedEnvironmentRow(props: Props) {
 
 function WideRow({ environment, controller, onAsk }: Props) {
   const { label, target, port, state, trust, lastError } = environment
-  const { actions, fingerprint } = useEnvironmentActions(environment, controller, onAsk)
+  const { actions, fingerprint, isConnecting } = useEnvironmentActions(environment, controller, {
+    ask: onAsk,
+  })
   const shown = BAR_ORDER.flatMap((id) => actions.find((action) => action.id === id) ?? []).filter(
     ({ id }) => id !== 'edit' || controller.canManage,
   )
@@ -43,7 +47,7 @@ function WideRow({ environment, controller, onAsk }: Props) {
           {target}
           {port && `:${port}`}
         </span>
-        <span className="shrink-0 text-xs">{environmentStateLabel(state)}</span>
+        <span className="shrink-0 text-xs">{environmentStateLabel(isConnecting ? 'connecting' : state)}</span>
         <span className="shrink-0 text-xs text-muted">
           {t(TRUST_LABELS[trust.state] ?? msg('Not trusted'))}
         </span>
@@ -53,15 +57,18 @@ function WideRow({ environment, controller, onAsk }: Props) {
         />
       </summary>
       <div className="flex flex-col gap-2 px-2 pt-1 pb-3 pl-8">
-        {lastError && <p className="text-sm wrap-anywhere text-danger">{translateErrorMessage(lastError)}</p>}
+        {lastError && !isConnecting && (
+          <p className="text-sm wrap-anywhere text-danger">{translateErrorMessage(lastError)}</p>
+        )}
         <div className="flex flex-wrap gap-1">
-          {shown.map(({ id, shortLabel, icon, isDisabled, isDanger, run }) => (
+          {shown.map(({ id, shortLabel, icon, isDisabled, isPending, isDanger, run }) => (
             <Button
               key={id}
               size="sm"
               variant={isDanger ? 'ghost' : 'secondary'}
               className={isDanger ? 'text-danger' : ''}
               isDisabled={isDisabled}
+              isPending={isPending}
               onPress={run}
             >
               {icon}
@@ -70,6 +77,7 @@ function WideRow({ environment, controller, onAsk }: Props) {
           ))}
         </div>
         <Fingerprint text={fingerprint} />
+        {isConnecting && <Patience />}
       </div>
     </details>
   )
@@ -78,7 +86,10 @@ function WideRow({ environment, controller, onAsk }: Props) {
 function PhoneRow({ environment, controller, onAsk }: Props) {
   const { label, target, state } = environment
   const [isOpen, setOpen] = useState(false)
-  const { actions, fingerprint } = useEnvironmentActions(environment, controller, onAsk)
+  const { actions, fingerprint, isConnecting } = useEnvironmentActions(environment, controller, {
+    ask: onAsk,
+    onRefused: showFailure,
+  })
   return (
     <>
       <button type="button" className="m-sheet-action" onClick={() => setOpen(true)}>
@@ -86,7 +97,7 @@ function PhoneRow({ environment, controller, onAsk }: Props) {
         <span className="flex min-w-0 flex-1 flex-col">
           <span className="truncate">{label}</span>
           <span className="truncate text-xs text-muted">
-            {target} · {environmentStateLabel(state)}
+            {target} · {environmentStateLabel(isConnecting ? 'connecting' : state)}
           </span>
         </span>
       </button>
@@ -94,14 +105,16 @@ function PhoneRow({ environment, controller, onAsk }: Props) {
         <MobileSheet label={label} onClose={() => setOpen(false)}>
           <div className="m-sheet-head">{label}</div>
           <SheetMenuList
-            entries={actions.map(({ isDanger, ...action }) => ({
+            entries={actions.map(({ isDanger, isPending, ...action }) => ({
               ...action,
+              ...(isPending && { trailingContent: <PixelLoader /> }),
               ...(isDanger && { variant: 'danger' as const }),
             }))}
             onChoose={(id) => actions.find((action) => action.id === id)?.run()}
           />
           <div className="px-4 pb-4">
             <Fingerprint text={fingerprint} />
+            {isConnecting && <Patience />}
           </div>
         </MobileSheet>
       )}
@@ -111,4 +124,12 @@ function PhoneRow({ environment, controller, onAsk }: Props) {
 
 function Fingerprint({ text }: { text: string | undefined }) {
   return text && <code className="font-mono text-xs break-all text-muted select-text">{text}</code>
+}
+
+function Patience() {
+  return (
+    <p role="status" className="text-xs text-muted">
+      {t('The first time, Quorvane installs itself on that machine. This can take some minutes.')}
+    </p>
+  )
 }

@@ -16,10 +16,16 @@ import { SETTINGS_HEADING_CLASS } from '../../settings/SettingsForm.tsx'
 import type { EnvironmentAsk } from './environmentActions.tsx'
 import { ManagedEnvironmentForm } from './ManagedEnvironmentForm.tsx'
 import { ManagedEnvironmentRow } from './ManagedEnvironmentRow.tsx'
-import { EMPTY_ENVIRONMENT_FORM, useManagedEnvironments } from './useManagedEnvironments.ts'
+import {
+  EMPTY_ENVIRONMENT_FORM,
+  type EnvironmentController,
+  useManagedEnvironments,
+} from './useManagedEnvironments.ts'
 
 type Props = { parent: EnvironmentParentRef; parentScopes: readonly Scope[]; compact?: boolean }
 type Asked = { what: EnvironmentAsk; environment: ManagedEnvironment }
+/** The form for a new environment, or a dialog about one that is there. */
+type Place = 'add' | Asked
 
 /** The machines that a host reaches over SSH, each with a host of its own. */
 export function ManagedEnvironmentsSection({ parent, parentScopes, compact = false }: Props) {
@@ -27,28 +33,37 @@ export function ManagedEnvironmentsSection({ parent, parentScopes, compact = fal
   const { busy, error, run } = useAsyncOperation()
   const [isAdding, setAdding] = useState(false)
   const [asked, setAsked] = useState<Asked>()
+  const [startedIn, setStartedIn] = useState<Place>()
   if (!controller.canRead) return null
 
   const { environments, status } = controller
-  const closeAsked = () => setAsked(undefined)
+  const wasLeft = startedIn !== undefined && (startedIn === 'add' ? !isAdding : startedIn !== asked)
+  function close(place: Place): void {
+    if (place === 'add') setAdding(false)
+    // Another one may have been opened since.
+    else setAsked((now) => (now === place ? undefined : now))
+  }
   /** The form or dialog stays open when it fails, for another try. */
-  const finish = (work: () => Promise<unknown>, close: () => void) =>
+  function finish(place: Place, work: () => Promise<unknown>): void {
+    setStartedIn(place)
     run(async () => {
       await work()
-      close()
+      close(place)
     })
+  }
+  function cancel(place: Place): void {
+    close(place)
+    // What failed there was read there.
+    if (!busy && place === startedIn) setStartedIn(undefined)
+  }
   const addForm = (
     <ManagedEnvironmentForm
       initial={EMPTY_ENVIRONMENT_FORM}
       submitLabel={t('Create')}
       isBusy={busy}
-      onSubmit={(form) =>
-        finish(
-          () => controller.create(form),
-          () => setAdding(false),
-        )
-      }
-      onCancel={() => setAdding(false)}
+      error={startedIn === 'add' ? error : undefined}
+      onSubmit={(form) => finish('add', () => controller.create(form))}
+      onCancel={() => cancel('add')}
     />
   )
   return (
@@ -86,16 +101,23 @@ export function ManagedEnvironmentsSection({ parent, parentScopes, compact = fal
         ))}
       </div>
       <FormError text={status === 'error' ? controller.error : undefined} />
-      <FormError text={error} />
+      <FormError text={wasLeft ? error : undefined} />
       {isAdding && !compact && <div className="rounded-panel border border-border p-3">{addForm}</div>}
       {isAdding && compact && (
-        <MobileSheet label={t('Add environment')} onClose={() => setAdding(false)}>
+        <MobileSheet label={t('Add environment')} onClose={() => cancel('add')}>
           <div className="m-sheet-head">{t('Add environment')}</div>
           <div className="px-4 pb-4">{addForm}</div>
         </MobileSheet>
       )}
       {asked && (
-        <AskedDialog asked={asked} isBusy={busy} onClose={closeAsked} run={finish} controller={controller} />
+        <AskedDialog
+          asked={asked}
+          isBusy={busy}
+          error={startedIn === asked ? error : undefined}
+          controller={controller}
+          run={(work) => finish(asked, work)}
+          onClose={() => cancel(asked)}
+        />
       )}
     </section>
   )
@@ -104,12 +126,13 @@ export function ManagedEnvironmentsSection({ parent, parentScopes, compact = fal
 type AskedProps = {
   asked: Asked
   isBusy: boolean
-  controller: ReturnType<typeof useManagedEnvironments>
-  run: (work: () => Promise<unknown>, close: () => void) => void
+  error: string | null | undefined
+  controller: EnvironmentController
+  run: (work: () => Promise<unknown>) => void
   onClose: () => void
 }
 
-function AskedDialog({ asked: { what, environment }, isBusy, controller, run, onClose }: AskedProps) {
+function AskedDialog({ asked: { what, environment }, isBusy, error, controller, run, onClose }: AskedProps) {
   const { environmentId: id, label, target, port, credentialRef } = environment
   const [legacyId, setLegacyId] = useState('')
   switch (what) {
@@ -121,13 +144,16 @@ function AskedDialog({ asked: { what, environment }, isBusy, controller, run, on
           isOpen
           title={t(isDelete ? 'Delete environment?' : 'Upgrade the helper?')}
           body={
-            isDelete
-              ? t('Its threads stay on that machine; this host no longer connects to it.')
-              : t('Agents running in this environment are stopped during the upgrade.')
+            <>
+              {isDelete
+                ? t('Its threads stay on that machine; this host no longer connects to it.')
+                : t('Agents running in this environment are stopped during the upgrade.')}
+              <FormError text={error} />
+            </>
           }
           confirmLabel={t(isDelete ? 'Delete' : 'Upgrade')}
           isPending={isBusy}
-          onConfirm={() => run(() => (isDelete ? controller.remove(id) : controller.upgrade(id)), onClose)}
+          onConfirm={() => run(() => (isDelete ? controller.remove(id) : controller.upgrade(id)))}
           onClose={onClose}
         />
       )
@@ -142,7 +168,8 @@ function AskedDialog({ asked: { what, environment }, isBusy, controller, run, on
               initial={{ label, target, port: port ? String(port) : '', credentialRef: credentialRef ?? '' }}
               submitLabel={t('Save')}
               isBusy={isBusy}
-              onSubmit={(form) => run(() => controller.update(id, form), onClose)}
+              error={error}
+              onSubmit={(form) => run(() => controller.update(id, form))}
               onCancel={onClose}
             />
           </div>
@@ -163,7 +190,7 @@ function AskedDialog({ asked: { what, environment }, isBusy, controller, run, on
               <Button
                 isPending={isBusy}
                 isDisabled={isBusy || legacyId.trim() === ''}
-                onPress={() => run(() => controller.adoptLegacy(id, legacyId.trim()), onClose)}
+                onPress={() => run(() => controller.adoptLegacy(id, legacyId.trim()))}
               >
                 {t('Adopt')}
               </Button>
@@ -179,6 +206,7 @@ function AskedDialog({ asked: { what, environment }, isBusy, controller, run, on
               value={legacyId}
               onChange={setLegacyId}
             />
+            <FormError text={error} />
           </div>
         </Modal>
       )

@@ -9,6 +9,7 @@ import { msg, t } from '../../frame/text/t.ts'
 import { useAsyncOperation } from '../../frame/util/useAsyncOperation.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { requireSshTarget } from './requireSshTarget.ts'
 
 const ALIASES_ID = 'quorvane-ssh-hosts'
 
@@ -40,16 +41,15 @@ export function SshConnectionForm({ onConnected, onCancel }: Props) {
 
   function connect(): void {
     if (!canConnect) return
-    const connection = {
-      // A failed attempt may have left its connection half open.
-      id: crypto.randomUUID(),
-      label: label.trim() || target.trim(),
-      target: target.trim(),
-      ...(port !== undefined && { port }),
-      ...(usesFile && { identityFile: identityFile.trim() }),
-    }
     run(async () => {
-      await useRemoteServersStore.getState().pairSshServer(connection)
+      await useRemoteServersStore.getState().pairSshServer({
+        // A failed attempt may have left its connection half open.
+        id: crypto.randomUUID(),
+        label: label.trim() || target.trim(),
+        target: requireSshTarget(target),
+        ...(port !== undefined && { port }),
+        ...(usesFile && { identityFile: identityFile.trim() }),
+      })
       onConnected()
     })
   }

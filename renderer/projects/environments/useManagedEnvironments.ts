@@ -4,7 +4,9 @@ import type { ManagedEnvironment } from '../../contracts/records/hosts/managedEn
 import type { Scope } from '../../contracts/wire/scopes.ts'
 import { msg, t } from '../../frame/text/t.ts'
 import { parentKeyOf } from '../../remote/environments/parentAuthority.ts'
+import { findEnvironmentServer } from '../../remote/environments/pairEnvironmentDevice.ts'
 import type { EnvironmentParentRef } from '../../runtime/managed/authority.ts'
+import { requireSshTarget } from './requireSshTarget.ts'
 import { type ParentEnvironments, useManagedEnvironmentsStore } from './useManagedEnvironmentsStore.ts'
 
 /** What the forms hold: texts as they were typed. */
@@ -26,6 +28,7 @@ const STATE_LABELS: Partial<Record<string, ReturnType<typeof msg>>> = {
 export const environmentStateLabel = (state: string): string => t(STATE_LABELS[state] ?? msg('Disconnected'))
 
 const NOTHING: ParentEnvironments = { environments: [] }
+const CONNECTING_POLL_MS = 2000
 
 /** The environments of one host, and what this client may do with them. */
 export function useManagedEnvironments(parent: EnvironmentParentRef, parentScopes: readonly Scope[]) {
@@ -38,6 +41,14 @@ export function useManagedEnvironments(parent: EnvironmentParentRef, parentScope
   useEffect(() => {
     if (canRead) read()
   }, [canRead, parentKey])
+  // Hosts don't tell when a connection stands: it would be called under way for as long as the page is open.
+  const isConnecting =
+    entry.status === 'ready' && entry.environments.some(({ state }) => state === 'connecting')
+  useEffect(() => {
+    if (!canRead || !isConnecting) return undefined
+    const timer = setTimeout(() => read(), CONNECTING_POLL_MS)
+    return () => clearTimeout(timer)
+  }, [canRead, isConnecting])
 
   return {
     ...entry,
@@ -57,17 +68,22 @@ export function useManagedEnvironments(parent: EnvironmentParentRef, parentScope
     acceptTrust: (id: string, fingerprint: string) => store.acceptEnvironmentTrust(parent, id, fingerprint),
     adoptLegacy: (id: string, legacyId: string) => store.adoptLegacyEnvironment(parent, id, legacyId),
     pairDevice: (id: string) => store.pairEnvironmentDevice(parent, id),
+    isPaired: (id: string) => findEnvironmentServer(parent, id) !== undefined,
   }
 }
 
 export type EnvironmentController = ReturnType<typeof useManagedEnvironments>
 
 /** An empty port clears it; an empty credential leaves the one that the host has. */
-function settingsOf({ label, target, port, credentialRef }: EnvironmentForm) {
+function settingsOf({ label, target, port: typedPort, credentialRef }: EnvironmentForm) {
+  const port = typedPort.trim() === '' ? null : Number(typedPort.trim())
+  if (port !== null && (port < 1 || port > 65_535)) {
+    throw new Error(t('The port must be between 1 and 65535.'))
+  }
   return {
     label: label.trim(),
-    target: target.trim(),
-    port: port.trim() === '' ? null : Number(port.trim()),
+    target: requireSshTarget(target),
+    port,
     ...(credentialRef.trim() && { credentialRef: credentialRef.trim() }),
   }
 }

@@ -60,7 +60,8 @@ export async function pairEnvironmentDevice(
   }
 }
 
-function findEnvironmentServer(
+/** The paired host that the environment is here; none until this client is paired with it. */
+export function findEnvironmentServer(
   parent: EnvironmentParentRef,
   environmentId: string,
 ): RemoteServer | undefined {
