@@ -1,4 +1,5 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { DraftFileTooLargeError } from '../../frame/text/clientDraftPersistenceError.ts'
 import {
   CLIENT_DRAFT_ASSET_PREFIX,
   type ClientDraftAsset,
@@ -40,9 +41,7 @@ export function stageClientDraftAsset(
 async function load(content: Content, name: string, path: string): Promise<ClientDraftAsset> {
   const blob = typeof content === 'function' ? await content() : content
   if (blob.size > CLIENT_DRAFT_ATTACHMENT_MAX_BYTES)
-    throw Object.assign(new Error('Client draft attachment exceeds the upload size limit.'), {
-      code: 'file_too_large',
-    })
+    throw new DraftFileTooLargeError(name, CLIENT_DRAFT_ATTACHMENT_MAX_BYTES)
   return { path, name, mimeType: blob.type || 'application/octet-stream', blob }
 }
 

@@ -16,6 +16,8 @@ it('leaves a file that is too large for a copy where it is, if the agent can rea
     resolveDraftAttachmentsForTarget({ segments: [], attachments: [attachment] }, target as Thread)
 
   expect(await resolveFor({ id: 'here' })).toEqual([{ kind: 'attachment', path: '/logs/run.log' }])
-  await expect(resolveFor({ id: 'there', remoteServerId: 'paired' })).rejects.toThrow("couldn't be saved")
+  await expect(resolveFor({ id: 'there', remoteServerId: 'paired' })).rejects.toThrow(
+    'run.log is too large to attach. The limit is 20 MB.',
+  )
   fillStatePorts({ clientDrafts: null })
 })

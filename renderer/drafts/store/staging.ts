@@ -1,6 +1,7 @@
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { DraftFileTooLargeError } from '../../frame/text/clientDraftPersistenceError.ts'
 import { t } from '../../frame/text/t.ts'
 import {
   hostAdapterFor,
@@ -63,7 +64,7 @@ async function resolvePath(attachment: DraftAttachment, target: SubmissionTarget
     const original = source?.remoteServerId || target.remoteServerId ? undefined : source?.path
     return loadDraftAttachmentBlob(attachment).then(
       () => path,
-      (error: unknown) => (isTooLarge(error) && original) || failToPersist(error),
+      (error: unknown) => (error instanceof DraftFileTooLargeError && original) || failToPersist(error),
     )
   }
   if (!source || (!source.remoteServerId && !target.remoteServerId)) return path
@@ -81,9 +82,6 @@ async function resolvePath(attachment: DraftAttachment, target: SubmissionTarget
   await copy.saved.catch(failToPersist)
   return copy.path
 }
-
-const isTooLarge = (error: unknown) =>
-  error instanceof Error && 'code' in error && error.code === 'file_too_large'
 
 async function fetchImage(path: string, holder: HostAdapter | undefined): Promise<Uint8Array> {
   const request = `/api/files/image?${new URLSearchParams({ path })}`
