@@ -81,7 +81,7 @@ export function usePortForwards(server: RemoteServer) {
   }
 
   async function openEntry(enterPath: string | undefined): Promise<void> {
-    if (!server.browserForwardAvailable || !enterPath) return warnUnavailable()
+    if (!server.browserForwardAvailable || !enterPath) return warnUnavailable(server)
     await callHost('openExternal', joinEndpointPath(server.endpoint, enterPath))
   }
 
@@ -100,14 +100,14 @@ export function usePortForwards(server: RemoteServer) {
         await openEntry(enterPath)
       }),
     open: ({ id }: PortForward) => {
-      if (!server.browserForwardAvailable) return warnUnavailable()
+      if (!server.browserForwardAvailable) return warnUnavailable(server)
       during('opening', id, async () => {
         const enterPath = await enter(id)
         if (enterPath) await openEntry(enterPath)
       })
     },
     copyForwardLink: ({ id }: PortForward) => {
-      if (!server.browserForwardAvailable) return warnUnavailable()
+      if (!server.browserForwardAvailable) return warnUnavailable(server)
       during('copying', id, async () => {
         const enterPath = await enter(id)
         if (!enterPath) return
@@ -124,20 +124,29 @@ export function usePortForwards(server: RemoteServer) {
       }),
     stop: ({ id }: PortForward) =>
       during('stopping', id, async () => {
-        await withClient(key, (client) => client.stopPortForward(id))
+        await withClient(key, (client) => client.stopPortForward(id)).catch((failure: unknown) => {
+          // One that the host no longer knows has stopped already.
+          if (!hasCode(failure, 'forward_not_found')) throw failure
+        })
         setForwards((forwards) => forwards.filter((held) => held.id !== id))
       }),
   }
 }
 
-const browserForwardText = () => t("This host can't open its ports in a browser. Update it first.")
-const warnUnavailable = () => void toast.warning(browserForwardText())
+/** A host that could do it gives no way in to whoever comes through a proxy, and an update wouldn't help. */
+function warnUnavailable({ browserForwardAvailable }: RemoteServer): void {
+  toast.warning(
+    browserForwardAvailable
+      ? t('Forwarded ports open only where this host is reached under an address of its own.')
+      : t("This host can't open its ports in a browser. Update it first."),
+  )
+}
 
 const hasCode = (failure: unknown, code: string) =>
   failure instanceof RemoteRequestError && failure.code === code
 
 function showPortFailure(failure: unknown): void {
-  if (hasCode(failure, 'forward_browser_unavailable')) warnUnavailable()
+  if (hasCode(failure, 'forward_browser_unavailable')) toast.warning(translateErrorMessage(failure))
   else if (failure instanceof RemoteRequestError) toast.danger(portErrorText(failure))
   else showFailure(failure)
 }
@@ -145,7 +154,6 @@ function showPortFailure(failure: unknown): void {
 function portErrorText(failure: unknown): string {
   if (failure instanceof RemoteRequestError) {
     if (failure.code === 'ports_unavailable') return t("This host can't tell which ports are open.")
-    if (failure.code === 'forward_browser_unavailable') return browserForwardText()
     if (failure.status === 404) return t("This host doesn't offer its ports.")
   }
   return translateErrorMessage(failure)
