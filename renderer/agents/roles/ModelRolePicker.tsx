@@ -111,7 +111,7 @@ export function ModelRolePicker({
     onConfigPatch: change,
   })
   return (
-    <div className="quorvane-composer-shell--preserve-disabled -mx-2">
+    <div className="quorvane-composer-shell--preserve-disabled -ml-2">
       <ThreadComposer
         toolbarOnly
         compact
