@@ -8,6 +8,7 @@ import { pathBasename } from '../frame/util/paths.ts'
 import { useCompactLayout } from '../runtime/values/viewport.ts'
 import { PageLayout } from '../shell/frame/PageLayout.tsx'
 import { MobilePageBottomBar } from '../shell/phone/pageSlots.tsx'
+import { useKeyboardAvoidance } from '../shell/phone/useKeyboardAvoidance.ts'
 import { useFileEditorStore } from '../state/files/useFileEditorStore.ts'
 import { FileEditorPane } from './editor/FileEditorPane.tsx'
 import { requestEditorClose } from './editor/unsavedChanges.ts'
@@ -19,6 +20,7 @@ export function FileEditorOverlay({ onClose }: { onClose: () => void }) {
   const activePath = useFileEditorStore((state) => state.activePath)
   const pinTab = useFileEditorStore((state) => state.pinTab)
   const isCompact = useCompactLayout()
+  const avoidance = useKeyboardAvoidance()
   const [page, setPage] = useState(activePath ? 'editor' : 'tree')
   const openFile = useCallback((path: string) => {
     useFileEditorStore.getState().openFile(path, 'fullscreen', true).catch(showFailure)
@@ -49,7 +51,7 @@ export function FileEditorOverlay({ onClose }: { onClose: () => void }) {
         onCompactBack={leadsToTree ? () => setPage('tree') : requestClose}
         sidebar={null}
         content={
-          <div className="flex size-full flex-col">
+          <div className="flex size-full flex-col" {...avoidance}>
             <div className="min-h-0 flex-1">{showsTree ? tree : <FileEditorPane mobileControls />}</div>
             <MobilePageBottomBar>{null}</MobilePageBottomBar>
           </div>

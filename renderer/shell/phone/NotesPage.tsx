@@ -12,6 +12,7 @@ import { BrowserRemoteConnectionGate } from '../../remote/browserClient/BrowserR
 import { useAppStore } from '../../state/app/store.ts'
 import { useActiveProjectId } from '../../state/selectors/panes.ts'
 import { useCurrentMachine } from './useCurrentMachine.ts'
+import { useKeyboardAvoidance } from './useKeyboardAvoidance.ts'
 
 /** The notes of one project, and under them the choice of which. */
 export function NotesPage() {
@@ -21,6 +22,7 @@ export function NotesPage() {
   const [chosenId, setChosenId] = useState<string>()
   const activeId = useActiveProjectId()
   const machineKey = useCurrentMachine()?.key
+  const avoidance = useKeyboardAvoidance()
   const selected =
     projects.find(({ id }) => id === chosenId) ??
     projects.find(({ id }) => id === activeId) ??
@@ -29,7 +31,7 @@ export function NotesPage() {
   if (!selected) return null
   return (
     <BrowserRemoteConnectionGate allowOffline>
-      <div className="flex h-full flex-col">
+      <div className="flex h-full flex-col" {...avoidance}>
         <div className="min-h-0 flex-1">
           <ProjectNotesPanel key={selected.id} projectId={selected.id} />
         </div>

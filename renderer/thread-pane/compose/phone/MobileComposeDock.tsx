@@ -10,6 +10,7 @@ import {
 } from 'react'
 import { detectClientPlatform } from '../../../runtime/values/platform.ts'
 import { nextFrame } from '../../../shell/phone/keyboardFocusShared.ts'
+import { isTextField, useKeyboardOffset } from '../../../shell/phone/useKeyboardOffset.ts'
 import { armGhostTapGuard } from './armGhostTapGuard.ts'
 import { useDockHeightAnimation } from './useDockHeightAnimation.ts'
 import { useSoftKeyboardFocus } from './useSoftKeyboardFocus.ts'
@@ -71,7 +72,11 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
     // A menu of the composer makes the keyboard go, too.
     onKeyboardDismiss: () => isExpanded && !document.querySelector(OPEN_OVERLAY) && setExpanded(false),
   })
-  const { inputFocused, liftOffset, measuringKeyboard } = keyboard
+  const { inputFocused, measuringKeyboard } = keyboard
+  // The answer to a request is written above the composer, which knows only of its own keyboard.
+  const [isAnswering, setAnswering] = useState(false)
+  const answerKeyboard = useKeyboardOffset(isAnswering)
+  const liftOffset = Math.max(keyboard.liftOffset, answerKeyboard.liftOffset)
   const isOpen = isExpanded || measuringKeyboard
 
   function collapse() {
@@ -145,6 +150,10 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
     if (event.pointerType !== 'mouse') armGhostTapGuard()
   }
 
+  function noteField(event: FocusEvent) {
+    if (isOwn(event) && isTextField(event.target)) setAnswering(!bubble.current?.contains(event.target))
+  }
+
   function handleFocus(event: FocusEvent) {
     const isCoolingDown = performance.now() - collapsedAt.current < COOLDOWN_MS
     if (!isExpanded && !isCoolingDown && isOwn(event) && !event.target.closest('button, a, input, select'))
@@ -170,6 +179,7 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
         data-android-runtime={detectClientPlatform() === 'android' || undefined}
         data-measuring-keyboard={(measuringKeyboard && liftOffset === 0) || undefined}
         style={{ '--m-keyboard-offset': `${liftOffset}px` } as CSSProperties}
+        onFocus={noteField}
       >
         {props.aboveBubble}
         <div

@@ -10,6 +10,7 @@ import { DeferredThreadPaneContainer } from '../../../../frame/deferred/deferred
 import { t } from '../../../../frame/text/t.ts'
 import { PanelMotionContext } from '../../../../shell/chrome/panelContexts.ts'
 import { StaticDndProvider } from '../../../../shell/drag/StaticDndProvider.tsx'
+import { useKeyboardAvoidance } from '../../../../shell/phone/useKeyboardAvoidance.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 import type { PrAskSession } from './askSession.ts'
 
@@ -54,7 +55,7 @@ export function PrAskPanel({ prNumber, session, variant = 'panel' }: Props) {
               />
             )}
           </div>
-          <PrAskComposer session={session} focusOnMount={variant === 'panel'} />
+          <PrAskComposer session={session} isPage={variant === 'page'} />
         </>
       )}
     </div>
@@ -75,7 +76,8 @@ function PrAskPanelHeader({ prNumber, session }: Omit<Props, 'variant'>) {
   )
 }
 
-function PrAskComposer({ session, focusOnMount }: { session: PrAskSession; focusOnMount: boolean }) {
+function PrAskComposer({ session, isPage }: { session: PrAskSession; isPage: boolean }) {
+  const avoidance = useKeyboardAvoidance()
   const { readOnly } = usePrScope()
   const [isSending, setSending] = useState(false)
   const { draft, starting, busy } = session
@@ -88,8 +90,8 @@ function PrAskComposer({ session, focusOnMount }: { session: PrAskSession; focus
   // On its way into the window the panel takes no focus.
   const isMoving = use(PanelMotionContext)
   useEffect(() => {
-    if (focusOnMount && !isMoving) place.current?.querySelector('textarea')?.focus()
-  }, [focusOnMount, isMoving])
+    if (!isPage && !isMoving) place.current?.querySelector('textarea')?.focus()
+  }, [isPage, isMoving])
 
   async function submit(): Promise<void> {
     const question = draft.trim()
@@ -101,22 +103,24 @@ function PrAskComposer({ session, focusOnMount }: { session: PrAskSession; focus
   }
 
   return (
-    <div ref={place} data-pr-ask-composer="" className="shrink-0 p-3">
-      {status && (
-        <p role="status" className="px-1 pb-2 text-xs text-muted">
-          {status}
-        </p>
-      )}
-      <ThreadComposer
-        variant="active"
-        controls={[]}
-        prompt={draft}
-        placeholder={t('What do you want to know?')}
-        onPromptChange={session.setDraft}
-        submitLabel={t('Ask')}
-        submitDisabled={Boolean(status) || isSending || starting || busy || !draft.trim()}
-        onSubmit={() => void submit()}
-      />
+    <div ref={place} data-pr-ask-composer="" className="shrink-0" {...(isPage && avoidance)}>
+      <div className="p-3">
+        {status && (
+          <p role="status" className="px-1 pb-2 text-xs text-muted">
+            {status}
+          </p>
+        )}
+        <ThreadComposer
+          variant="active"
+          controls={[]}
+          prompt={draft}
+          placeholder={t('What do you want to know?')}
+          onPromptChange={session.setDraft}
+          submitLabel={t('Ask')}
+          submitDisabled={Boolean(status) || isSending || starting || busy || !draft.trim()}
+          onSubmit={() => void submit()}
+        />
+      </div>
     </div>
   )
 }
