@@ -50,9 +50,7 @@ export function BranchPickerPanel(props: BranchPickerPanelProps) {
   function choose(branch: string): void {
     const worktreePath = worktreePaths.get(branch)
     if (worktreeMode) onSelect?.({ branch, baseBranch: branch, isWorktree: true })
-    // Who only checks branches out hears from git why this one can't be.
-    else if (worktreePath && onSelect)
-      onSelect({ branch, baseBranch: branch, isWorktree: true, worktreePath })
+    else if (worktreePath) onSelect?.({ branch, baseBranch: branch, isWorktree: true, worktreePath })
     else {
       if (branch !== currentBranch) props.onSwitchBranch?.(branch, false)
       onSelect?.({ branch, isWorktree: false })

@@ -4,6 +4,7 @@ import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
+import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
 import type { Review } from '../reviewTarget.ts'
 import { switchBranch } from './repositorySetup.ts'
 import type { GitReviewState } from './useGitReview.ts'
@@ -35,6 +36,7 @@ export function BranchSummary({ review, status }: { review: Review; status: GitS
           currentBranch={branch}
           value={shown}
           onSwitchBranch={(chosen, createNew) => void switchBranch(review, chosen, createNew)}
+          onSelect={({ worktreePath }) => worktreePath && openGitReview(review.project.id, worktreePath)}
           trigger={
             <Button
               size="sm"
