@@ -29,6 +29,12 @@ export function useDraftWorktree(
   const hasChanges = useGitStatusStore(({ statuses: { [projectId]: status } }) =>
     Boolean(status?.staged.length || status?.unstaged.length),
   )
+  // The branch that new worktrees start from may have been deleted since it was chosen.
+  const usualBase = useGitStatusStore(({ branches: { [projectId]: list } }) =>
+    !list || list.branches.some(({ name }) => name === project.worktreeBaseBranch)
+      ? project.worktreeBaseBranch
+      : undefined,
+  )
   useEffect(() => {
     if (isOffered) ignoreFailure(refreshProjectBranches(projectId))
   }, [isOffered, projectId])
@@ -54,7 +60,7 @@ export function useDraftWorktree(
   const wanted = isAvailable && !existing ? (isExperiment ? 'new' : choice.worktreeMode) : 'none'
   const mode = wanted === 'new-with-changes' && !hasChanges ? 'new' : wanted
   // Uncommitted changes fit the branch that they were made on.
-  const defaultBase = (mode !== 'new-with-changes' && project.worktreeBaseBranch) || currentBranch
+  const defaultBase = (mode !== 'new-with-changes' && usualBase) || currentBranch
   const base = mode !== 'none' && chosen?.isWorktree ? chosen : undefined
   return {
     isAvailable,
