@@ -27,6 +27,9 @@ type ResultOf<Name> = Name extends CallableName ? ProcedureResult<Name> : unknow
 /** Taken for refused when only the answer was lost, the user would send them twice. */
 const messages: ReadonlySet<string> = new Set(['startThread', 'queueThreadFollowUp'])
 
+/** Large files may have to be fetched for them, or deleted. */
+const checkouts: ReadonlySet<string> = new Set(['gitAddWorktree', 'gitRemoveWorktree', 'gitSwitchBranch'])
+
 /** Calls the catalogue's procedures on a host. */
 export class HostProcedureCalls extends HostThreads {
   async callRemoteProcedure<Name extends string>(
@@ -78,7 +81,7 @@ export class HostProcedureCalls extends HostThreads {
 function timeLimitOf(name: RoutedProcedureName): number | undefined {
   if (name === 'startThread' || name === 'ensureThreadRunning') return TIME_LIMITS.threadStart
   if (name === 'cloneRepo') return TIME_LIMITS.clone
-  if (name === 'gitAddWorktree') return TIME_LIMITS.worktree
+  if (checkouts.has(name)) return TIME_LIMITS.worktree
   if (isAgentMaintenanceProcedure(name)) return TIME_LIMITS.agentMaintenance
   return RemoteOwnerRouteTable[name].timeout === 'long' ? TIME_LIMITS.long : undefined
 }

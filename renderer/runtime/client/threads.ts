@@ -206,6 +206,8 @@ export function startCommandId(userMessageItemId: string | undefined): string {
 
 const commandTimeLimits: Partial<Record<ThreadCommand['kind'], number>> = {
   start: TIME_LIMITS.threadStart,
+  // Their agents end first, a project's own script tidies up, and a worktree may hold a million files.
+  'delete-worktree-group': TIME_LIMITS.long,
   'remove-threads': TIME_LIMITS.long,
 }
 
