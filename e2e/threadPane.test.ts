@@ -49,6 +49,8 @@ journey(
     await answer('form', 'Rye\n2', 'form')
     const systems = app.page.getByRole('tab', { name: 'Systems', selected: true })
     await systems.waitFor()
+    await app.reload()
+    await systems.waitFor()
     await app.openThread(app.world.threads.finished)
     await systems.waitFor({ state: 'detached' })
     await app.openThread(OURS)

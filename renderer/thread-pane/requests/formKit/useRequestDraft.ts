@@ -1,8 +1,18 @@
 import { useState } from 'react'
+import * as z from 'zod'
 import { create } from 'zustand'
 import { dropKey } from '../../../state/app/recordKeys.ts'
+import { keepInSession } from '../../../terminal/shell/keepInSession.ts'
+
+/** What a form hides while it is typed is not stored. */
+const KeptSchema = z
+  .record(z.string(), z.looseObject({ isSecret: z.boolean().optional() }))
+  .transform((drafts) => Object.fromEntries(Object.entries(drafts).filter(([, { isSecret }]) => !isSecret)))
 
 const useDrafts = create<Record<string, object>>()(() => ({}))
+// Phones load a page anew that was out of sight for a while.
+keepInSession(useDrafts, 'quorvane-request-drafts', KeptSchema)
+
 const draftKey = (threadId: string, requestId: string) => `${threadId} ${requestId}`
 
 /** What the user has put into a request's form so far. It outlives dialogs and panes, but not the request. */

@@ -10,14 +10,26 @@ import {
 
 export type QuestionFormController = ReturnType<typeof useQuestionFormController>
 
-type GivenAnswers = { activeIndex: number; answers: Answers; customAnswers: CustomAnswers }
-
-const noAnswers = (): GivenAnswers => ({ activeIndex: 0, answers: {}, customAnswers: {} })
+type GivenAnswers = {
+  activeIndex: number
+  answers: Answers
+  customAnswers: CustomAnswers
+  isSecret: boolean
+}
 
 /** A question is answered by choosing or by typing: each takes the other back. */
 export function useQuestionFormController(form: UserInputForm, threadId: string, requestId: string) {
   const { questions } = form
-  const [{ activeIndex, answers, customAnswers }, change] = useRequestDraft(threadId, requestId, noAnswers)
+  const [{ activeIndex, answers, customAnswers }, change] = useRequestDraft(
+    threadId,
+    requestId,
+    (): GivenAnswers => ({
+      activeIndex: 0,
+      answers: {},
+      customAnswers: {},
+      isSecret: questions.some((question) => question.isSecret),
+    }),
+  )
 
   const setActiveIndex = (index: number) => change(() => ({ activeIndex: index }))
   const setDirectAnswer = (id: string, answer: Answers[string]) =>
