@@ -99,7 +99,7 @@ export function RemoteProjectAdder({
         <Button isDisabled={!command || nameError !== undefined} isPending={busy} onPress={submit}>
           {actions[mode]}
         </Button>
-        <IconButton label={t('Cancel')} onPress={end}>
+        <IconButton label={t('Cancel')} isDisabled={busy} onPress={end}>
           <X />
         </IconButton>
       </div>
