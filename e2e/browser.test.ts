@@ -74,16 +74,10 @@ journey(
     const site = await openSite()
     await openBrowser(app)
     await visit(app, site, 'Bakery shop')
-    // The picture is smaller than the page, which is as wide as nobody has told it yet.
-    const tap = async (x: number, y: number) => {
-      const box = (await shownPage(page).boundingBox())!
-      const scale = Math.min(box.width / 1280, box.height / 800)
-      const [left, top] = [(box.width - 1280 * scale) / 2, (box.height - 800 * scale) / 2]
-      const position = { x: left + x * scale, y: top + y * scale }
-      if (app.setting === 'phone') await shownPage(page).tap({ position })
-      else await shownPage(page).click({ position })
-    }
-    await tap(100, 220)
+    // The page has the size of its picture, on a phone too.
+    const position = { x: 100, y: 220 }
+    if (app.setting === 'phone') await shownPage(page).tap({ position })
+    else await shownPage(page).click({ position })
     await page.keyboard.type('Rye')
     await tab(page, 'Rye').waitFor()
     await app.reload()

@@ -45,7 +45,7 @@ export const pageFunctions = {
     { shell }: Call,
   ): Promise<void> {
     const page = await shell.host.context.browser.pageOfView(viewId)
-    await sendPageInput(page.target, PageInputSchema.parse(input))
+    await sendPageInput(page, PageInputSchema.parse(input))
   },
   async answerPage(answer: PageAnswer, { shell }: Call): Promise<void> {
     const { viewId, ...given } = PageAnswerSchema.parse(answer)

@@ -20,7 +20,11 @@ export function createBrowserModule({ browser }: HostContext): HostModule {
     ],
     procedures: browserProcedures(browser),
     socketMessages: [
-      { type: 'browser-watch', scope: 'session:operate', handle: (socket) => mirror.watch(socket) },
+      {
+        type: 'browser-watch',
+        scope: 'session:operate',
+        handle: (socket, { size }) => mirror.watch(socket, size),
+      },
       { type: 'browser-unwatch', scope: 'session:operate', handle: (socket) => mirror.unwatch(socket) },
       {
         type: 'browser-input',

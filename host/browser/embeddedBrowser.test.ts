@@ -73,6 +73,20 @@ it('shows the same tab to a mirror, which clicks and types in it, and a window t
   expect((await stateOf(host)).activeTabId).not.toBe(shop!.tabId)
 })
 
+it('lays a page out for the phone that shows it, and takes taps where they are in its sharp picture', async () => {
+  const [host, site] = [await startTestHost(), await startSite()]
+  const socket = await host.client.connect()
+  await host.callAsWindow('browserCreateTab', { url: `${site}/shop` })
+  await expect.poll(() => titles(host)).toEqual(['Open shop'])
+  socket.send({ type: 'browser-watch', size: { width: 390, height: 640, pixelRatio: 3 } })
+  await socket.next(
+    (frame) => frame.type === 'browser-frame' && Math.round(frame.metadata.deviceWidth) === 390,
+  )
+  socket.send({ type: 'browser-input', input: { kind: 'tap', x: 100, y: 330 } })
+  socket.send({ type: 'browser-input', input: { kind: 'insert-text', text: 'Ada' } })
+  await expect.poll(() => titles(host)).toEqual(['Ada'])
+})
+
 it("brings a page's icon along, so that no window asks a stranger for it", async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   const icons = async () => (await stateOf(host)).tabs.map(({ faviconUrl }) => faviconUrl)

@@ -9,6 +9,7 @@ import type {
   BrowserPickerOutcome,
   BrowserTabGroup,
 } from '../../renderer/contracts/records/hosts/browser.ts'
+import type { PageSize } from '../../renderer/contracts/wire/frames.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { createBrowsingRecords } from './browsingRecords.ts'
@@ -17,7 +18,7 @@ import { createDownloads } from './downloads.ts'
 import { keepPdf } from './keepPdf.ts'
 import { type LivePage, openLivePage } from './livePage.ts'
 import { type PageBrowser, type PageTarget, NoBrowserError, startPageBrowser } from './pageBrowser.ts'
-import { FIRST_PAGE_SIZE, pageMetrics, type PageSize } from './pageMetrics.ts'
+import { FIRST_PAGE_SIZE, pageMetrics } from './pageMetrics.ts'
 import { createPageViews } from './pageViews.ts'
 import { keepPickedPicture } from './pickedPictures.ts'
 import { type Picking, pickElement } from './pickElement.ts'
@@ -42,6 +43,8 @@ export function createEmbeddedBrowser({
   /** Tabs whose page does not run yet. It begins at the address that the tab has by then. */
   const starting = new Set<string>()
   const sizes = new Map<string, PageSize>()
+  /** One for each client elsewhere that shows a tab. */
+  const mirrors = new Set<{ tabId: string }>()
   const lossListeners = new Set<() => void>()
   let browser: Promise<PageBrowser> | undefined
   let closing: Promise<void> | undefined
@@ -55,8 +58,7 @@ export function createEmbeddedBrowser({
     async open(tabId, size) {
       sizes.set(tabId, size)
       const page = await livePage(tabId)
-      // One that is caught in its own script takes no size before it ends.
-      ignoreFailure(measure(tabId, page))
+      measureAgain(tabId)
       return page
     },
     opened: (tabId) => pages.get(tabId),
@@ -215,14 +217,24 @@ export function createEmbeddedBrowser({
   }
 
   async function measure(tabId: string, page: LivePage) {
-    const { zoomFactor = 1, deviceEmulation } = tabs.require(tabId)
-    const size = sizes.get(tabId) ?? FIRST_PAGE_SIZE
-    const { told, drawn } = pageMetrics(size, zoomFactor, deviceEmulation)
+    const { zoomFactor, deviceEmulation } = tabs.require(tabId)
+    const { told, drawn, density } = pageMetrics(sizes.get(tabId) ?? FIRST_PAGE_SIZE, {
+      zoom: zoomFactor,
+      emulated: deviceEmulation,
+      isMirrored: [...mirrors].some((mirror) => mirror.tabId === tabId),
+    })
     await page.target.send('Emulation.setDeviceMetricsOverride', told)
+    page.stream.density = density
     // Else a page that is zoomed in comes as a small picture, and is blurred in its view. The protocol calls this
     // command outdated: pages must open all the same in a browser that has it no more.
     await page.target.send('Emulation.setVisibleSize', drawn).catch(() => undefined)
     await page.target.send('Emulation.setTouchEmulationEnabled', { enabled: deviceEmulation?.touch ?? false })
+  }
+
+  /** One that is caught in its own script takes no size before it ends. */
+  function measureAgain(tabId: string) {
+    const page = pages.get(tabId)
+    if (page) ignoreFailure(page.then((opened) => measure(tabId, opened)))
   }
 
   /** Without its page: when the user closes a tab, and when a page closes itself. */
@@ -358,6 +370,20 @@ export function createEmbeddedBrowser({
 
     setExtracted: tabs.setExtracted,
 
+    /**
+     * A client elsewhere shows the tab, until it calls what this returns. Its room counts only while no window of this
+     * machine shows the page too: in front of whoever sits there, it must not shrink.
+     */
+    mirror(tabId: string, size?: PageSize): () => void {
+      const mirror = { tabId }
+      mirrors.add(mirror)
+      if (size && views.viewersOf(tabId).length === 0) sizes.set(tabId, size)
+      measureAgain(tabId)
+      return () => {
+        mirrors.delete(mirror)
+        measureAgain(tabId)
+      }
+    },
     async attachView(viewId: number, tabId: string) {
       tabs.require(tabId)
       await views.attach(viewId, tabId)

@@ -1,17 +1,21 @@
 import type { PageInput } from '../../renderer/contracts/shell/pageView.ts'
 import type { BrowserInput } from '../../renderer/contracts/wire/frames.ts'
-import type { PageTarget } from './pageBrowser.ts'
+import type { LivePage } from './livePage.ts'
+
+type Page = Pick<LivePage, 'target' | 'stream'>
 
 /** From a desktop window, which knows all that a mouse and a keyboard can do. */
-export async function sendPageInput(page: PageTarget, input: PageInput): Promise<void> {
+export async function sendPageInput({ target: page, stream }: Page, input: PageInput): Promise<void> {
+  // The browser looks for places in its pictures, but turns a wheel by the page's own pixels.
+  const drawn = (place: number) => place * stream.density
   switch (input.kind) {
     case 'mouse': {
-      const { x, y, button, buttons, clicks, modifiers } = input
+      const { button, buttons, clicks, modifiers } = input
       const type = { pressed: 'mousePressed', released: 'mouseReleased', moved: 'mouseMoved' }[input.action]
       await page.send('Input.dispatchMouseEvent', {
         type,
-        x,
-        y,
+        x: drawn(input.x),
+        y: drawn(input.y),
         button,
         buttons,
         clickCount: clicks,
@@ -20,7 +24,8 @@ export async function sendPageInput(page: PageTarget, input: PageInput): Promise
       return
     }
     case 'wheel': {
-      const { x, y, deltaX, deltaY, modifiers } = input
+      const { deltaX, deltaY, modifiers } = input
+      const [x, y] = [drawn(input.x), drawn(input.y)]
       await page.send('Input.dispatchMouseEvent', { type: 'mouseWheel', x, y, deltaX, deltaY, modifiers })
       return
     }
@@ -65,7 +70,7 @@ const NAMED_KEYS = {
 }
 
 /** From a mirror, which sends gestures. */
-export async function sendMirrorInput(page: PageTarget, input: BrowserInput): Promise<void> {
+export async function sendMirrorInput(page: Page, input: BrowserInput): Promise<void> {
   switch (input.kind) {
     case 'tap': {
       const { x, y } = input

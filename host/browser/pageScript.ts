@@ -46,4 +46,9 @@ export const PAGE_SCRIPT = `(() => {
         || isText?.nodeType === 3 && isText.parentNode === element ? 'text' : 'default'
     look()
   }, { capture: true, passive: true })
+  // The keyboard of a phone that shows the page takes half of its room.
+  addEventListener('resize', () => {
+    const field = document.activeElement
+    if (field?.matches('input, textarea, [contenteditable]')) field.scrollIntoViewIfNeeded()
+  })
 })()`

@@ -16,6 +16,8 @@ type ScreencastFrame = PagePicture & { sessionId: number }
 const LOOK_AGAIN_MS = 10
 
 export type PageStream = {
+  /** Pixels of a picture for one of the page's size. Viewers count in the latter. */
+  density: number
   add(viewer: PictureViewer): void
   remove(viewer: PictureViewer): void
   /** For what viewers must not see: a picture of a part makes the whole page that small for a moment. */
@@ -65,17 +67,16 @@ export function streamPage(page: PageTarget): PageStream {
 
   page.on('Page.screencastFrame', ({ data, metadata, sessionId }: ScreencastFrame) => {
     const { deviceWidth, deviceHeight, pageScaleFactor, offsetTop, scrollOffsetX, scrollOffsetY } = metadata
-    newest = {
-      data,
-      metadata: { deviceWidth, deviceHeight, pageScaleFactor, offsetTop, scrollOffsetX, scrollOffsetY },
-    }
+    const size = { deviceWidth: deviceWidth / stream.density, deviceHeight: deviceHeight / stream.density }
+    newest = { data, metadata: { ...size, pageScaleFactor, offsetTop, scrollOffsetX, scrollOffsetY } }
     unacknowledged = sessionId
     behind = new Set(viewers)
     clearTimeout(timer)
     deliver()
   })
 
-  return {
+  const stream: PageStream = {
+    density: 1,
     add(viewer) {
       viewers.add(viewer)
       // A page that stands still sends no further picture by itself.
@@ -94,4 +95,5 @@ export function streamPage(page: PageTarget): PageStream {
     },
     pauseFor: draw,
   }
+  return stream
 }

@@ -1,7 +1,7 @@
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import type { PageViewNews, PageViewSize } from '../../renderer/contracts/shell/pageView.ts'
+import type { PageSize } from '../../renderer/contracts/wire/frames.ts'
 import type { LivePage } from './livePage.ts'
-import type { PageSize } from './pageMetrics.ts'
 import type { PictureViewer } from './pageStream.ts'
 
 /** A desktop window's place for a page. */

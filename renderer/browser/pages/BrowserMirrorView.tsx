@@ -3,8 +3,10 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { t } from '../../frame/text/t.ts'
+import { clamp } from '../../frame/util/clamp.ts'
 import {
   pauseBrowserMirror,
+  resizeBrowserMirror,
   resumeBrowserMirror,
   sendBrowserMirrorInput,
   unwatchBrowserMirror,
@@ -46,9 +48,11 @@ export function BrowserMirrorView({
   useEffect(() => {
     if (!visible) return pauseBrowserMirror()
     const followPage = () => (document.hidden ? pauseBrowserMirror() : resumeBrowserMirror())
+    const stopMeasuring = followSize(view.current!)
     watchBrowserMirror()
     document.addEventListener('visibilitychange', followPage)
     return () => {
+      stopMeasuring()
       document.removeEventListener('visibilitychange', followPage)
       unwatchBrowserMirror()
     }
@@ -160,6 +164,28 @@ export function BrowserMirrorView({
       </MirrorVeil>
     </div>
   )
+}
+
+/** Not with every step of a drag or a keyboard that opens: the page is laid out anew, elsewhere. */
+const SETTLED_MS = 150
+
+function followSize(element: HTMLElement): () => void {
+  const measure = () => {
+    const { clientWidth: width, clientHeight: height } = element
+    const pixelRatio = clamp(devicePixelRatio, { min: 0.5, max: 4 })
+    if (width && height) resizeBrowserMirror({ width, height, pixelRatio })
+  }
+  measure()
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const watcher = new ResizeObserver(() => {
+    clearTimeout(timer)
+    timer = setTimeout(measure, SETTLED_MS)
+  })
+  watcher.observe(element)
+  return () => {
+    clearTimeout(timer)
+    watcher.disconnect()
+  }
 }
 
 function MirrorVeil({ reason, children }: { reason: string | undefined; children: React.ReactNode }) {

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import type { BrowserState } from '../../contracts/records/hosts/browser.ts'
 import type {
   BrowserFrameMetadata,
@@ -6,6 +7,7 @@ import type {
   BrowserMirrorStatus,
   HostSocketClientMessage,
   HostSocketFrame,
+  PageSize,
 } from '../../contracts/wire/frames.ts'
 import { quiet } from '../../state/app/quiet.ts'
 import { useBrowserTabsStore } from './useBrowserTabsStore.ts'
@@ -57,19 +59,33 @@ type Sender = (message: HostSocketClientMessage) => boolean
 
 /** The connection whose host's browser is shown. Frames of other hosts go nowhere. */
 let mirror: { connectionKey: string; send: Sender } | undefined
+/** The room that the page has here. Its host lays it out for that, if no window of its own shows it. */
+let size: PageSize | undefined
+
+const watchMessage = (): HostSocketClientMessage => ({ type: 'browser-watch', size })
 
 /** Without a sender, there is no host to show a browser of. */
 export function setBrowserMirrorSender(connectionKey: string | undefined, send: Sender | undefined): void {
   mirror = connectionKey !== undefined && send ? { connectionKey, send } : undefined
+  if (isWatching()) send?.(watchMessage())
+}
+
+const isWatching = () => {
   const { watching, paused } = useBrowserMirrorStore.getState()
-  if (watching && !paused) send?.({ type: 'browser-watch' })
+  return watching && !paused
+}
+
+export function resizeBrowserMirror(room: PageSize): void {
+  if (isSameData(size, room)) return
+  size = room
+  if (isWatching()) send(watchMessage())
 }
 
 export function watchBrowserMirror(): void {
   const { setWatching, setPaused } = useBrowserMirrorStore.getState()
   setWatching(true)
   setPaused(false)
-  send({ type: 'browser-watch' })
+  send(watchMessage())
 }
 
 export function unwatchBrowserMirror(): void {
@@ -85,7 +101,7 @@ export function pauseBrowserMirror(): void {
 export function resumeBrowserMirror(): void {
   const { setPaused, watching } = useBrowserMirrorStore.getState()
   setPaused(false)
-  if (watching) send({ type: 'browser-watch' })
+  if (watching) send(watchMessage())
 }
 
 /** False when there is no connection to send it over. */

@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { count, flag, lazy, text } from '../kit.ts'
-import type { BrowserFrameMetadata } from '../wire/frames.ts'
+import { type BrowserFrameMetadata, PageSizeSchema } from '../wire/frames.ts'
 
 /*
  * Web pages run in a browser of their own, without windows. A desktop window shows one in a view: pictures come in,
@@ -41,15 +41,7 @@ export const PageInputSchema = lazy(() =>
 )
 export type PageInput = z.infer<typeof PageInputSchema>
 
-export const PageViewSizeSchema = lazy(() =>
-  z.object({
-    viewId: count,
-    /** In the window's own pixels. */
-    width: z.number().min(1).max(10_000),
-    height: z.number().min(1).max(10_000),
-    pixelRatio: z.number().min(0.5).max(4),
-  }),
-)
+export const PageViewSizeSchema = lazy(() => PageSizeSchema.extend({ viewId: count }))
 export type PageViewSize = z.infer<typeof PageViewSizeSchema>
 
 /** What a page asks of whoever looks at it. It stands still until it has an answer. */

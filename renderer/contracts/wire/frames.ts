@@ -154,6 +154,16 @@ export const BrowserInputSchema = lazy(() =>
 )
 export type BrowserInput = z.infer<typeof BrowserInputSchema>
 
+/** What whoever shows a page has room for, in pixels of that window. */
+export const PageSizeSchema = lazy(() =>
+  z.object({
+    width: z.number().min(1).max(10_000),
+    height: z.number().min(1).max(10_000),
+    pixelRatio: z.number().min(0.5).max(4),
+  }),
+)
+export type PageSize = z.infer<typeof PageSizeSchema>
+
 export const GitStateInterestSchema = lazy(() =>
   z.object({ projectId: nonEmpty, worktreePath: nonEmpty.optional() }),
 )
@@ -172,7 +182,8 @@ export const HostSocketClientMessageSchema = lazy(() =>
     }),
     z.object({ type: z.literal('agent-vision-unwatch'), watchId }),
     z.object({ type: z.literal('ping'), id: nonEmpty.optional(), sentAt: z.number().optional() }),
-    z.object({ type: z.literal('browser-watch') }),
+    /** Again with each new size. */
+    z.object({ type: z.literal('browser-watch'), size: PageSizeSchema.optional() }),
     z.object({ type: z.literal('browser-unwatch') }),
     z.object({ type: z.literal('browser-input'), input: BrowserInputSchema }),
     z.object({
