@@ -144,6 +144,8 @@ export function BrowserMirrorView({
       onPointerMove={move}
       onPointerUp={release}
       onPointerCancel={release}
+      // Touching screens send this after the tap. It would take the focus from the field, and close the keyboard.
+      onMouseDown={(event) => event.preventDefault()}
       onKeyDown={pressKey}
     >
       {shown && (
