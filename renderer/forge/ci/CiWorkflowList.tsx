@@ -1,9 +1,8 @@
-import { Pin, Play, Workflow } from 'lucide-react'
-import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
-import { EmptyState } from '../../frame/controls/EmptyState.tsx'
+import { Pin, Play } from 'lucide-react'
 import { ResponsiveContextMenuTrigger } from '../../frame/controls/menu/ResponsiveContextMenuTrigger.tsx'
 import { t } from '../../frame/text/t.ts'
 import { sortWorkflows } from './chooseWorkflow.ts'
+import { NoWorkflows } from './NoWorkflows.tsx'
 import type { GitHubActionsData } from './useGitHubActionsData.ts'
 
 type Props = {
@@ -14,9 +13,8 @@ type Props = {
 
 /** A phone's first page of CI. */
 export function CiWorkflowList({ data, onSelect, onRun }: Props) {
-  const { workflows, pinned, loadingWorkflows } = data
-  if (workflows.length === 0)
-    return loadingWorkflows ? <CenteredLoader /> : <EmptyState icon={Workflow} title={t('No workflows')} />
+  const { workflows, pinned } = data
+  if (workflows.length === 0) return <NoWorkflows data={data} />
   return (
     <nav aria-label={t('Workflows')} className="flex flex-col px-2 pt-2 pb-24">
       {sortWorkflows(workflows, pinned).map(({ id, name, path }) => {

@@ -59,7 +59,7 @@ export function CiWorkflowSidebar({ data, projectSwitch, onSelect, onRun, onClos
                 onPress={() => onSelect(workflow.id)}
               />
             ))}
-            {!loadingWorkflows && workflows.length === 0 && (
+            {!loadingWorkflows && !data.loadError && workflows.length === 0 && (
               <p className="p-4 text-center text-xs text-muted">{t('No workflows')}</p>
             )}
           </nav>

@@ -1,5 +1,5 @@
 import { Play, RefreshCw, Workflow } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import type { ActionsRun } from '../../contracts/records/git/actionsRun.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { ConfirmDialog } from '../../frame/controls/ConfirmDialog.tsx'
@@ -7,6 +7,7 @@ import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { FormError } from '../../frame/controls/FormError.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useCloseOnEscape } from '../../shell/overlays/useCloseOnEscape.ts'
 import { PageLayout } from '../../shell/frame/PageLayout.tsx'
@@ -76,7 +77,17 @@ function CiPage({
       ? undefined
       : data.definitionError
   const isDispatchOpen = dispatchId !== undefined && dispatchId === data.selectedWorkflowId && !isRefused
+  // On a phone only the next page would say why nothing happens.
+  const tellRefusal = () => {
+    if (isCompact) toast.info(selectedWorkflow?.name, { description: t('Does not run by hand') })
+  }
+  const tellLateRefusal = useEffectEvent(tellRefusal)
+  const isTakenBack = isRefused && dispatchId === data.selectedWorkflowId
+  useEffect(() => {
+    if (isTakenBack) tellLateRefusal()
+  }, [isTakenBack])
   const requestDispatch = (id: number) => {
+    if (isRefused && id === data.selectedWorkflowId) return tellRefusal()
     if (id !== data.selectedWorkflowId) data.selectWorkflow(id)
     setDispatchId(id)
   }
@@ -158,7 +169,7 @@ function CiPage({
     ),
     workflows: () => (
       <>
-        <LoadError text={data.loadError} />
+        {data.workflows.length > 0 && <LoadError text={data.loadError} />}
         <div className="min-h-0 flex-1 overflow-y-auto">
           {selectedProject ? (
             <CiWorkflowList data={data} onSelect={selectWorkflow} onRun={requestDispatch} />

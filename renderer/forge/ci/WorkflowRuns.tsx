@@ -10,6 +10,7 @@ import { t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { MobileCircleButton } from '../../shell/phone/pageSlots.tsx'
 import { ActionsRunList } from './ActionsRunList.tsx'
+import { NoWorkflows } from './NoWorkflows.tsx'
 import type { GitHubActionsData } from './useGitHubActionsData.ts'
 
 type Props = {
@@ -22,10 +23,10 @@ type Props = {
 /** The chosen workflow with its runs, or why there is none. */
 export function WorkflowRuns(props: Props) {
   const { data } = props
-  const { activeProjects, selectedWorkflow, workflows, loadingWorkflows, loadError } = data
+  const { activeProjects, selectedWorkflow, workflows, loadError } = data
   return (
     <>
-      {loadError && (
+      {loadError && workflows.length > 0 && (
         <div className="px-6 pt-4">
           <FormError text={loadError} />
         </div>
@@ -34,14 +35,10 @@ export function WorkflowRuns(props: Props) {
         <NoProjects />
       ) : selectedWorkflow ? (
         <RunsOfWorkflow {...props} workflow={selectedWorkflow} />
-      ) : loadingWorkflows || data.isFindingRun ? (
+      ) : data.isFindingRun ? (
         <CenteredLoader />
-      ) : workflows.length === 0 && !loadError ? (
-        <EmptyState
-          icon={Workflow}
-          title={t('No workflows')}
-          description={t('Add a workflow file under .github/workflows to see its runs here.')}
-        />
+      ) : workflows.length === 0 ? (
+        <NoWorkflows data={data} />
       ) : (
         <EmptyState icon={Workflow} title={t('Choose a workflow to see its runs.')} />
       )}
