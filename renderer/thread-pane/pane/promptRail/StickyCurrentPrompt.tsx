@@ -29,15 +29,17 @@ export function StickyCurrentPrompt({ threadId, prompt, scroller, onPress }: Pro
   const layer = useRef<HTMLDivElement>(null)
   const after = prompt.loadedIndex ?? -1
   useLayoutEffect(() => {
-    function giveWay(): void {
+    function fit(): void {
       if (!layer.current) return
+      // As wide as the rows, which a scroll bar makes narrower.
+      layer.current.style.width = `${scroller.clientWidth}px`
       const rows = drawnRows(scroller).filter((row) => Number(row.dataset.index) > after)
       const next = rows.map((row) => row.querySelector('[data-user-message]')).find(Boolean)
       const room = (next?.getBoundingClientRect().top ?? Infinity) - scroller.getBoundingClientRect().top
       layer.current.style.translate = `0 ${Math.min(0, room - layer.current.offsetHeight - HAND_OVER_SPACING)}px`
     }
-    giveWay()
-    return watchRows(scroller, giveWay)
+    fit()
+    return watchRows(scroller, fit)
   }, [scroller, after])
 
   const preview = previewOf(content ? userMessagePlainText(content) : prompt.text)
@@ -48,7 +50,6 @@ export function StickyCurrentPrompt({ threadId, prompt, scroller, onPress }: Pro
       <div
         ref={layer}
         className="quorvane-sticky-prompt mx-auto max-w-conversation bg-linear-to-b from-content from-75% to-transparent px-[16px] pt-2 pb-3"
-        style={{ width: scroller.clientWidth }}
       >
         <button
           type="button"
