@@ -96,6 +96,7 @@ function MoveDialog({ thread, members }: { thread: Thread; members: readonly Pro
       className="max-w-190"
       onOpenChange={close}
       isLocked={isBusy}
+      isEdited={prompt.trim() !== ''}
       title={
         <span className="flex items-center gap-1">
           {t('Move to another machine')}
