@@ -4,6 +4,8 @@ import { ensureBrowser } from '../../bin/browser.mjs'
 const UNWANTED_FEATURES = [
   // For each window, even a headless one, Chromium loads pages of its own that cost as much as our client.
   'WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,InitialWebUI,PreloadTopChromeWebUI',
+  // Kept ready for a next window, which most tests never open.
+  'SpareRendererForSitePerProcess',
   // The switch replaces Playwright's, so those of its list that matter here are named again.
   'AvoidUnnecessaryBeforeUnloadCheckSync,DestroyProfileOnBrowserClose,HttpsUpgrades,PaintHolding',
   'MediaRouter,OptimizationHints,NetworkTimeServiceQuerying,PreconnectToSearch,AimEnabled,LensOverlay',
