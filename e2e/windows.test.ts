@@ -87,7 +87,16 @@ journey('asks on the side, in the panel and in a window', { on: ['desktop'], see
   await closing(window, 'End the side chat')
   await expect.poll(threads).not.toContain('Side chat: Rye')
 
-  await app.send(`/btw ${scripted('Quickly', { say: 'At once.' })}`)
+  // Beside a side chat there are two composers.
+  const ask = async (question: string) => {
+    await editor(page).first().fill(`/btw ${question}`)
+    await editor(page).first().press('Enter')
+  }
+  await ask(scripted('Quickly', { say: 'At once.' }))
   await sideChat(page).getByText('At once.', { exact: true }).waitFor()
   await expect.poll(async () => (await editor(page).first().innerText()).trim()).toBe('')
+
+  await ask(scripted('Once more', { say: 'Twice.' }))
+  await sideChat(page).getByText('Twice.', { exact: true }).waitFor()
+  await sideChat(page).getByText('At once.', { exact: true }).waitFor()
 })

@@ -31,7 +31,7 @@ import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcom
 import type { SubmitInput } from '../pane/paneProps.ts'
 import { answerRequest } from '../requests/requestOutcome.ts'
 import { denyOptionOf, readRequest } from '../requests/requestReaders.ts'
-import { openSideChat } from '../side-chat/openSideChat.ts'
+import { askInSideChat } from '../side-chat/askInSideChat.ts'
 import { learnMessageFate, messageFate, removeOwnMessage } from './messageFate.ts'
 import { showSendFailure } from './showSendFailure.ts'
 
@@ -64,6 +64,8 @@ type Progress = {
 }
 
 const useUnderWay = create<Readonly<Record<string, number>>>()(() => ({}))
+const countUnderWay = (threadId: string, step: number) =>
+  useUnderWay.setState((counts) => ({ [threadId]: (counts[threadId] ?? 0) + step }))
 
 /** Also for a composer that was mounted after the send began. */
 export const useIsSubmitting = (threadId: string): boolean =>
@@ -73,10 +75,8 @@ export const useIsSubmitting = (threadId: string): boolean =>
 export async function deliverSubmission(message: Message, context: DeliveryContext): Promise<void> {
   const { thread } = context
   const { content, intent, segments } = message
-  const count = (step: number) =>
-    useUnderWay.setState((counts) => ({ [thread.id]: (counts[thread.id] ?? 0) + step }))
   const progress: Progress = {}
-  count(1)
+  countUnderWay(thread.id, 1)
   const recorded = createClientSubmission({
     kind: 'thread',
     ownerId: thread.id,
@@ -111,7 +111,7 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
   } catch (error) {
     await recover(error, content, thread, progress).catch(showSendFailure)
   } finally {
-    count(-1)
+    countUnderWay(thread.id, -1)
   }
 }
 
@@ -150,7 +150,7 @@ async function dispatch(
         await queueThreadFollowUp(thread, prompt, segments, clientContext)
         return trackThreadInputSubmitted(thread, prompt, segments, 'follow_up')
       case 'side-chat':
-        if (!(await openSideChat(thread.id, prompt, segments, { clientSubmissionId: submission.id }))) {
+        if (!(await askInSideChat(thread.id, prompt, segments, submission.id))) {
           throw new Error(t("The side chat couldn't be opened."))
         }
     }
@@ -188,12 +188,25 @@ async function recover(
     // Back in the composer, one more Enter could send it twice.
     dropDraft(threadId, content)
     if (shown)
-      learnMessageFate(shown, (fate) =>
-        fate === 'arrived' ? void retire(threadId, submission) : removeOwnMessage(shown),
-      )
+      learnMessageFate(shown, (fate) => {
+        if (fate === 'arrived') return void retire(threadId, submission)
+        // Meanwhile nobody is offered the text a second time.
+        countUnderWay(threadId, 1)
+        giveBack(content, threadId, progress)
+          .catch(showSendFailure)
+          .finally(() => countUnderWay(threadId, -1))
+      })
     return
   }
+  await giveBack(content, threadId, progress)
+}
 
+/** Of a message that no host has. */
+async function giveBack(
+  content: DraftContent,
+  threadId: string,
+  { submission, shown }: Progress,
+): Promise<void> {
   if (shown) removeOwnMessage(shown)
   const { threadDraftContents, saveThreadDraftContent } = useAppStore.getState()
   const draft = threadDraftContents[threadId]

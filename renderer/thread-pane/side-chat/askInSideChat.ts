@@ -1,0 +1,27 @@
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import { settleClientSubmission } from '../../drafts/store/send.ts'
+import { getThread } from '../../state/selectors/records.ts'
+import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
+import { openSideChat, revealSideChat } from './openSideChat.ts'
+import { captureParentConversationContext } from './parentSnapshot.ts'
+import { useSideChatPanelStore } from './useSideChatPanelStore.ts'
+
+/**
+ * Asks in the thread's side chat, and starts one where there is none: another one would end the first, and delete what was
+ * said there. Whoever sends the question settles its record.
+ */
+export async function askInSideChat(
+  threadId: string,
+  prompt: string,
+  segments: PromptSegment[],
+  clientSubmissionId: string,
+): Promise<boolean> {
+  const entry = useSideChatPanelStore.getState().entries[threadId]
+  const chatId = entry?.existingThreadId
+  if (!chatId || !getThread(chatId)) return openSideChat(threadId, prompt, segments, { clientSubmissionId })
+  await revealSideChat(threadId)
+  const clientContext = await captureParentConversationContext(entry.source)
+  await sendPromptToThread(chatId, prompt, segments, { clientContext })
+  await settleClientSubmission(clientSubmissionId, 'accepted')
+  return true
+}
