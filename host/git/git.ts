@@ -49,12 +49,29 @@ export async function gitSucceeds(folder: string, args: readonly string[]): Prom
   return (await runGit(folder, args)).exitCode === 0
 }
 
+/** Commands that leave a repository as it is. */
+const READING = new RegExp(
+  `^(${LITERAL} )?(diff|ls-files|for-each-ref|rev-parse|rev-list|show-ref|symbolic-ref|cat-file|log|status|worktree list|config --local --null --get)( |$)`,
+)
+
+let changedAt = -Infinity
+/** When the host itself last changed a repository, whichever: watches tell of it only a little later. */
+export const lastOwnChange = () => changedAt
+
 /** Answers also when git fails. */
 export async function runGit(
   folder: string,
   args: readonly string[],
   options: GitOptions = {},
 ): Promise<GitResult> {
+  const result = await runWhenFree(folder, args, options)
+  // Windows fetch all day long, and git says nothing when there was nothing new.
+  const isFruitless = args[0] === 'fetch' && result.errors === ''
+  if (!isFruitless && !READING.test(args.slice(0, 5).join(' '))) changedAt = performance.now()
+  return result
+}
+
+async function runWhenFree(folder: string, args: readonly string[], options: GitOptions): Promise<GitResult> {
   for (let attempt = 1; ; attempt += 1) {
     const result = await runOnce(folder, args, options)
     // A git that finds a lock has done nothing yet. Agents and users mostly hold one for a moment only.

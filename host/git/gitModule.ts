@@ -29,7 +29,7 @@ export function createGitModule(host: HostContext): HostModule {
 
   return {
     procedures: onKnownFolders(host, [
-      ...createGitProcedures(host, checkpoints),
+      ...createGitProcedures(host, checkpoints, feed.reads),
       procedure('gitWatchProject', ({ projectId, projectLocation }, { session }) => {
         watches.watchProject(session.id, projectId, locationHostPath(projectLocation))
         feed.watch(watches.targets())

@@ -6,6 +6,7 @@ import { deleteBranch, listBranches, switchBranch } from './branches.ts'
 import { revertAll, revertFile, stageAll, stageFile, unstageAll, unstageFile } from './changes.ts'
 import { checkRef } from './checkNames.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
+import type { CheckoutReads } from './checkoutReads.ts'
 import { cloneRepository } from './cloneRepository.ts'
 import { commit } from './commit.ts'
 import type { FileCheckpoints } from './fileCheckpoints.ts'
@@ -15,15 +16,18 @@ import { abortMerge, finishMerge, mergeToSource, pullFromSource } from './merges
 import { addRemote, fetchRemote, pull, push, sync } from './network.ts'
 import { readContents, readDiff, readDiffs } from './readDiffs.ts'
 import { readProjectSnapshot, readSourceBranches, readStatuses } from './readMany.ts'
-import { readStatus } from './readStatus.ts'
 import { readSourceBranch } from './sourceBranches.ts'
 import { findWaitingStash, putChangesBack } from './stash.ts'
 import { ownWorktreeRoot } from './ownWorktreeRoot.ts'
 import { readBranchNote } from './worktreeOwner.ts'
-import { addWorktree, listWorktrees, removeWorktree } from './worktrees.ts'
+import { addWorktree, removeWorktree } from './worktrees.ts'
 
 /** What clients can ask of git: reading, changing, the network, worktrees and checkpoints. */
-export function createGitProcedures(host: HostContext, checkpoints: FileCheckpoints): Procedure[] {
+export function createGitProcedures(
+  host: HostContext,
+  checkpoints: FileCheckpoints,
+  reads: CheckoutReads,
+): Procedure[] {
   const { signals, store } = host
 
   /** Changes wait for each other, and everyone who watches the folder hears of them. */
@@ -38,15 +42,15 @@ export function createGitProcedures(host: HostContext, checkpoints: FileCheckpoi
 
   return [
     procedure('getGitStatus', ({ projectLocation, detail }, { signal }) =>
-      readStatus(locationHostPath(projectLocation), { detail, signal }),
+      reads.status(locationHostPath(projectLocation), { detail, signal }),
     ),
     procedure('gitWorktreeStatusBatch', async ({ worktreePaths, detail }, { signal }) => ({
-      statuses: await readStatuses(worktreePaths, { detail, signal }),
+      statuses: await readStatuses(reads, worktreePaths, { detail, signal }),
     })),
     procedure('gitProjectSnapshot', async ({ projectLocation, includeGhCheck }, { signal }) => {
       const folder = locationHostPath(projectLocation)
       const [snapshot, ghAvailable] = await Promise.all([
-        readProjectSnapshot(folder, signal),
+        readProjectSnapshot(reads, folder, signal),
         includeGhCheck && hasForge(host, folder),
       ])
       return { ...snapshot, ...(includeGhCheck && { ghAvailable }) }
@@ -60,17 +64,23 @@ export function createGitProcedures(host: HostContext, checkpoints: FileCheckpoi
     procedure('getGitFileContent', ({ projectLocation, filePath, staged }, { signal }) =>
       readContents(at(projectLocation, signal), { filePath, staged }),
     ),
-    procedure('gitListBranches', ({ projectLocation, includeRemote }) =>
-      listBranches(locationHostPath(projectLocation), { includeRemote }),
-    ),
+    procedure('gitListBranches', ({ projectLocation, includeRemote }) => {
+      const folder = locationHostPath(projectLocation)
+      return includeRemote
+        ? reads.branches(folder, { isPatient: true })
+        : listBranches(folder, { includeRemote })
+    }),
     procedure('gitListWorktrees', async ({ projectLocation }) => ({
-      worktrees: await listWorktrees(locationHostPath(projectLocation)),
+      worktrees: await reads.worktrees(locationHostPath(projectLocation)),
     })),
-    procedure('gitGetWorktreeSourceBranch', ({ projectLocation, branch, sourceBranchOverride }) =>
-      readSourceBranch(locationHostPath(projectLocation), branch, sourceBranchOverride),
-    ),
+    procedure('gitGetWorktreeSourceBranch', ({ projectLocation, branch, sourceBranchOverride }) => {
+      const folder = locationHostPath(projectLocation)
+      return sourceBranchOverride === undefined
+        ? reads.sourceBranch(folder, branch)
+        : readSourceBranch(folder, branch, { preferred: sourceBranchOverride })
+    }),
     procedure('gitWorktreeSourceBranchBatch', async ({ projectLocation, branches }) => ({
-      results: await readSourceBranches(locationHostPath(projectLocation), branches),
+      results: await readSourceBranches(reads, locationHostPath(projectLocation), branches),
     })),
     procedure('gitGetWorktreeOwner', async ({ projectLocation, branch }) => ({
       ownerToken: (await readBranchNote(locationHostPath(projectLocation), branch, 'owner')) ?? null,

@@ -1,4 +1,4 @@
-import { beforeAll, expect, it } from 'vitest'
+import { beforeAll, expect, it, vi } from 'vitest'
 import {
   applyGitStateDelta,
   EMPTY_GIT_STATE_SNAPSHOT,
@@ -7,7 +7,10 @@ import {
   type GitStateSnapshot,
 } from '../../renderer/contracts/wire/gitStateDelta.ts'
 import type { TestSocket } from '../testing/testClient.ts'
-import { hostForFolders, testFolder, testRepository } from './testRepository.ts'
+import { git } from './git.ts'
+import { hostForFolders, testFolder, testRepository, type TestFolder } from './testRepository.ts'
+
+vi.mock('./git.ts', { spy: true })
 
 const { host, call } = hostForFolders()
 let socket: TestSocket
@@ -25,16 +28,21 @@ function seenState(): GitStateSnapshot {
 }
 const seen = (test: (state: GitStateSnapshot) => unknown) => socket.next(() => Boolean(test(seenState())))
 
-it('tells what changes in watched projects and their worktrees, until nobody watches', async () => {
-  const folder = testRepository({ a: '1\n', '.gitignore': 'ignored' })
+async function watchProject({ path, location: projectLocation }: TestFolder) {
   const { project } = await host().client.post<{ project: { id: string } }>('/api/projects/command', {
     kind: 'add-existing',
-    path: folder.path,
+    path,
   })
   const projectId = project.id
-  const projectLocation = folder.location
   await call('gitWatchProject', { projectId, projectLocation })
-  await seen(({ targets, projects }) => targets[projectId]?.status && projects[projectId]?.branches)
+  await seen(({ targets }) => targets[projectId]?.status)
+  return { projectId, projectLocation }
+}
+
+it('tells what changes in watched projects and their worktrees, until nobody watches', async () => {
+  const folder = testRepository({ a: '1\n', '.gitignore': 'ignored' })
+  const { projectId, projectLocation } = await watchProject(folder)
+  await seen(({ projects }) => projects[projectId]?.branches)
 
   folder.write({ 'some/new/folder/file': 'x\n' })
   await seen(({ targets }) => targets[projectId]?.status?.unstaged[0]?.path === 'some/new/folder/file')
@@ -77,4 +85,33 @@ it('tells what changes in watched projects and their worktrees, until nobody wat
   folder.write({ a: '3\n' })
   await new Promise((resolve) => setTimeout(resolve, 700))
   expect(frames.length).toBe(count)
+})
+
+it('asks git once for all who want to know the same, and never tells what is over', async () => {
+  const folder = testRepository({ a: '1\n' })
+  const { projectId, projectLocation } = await watchProject(folder)
+  const readSnapshot = async () => {
+    vi.mocked(git).mockClear()
+    const { status } = await call('gitProjectSnapshot', { projectLocation, includeGhCheck: false })
+    return { ...status, commands: vi.mocked(git).mock.calls.length }
+  }
+  // Its watch may still have begun a moment ago, and then the host looks again.
+  await expect.poll(readSnapshot).toMatchObject({ commands: 0, unstaged: [] })
+  folder.write({ a: '2\n' })
+  await seen(({ targets }) => targets[projectId]?.status?.unstaged.length === 1)
+  await expect.poll(readSnapshot).toMatchObject({ commands: 0, unstaged: [{ path: 'a' }] })
+  await call('gitStage', { projectLocation, filePath: 'a' })
+  expect(await readSnapshot()).toMatchObject({ staged: [{ path: 'a' }], unstaged: [] })
+  await call('gitUnwatchProject', { projectId })
+})
+
+it('follows a repository that is made in a watched folder', async () => {
+  const folder = testFolder()
+  folder.write({ a: '1\n' })
+  const { projectId, projectLocation } = await watchProject(folder)
+  await call('gitInit', { projectLocation })
+  await seen(({ targets }) => targets[projectId]?.status?.unstaged.length === 1)
+  folder.git('add', '--all')
+  await seen(({ targets }) => targets[projectId]?.status?.staged.length === 1)
+  await call('gitUnwatchProject', { projectId })
 })

@@ -3,10 +3,9 @@ import type { GitSummary } from '../../renderer/contracts/records/git/gitStatus.
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import type { GitProjectState, GitStateSnapshot } from '../../renderer/contracts/wire/gitStateDelta.ts'
 import type { HostContext } from '../hostContext.ts'
-import { listBranches } from './branches.ts'
+import { CheckoutReads } from './checkoutReads.ts'
 import { targetKey, type GitTarget } from './gitWatches.ts'
 import { WatchedCheckout, type CheckoutNews } from './watchedCheckout.ts'
-import { listWorktrees } from './worktrees.ts'
 
 type Snapshot = { gitState: GitStateSnapshot; gitSummariesByThread: Record<string, GitSummary> }
 
@@ -14,6 +13,10 @@ type Snapshot = { gitState: GitStateSnapshot; gitSummariesByThread: Record<strin
 export class GitStateFeed {
   readonly #host: HostContext
   readonly #checkouts = new Map<string, WatchedCheckout>()
+  /** For all who ask about checkouts, watched or not. */
+  readonly reads = new CheckoutReads((folder) =>
+    [...this.#checkouts.values()].filter(({ target }) => target.folder === folder),
+  )
   readonly #projects = new Map<string, GitProjectState>()
   /** Clients ignore what isn't newer than they know, also after this host has started anew. */
   #revision = Date.now()
@@ -29,13 +32,7 @@ export class GitStateFeed {
       // What becomes of a watcher that nobody listens to any more is of no interest.
       if (wanted.get(key)?.folder !== target.folder) ignoreFailure(this.#stop(key))
     }
-    for (const [key, target] of wanted) {
-      if (this.#checkouts.has(key)) continue
-      const checkout: WatchedCheckout = new WatchedCheckout(target, this.#host.log, (news) =>
-        this.#tell(checkout, news),
-      )
-      this.#checkouts.set(key, checkout)
-    }
+    for (const [key, target] of wanted) if (!this.#checkouts.has(key)) this.#start(target)
   }
 
   /** Someone says that files changed there, so there is no need to wait until the disk tells. */
@@ -65,6 +62,15 @@ export class GitStateFeed {
     await Promise.all([...this.#checkouts.keys()].map((key) => this.#stop(key)))
   }
 
+  #start(target: GitTarget): void {
+    const checkout: WatchedCheckout = new WatchedCheckout(target, {
+      log: this.#host.log,
+      readStatus: (folder) => this.reads.status(folder),
+      tell: (news) => this.#tell(checkout, news),
+    })
+    this.#checkouts.set(targetKey(target), checkout)
+  }
+
   async #stop(key: string): Promise<void> {
     const checkout = this.#checkouts.get(key)
     this.#checkouts.delete(key)
@@ -79,6 +85,7 @@ export class GitStateFeed {
     const project = isProject && changes.has('branches') ? await this.#readProject(target) : undefined
     if (this.#checkouts.get(targetKey(target)) !== checkout) return
 
+    const isNewRepository = status.isRepo && checkout.status?.isRepo === false
     const isNewStatus = !isSame(status, checkout.status)
     const isNewProject = project !== undefined && !isSame(project, this.#projects.get(target.projectId))
     checkout.status = status
@@ -103,17 +110,22 @@ export class GitStateFeed {
     if (changes.has('files')) {
       events.publish({ type: 'project-tree-changed', ...refOf(target), gitChanged: isNewStatus })
     }
+    // The watch began without it, and would tell nothing of its commits and branches.
+    if (isNewRepository) {
+      ignoreFailure(this.#stop(targetKey(target)))
+      this.#start(target)
+    }
   }
 
   async #readProject({ projectId, folder }: GitTarget): Promise<GitProjectState> {
-    // A fetch may also have moved what the project's worktrees track.
-    for (const checkout of this.#checkouts.values()) {
+    // A fetch may also have moved what the project's worktrees track. At first, they are about to be looked at anyway.
+    for (const checkout of this.#projects.has(projectId) ? this.#checkouts.values() : []) {
       const { target } = checkout
       if (target.projectId === projectId && target.worktreePath !== undefined) checkout.changed('git')
     }
     const [branches, worktrees] = await Promise.all([
-      listBranches(folder, { includeRemote: true }).catch(() => undefined),
-      listWorktrees(folder).catch(() => undefined),
+      this.reads.branches(folder).catch(() => undefined),
+      this.reads.worktrees(folder).catch(() => undefined),
     ])
     return { ref: { projectId }, ...(branches && { branches }), ...(worktrees && { worktrees }) }
   }

@@ -1,9 +1,7 @@
 import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
 import type { GitStatusEntry } from '../../renderer/contracts/records/git/gitStatus.ts'
-import { listBranches } from './branches.ts'
-import { readStatus } from './readStatus.ts'
-import { readSourceBranch, type SourceBranch } from './sourceBranches.ts'
-import { listWorktrees } from './worktrees.ts'
+import type { CheckoutReads } from './checkoutReads.ts'
+import type { SourceBranch } from './sourceBranches.ts'
 
 /* Reads of several things in one call. What can't be read is left out, since clients keep what they had. */
 
@@ -11,28 +9,31 @@ import { listWorktrees } from './worktrees.ts'
 const AT_ONCE = 4
 
 export async function readStatuses(
+  reads: CheckoutReads,
   folders: readonly string[],
-  options: Parameters<typeof readStatus>[1],
+  options: Parameters<CheckoutReads['status']>[1],
 ): Promise<Record<string, GitStatusEntry>> {
-  return readEach(folders, (folder) => readStatus(folder, options))
+  return readEach(folders, (folder) => reads.status(folder, { ...options, isPatient: true }))
 }
 
 export async function readSourceBranches(
+  reads: CheckoutReads,
   folder: string,
   branches: readonly string[],
 ): Promise<Record<string, SourceBranch>> {
-  return readEach(branches, (branch) => readSourceBranch(folder, branch))
+  return readEach(branches, (branch) => reads.sourceBranch(folder, branch, { isPatient: true }))
 }
 
 export async function readProjectSnapshot(
+  reads: CheckoutReads,
   folder: string,
   signal: AbortSignal,
 ): Promise<ProcedureResult<'gitProjectSnapshot'>> {
   const orNothing = <T>(read: Promise<T>) => read.catch(() => undefined)
   const [status, branches, worktrees] = await Promise.all([
-    readStatus(folder, { signal }),
-    orNothing(listBranches(folder, { includeRemote: true })),
-    orNothing(listWorktrees(folder)),
+    reads.status(folder, { signal }),
+    orNothing(reads.branches(folder)),
+    orNothing(reads.worktrees(folder)),
   ])
   return { status, ...(branches && { branches }), ...(worktrees && { worktrees }) }
 }

@@ -1,8 +1,11 @@
+import type { BranchList } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { hasBranch, listBranches } from './branches.ts'
 import { checkRef } from './checkNames.ts'
 import { git } from './git.ts'
 import { withSecondLook } from './withSecondLook.ts'
 import { readBranchNote } from './worktreeOwner.ts'
+
+type Options = { preferred?: string; readBranches?: () => Promise<BranchList> }
 
 export type SourceBranch = { sourceBranch?: string; commitsAhead?: number; sourceAhead?: number }
 
@@ -10,25 +13,44 @@ export type SourceBranch = { sourceBranch?: string; commitsAhead?: number; sourc
 export async function readSourceBranch(
   folder: string,
   branch: string,
-  preferred?: string,
+  options: Options = {},
 ): Promise<SourceBranch> {
   checkRef(branch)
-  return withSecondLook(() => compareWithSource(folder, branch, preferred))
+  return withSecondLook(async () => {
+    for await (const sourceBranch of possibleSources(folder, branch, options)) {
+      const counts = await compare(folder, sourceBranch, branch)
+      if (counts) return { sourceBranch, ...counts }
+    }
+    return {}
+  })
 }
 
-async function compareWithSource(folder: string, branch: string, preferred?: string): Promise<SourceBranch> {
-  const sourceBranch = await findSource(folder, branch, preferred)
-  if (sourceBranch === undefined || !(await hasBranch(folder, branch))) return {}
-  const range = `refs/heads/${sourceBranch}...refs/heads/${branch}`
-  const counts = await git(folder, ['rev-list', '--left-right', '--count', range, '--'])
-  const [sourceAhead = 0, commitsAhead = 0] = counts.trim().split('\t').map(Number)
-  return { sourceBranch, commitsAhead, sourceAhead }
-}
-
-async function findSource(folder: string, branch: string, preferred?: string): Promise<string | undefined> {
-  const noted = [preferred && checkRef(preferred), await readBranchNote(folder, branch, 'source')]
-  for (const name of noted) if (name && name !== branch && (await hasBranch(folder, name))) return name
+async function* possibleSources(
+  folder: string,
+  branch: string,
+  { preferred, readBranches = () => listBranches(folder, { includeRemote: true }) }: Options,
+): AsyncGenerator<string> {
+  if (preferred) yield checkRef(preferred)
+  const noted = await readBranchNote(folder, branch, 'source')
+  if (noted) yield noted
   // Branches that were made elsewhere most likely came from the main one.
-  const { defaultBranch } = await listBranches(folder, { includeRemote: true })
-  return defaultBranch !== branch && (await hasBranch(folder, defaultBranch)) ? defaultBranch : undefined
+  yield (await readBranches()).defaultBranch
+}
+
+/** Nothing when one of them doesn't exist, which git finds out by itself. */
+async function compare(
+  folder: string,
+  source: string,
+  branch: string,
+): Promise<Pick<SourceBranch, 'commitsAhead' | 'sourceAhead'> | undefined> {
+  if (source === branch) return undefined
+  const range = `refs/heads/${source}...refs/heads/${branch}`
+  try {
+    const counts = await git(folder, ['rev-list', '--left-right', '--count', range, '--'])
+    const [sourceAhead = 0, commitsAhead = 0] = counts.trim().split('\t').map(Number)
+    return { commitsAhead, sourceAhead }
+  } catch (error) {
+    if ((await hasBranch(folder, source)) && (await hasBranch(folder, branch))) throw error
+    return undefined
+  }
 }

@@ -16,14 +16,23 @@ type Options = {
   failed(reason: string): void
 }
 
+export type CheckoutWatch = {
+  /** Whether there was a repository when it began. */
+  seesGit: boolean
+  /** Resolves when no change is missed any more. A large folder takes long. */
+  complete: Promise<unknown>
+  close(): Promise<void>
+}
+
 /** Never worth a look, also where no ignore file names them. */
 const SKIPPED = new Set(['.git', 'node_modules', '.venv', '__pycache__', '.DS_Store'])
 const LOOK_AGAIN_MS = 1_000
 
 /** Tells when a checkout changes. Ignored folders are left out: they hold most files and change the most. */
-export async function watchCheckout(folder: string, options: Options): Promise<{ close(): Promise<void> }> {
+export async function watchCheckout(folder: string, options: Options): Promise<CheckoutWatch> {
   const repository = await findRepository(folder)
   const watchers: FSWatcher[] = []
+  const beginnings: Promise<void>[] = []
   let hasFailed = false
   function start(
     paths: string | string[],
@@ -32,8 +41,15 @@ export async function watchCheckout(folder: string, options: Options): Promise<{
   ): FSWatcher {
     const watcher = watch(paths, { ignoreInitial: true, followSymlinks: false, ignored })
     watcher.on('all', () => options.changed(what))
-    // It takes a while to look through a folder, and tells nothing of what is written meanwhile.
-    watcher.once('ready', () => options.changed('git'))
+    beginnings.push(
+      new Promise((resolve) => {
+        watcher.once('ready', () => {
+          // It takes a while to look through a folder, and tells nothing of what is written meanwhile.
+          options.changed(what === 'branches' ? what : 'git')
+          resolve()
+        })
+      }),
+    )
     watcher.on('error', (error) => {
       if (!hasFailed) options.failed(error instanceof Error ? error.message : String(error))
       hasFailed = true
@@ -56,7 +72,7 @@ export async function watchCheckout(folder: string, options: Options): Promise<{
       isLock,
     )
     if (options.withBranches) {
-      const shared = ['refs', 'packed-refs', 'config'].map((name) => join(commonDir, name))
+      const shared = ['refs', 'packed-refs', 'reftable', 'config'].map((name) => join(commonDir, name))
       // The host keeps its own checkpoints there.
       const own = join(commonDir, 'refs', 'quorvane')
       start(shared, 'branches', (path) => path === own || isLock(path))
@@ -73,6 +89,8 @@ export async function watchCheckout(folder: string, options: Options): Promise<{
     })
   }
   return {
+    seesGit: repository !== undefined,
+    complete: Promise.all(beginnings),
     async close() {
       clearTimeout(lookAgain)
       await Promise.all(watchers.map((watcher) => watcher.close()))

@@ -1,44 +1,64 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { GitStatusEntry } from '../../renderer/contracts/records/git/gitStatus.ts'
 import type { HostLog } from '../hostContext.ts'
 import type { GitTarget } from './gitWatches.ts'
-import { readStatus } from './readStatus.ts'
-import { watchCheckout, type CheckoutChange } from './watchCheckout.ts'
+import { HeldAnswers } from './heldAnswers.ts'
+import { watchCheckout, type CheckoutChange, type CheckoutWatch } from './watchCheckout.ts'
 
 /** A build or a checkout changes many files at once; one look afterwards is enough. */
 const QUIET_MS = 250
+/** Whoever asks while a watch begins waits for it so long: one look then serves for both. */
+const BEGIN_MS = 250
+/** Folders of other machines, and those inside WSL, tell a watch nothing. */
+const IS_ELSEWHERE = /^\\\\/
 
 export type CheckoutNews = { status: GitStatusEntry; changes: ReadonlySet<CheckoutChange> }
+
+type Options = {
+  log: HostLog
+  readStatus(folder: string): Promise<GitStatusEntry>
+  tell(news: CheckoutNews): Promise<void>
+}
 
 /** One folder whose state is read anew whenever something changes there. */
 export class WatchedCheckout {
   readonly target: GitTarget
   /** As last told. */
   status: GitStatusEntry | undefined
-  readonly #tell: (news: CheckoutNews) => Promise<void>
-  readonly #log: HostLog
-  readonly #watcher: Promise<{ close(): Promise<void> } | undefined>
+  /** Absent where changes may be missed. */
+  answers: HeldAnswers | undefined
+  /** Resolves when the watch sees everything, or takes longer than anybody should wait. */
+  readonly begun: Promise<unknown>
+  readonly #options: Options
+  readonly #watch: Promise<CheckoutWatch | undefined>
   readonly #changes = new Set<CheckoutChange>()
   #timer: NodeJS.Timeout | undefined
   #isReading = false
   #isClosed = false
 
-  constructor(target: GitTarget, log: HostLog, tell: (news: CheckoutNews) => Promise<void>) {
+  constructor(target: GitTarget, options: Options) {
     this.target = target
-    this.#log = log
-    this.#tell = tell
+    this.#options = options
     const { folder, worktreePath } = target
-    this.#watcher = watchCheckout(folder, {
+    const fail = (sentence: string) => {
+      this.answers = undefined
+      options.log('git', sentence)
+    }
+    if (!IS_ELSEWHERE.test(folder)) this.answers = new HeldAnswers()
+    this.#watch = watchCheckout(folder, {
       withBranches: worktreePath === undefined,
       changed: (what) => this.changed(what),
-      failed: (reason) => log('git', `Not all changes in ${folder} will be noticed: ${reason}`),
+      failed: (reason) => fail(`Not all changes in ${folder} will be noticed: ${reason}`),
     }).catch((error: Error) => {
-      log('git', `${folder} can't be watched: ${error.message}`)
+      fail(`${folder} can't be watched: ${error.message}`)
       return undefined
     })
+    this.begun = Promise.race([this.#begin(), wait(BEGIN_MS, undefined, { ref: false })])
     this.changed('branches')
   }
 
   changed(what: CheckoutChange): void {
+    this.answers?.changed(what)
     this.#changes.add(what)
     if (!this.#isReading) this.#schedule(QUIET_MS)
   }
@@ -46,14 +66,20 @@ export class WatchedCheckout {
   async close(): Promise<void> {
     this.#isClosed = true
     clearTimeout(this.#timer)
-    await (await this.#watcher)?.close()
+    await (await this.#watch)?.close()
+  }
+
+  async #begin(): Promise<void> {
+    const watch = await this.#watch
+    await watch?.complete
+    if (this.answers) this.answers.isWatched = watch?.seesGit === true
   }
 
   #schedule(delay: number): void {
     if (this.#isClosed) return
     this.#timer ??= setTimeout(() => {
       this.#timer = undefined
-      this.#read().catch((error: Error) => this.#log('git', error.message))
+      this.#read().catch((error: Error) => this.#options.log('git', error.message))
     }, delay)
   }
 
@@ -63,8 +89,8 @@ export class WatchedCheckout {
     this.#isReading = true
     const began = performance.now()
     try {
-      const status = await readStatus(this.target.folder)
-      if (!this.#isClosed) await this.#tell({ status, changes })
+      const status = await this.#options.readStatus(this.target.folder)
+      if (!this.#isClosed) await this.#options.tell({ status, changes })
     } finally {
       this.#isReading = false
       // In a large repository that never rests, git would else run all the time.

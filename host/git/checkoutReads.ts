@@ -1,0 +1,71 @@
+import type {
+  BranchList,
+  GitStatusEntry,
+  WorktreeInfo,
+} from '../../renderer/contracts/records/git/gitStatus.ts'
+import { listBranches } from './branches.ts'
+import type { HeldAnswers } from './heldAnswers.ts'
+import { readStatus } from './readStatus.ts'
+import { readSourceBranch, type SourceBranch } from './sourceBranches.ts'
+import type { WatchedCheckout } from './watchedCheckout.ts'
+import { listWorktrees } from './worktrees.ts'
+
+type StatusOptions = Parameters<typeof readStatus>[1] & Patience
+/** For what windows ask on their own clock, whenever something has changed somewhere in a project. */
+type Patience = { isPatient?: boolean }
+
+/** Long enough for the start of a window, which reads all anew after its first fetch. */
+const LIFETIME_MS = 6_000
+const lifetimeOf = ({ isPatient = false }: Patience) => (isPatient ? 10 * LIFETIME_MS : LIFETIME_MS)
+
+/**
+ * What clients and the host's own watches read of checkouts. After a change every window asks for all of the project,
+ * mostly for what was just read, so git is asked only for what may have changed since.
+ */
+export class CheckoutReads {
+  readonly #checkoutsAt: (folder: string) => readonly WatchedCheckout[]
+
+  constructor(checkoutsAt: (folder: string) => readonly WatchedCheckout[]) {
+    this.#checkoutsAt = checkoutsAt
+  }
+
+  async status(folder: string, options: StatusOptions = {}): Promise<GitStatusEntry> {
+    const { detail = 'full', signal } = options
+    const answers = await this.#answersAt(folder)
+    if (!answers) return readStatus(folder, { detail, signal })
+    const question = (name: string) => ({ name, about: 'files', lastsMs: lifetimeOf(options) }) as const
+    // Who asks for a summary is content with more.
+    const full = answers.find<GitStatusEntry>(question('full'))
+    return full ?? answers.read(question(detail), () => readStatus(folder, { detail }))
+  }
+
+  branches(folder: string, patience: Patience = {}): Promise<BranchList> {
+    return this.#readShared(folder, 'branches', patience, () => listBranches(folder, { includeRemote: true }))
+  }
+
+  /** Never patient: no watch sees worktrees come and go. */
+  worktrees(folder: string): Promise<WorktreeInfo[]> {
+    return this.#readShared(folder, 'worktrees', {}, () => listWorktrees(folder))
+  }
+
+  sourceBranch(folder: string, branch: string, patience: Patience = {}): Promise<SourceBranch> {
+    return this.#readShared(folder, `source of ${branch}`, patience, () =>
+      readSourceBranch(folder, branch, { readBranches: () => this.branches(folder, patience) }),
+    )
+  }
+
+  async #readShared<T>(folder: string, name: string, patience: Patience, read: () => Promise<T>): Promise<T> {
+    // Worktrees have no watch over the branches.
+    const answers = await this.#answersAt(folder, ({ target }) => target.worktreePath === undefined)
+    return answers ? answers.read({ name, about: 'branches', lastsMs: lifetimeOf(patience) }, read) : read()
+  }
+
+  async #answersAt(
+    folder: string,
+    isWanted: (checkout: WatchedCheckout) => boolean = () => true,
+  ): Promise<HeldAnswers | undefined> {
+    const checkout = this.#checkoutsAt(folder).find(isWanted)
+    await checkout?.begun
+    return checkout?.answers
+  }
+}
