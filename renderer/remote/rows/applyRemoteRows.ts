@@ -132,6 +132,7 @@ function refreshGitStates(key: string): void {
     const status = statuses[project.id]
     // Without a repository on a forge, only the host itself changes what is known.
     if (status?.remoteInfo) ignoreFailure(refreshProjectGitStatus(project, 'poll', 'status'))
-    else if (!status) ignoreFailure(refreshProjectGitStatus(project, 'manual', 'full'))
+    // Rows come several times at the start, and one read answers for all.
+    else if (!status) ignoreFailure(refreshProjectGitStatus(project, 'initial', 'full'))
   }
 }
