@@ -199,11 +199,10 @@ journey(
 
     await page.route(SEND, (route) => route.abort())
     await send('Never arrived')
-    await placesOf('Never arrived').toEqual({ timeline: 0, composer: false, notice: true })
+    await placesOf('Never arrived').toEqual({ timeline: 0, composer: true, notice: false })
     await page.unroute(SEND)
     await app.reload()
-    await placesOf('Never arrived').toEqual({ timeline: 0, composer: false, notice: true })
-    await notice.getByRole('button', { name: /Discard/ }).click()
+    await placesOf('Never arrived').toEqual({ timeline: 0, composer: true, notice: false })
 
     await app.restartHost(async () => {
       await page.getByRole('region', { name: 'Notice' }).waitFor()
