@@ -75,9 +75,11 @@ export function RemoteServersPhonePage({
       {shown?.sheet === 'ssh' && (
         <MobileSheet label={t('SSH')} onClose={close}>
           <div className="m-sheet-head">{t('SSH')}</div>
-          <Suspense>
-            <SshConnectionForm onConnected={close} onCancel={close} />
-          </Suspense>
+          <div className="overflow-y-auto px-4 pb-4">
+            <Suspense>
+              <SshConnectionForm onConnected={close} onCancel={close} />
+            </Suspense>
+          </div>
         </MobileSheet>
       )}
       {shown?.sheet === 'pairing' && <PhonePairingSheet initialEndpoint={shown.endpoint} onClose={close} />}
