@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../../frame/controls/CenteredLoader.tsx'
+import { useClosedByBack } from '../../../frame/controls/closedByBack.ts'
 import { FormError } from '../../../frame/controls/FormError.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { PLUGINS_ROWS } from '../../../settings/search/rows/extensions.ts'
@@ -57,6 +58,7 @@ export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError
     catalog.clearReview()
     setChosen(undefined)
   }
+  useClosedByBack(!showsList, back)
 
   function packageOf(shown: LocalizedPlugin): CatalogPackage | undefined {
     const receipt = findInstallation(shown, catalog.result)
