@@ -11,6 +11,7 @@ import { CrashScreen } from './CrashScreen.tsx'
 import { trackKeyboardNavigation } from './keyboardNavigation.ts'
 import { appName } from './productName.ts'
 import { RendererErrorBoundary } from './RendererErrorBoundary.tsx'
+import { restCaret } from './restCaret.ts'
 import { recoverFromStaleBuild } from './staleBuild.ts'
 import { startFolders } from './startFolders.ts'
 import { trackWindowAttention } from './windowAttention.ts'
@@ -22,6 +23,7 @@ import { watchWindowErrors } from './windowErrors.ts'
  */
 
 trackWindowAttention()
+restCaret()
 const bridge = readBridge()
 document.title = appName(bridge?.channel)
 initCrashReporting()

@@ -1,0 +1,23 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { restCaret } from './restCaret.ts'
+
+afterEach(() => {
+  vi.useRealTimers()
+  document.body.replaceChildren()
+})
+
+it('lets the caret rest while nobody types', () => {
+  vi.useFakeTimers()
+  restCaret()
+  const field = document.body.appendChild(document.createElement('textarea'))
+  const blinks = () => getComputedStyle(field).getPropertyValue('caret-animation') === 'auto'
+  field.focus()
+  vi.advanceTimersByTime(9000)
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }))
+  vi.advanceTimersByTime(9000)
+  expect(blinks()).toBe(true)
+  vi.advanceTimersByTime(2000)
+  expect(blinks()).toBe(false)
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'b', bubbles: true }))
+  expect(blinks()).toBe(true)
+})
