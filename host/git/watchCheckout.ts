@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { basename, join, relative, sep } from 'node:path'
 import { watch, type FSWatcher } from 'chokidar'
 import { runGit } from './git.ts'
@@ -17,8 +18,8 @@ type Options = {
 }
 
 export type CheckoutWatch = {
-  /** Whether there was a repository when it began. */
-  seesGit: boolean
+  /** Not where there was no repository when it began, and none of the commits in submodules. */
+  seesCommits: boolean
   /** Resolves when no change is missed any more. A large folder takes long. */
   complete: Promise<unknown>
   close(): Promise<void>
@@ -89,7 +90,7 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
     })
   }
   return {
-    seesGit: repository !== undefined,
+    seesCommits: repository !== undefined && !existsSync(join(repository.root, '.gitmodules')),
     complete: Promise.all(beginnings),
     async close() {
       clearTimeout(lookAgain)

@@ -72,7 +72,7 @@ export class WatchedCheckout {
   async #begin(): Promise<void> {
     const watch = await this.#watch
     await watch?.complete
-    if (this.answers) this.answers.isWatched = watch?.seesGit === true
+    if (this.answers) this.answers.isWatched = watch?.seesCommits === true
   }
 
   #schedule(delay: number): void {
