@@ -39,6 +39,12 @@ journey(
     await app.restartHost()
     await add()
     await page.getByRole('dialog').getByText('Prices are in cents.').waitFor()
+    // The list has it before the dialog of the note has gone.
+    await page.getByRole('textbox', { name: 'What to remember' }).waitFor({ state: 'detached' })
+    await page
+      .getByRole('dialog', { name: /^Memories/ })
+      .locator(':focus')
+      .waitFor()
     await page.keyboard.press('Escape')
 
     await openMcpServers(app)
