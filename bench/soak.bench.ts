@@ -234,7 +234,8 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
 /** Whatever was open when a step broke off. */
 async function leaveScreens({ page, press }: App): Promise<void> {
   const back = page.getByRole('button', { name: 'Back to app' })
-  if (await back.isVisible()) await press(back)
+  // The settings may be closing already.
+  if (await back.isVisible()) await press(back, { timeout: 5000 }).catch(() => undefined)
   while (await page.getByRole('dialog').filter({ visible: true }).count()) await page.keyboard.press('Escape')
 }
 
