@@ -1,3 +1,5 @@
+import { renameSync } from 'node:fs'
+import { join } from 'node:path'
 import { beforeAll, expect, it, vi } from 'vitest'
 import {
   applyGitStateDelta,
@@ -105,10 +107,11 @@ it('asks git once for all who want to know the same, and never tells what is ove
   await call('gitUnwatchProject', { projectId })
 })
 
-it('follows a repository that is made in a watched folder', async () => {
-  const folder = testFolder()
-  folder.write({ a: '1\n' })
+it('follows a repository that is taken away, and one that is made in its place', async () => {
+  const folder = testRepository({ a: '1\n' })
   const { projectId, projectLocation } = await watchProject(folder)
+  renameSync(join(folder.path, '.git'), join(testFolder().path, 'away'))
+  await seen(({ targets }) => targets[projectId]?.status?.isRepo === false)
   await call('gitInit', { projectLocation })
   await seen(({ targets }) => targets[projectId]?.status?.unstaged.length === 1)
   folder.git('add', '--all')

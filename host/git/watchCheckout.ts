@@ -63,6 +63,10 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
   const files = start(folder, 'files', (path) => {
     return path !== folder && (SKIPPED.has(basename(path)) || ignored.has(relative(folder, path)))
   })
+  // Left out above, and the watches below say nothing when the folder that holds their files is moved away.
+  files.on('raw', (event: string, name: string | null) => {
+    if (event === 'rename' && name === '.git') options.changed('branches')
+  })
   let lookAgain: NodeJS.Timeout | undefined
   if (repository) {
     const { gitDir, commonDir } = repository
