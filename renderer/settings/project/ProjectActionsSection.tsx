@@ -5,6 +5,7 @@ import { useState } from 'react'
 import type { Project, ProjectAction } from '../../contracts/records/projects/project.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { useAskedBeforeLeaving } from '../../frame/controls/leavePage.ts'
 import { TextArea, type TextAreaProps } from '../../frame/controls/TextArea.tsx'
 import { t } from '../../frame/text/t.ts'
 import { ACTION_ICONS, renderActionIcon } from '../../frame/util/actionIcons.tsx'
@@ -83,6 +84,8 @@ function NewActionCard({ projectId }: { projectId: string }) {
   const name = draft.name.trim()
   const command = draft.command.trim()
   const isComplete = name !== '' && command !== ''
+  const isEdited = name !== '' || command !== ''
+  useAskedBeforeLeaving(isEdited)
   function add(): void {
     if (!isComplete) return
     changeGroupProjectAction(projectId, {
@@ -95,7 +98,7 @@ function NewActionCard({ projectId }: { projectId: string }) {
     <div
       role="group"
       aria-label={t('New action')}
-      data-overlay-escape-owner={name !== '' || command !== '' || undefined}
+      data-overlay-escape-owner={isEdited || undefined}
       className={`${CARD_CLASS} border-dashed`}
     >
       <div className="flex items-center gap-2">

@@ -1,6 +1,7 @@
 import { ChevronLeft } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
+import { leavePage } from '../../frame/controls/leavePage.ts'
 import { t } from '../../frame/text/t.ts'
 import { expandSidebar } from '../../state/panels/useSidebarOverlayStore.ts'
 import { MobilePageHeaderSlot } from '../phone/pageSlots.tsx'
@@ -21,7 +22,7 @@ export function PhonePageHeader({ onBack, backLabel, children, ...title }: Props
         isIconOnly={Boolean(middle)}
         aria-label={[backLabel ?? t('Back'), !middle && title.title].filter(Boolean).join(': ')}
         className={middle ? 'm-back shrink-0' : 'm-back m-back--with-title min-w-0 shrink pl-3'}
-        onPress={onBack ?? expandSidebar}
+        onPress={onBack ? () => leavePage(onBack) : expandSidebar}
       >
         <ChevronLeft className="size-5 shrink-0" />
         {!middle && <span className={TITLE}>{title.titleNode ?? title.title}</span>}

@@ -4,8 +4,10 @@ import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../theme/theme.css'
 import { AskedConfirmation } from '../../frame/controls/AskedConfirmation.tsx'
+import { useAskedBeforeLeaving } from '../../frame/controls/leavePage.ts'
 import { Modal } from '../../frame/controls/Modal.tsx'
 import { TextField } from '../../frame/controls/TextField.tsx'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useMobilePageHistory } from './pageHistory.ts'
 
 /** A phone's browser: it skips all entries of a page that has added one by itself since the last step back. */
@@ -90,5 +92,43 @@ it('asks before the way back loses what was typed, and never leaves the product 
   browser.goBack()
   await page.getByRole('button', { name: 'Discard' }).click()
   await expect.element(dialog).not.toBeInTheDocument()
+  await expect.poll(browser.depth).toBe(0)
+})
+
+function Actions() {
+  const [name, setName] = useState('')
+  useAskedBeforeLeaving(name !== '')
+  return <TextField label="Name" value={name} onChange={setName} />
+}
+
+function SettingsPage() {
+  useMobilePageHistory(true)
+  const isOpen = usePanelStore(({ mobileUtilityPage }) => mobileUtilityPage === 'settings')
+  return (
+    <>
+      <button type="button" onClick={() => usePanelStore.setState({ mobileUtilityPage: 'settings' })}>
+        Settings
+      </button>
+      {isOpen && <Actions />}
+      <AskedConfirmation />
+    </>
+  )
+}
+
+it('asks before the way back leaves a page with a half-filled form', async () => {
+  const browser = phoneBrowser()
+  await render(<SettingsPage />)
+  const name = page.getByRole('textbox', { name: 'Name' })
+  await page.getByRole('button', { name: 'Settings' }).click()
+  await name.fill('Check the links')
+  await expect.poll(browser.depth).toBe(1)
+  browser.goBack()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await expect.element(name).toHaveValue('Check the links')
+  await expect.poll(browser.depth).toBe(1)
+
+  browser.goBack()
+  await page.getByRole('button', { name: 'Discard' }).click()
+  await expect.element(name).not.toBeInTheDocument()
   await expect.poll(browser.depth).toBe(0)
 })

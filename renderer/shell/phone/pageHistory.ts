@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { flushSync } from 'react-dom'
 import { openDialogs } from '../../frame/controls/closedByBack.ts'
+import { leavePage } from '../../frame/controls/leavePage.ts'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
@@ -101,13 +102,15 @@ function handleStep(): void {
     mayAdd = false
     const entry = readEntry() ?? []
     const { inner } = useInnerPageStore.getState()
+    const goesUp = buildMobilePageState().level && entry.length < trail.length
     // Drawn at once: a dialog that is still there then, because it is busy or asks first, keeps its place in the trail.
     if (openDialogs.count() > 0) flushSync(openDialogs.closeTop)
-    else if (inner && buildMobilePageState().level && entry.length < trail.length) flushSync(inner.goUp)
-    else {
-      trail = entry
-      applyMobilePageState(trail.at(-1) ?? {})
-    }
+    else
+      leavePage(() => {
+        if (inner && goesUp) return flushSync(inner.goUp)
+        trail = entry
+        applyMobilePageState(trail.at(-1) ?? {})
+      })
   }
   endOwnStep()
   noteScreen()

@@ -2,6 +2,7 @@ import { Input } from '@heroui/react/input'
 import { ChevronRight, RotateCcw, TriangleAlert } from 'lucide-react'
 import { type ComponentProps, type ReactNode, useState } from 'react'
 import { Button } from '../../../frame/controls/Button.tsx'
+import { useAskedBeforeLeaving } from '../../../frame/controls/leavePage.ts'
 import { Select } from '../../../frame/controls/select/Select.tsx'
 import type { SelectProps } from '../../../frame/controls/select/selectOption.ts'
 import { t } from '../../../frame/text/t.ts'
@@ -109,6 +110,7 @@ type FormProps = { onSubmit: () => void; className?: string; id?: string; childr
 
 export function PanelForm({ onSubmit, ...props }: FormProps) {
   const [isEdited, setEdited] = useState(false)
+  useAskedBeforeLeaving(isEdited)
   return (
     <form
       noValidate
