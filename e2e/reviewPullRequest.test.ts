@@ -71,6 +71,18 @@ describe.skipIf(!hasGh)('reviews', () => {
   journey('has agents explain a pull request and take care of it', installForgeWithGuide, async (app) => {
     const { page, press, world } = app
     await openPullRequest(app)
+    const ask = page.getByRole('button', { name: 'Ask about this pull request' })
+    const question = page.getByRole('textbox', { name: 'What do you want to know?' })
+    await press(ask)
+    await question.fill('Why is')
+    await question.press('Escape')
+    await question.waitFor({ state: 'detached' })
+    await app.reload()
+    await openPullRequest(app)
+    await press(ask)
+    await expect.poll(() => question.inputValue()).toBe('Why is')
+    await question.press('Escape')
+
     await press(page.getByRole('tab', { name: 'Review guide' }))
     await press(page.getByRole('button', { name: 'Write a guide' }))
     await press(page.getByRole('button', { name: 'Next' }))
@@ -83,7 +95,7 @@ describe.skipIf(!hasGh)('reviews', () => {
     await press(chat.getByRole('button', { name: 'Close' }))
 
     await press(page.getByRole('button', { name: 'Automation is off' }))
-    await page.getByRole('slider', { name: 'Automation' }).press('ArrowRight')
+    await press(page.getByText('Fix', { exact: true }))
     const threads = async () =>
       (await world.client.get<{ threads: { title: string }[] }>('/api/threads')).threads
     await expect

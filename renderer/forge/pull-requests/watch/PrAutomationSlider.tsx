@@ -31,8 +31,13 @@ export function PrAutomationSlider({
     if (level !== value) await onChange(level)
     setMoved(undefined)
   }
+  function choose(to: number): void {
+    setMoved(to)
+    void settle(to)
+  }
+
   return (
-    <div className="flex flex-col gap-2">
+    <div className="flex flex-col">
       <Slider
         aria-label={ariaLabel}
         minValue={0}
@@ -44,9 +49,11 @@ export function PrAutomationSlider({
         onChange={setMoved}
         onChangeEnd={(to) => void settle(to)}
       >
-        <SliderTrack className="relative h-1 w-full rounded-full bg-default">
+        {/* As high as a button: the line alone is hard to hit. */}
+        <SliderTrack className="relative h-row w-full">
+          <div className="absolute inset-x-0 top-1/2 h-1 -translate-y-1/2 rounded-full bg-default" />
           <div
-            className="absolute inset-y-0 start-0 rounded-full bg-accent"
+            className="absolute start-0 top-1/2 h-1 -translate-y-1/2 rounded-full bg-accent"
             style={{ width: `${(shown / last) * 100}%` }}
           />
           {levels.map((level, index) => (
@@ -61,7 +68,11 @@ export function PrAutomationSlider({
       </Slider>
       <div aria-hidden className="flex justify-between text-xs text-muted">
         {levels.map((level, index) => (
-          <span key={level} className={index === shown ? 'font-medium text-foreground' : ''}>
+          <span
+            key={level}
+            className={index === shown ? 'font-medium text-foreground' : ''}
+            onClick={isDisabled ? undefined : () => choose(index)}
+          >
             {t(AUTOMATION_LEVEL_NAMES[level])}
           </span>
         ))}

@@ -1,5 +1,5 @@
 import { MessageCircleQuestion, SquareArrowOutUpRight, X } from 'lucide-react'
-import { Suspense, use, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, Suspense, use, useEffect, useRef, useState } from 'react'
 import { ThreadComposer } from '../../../../composer/controls/ThreadComposer.tsx'
 import { Button } from '../../../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../../../frame/controls/CenteredLoader.tsx'
@@ -102,8 +102,18 @@ function PrAskComposer({ session, isPage }: { session: PrAskSession; isPage: boo
     if (isSent && draftNow.current.trim() === question) session.setDraft('')
   }
 
+  function handleKeyDown({ key, defaultPrevented, nativeEvent }: KeyboardEvent): void {
+    if (key === 'Escape' && !defaultPrevented && !nativeEvent.isComposing) session.setOpen(false)
+  }
+
   return (
-    <div ref={place} data-pr-ask-composer="" className="shrink-0" {...(isPage && avoidance)}>
+    <div
+      ref={place}
+      data-pr-ask-composer=""
+      className="shrink-0"
+      onKeyDown={handleKeyDown}
+      {...(isPage && avoidance)}
+    >
       <div className="p-3">
         {status && (
           <p role="status" className="px-1 pb-2 text-xs text-muted">

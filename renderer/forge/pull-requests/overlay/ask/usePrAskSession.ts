@@ -14,7 +14,9 @@ import { isOutcomeUncertainError } from '../../../../threads/actions/outcomes/is
 import { retainThreadHistory } from '../../../../threads/history/retainThreadHistory.ts'
 import { useStableCallback } from '../../../../timeline/list/useStableCallback.ts'
 import { quoteForAgent } from '../../../../contracts/helpers/quoteForAgent.ts'
+import { useKeptDraft } from '../../scope/useKeptDraft.ts'
 import type { PrOverlayScope } from '../../scope/usePrOverlayScope.ts'
+import { askedQuestion } from './askedQuestion.ts'
 import type { PrAskSession } from './askSession.ts'
 import { buildPrAskPrompt, MAX_MATERIAL, type PrAskPromptInput } from './buildPrAskPrompt.ts'
 import { choosePrAskAgent } from './choosePrAskAgent.ts'
@@ -26,7 +28,6 @@ type Conversation = {
   /** The agent has the first question: later ones are ordinary messages. */
   isLaunched?: boolean
   isStarting?: boolean
-  draft?: string
   failure?: { message: string; uncertain: boolean; prompt: string } | undefined
 }
 
@@ -44,6 +45,7 @@ export function usePrAskSession(scope: PrOverlayScope | undefined): PrAskSession
     setConversations(latest.current)
   }
   const own = conversations.get(key) ?? NOTHING
+  const [draft, setDraft] = useKeptDraft(`${scope?.draftKey ?? ''}:ask`)
 
   const project = useProject(scope?.projectId)
   const isUnreachable = useIsProjectUnreachable(project)
@@ -138,6 +140,10 @@ export function usePrAskSession(scope: PrOverlayScope | undefined): PrAskSession
   })
 
   const { failure } = own
+  /** After a second try the question is asked, and must not wait in the field for the next conversation. */
+  const forgetAsked = useStableCallback((prompt: string) => {
+    if (draft.trim() === askedQuestion(prompt)) setDraft('')
+  })
   return {
     available,
     open: openKey === key && scope !== undefined,
@@ -146,11 +152,12 @@ export function usePrAskSession(scope: PrOverlayScope | undefined): PrAskSession
     threadId,
     starting: own.isStarting ?? false,
     busy: thread?.status === 'working' || thread?.status === 'launching',
-    draft: own.draft ?? '',
-    setDraft: (draft) => change(key, { draft }),
+    draft,
+    setDraft,
     error: failure,
     retry() {
-      if (available && failure) void once(() => launch(failure.prompt))
+      if (!available || !failure) return
+      void once(() => launch(failure.prompt)).then((isSent) => isSent && forgetAsked(failure.prompt))
     },
     openAsThread() {
       if (threadId === undefined) return
