@@ -51,6 +51,8 @@ export async function composeExperiment(app: App): Promise<void> {
 /** Ends when all have written their lines and rest. */
 export async function runExperiment(app: App): Promise<void> {
   await composeExperiment(app)
+  // The candidates stay with the text, or it would go to one agent in the project's folder.
+  await app.reload()
   await app.press(button(app, 'Start experiment'))
   // Three worktrees and three agents are a lot for a busy machine.
   for (const lines of [1, 2, 3]) await button(app, `+${lines} −0 1 file`).waitFor({ timeout: 120_000 })

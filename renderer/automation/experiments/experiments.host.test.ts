@@ -378,6 +378,17 @@ describe('a judge', () => {
     expect(repository.read('from-3.txt')).toMatch(/^work\n/)
   })
 
+  it("lets the user crown the judge's winner himself once it has changed", async () => {
+    const { id, worktrees } = await finishedExperiment()
+    await judgeExperiment(id)
+    worktrees[2]!.write({ 'late.txt': 'seen\n' })
+    expect(await mergeExperimentWinner(id)).toBe(false)
+    vi.mocked(toast.warning).mock.lastCall![1]!.actionProps!.onPress!()
+    await vi.waitFor(async () => expect((await onHost()).experiments[id]!.crown!.source).toBe('user'))
+    expect(await mergeExperimentWinner(id)).toBe(true)
+    expect(repository.read('late.txt')).toBe('seen\n')
+  })
+
   it('is cancelled without a word', async () => {
     const { id } = await finishedExperiment()
     const cancel: Fault = (send) => {

@@ -16,6 +16,7 @@ import {
   requireCandidateBranch,
 } from './candidateWorktrees.ts'
 import { cleanUpExperiment } from './cleanUpExperiment.ts'
+import { crownExperimentCandidate } from './crownExperimentCandidate.ts'
 import { commitManagedExperimentChange } from './rootExperimentAuthority.ts'
 import { withExperimentOperation } from './withExperimentOperation.ts'
 
@@ -71,12 +72,12 @@ async function mergeCandidate(
   const judgedHash = crown?.source === 'ai' ? crown.snapshotHash : undefined
   const worktreeLocation = await candidateWorktreeLocation(project, winner)
   if (judgedHash && (await captureCandidateSnapshot(experiment, project)).hash !== judgedHash)
-    return warnOfChanges()
+    return warnOfChanges(experiment, winner)
 
   await commitCandidateChanges(worktreeLocation, winner, 'chore: apply experiment winner')
   // A hook of the commit may have changed files.
   const snapshot = await captureCandidateSnapshot(experiment, project)
-  if (judgedHash && snapshot.hash !== judgedHash) return warnOfChanges()
+  if (judgedHash && snapshot.hash !== judgedHash) return warnOfChanges(experiment, winner)
   const expectedWorktreeCommit = snapshot.candidates.find(
     ({ threadId }) => threadId === winner.threadId,
   )?.headCommit
@@ -104,7 +105,17 @@ async function mergeCandidate(
   return result.merged
 }
 
-function warnOfChanges(): false {
-  toast.warning(t('The candidates have changed since they were judged. Judge again, or crown one yourself.'))
+/** The crowned candidate has no button to crown it with, so the message brings one. */
+function warnOfChanges({ id, candidates }: Experiment, winner: ExperimentCandidate): false {
+  toast.warning(
+    t('The candidates have changed since they were judged. Judge again, or crown one yourself.'),
+    {
+      timeout: 0,
+      actionProps: {
+        children: t('Crown candidate {number}', { number: candidates.indexOf(winner) + 1 }),
+        onPress: () => void crownExperimentCandidate(id, winner.threadId),
+      },
+    },
+  )
   return false
 }
