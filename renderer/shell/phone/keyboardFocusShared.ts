@@ -58,6 +58,14 @@ export function primeKeyboard(root: Element): void {
   focusWithoutScroll(ensureKeyboardPrimer(root))
 }
 
+/** What was typed before the focus moved on, as with real keys. */
+export function takePrimedText({ ownerDocument }: Element): string {
+  const primer = ownerDocument.querySelector<HTMLInputElement>(`input[${PRIMER}]`)
+  const text = primer?.value ?? ''
+  if (primer) primer.value = ''
+  return text
+}
+
 export function focusWithoutScroll(element: HTMLElement | null | undefined): void {
   element?.focus({ preventScroll: true })
 }

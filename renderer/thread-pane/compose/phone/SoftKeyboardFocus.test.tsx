@@ -70,3 +70,12 @@ it('enters the editor at once on Android, and takes back a focus that the browse
   vi.advanceTimersByTime(40)
   expect(focused()).toBe('editor')
 })
+
+it('hands on what real keys type while it waits for the keyboard', () => {
+  const { focus } = openComposer()
+  focus.focusComposer('touch')
+  document.execCommand('insertText', false, ' and more')
+  vi.advanceTimersByTime(760)
+  document.execCommand('insertText', false, '.')
+  expect(document.activeElement?.textContent).toBe('Text and more.')
+})

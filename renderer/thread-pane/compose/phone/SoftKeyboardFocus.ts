@@ -8,6 +8,7 @@ import {
   primeKeyboard,
   recallKeyboardHeight,
   rememberKeyboardHeight,
+  takePrimedText,
 } from '../../../shell/phone/keyboardFocusShared.ts'
 import { lockScrollForKeyboard, unlockScrollForKeyboard } from '../../../shell/phone/keyboardScrollLock.ts'
 import { armGhostTapGuard } from './armGhostTapGuard.ts'
@@ -165,6 +166,7 @@ export class SoftKeyboardFocus {
       const lift = recallKeyboardHeight()
       this.#probe = { lift, limit: window.setTimeout(() => this.#finishProbe(), PROBE_LIMIT_MS) }
       this.#showFocused(() => (lift > 0 ? this.#host.onExpand('instant') : this.#host.onProbeStart()))
+      takePrimedText(this.#root)
       primeKeyboard(this.#root)
     } else {
       this.#settle()
@@ -183,7 +185,11 @@ export class SoftKeyboardFocus {
     armGhostTapGuard()
     this.#showFocused(() => this.#host.onExpand('instant'))
     afterTwoFrames(() => {
-      if (this.#isFocused) focusAtEnd(this.#input)
+      const typed = takePrimedText(this.#root)
+      if (this.#isFocused) {
+        focusAtEnd(this.#input)
+        if (typed) document.execCommand('insertText', false, typed)
+      }
       this.#host.onGuardedFocusEnd()
     })
   }
