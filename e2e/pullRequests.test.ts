@@ -58,6 +58,7 @@ describe.skipIf(!hasGh)('pull requests', () => {
       await press(page.getByRole('menuitem', { name: 'Squash and merge' }))
       await press(page.getByRole('dialog').getByRole('button', { name: 'Merge', exact: true }))
       await expect.poll(() => created.state).toBe('MERGED')
+      await page.getByRole('button', { name: /Sell gift cards.*team\/bakery/ }).waitFor({ state: 'detached' })
       // The user's own branch follows, and the thread has done its work.
       await expect
         .poll(() => world.projects.bakery.git('log', '-1', '--format=%s'))
@@ -107,7 +108,7 @@ describe.skipIf(!hasGh)('pull requests', () => {
 
   journey(
     'shows what was read before while the host is away',
-    { on: ['browser', 'phone'], prepare, expectedErrors: [/./] },
+    { on: ['browser', 'phone'], loadsLate: false, prepare, expectedErrors: [/./] },
     async (app) => {
       const { page } = app
       await openPullRequest(app)

@@ -13,7 +13,7 @@ import {
   pullRequestApi,
 } from '../../../sidebar/pullRequests/pullRequestApi.ts'
 import { refreshBranchPullRequest } from '../../../sidebar/pullRequests/refreshBranchPullRequest.ts'
-import { prDetailsKey } from '../../../state/git/prKeys.ts'
+import { listedPrKey, prDetailsKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { isOutcomeUncertainError } from '../../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 
@@ -46,7 +46,14 @@ export function usePrActions(options: Options) {
   const lastRefresh = useRef(0)
 
   const current = () => (prKey === undefined ? undefined : (store().prData[prKey] ?? undefined))
-  const show = (summary: PrSummary) => prKey !== undefined && store().setPrData(prKey, summary)
+  function show(summary: PrSummary): void {
+    if (prKey === undefined) return
+    const { prDetails, setPrDataBatch } = store()
+    const head = (projectId && prDetails[prDetailsKey(projectId, summary.number)]?.headBranch) || branch
+    // The list of all pull requests doesn't look under a worktree's key.
+    const listed = projectId && head ? { [listedPrKey(projectId, head, summary.number)]: summary } : {}
+    setPrDataBatch({ ...listed, [prKey]: summary })
+  }
   /** A poll may have brought news of the pull request meanwhile; only another one makes an answer worthless. */
   const isSamePr = (pr: PrSummary) => {
     const now = current()

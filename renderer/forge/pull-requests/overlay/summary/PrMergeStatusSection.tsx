@@ -1,4 +1,5 @@
 import { t } from '../../../../frame/text/t.ts'
+import { pullRequestIsActive } from '../../../../sidebar/pullRequests/badgeState.ts'
 import { usePrMergeState } from '../../actions/usePrMergeState.ts'
 import { ChangeCounts } from '../../parts/ChangeCounts.tsx'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
@@ -9,10 +10,11 @@ import { PrSidebarSection } from './PrSidebarSection.tsx'
 export function PrMergeStatusSection() {
   const { prKey, cacheKey, projectId } = usePrScope()
   const merge = usePrMergeState(prKey, cacheKey, projectId)
+  const isActive = pullRequestIsActive(merge.state)
   const notes = [
     merge.state === 'open' && merge.blockReason,
-    merge.isPendingChecksBlock && t('Merging waits for the checks.'),
-    merge.isAwaitingReview && t('Merging waits for a review.'),
+    isActive && merge.isPendingChecksBlock && t('Merging waits for the checks.'),
+    isActive && merge.isAwaitingReview && t('Merging waits for a review.'),
   ]
   return (
     <PrSidebarSection title={t('Merge status')}>
