@@ -103,7 +103,12 @@ export function WorkflowDispatchDialog(props: Props) {
                 input={input}
                 value={form.values[input.name]}
                 isMissing={form.missing.includes(input.name)}
-                onChange={(value) => change({ values: { ...form.values, [input.name]: value } })}
+                onChange={(value) =>
+                  change({
+                    values: { ...form.values, [input.name]: value },
+                    missing: form.missing.filter((name) => name !== input.name),
+                  })
+                }
               />
             ))}
             {form.missing.length > 0 && <FormError text={t('Fill in what is required.')} />}
