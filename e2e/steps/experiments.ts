@@ -36,10 +36,11 @@ export async function composeExperiment(app: App): Promise<void> {
   const { page, press } = app
   await app.openDraft('tides')
   await pick(app, 'Model', /Quick/)
-  await pick(app, 'Permissions', /Full access/)
   await press(button(app, 'Add to the message'))
   await press(page.getByRole('menuitemcheckbox', { name: 'Experiment' }))
   await page.keyboard.press('Escape')
+  // Holds for the first candidate too, which is there by now.
+  await pick(app, 'Permissions', /Full access/)
   for (const effort of [/High/, /Low/]) {
     await pick(app, 'Effort', effort)
     await press(button(app, 'Add the chosen model as a candidate'))

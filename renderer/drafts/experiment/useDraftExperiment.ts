@@ -1,7 +1,9 @@
+import { useEffect } from 'react'
 import { formatModelSelectionLabel } from '../../agents/modelLabels.ts'
 import { useExperimentAuthorityStatus } from '../../automation/experiments/authorityStatus.ts'
 import type { ExperimentCandidateSpec } from '../../automation/experiments/launchExperiment.ts'
 import { isHomeProject } from '../../contracts/records/projects/project.ts'
+import { withFields } from '../../state/app/recordKeys.ts'
 import { setDraftChoices, useDraftChoices } from '../store/draftChoices.ts'
 import type { ThreadDraftViewProps } from '../view/types.ts'
 import type { DraftSelectionState } from '../view/useDraftSelection.ts'
@@ -11,6 +13,18 @@ export type DraftExperimentCandidate = ExperimentCandidateSpec & {
   icon?: string | undefined
   modelLabel: string
 }
+
+/** What the list of candidates doesn't show. */
+const SHARED_KEYS = [
+  'mode',
+  'approvalPolicy',
+  'approvalsReviewer',
+  'sandboxMode',
+  'browserMcp',
+  'crossagentMcp',
+  'chromeMcp',
+  'computerUse',
+] as const
 
 export type DraftExperiment = ReturnType<typeof useDraftExperiment>
 
@@ -25,6 +39,19 @@ export function useDraftExperiment(
   const { candidates } = useDraftChoices(isOwnDraft ? project.id : undefined)
   const setCandidates = (next: readonly DraftExperimentCandidate[] | undefined) =>
     setDraftChoices(project.id, { candidates: next })
+
+  // An agent that may only plan, or has to ask, must not act freely because it was added before that was chosen.
+  useEffect(() => {
+    if (!candidates || !agent || !launchConfig) return
+    const shared = Object.fromEntries(SHARED_KEYS.map((key) => [key, launchConfig[key]]))
+    const next = candidates.map((candidate) =>
+      candidate.agentKind === agent.kind
+        ? withFields(candidate, { config: withFields(candidate.config, shared) })
+        : candidate,
+    )
+    if (next.some((candidate, index) => candidate !== candidates[index]))
+      setDraftChoices(project.id, { candidates: next })
+  })
 
   function chosenCandidate(): DraftExperimentCandidate[] {
     if (!agent || !selection || !launchConfig?.model) return []
