@@ -40,12 +40,13 @@ export function useDraftExperiment(
   const setCandidates = (next: readonly DraftExperimentCandidate[] | undefined) =>
     setDraftChoices(project.id, { candidates: next })
 
-  // An agent that may only plan, or has to ask, must not act freely because it was added before that was chosen.
+  // An agent that may only plan, or has to ask, must not act freely because it was added before that was chosen. In a
+  // terminal it has other choices than in a chat.
   useEffect(() => {
-    if (!candidates || !agent || !launchConfig) return
+    if (!candidates || !selection || !launchConfig) return
     const shared = Object.fromEntries(SHARED_KEYS.map((key) => [key, launchConfig[key]]))
     const next = candidates.map((candidate) =>
-      candidate.agentKind === agent.kind
+      candidate.agentKind === selection.agentKind && candidate.presentationMode === selection.presentationMode
         ? withFields(candidate, { config: withFields(candidate.config, shared) })
         : candidate,
     )
