@@ -2,6 +2,7 @@ import { type ReactNode, useId } from 'react'
 import { Select } from '../../frame/controls/select/Select.tsx'
 import type { SelectOption } from '../../frame/controls/select/selectOption.ts'
 import { SwitchLabel } from '../../frame/controls/SwitchLabel.tsx'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { isSettingsEntryVisible, rowProps, type SettingsSearchEntry } from '../search/defineRows.ts'
 import { SettingsRow } from '../SettingsForm.tsx'
 
@@ -48,6 +49,8 @@ export function SelectRow<Id extends string>({
   isDisabled = false,
   width = 160,
 }: SelectRowProps<Id>) {
+  // A phone's larger text would be cut off in some languages.
+  const widthRule = useCompactLayout() ? 'minWidth' : 'width'
   if (!isSettingsEntryVisible(row)) return null
   const texts = rowProps(row)
   function handleChange(id: string) {
@@ -56,7 +59,7 @@ export function SelectRow<Id extends string>({
   }
   return (
     <SettingsRow {...texts} description={description ?? texts.description}>
-      <div className="max-w-full" style={{ width: `${width / 16}rem` }}>
+      <div className="max-w-full" style={{ [widthRule]: `${width / 16}rem` }}>
         <Select
           fullWidth
           aria-label={texts.title}
