@@ -14,8 +14,15 @@ if (hasGh) {
     const run = forge.bakery.runs.at(-1)!
     await openCiRuns(app)
     await press(page.getByRole('button', { name: /^Tests/ }))
-    await press(page.getByRole('button', { name: 'Test every push' }))
     const detail = page.getByRole('region', { name: 'Workflow run' })
+    const outOfOrder = () => ({ status: 502, message: 'Bad gateway' })
+    await page.getByText('Does not run by hand').waitFor()
+    await page.getByRole('button', { name: 'Test every push' }).waitFor()
+    forge.failWhen(outOfOrder)
+    await press(page.getByRole('button', { name: 'Test every push' }))
+    await detail.getByRole('alert').waitFor()
+    forge.failWhen()
+    await press(detail.getByRole('button', { name: 'Refresh' }))
     await press(detail.getByRole('button', { name: /browser/ }))
     await detail.getByText('Run browser').waitFor()
 
@@ -25,7 +32,7 @@ if (hasGh) {
     expect(run.jobs.map(({ status }) => status)).toEqual(['completed', 'in_progress'])
 
     // While the forge is out of order, what was read stays, and the page goes on asking.
-    forge.failWhen(() => ({ status: 502, message: 'Bad gateway' }))
+    forge.failWhen(outOfOrder)
     await page.getByRole('alert').first().waitFor()
     await detail.getByText('Run browser').waitFor()
     forge.failWhen()

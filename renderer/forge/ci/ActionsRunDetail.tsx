@@ -14,6 +14,7 @@ import {
 import { type ReactNode, useState } from 'react'
 import type { ActionsJob, ActionsRun } from '../../contracts/records/git/actionsRun.ts'
 import { Button } from '../../frame/controls/Button.tsx'
+import { FormError } from '../../frame/controls/FormError.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { RelativeTime } from '../../frame/controls/RelativeTime.tsx'
@@ -34,6 +35,8 @@ import { isRunCompleted, isRunFailed } from './runState.ts'
 type Props = RunHandlers & {
   run: ActionsRun
   isLoading: boolean
+  /** Why its jobs aren't known. */
+  error: string | undefined
   isPending: boolean
   onClose: () => void
   onRefresh: () => void
@@ -41,7 +44,7 @@ type Props = RunHandlers & {
 
 /** One run: how it stands, what can be done with it, and its jobs with their steps. */
 export function ActionsRunDetail(props: Props) {
-  const { run, isLoading } = props
+  const { run, isLoading, error } = props
   const isCompact = useCompactLayout()
   return (
     <section
@@ -83,6 +86,9 @@ export function ActionsRunDetail(props: Props) {
           <p role="status" className="flex items-center gap-2 text-sm text-muted">
             <PixelLoader /> {t('Loading jobs…')}
           </p>
+        ) : error ? (
+          // A phone has it above.
+          !isCompact && <FormError text={error} />
         ) : (
           <p className="text-sm text-muted">{t('This run has no jobs.')}</p>
         )}

@@ -148,6 +148,7 @@ function CiPage({
     <ActionsRunDetail
       run={shownRun}
       isLoading={data.loadingRun}
+      error={data.runError}
       isPending={data.pendingRunId === shownRun.id}
       onClose={isCompact ? goBack : closeRun}
       onRefresh={data.refreshRun}

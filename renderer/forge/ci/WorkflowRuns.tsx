@@ -84,7 +84,9 @@ function RunsOfWorkflow({ data, workflow, dispatch, onSelectRun }: Props & { wor
           <div className="flex-1">
             <h2 className="text-sm font-semibold">{t('Runs')}</h2>
             <p className="text-xs text-muted tabular-nums">
-              {t('{count, plural, one {# run} other {# runs}}', { count: runs.length })}
+              {data.areRunsKnown
+                ? t('{count, plural, one {# run} other {# runs}}', { count: runs.length })
+                : '—'}
             </p>
           </div>
           {!isCompact && (
@@ -93,16 +95,18 @@ function RunsOfWorkflow({ data, workflow, dispatch, onSelectRun }: Props & { wor
             </IconButton>
           )}
         </div>
-        <ActionsRunList
-          runs={runs}
-          selectedRunId={data.selectedRunId}
-          isLoading={loadingRuns}
-          pendingRunId={data.pendingRunId}
-          onSelect={onSelectRun}
-          onRerun={data.rerunWorkflow}
-          onCancel={data.cancelWorkflow}
-          onDelete={data.setDeleteRun}
-        />
+        {(data.areRunsKnown || loadingRuns) && (
+          <ActionsRunList
+            runs={runs}
+            selectedRunId={data.selectedRunId}
+            isLoading={loadingRuns}
+            pendingRunId={data.pendingRunId}
+            onSelect={onSelectRun}
+            onRerun={data.rerunWorkflow}
+            onCancel={data.cancelWorkflow}
+            onDelete={data.setDeleteRun}
+          />
+        )}
       </section>
       {isCompact && (
         <div

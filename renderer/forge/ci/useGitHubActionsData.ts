@@ -237,10 +237,14 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     definitionError: definition.value ? undefined : definition.error,
     definitionRef: ref,
     runs: shownRuns,
+    /** Not before the first answer, nor when there was none: an empty list then says nothing. */
+    areRunsKnown: runs.value !== undefined,
     loadingRuns: runs.isLoading,
     selectedRun,
     selectedRunId: runId,
     loadingRun: run.isLoading,
+    /** The list tells of the run, but not of its jobs. */
+    runError: run.value ? undefined : run.error,
     isFindingRun,
     pendingRunId: choices.pendingRunId,
     isDispatching: choices.isDispatching ?? false,
@@ -261,7 +265,8 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
       if (next !== ref && definition.value?.ref !== next) choose({ ref: next })
     },
     refresh: () => reload('workflows', 'runs', 'run'),
-    refreshRuns: () => reload('runs'),
+    /** With what failed around them: its error stands above the runs. */
+    refreshRuns: () => (workflows.error || definition.error ? reload('workflows', 'runs') : reload('runs')),
     refreshRun: () => reload('run'),
     dispatchWorkflow,
     rerunWorkflow,
