@@ -14,7 +14,14 @@ const inNode = {
 }
 
 /** Tests that start hosts, agents, shells or git, each of which wants a core of its own. */
-const startingPrograms = ['{host,desktop}/**/*.test.ts', 'renderer/**/*.host.test.ts']
+const startingPrograms = {
+  pool: 'threads',
+  maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
+  sequence: { groupOrder: 1 },
+} as const
+const ofHost = ['{host,desktop}/**/*.test.ts']
+/** These can't share their modules: they replace some, or keep a client's state there. */
+const withOwnModules = ['host/**/*.mocked.test.ts', 'renderer/**/*.host.test.ts']
 
 /** Tests that set the time zone, which only a process of their own can do. */
 const settingZones = ['renderer/**/*.zone.test.ts']
@@ -39,7 +46,7 @@ export default defineConfig({
           ...inNode,
           name: 'logic',
           include: ['{renderer,main,bin}/**/*.test.ts'],
-          exclude: [...startingPrograms, ...settingZones],
+          exclude: [...ofHost, ...withOwnModules, ...settingZones],
         },
       },
       {
@@ -52,11 +59,18 @@ export default defineConfig({
         root: '.',
         test: {
           ...inNode,
+          ...startingPrograms,
           name: 'programs',
-          include: startingPrograms,
-          maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
-          sequence: { groupOrder: 1 },
+          include: ofHost,
+          exclude: withOwnModules,
+          // To load the host's modules anew takes longer than most of these files.
+          isolate: false,
         },
+      },
+      {
+        extends: './vite.config.ts',
+        root: '.',
+        test: { ...inNode, ...startingPrograms, name: 'ownModules', include: withOwnModules },
       },
       {
         extends: './vite.config.ts',

@@ -1,6 +1,6 @@
 #!/usr/bin/env node
 // npm test: everything that must hold before a change lands. `check`, `logic`, `ui` or `e2e` runs one kind alone.
-import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, openSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { ensureBrowser } from './browser.mjs'
 import { ensurePrograms } from './programs.mjs'
@@ -9,8 +9,8 @@ import { ensureInstalled, requireNode, root, run, runTool } from './tools.mjs'
 requireNode()
 ensureInstalled()
 
-const [kind, ...rest] = process.argv.slice(2)
 const UNUSED = ['--production', '--include', 'files,exports', '--no-config-hints']
+const CACHE = join(root, 'node_modules', '.cache')
 const totals = { passed: 0, failed: 0 }
 
 async function check() {
@@ -34,20 +34,20 @@ function problem(text) {
   return false
 }
 
-async function tests(project) {
+async function tests(project, output) {
   if (project !== 'ui') ensurePrograms()
   const needsBrowser = project !== 'logic'
   // Build machines often say "production", for which React leaves out what tests need.
   const env = { NODE_ENV: 'test', ...(needsBrowser && { CHROMIUM_PATH: await ensureBrowser() }) }
-  const report = join(root, 'node_modules', '.cache', `${project}.json`)
-  mkdirSync(join(report, '..'), { recursive: true })
+  const report = join(CACHE, `${project}.json`)
+  mkdirSync(CACHE, { recursive: true })
   rmSync(report, { force: true })
   const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
   const projects =
     project === 'logic'
-      ? ['--project=logic', '--project=zones', '--project=programs']
+      ? ['--project=logic', '--project=zones', '--project=programs', '--project=ownModules']
       : [`--project=${project}`]
-  const code = await runTool('vitest', ['run', ...projects, ...reporters, ...rest], env)
+  const code = await runTool('vitest', ['run', ...projects, ...reporters, ...rest], env, output)
   try {
     const result = JSON.parse(readFileSync(report, 'utf8'))
     totals.passed += result.numPassedTests
@@ -58,15 +58,25 @@ async function tests(project) {
   return code === 0
 }
 
-const kinds = { check, logic: () => tests('logic'), ui: () => tests('ui'), e2e: () => tests('e2e') }
-const chosen = kind ? [kind] : Object.keys(kinds)
-let good = true
-for (const name of chosen) {
-  if (!kinds[name]) {
-    console.error(`Unknown kind of test: ${name}. There are ${Object.keys(kinds).join(', ')}.`)
-    process.exit(1)
-  }
-  good = (await kinds[name]()) && good
+/** The host's tests wait for programs most of the time, and leave enough for a window. */
+async function logicAndUi() {
+  // Nothing may be installed while the other kind does so.
+  await ensureBrowser()
+  mkdirSync(CACHE, { recursive: true })
+  const uiLog = join(CACHE, 'ui.log')
+  const ui = tests('ui', openSync(uiLog, 'w'))
+  const areGood = [await tests('logic'), await ui]
+  process.stdout.write(readFileSync(uiLog))
+  return areGood.every(Boolean)
 }
-if (chosen.some((name) => name !== 'check')) console.log(`\n${totals.passed} passed, ${totals.failed} failed`)
+
+const kinds = { check, logic: () => tests('logic'), ui: () => tests('ui'), e2e: () => tests('e2e') }
+const [kind, ...rest] = process.argv.slice(2)
+if (kind && !kinds[kind]) {
+  console.error(`Unknown kind of test: ${kind}. There are ${Object.keys(kinds).join(', ')}.`)
+  process.exit(1)
+}
+let good = true
+for (const runKind of kind ? [kinds[kind]] : [check, logicAndUi, kinds.e2e]) good = (await runKind()) && good
+if (kind !== 'check') console.log(`\n${totals.passed} passed, ${totals.failed} failed`)
 process.exit(good ? 0 : 1)

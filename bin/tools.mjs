@@ -43,13 +43,14 @@ export function ensureInstalled() {
   if (existsSync(installed)) utimesSync(installed, now, now)
 }
 
-export async function run(command, args, env = {}) {
+/** `output` is where it writes: an open file, or what this process writes to. */
+export async function run(command, args, env = {}, output = 'inherit') {
   // On Windows npm installs its tools as `.cmd` files, which Node's own `spawn` refuses.
   const { default: spawn } = await import('cross-spawn')
   return new Promise((resolve) => {
     const child = spawn(command, args, {
       cwd: root,
-      stdio: ['ignore', 'inherit', 'inherit'],
+      stdio: ['ignore', output, output],
       env: { ...process.env, ...env },
     })
     child.on('error', (error) => {
@@ -61,4 +62,4 @@ export async function run(command, args, env = {}) {
 }
 
 const bin = (name) => join(root, 'node_modules', '.bin', process.platform === 'win32' ? `${name}.cmd` : name)
-export const runTool = (name, args, env) => run(bin(name), args, env)
+export const runTool = (name, args, env, output) => run(bin(name), args, env, output)

@@ -112,7 +112,7 @@ journey(
 
 journey(
   'without its host the list stays true and the message stays',
-  { on: ['browser'], expectedErrors: [/ERR_|WebSocket/] },
+  { on: ['browser'], loadsLate: false, expectedErrors: [/ERR_|WebSocket/] },
   async (app) => {
     const { page, press, world } = app
     await openReview(app)

@@ -165,7 +165,7 @@ journey(
 
 journey(
   'keeps a text in exactly one place, however its send fails',
-  { seed: seed(), expectedErrors: [/Failed to load resource|WebSocket/] },
+  { loadsLate: false, seed: seed(), expectedErrors: [/Failed to load resource|WebSocket/] },
   async (app) => {
     const { editor, conversation, button, turnEnded } = paneOf(app)
     const { page, send } = app

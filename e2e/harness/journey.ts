@@ -17,10 +17,12 @@ export function journey(
   }: AppOptions & { on?: Setting[]; alwaysEverywhere?: boolean },
   walk: (app: App) => Promise<void>,
 ): void {
+  // The few that go everywhere or start without a host have the code of all screens ahead, as users do.
+  const loadsLate = !alwaysEverywhere && !options.offline
   const one: Setting[] = on.includes('browser') ? ['browser'] : on.slice(0, 1)
   for (const setting of alwaysEverywhere || process.env.QUORVANE_ALL_SETTINGS ? on : one) {
     const file = `${name.replaceAll(/\W+/g, '-').slice(0, 80)}.${setting}.png`
     const failurePicture = join(ROOT, 'test-results', 'journeys', file)
-    it(`${name} (${setting})`, () => withApp(setting, { ...options, failurePicture }, walk))
+    it(`${name} (${setting})`, () => withApp(setting, { loadsLate, ...options, failurePicture }, walk))
   }
 }

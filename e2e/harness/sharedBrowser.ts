@@ -11,6 +11,8 @@ const UNWANTED_FEATURES = [
   'MediaRouter,OptimizationHints,NetworkTimeServiceQuerying,PreconnectToSearch,AimEnabled,LensOverlay',
 ]
 const args = [
+  // No page lives long enough to win back what it costs to make its code faster.
+  '--js-flags=--no-opt --no-maglev',
   `--disable-features=${UNWANTED_FEATURES.join()}`,
   // A name for this machine that no browser takes for its own.
   '--host-resolver-rules=MAP lan.test 127.0.0.1',
