@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { afterEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../theme/theme.css'
@@ -7,7 +7,9 @@ import { AskedConfirmation } from '../../frame/controls/AskedConfirmation.tsx'
 import { useAskedBeforeLeaving } from '../../frame/controls/leavePage.ts'
 import { Modal } from '../../frame/controls/Modal.tsx'
 import { TextField } from '../../frame/controls/TextField.tsx'
+import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { homeView } from '../../state/view/workspaceView.ts'
 import { useMobilePageHistory } from './pageHistory.ts'
 
 /** A phone's browser: it skips all entries of a page that has added one by itself since the last step back. */
@@ -46,6 +48,11 @@ function phoneBrowser() {
   }
 }
 
+beforeEach(async () => {
+  // All files of a run share the browser's storage, and with it the view that another one has left.
+  await expect.poll(useAppStore.persist.hasHydrated).toBe(true)
+  useAppStore.setState({ view: homeView })
+})
 afterEach(() => void vi.unstubAllGlobals())
 
 function Schedules() {
