@@ -5,8 +5,28 @@ import { bufferAt } from '../../state/files/editorSession.ts'
 import { hasUnsavedFileEditorChanges } from '../../state/files/hasUnsavedFileEditorChanges.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 
+/** One that hangs, as without its host, is not worth more of the user's time. */
+const LONGEST_SAVE_WAIT_MS = 3000
+
+const isSaving = () =>
+  Object.values(useFileEditorStore.getState().buffers).some(({ saveId }) => saveId !== undefined)
+
+/** Who saves and closes at once has nothing to lose. */
+function savesEnded(): Promise<void> {
+  return new Promise((resolve) => {
+    const end = () => {
+      stopWatching()
+      clearTimeout(limit)
+      resolve()
+    }
+    const stopWatching = useFileEditorStore.subscribe(() => isSaving() || end())
+    const limit = setTimeout(end, LONGEST_SAVE_WAIT_MS)
+  })
+}
+
 /** True when the file holds nothing unsaved any more. */
 export async function confirmDiscardingFile(path: string): Promise<boolean> {
+  if (isSaving()) await savesEnded()
   if (!bufferAt(useFileEditorStore.getState().buffers, path)?.isDirty) return true
   const isConfirmed = await askToConfirm({
     title: t('Discard unsaved changes in {path}?', { path }),
@@ -28,6 +48,7 @@ export async function requestEditorClose(close: () => void): Promise<void> {
     body: t('They wait in their tabs, but are lost when this window closes.'),
     confirmLabel: t('Close editor'),
   }
+  if (isSaving()) await savesEnded()
   if (!hasUnsavedFileEditorChanges() || (await askToConfirm(question))) close()
 }
 
