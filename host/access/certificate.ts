@@ -2,7 +2,6 @@ import { X509Certificate } from 'node:crypto'
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
-import { generate } from 'selfsigned'
 
 export type Certificate = {
   key: string
@@ -21,6 +20,8 @@ export async function openCertificate(dataDir: string): Promise<Certificate> {
   const path = join(folder, 'certificate.pem')
   const stored = readStored(path)
   if (stored) return stored
+  // Needed once in the host's life, and slow to load.
+  const { generate } = await import('selfsigned')
   const name = hostname() || 'quorvane'
   const made = await generate([{ name: 'commonName', value: 'Quorvane' }], {
     keyType: 'ec',
