@@ -175,19 +175,20 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
     await composer.waitFor()
     return thread
   }
+  async function sendHere(): Promise<void> {
+    const thread = await open()
+    const { word, prompt } = ledger.newMessage()
+    const answer = page.waitForResponse(
+      (response) =>
+        response.ok() && SENDS.test(response.url()) && !!response.request().postData()?.includes(word),
+    )
+    await Promise.all([answer, app.send(prompt)])
+    ledger.note(thread, word)
+    await page.locator('[data-chat-virtual-row]').getByText(word).first().waitFor()
+  }
   return {
     'sent elsewhere': () => ledger.send(anyThread()),
-    async 'sent here'() {
-      const thread = await open()
-      const { word, prompt } = ledger.newMessage()
-      const answer = page.waitForResponse(
-        (response) =>
-          response.ok() && SENDS.test(response.url()) && !!response.request().postData()?.includes(word),
-      )
-      await Promise.all([answer, app.send(prompt)])
-      ledger.note(thread, word)
-      await page.locator('[data-chat-virtual-row]').getByText(word).first().waitFor()
-    },
+    'sent here': sendHere,
     async terminals() {
       await open()
       await page.keyboard.press('Control+`')
@@ -221,12 +222,10 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
       await page.keyboard.press('Escape')
     },
     async 'tokens renewed'() {
-      const renewed = page.waitForResponse('**/oauth/token', { timeout: 10_000 })
+      const renewed = page.waitForResponse('**/oauth/token')
       await expireAccessToken(app)
-      await Promise.all([
-        renewed,
-        open().then(() => page.getByRole('button', { name: 'Thread tools' }).hover()),
-      ]).finally(() => page.unroute('**/api/**'))
+      // A thread that was open before may ask the host for nothing.
+      await Promise.all([renewed, sendHere()]).finally(() => page.unroute('**/api/**'))
     },
   }
 }
