@@ -186,6 +186,13 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
     ledger.note(thread, word)
     await page.locator('[data-chat-virtual-row]').getByText(word).first().waitFor()
   }
+  async function openPanels(): Promise<void> {
+    await open()
+    for (const tool of ['Changes', 'Files', 'Notes']) {
+      await openThreadTool(app, tool)
+      await press(page.getByRole('button', { name: 'Close panel' }))
+    }
+  }
   return {
     'sent elsewhere': () => ledger.send(anyThread()),
     'sent here': sendHere,
@@ -197,13 +204,7 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
       await run('exit')
       await page.locator('[data-terminal-id]').waitFor({ state: 'detached' })
     },
-    async panels() {
-      await open()
-      for (const tool of ['Changes', 'Files', 'Notes']) {
-        await openThreadTool(app, tool)
-        await press(page.getByRole('button', { name: 'Close panel' }))
-      }
-    },
+    panels: openPanels,
     async settings() {
       await press(page.getByRole('button', { name: 'Settings', exact: true }).first())
       for (const name of ['Appearance', 'MCP servers', 'Shortcuts'])
@@ -224,8 +225,8 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
     async 'tokens renewed'() {
       const renewed = page.waitForResponse('**/oauth/token')
       await expireAccessToken(app)
-      // A thread that was open before may ask the host for nothing.
-      await Promise.all([renewed, sendHere()]).finally(() => page.unroute('**/api/**'))
+      // A thread that was open before may ask the host for nothing; its panels always ask.
+      await Promise.all([renewed, openPanels()]).finally(() => page.unroute('**/api/**'))
     },
   }
 }
