@@ -175,17 +175,6 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
     await composer.waitFor()
     return thread
   }
-  async function sendHere(): Promise<void> {
-    const thread = await open()
-    const { word, prompt } = ledger.newMessage()
-    const answer = page.waitForResponse(
-      (response) =>
-        response.ok() && SENDS.test(response.url()) && !!response.request().postData()?.includes(word),
-    )
-    await Promise.all([answer, app.send(prompt)])
-    ledger.note(thread, word)
-    await page.locator('[data-chat-virtual-row]').getByText(word).first().waitFor()
-  }
   async function openPanels(): Promise<void> {
     await open()
     for (const tool of ['Changes', 'Files', 'Notes']) {
@@ -195,7 +184,17 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
   }
   return {
     'sent elsewhere': () => ledger.send(anyThread()),
-    'sent here': sendHere,
+    async 'sent here'() {
+      const thread = await open()
+      const { word, prompt } = ledger.newMessage()
+      const answer = page.waitForResponse(
+        (response) =>
+          response.ok() && SENDS.test(response.url()) && !!response.request().postData()?.includes(word),
+      )
+      await Promise.all([answer, app.send(prompt)])
+      ledger.note(thread, word)
+      await page.locator('[data-chat-virtual-row]').getByText(word).first().waitFor()
+    },
     async terminals() {
       await open()
       await page.keyboard.press('Control+`')
