@@ -13,9 +13,12 @@ const inNode = {
   setupFiles: ['./bin/testSetup.ts', './bin/testWaits.ts'],
 }
 
-/** Tests that start hosts, agents, shells or git, each of which wants a core of its own. */
+/**
+ * Tests that start hosts, agents, shells or git, each of which wants a core of its own. Each of their workers is a
+ * process, as a start costs more the larger the process is from which it comes.
+ */
 const startingPrograms = {
-  pool: 'threads',
+  pool: 'forks',
   maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
   sequence: { groupOrder: 1 },
 } as const

@@ -1,7 +1,7 @@
 #!/usr/bin/env node
 // npm test: everything that must hold before a change lands. `check`, `logic`, `ui` or `e2e` runs one kind alone.
 import { mkdirSync, openSync, readFileSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { ensureBrowser } from './browser.mjs'
 import { ensurePrograms } from './programs.mjs'
 import { ensureInstalled, requireNode, root, run, runTool } from './tools.mjs'
@@ -10,8 +10,11 @@ requireNode()
 ensureInstalled()
 
 const UNUSED = ['--production', '--include', 'files,exports', '--no-config-hints']
+const MESSAGE_LENGTH = 1500
 const CACHE = join(root, 'node_modules', '.cache')
 const totals = { passed: 0, failed: 0 }
+/** Named once more at the end: where only a log's last lines are kept, the first kinds' failures are gone. */
+const failures = []
 
 async function check() {
   const steps = [
@@ -52,10 +55,20 @@ async function tests(project, output) {
     const result = JSON.parse(readFileSync(report, 'utf8'))
     totals.passed += result.numPassedTests
     totals.failed += result.numFailedTests
+    failures.push(...result.testResults.flatMap(failuresOfFile))
   } catch {
     return problem(`${project}: the tests ended without a report`)
   }
   return code === 0
+}
+
+function failuresOfFile({ name, status, message, assertionResults }) {
+  const file = relative(root, name)
+  const failed = assertionResults.filter((test) => test.status === 'failed')
+  if (status === 'failed' && failed.length === 0) return [`${file}\n${message}`]
+  return failed.map(
+    (test) => `${file}: ${test.fullName}\n${(test.failureMessages[0] ?? '').slice(0, MESSAGE_LENGTH)}`,
+  )
 }
 
 /** The host's tests wait for programs most of the time, and leave enough for a window. */
@@ -78,5 +91,6 @@ if (kind && !kinds[kind]) {
 }
 let good = true
 for (const runKind of kind ? [kinds[kind]] : [check, logicAndUi, kinds.e2e]) good = (await runKind()) && good
+for (const failure of failures) console.log(`\nFailed: ${failure}`)
 if (kind !== 'check') console.log(`\n${totals.passed} passed, ${totals.failed} failed`)
 process.exit(good ? 0 : 1)
