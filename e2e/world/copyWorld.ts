@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { cpSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
@@ -80,6 +81,9 @@ function relocateRepositories(place: Place, madeAt: string): void {
     join(worktreePath(place), '.git'),
   ]
   for (const file of files) writeFileSync(file, readFileSync(file, 'utf8').replaceAll(madeAt, place.folder))
+  // Copied files have changed for git, which would write an index at its first look, and the host would look again.
+  for (const path of [...PROJECT_NAMES.map((name) => projectPath(place, name)), worktreePath(place)])
+    spawnSync('git', ['update-index', '-q', '--refresh'], { cwd: path, env: place.env })
 }
 
 /** Paths stand in rows of many kinds, and in what agents said. */
