@@ -188,7 +188,8 @@ journey(
   },
 )
 
-journey('a thread that asks or ends out of sight notifies', { on: ['desktop'] }, async ({ page, world }) => {
+journey('a thread that asks or ends out of sight notifies', { on: ['desktop'] }, async (app) => {
+  const { page, press, world } = app
   // Its rows come over the connection that brings the news too.
   await page.getByText(world.threads.finished.title).first().waitFor()
   // The system's own notifications can be neither read nor clicked from here.
@@ -204,8 +205,34 @@ journey('a thread that asks or ends out of sight notifies', { on: ['desktop'] },
   await world.addThread({ title: 'Greeting', prompt: scripted('Hello', { say: 'Good morning.' }) })
   await expect.poll(shown).toEqual(['Hours: Needs your approval · bakery', 'Greeting: Finished · bakery'])
 
-  await page.evaluate('shown[1].onclick()')
+  const pressNotification = () => page.evaluate('shown[1].onclick()')
+
+  // No way out of the settings takes away what was typed there without a question.
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  const question = page.getByRole('alertdialog')
+  await page.keyboard.press('Control+,')
+  await press(button('Hosts'))
+  await press(button('SSH'))
+  const machine = page.getByRole('combobox', { name: 'Machine' })
+  await machine.fill('me@attic')
+  for (const leave of [() => press(button('Git')), () => press(button('Back to app')), pressNotification]) {
+    await leave()
+    await press(question.getByRole('button', { name: 'Cancel' }))
+    expect(await machine.inputValue()).toBe('me@attic')
+  }
+  await press(button('MCP servers'))
+  await press(question.getByRole('button', { name: 'Discard' }))
+  await press(button('Add server').first())
+  const dialog = page.getByRole('dialog')
+  await dialog.getByRole('textbox', { name: 'Name' }).fill('Weather')
+  await pressNotification()
+  await press(question.getByRole('button', { name: 'Cancel' }))
+  expect(await dialog.getByRole('textbox', { name: 'Name' }).inputValue()).toBe('Weather')
+
+  await pressNotification()
+  await press(question.getByRole('button', { name: 'Discard' }))
   await page.getByText('Good morning.').last().waitFor()
+  await dialog.waitFor({ state: 'detached' })
 })
 
 journey('a finished thread that was seen is no news on other devices', {}, async ({ world, openThread }) => {

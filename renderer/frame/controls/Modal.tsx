@@ -3,6 +3,7 @@ import type { ComponentProps, ReactNode } from 'react'
 import { t } from '../text/t.ts'
 import { askToDiscard } from './askToDiscard.ts'
 import { useClosedByBack } from './closedByBack.ts'
+import { useAskedBeforeLeaving } from './leavePage.ts'
 
 export interface ModalProps {
   isOpen: boolean
@@ -39,6 +40,7 @@ export function Modal({
     if (!isEdited || (await askToDiscard())) onOpenChange(false)
   }
   useClosedByBack(isOpen, () => void (ignoresEscape || close()))
+  useAskedBeforeLeaving(isOpen && isEdited, () => isLocked || onOpenChange(false))
   return (
     <KitModal.Backdrop
       isOpen={isOpen}

@@ -1,7 +1,9 @@
 import { X } from 'lucide-react'
 import { useState } from 'react'
+import { shallow } from 'zustand/shallow'
 import { Button } from '../../frame/controls/Button.tsx'
 import { FormError } from '../../frame/controls/FormError.tsx'
+import { useAskedBeforeLeaving } from '../../frame/controls/leavePage.ts'
 import { TextField } from '../../frame/controls/TextField.tsx'
 import { t } from '../../frame/text/t.ts'
 import type { EnvironmentForm } from './useManagedEnvironments.ts'
@@ -19,6 +21,7 @@ type Props = {
 export function ManagedEnvironmentForm(props: Props) {
   const { initial, submitLabel, isBusy, error, onSubmit, onCancel } = props
   const [form, setForm] = useState(initial)
+  useAskedBeforeLeaving(!shallow(form, initial))
   const canSubmit = !isBusy && form.label.trim() !== '' && form.target.trim() !== ''
   const field = (name: keyof EnvironmentForm) => ({
     value: form[name],

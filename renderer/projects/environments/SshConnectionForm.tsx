@@ -4,6 +4,7 @@ import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { FormError } from '../../frame/controls/FormError.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { useAskedBeforeLeaving } from '../../frame/controls/leavePage.ts'
 import { TextField } from '../../frame/controls/TextField.tsx'
 import { msg, t } from '../../frame/text/t.ts'
 import { useAsyncOperation } from '../../frame/util/useAsyncOperation.ts'
@@ -29,6 +30,7 @@ export function SshConnectionForm({ onConnected, onCancel }: Props) {
   const [identityFile, setIdentityFile] = useState('')
   const [aliases, setAliases] = useState<string[]>([])
   const { busy, error, run } = useAsyncOperation()
+  useAskedBeforeLeaving([label, target, portText, identityFile].some(Boolean))
   useEffect(() => {
     // Without suggestions a name can still be typed.
     ignoreFailure(callHost('sshDiscoverHosts').then((hosts) => setAliases(hosts.map(({ alias }) => alias))))

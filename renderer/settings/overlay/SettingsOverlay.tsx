@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { leavePage } from '../../frame/controls/leavePage.ts'
 import { t } from '../../frame/text/t.ts'
 import {
   useSettingsHostServer,
@@ -15,7 +16,7 @@ import { MobileMachineToolbar } from '../../shell/phone/MobileMachineToolbar.tsx
 import { useAppStore } from '../../state/app/store.ts'
 import { useSettingsMachines } from '../agents/machines/useSettingsMachines.ts'
 import { settingsSectionLabel } from '../sectionList.tsx'
-import { isAgentSection, isHostScopedSection } from '../sections.ts'
+import { isAgentSection, isHostScopedSection, type SettingsSectionId } from '../sections.ts'
 import { CompactSettingsList } from './CompactSettingsList.tsx'
 import { machineChoiceFor } from './machineChoice.ts'
 import { SectionMachineBar } from './SectionMachineBar.tsx'
@@ -47,7 +48,8 @@ export function SettingsOverlay({ onClose, onBack = onClose }: Props) {
   )
   const isCompact = useCompactLayout()
   const isRemote = isRemoteHttpWebsocketTransport()
-  const escapeRef = useCloseOnEscape(onClose)
+  const close = () => leavePage(onClose)
+  const escapeRef = useCloseOnEscape(close)
   function goBack() {
     const before = stepBack(navigation)
     if (before) navigate(before)
@@ -61,6 +63,13 @@ export function SettingsOverlay({ onClose, onBack = onClose }: Props) {
   const archivedMachineProps = isRemote
     ? { machineId: hostKey ?? '', onMachineChange: chooseHost }
     : { machineId: archivedMachineId, onMachineChange: setArchivedMachineId }
+
+  function showSection(next: SettingsSectionId, anchor?: string) {
+    const show = () => navigate((now) => openSection(now, next, anchor))
+    // A row of the same page takes nothing away.
+    if (next === section) show()
+    else leavePage(show)
+  }
 
   function openDesktopSettings(desktopId?: string) {
     if (desktopId) chooseHost(desktopId)
@@ -86,13 +95,7 @@ export function SettingsOverlay({ onClose, onBack = onClose }: Props) {
       <PageLayout
         title={t('Settings')}
         rightPanelOpen={false}
-        sidebar={
-          <SettingsSidebar
-            activeSection={section}
-            onSectionChange={(next, anchor) => navigate(openSection(navigation, next, anchor))}
-            onClose={onClose}
-          />
-        }
+        sidebar={<SettingsSidebar activeSection={section} onSectionChange={showSection} onClose={close} />}
         content={
           <div ref={escapeRef} className="flex h-full min-h-0 flex-col">
             {pageArea}
@@ -100,7 +103,7 @@ export function SettingsOverlay({ onClose, onBack = onClose }: Props) {
               section={section}
               choice={choice}
               archivedMachineProps={archivedMachineProps}
-              onChoose={(id) => navigate({ ...chooseMachine(navigation, id), anchor: undefined })}
+              onChoose={(id) => navigate((now) => ({ ...chooseMachine(now, id), anchor: undefined }))}
             />
           </div>
         }

@@ -1,4 +1,5 @@
 import { Suspense, useMemo, useState } from 'react'
+import { leavePage } from '../../frame/controls/leavePage.ts'
 import { ScreenLoader } from '../../frame/deferred/ScreenLoader.tsx'
 import { t } from '../../frame/text/t.ts'
 import type { Machine } from '../../projects/machines/machine.ts'
@@ -26,7 +27,8 @@ type Props = { projectId: string; initialSection?: string | undefined; onClose: 
 export function ProjectSettingsOverlay({ projectId, initialSection, onClose }: Props) {
   const project = useProject(projectId)
   const isCompact = useCompactLayout()
-  const escapeRef = useCloseOnEscape(isCompact ? undefined : onClose)
+  const close = () => leavePage(onClose)
+  const escapeRef = useCloseOnEscape(isCompact ? undefined : close)
   const [sectionId, setSectionId] = useState(initialSection ?? 'general')
   const [showsIndex, setShowsIndex] = useState(initialSection === undefined)
   const showIndex = () => setShowsIndex(true)
@@ -38,8 +40,12 @@ export function ProjectSettingsOverlay({ projectId, initialSection, onClose }: P
   )
   const title = t('{projectName} settings', { projectName: project?.name ?? t('Project') })
   function select(id: string): void {
-    setSectionId(id)
-    setShowsIndex(false)
+    const show = () => {
+      setSectionId(id)
+      setShowsIndex(false)
+    }
+    if (id === sectionId) show()
+    else leavePage(show)
   }
 
   const switcher = <ProjectMachineSwitcher projectId={projectId} section={sectionId} />
@@ -60,7 +66,7 @@ export function ProjectSettingsOverlay({ projectId, initialSection, onClose }: P
     </div>
   )
   if (!isCompact) {
-    const sidebar = <ProjectSettingsSidebar sectionId={sectionId} onSelect={select} onClose={onClose} />
+    const sidebar = <ProjectSettingsSidebar sectionId={sectionId} onSelect={select} onClose={close} />
     return <PageLayout title={title} rightPanelOpen={false} sidebar={sidebar} content={page} />
   }
   return (

@@ -1,3 +1,4 @@
+import { leavePage } from '../../frame/controls/leavePage.ts'
 import { Select } from '../../frame/controls/select/Select.tsx'
 import { t } from '../../frame/text/t.ts'
 import { type Machine, machineShortLabel } from '../../projects/machines/machine.ts'
@@ -9,7 +10,7 @@ export function SettingsMachineSelect<Entry extends Machine>({ machines, value, 
   const selected = machines.find(({ id }) => id === value)
   function handleChange(id: string) {
     const chosen = machines.find((machine) => machine.id === id)
-    if (chosen) onChange(chosen)
+    if (chosen) leavePage(() => onChange(chosen))
   }
   return (
     <Select

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { OPEN_PATH } from '../../boot/offline/threadMessage.ts'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
+import { leavePage } from '../../frame/controls/leavePage.ts'
 import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -48,10 +49,12 @@ export function useThreadDeepLink(): void {
       const asked = parseThreadDeepLink(String(data.path))
       if (!asked) return
       ports[0]?.postMessage({ isTaken: true })
-      dismissAll()
-      usePanelStore.getState().closeMobileUtilityPage()
-      wanted.current = asked
-      setLink(asked)
+      leavePage(() => {
+        dismissAll()
+        usePanelStore.getState().closeMobileUtilityPage()
+        wanted.current = asked
+        setLink(asked)
+      })
     }
     // Only pages with a certificate have workers.
     const workers = navigator.serviceWorker as ServiceWorkerContainer | undefined

@@ -1,3 +1,4 @@
+import { leavePage } from '../../frame/controls/leavePage.ts'
 import { t } from '../../frame/text/t.ts'
 import { hostAdapterForThreadId } from '../../remote/adapters/hostAdapterFor.ts'
 import { callHost } from '../../runtime/bridge.ts'
@@ -33,9 +34,11 @@ async function open(threadId: string, target: ThreadTarget): Promise<void> {
       target.lineNumber,
     )
   }
-  dismissAll()
-  usePanelStore.getState().closeMobileUtilityPage()
-  navigateToThread(threadId, { focusComposer: true, switchWorkspace: true })
+  leavePage(() => {
+    dismissAll()
+    usePanelStore.getState().closeMobileUtilityPage()
+    navigateToThread(threadId, { focusComposer: true, switchWorkspace: true })
+  })
 }
 
 /** A host's list comes in pages: a thread may be there and not here yet. */

@@ -1,3 +1,4 @@
+import { leavePage } from '../../frame/controls/leavePage.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { makeFilesRootContext } from '../../state/files/filesRoot.ts'
@@ -20,22 +21,28 @@ export function activatePaletteResult(
   const { originTarget: target, close } = usePaletteStore.getState()
   switch (result.kind) {
     case 'thread':
-      closeSurfacesForPaletteTarget('thread')
-      navigateToThread(result.thread.id)
+      leavePage(() => {
+        closeSurfacesForPaletteTarget('thread')
+        navigateToThread(result.thread.id)
+      })
       return close()
     case 'message':
-      closeSurfacesForPaletteTarget('thread')
       close()
-      return void openConversationSearchHit(result.hit, query)
+      return leavePage(() => {
+        closeSurfacesForPaletteTarget('thread')
+        void openConversationSearchHit(result.hit, query)
+      })
     case 'command':
     case 'action':
       close()
       // While the dialog stands, it takes back any focus that a command gives away.
       return void requestAnimationFrame(() => runCommand(result.command, undefined, { target }))
     case 'setting':
-      closeSurfacesForPaletteTarget('setting')
       close()
-      return usePanelStore.getState().openSettingsSection(result.section, result.anchor)
+      return leavePage(() => {
+        closeSurfacesForPaletteTarget('setting')
+        usePanelStore.getState().openSettingsSection(result.section, result.anchor)
+      })
     case 'file':
       return openFile(result.entry.path, fileScope)
     default:
@@ -47,9 +54,11 @@ function openFile(path: string, { project, worktreePath, worktreeBranch }: Palet
   if (!project) return
   const branch = worktreeBranch ?? (worktreePath && worktreeBranchForPath(project.id, worktreePath))
   if (!activateFilesRoot(makeFilesRootContext(project, worktreePath, branch))) return
-  closeSurfacesForPaletteTarget('file')
   usePaletteStore.getState().close()
-  openProjectFileInEditor(project, worktreePath, branch, path).catch(showFailure)
+  leavePage(() => {
+    closeSurfacesForPaletteTarget('file')
+    openProjectFileInEditor(project, worktreePath, branch, path).catch(showFailure)
+  })
 }
 
 /** Whatever would cover the thing that is opened. */
