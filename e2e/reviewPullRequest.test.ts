@@ -66,6 +66,21 @@ describe.skipIf(!hasGh)('reviews', () => {
     } else await press(detail.getByRole('button', { name: 'Run again', exact: true }))
     await detail.getByText('In progress').first().waitFor()
     expect(run.run_attempt).toBe(2)
+
+    // By way of the workflow's other runs it leads back to the pull request.
+    const conversation = page.getByRole('heading', { name: 'Conversation' })
+    if (app.setting === 'phone') {
+      for (const title of ['Tests', 'Workflows']) {
+        await page.goBack()
+        await page.getByText(title, { exact: true }).first().waitFor()
+      }
+      await page.goBack()
+    } else {
+      await page.keyboard.press('Escape')
+      await detail.waitFor({ state: 'detached' })
+      await page.keyboard.press('Escape')
+    }
+    await conversation.and(page.locator(':not([inert] *)')).waitFor()
   })
 
   journey('has agents explain a pull request and take care of it', installForgeWithGuide, async (app) => {
@@ -92,7 +107,8 @@ describe.skipIf(!hasGh)('reviews', () => {
     await press(shownFile(app, 'src/pickUp.ts').getByRole('button', { name: 'Ask an agent' }))
     const chat = page.locator('[data-pr-ask-chat]')
     await chat.getByText('Times to pick up').first().waitFor()
-    await press(chat.getByRole('button', { name: 'Close' }))
+    await chat.getByRole('textbox').press('Escape')
+    await chat.waitFor({ state: 'detached' })
 
     await press(page.getByRole('button', { name: 'Automation is off' }))
     await press(page.getByText('Fix', { exact: true }))

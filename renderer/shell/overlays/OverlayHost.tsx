@@ -110,10 +110,12 @@ function PullRequestsSurface() {
   const hasList = usePanelStore((state) => state.pullRequestsOverlayOpen)
   const hasPullRequest = usePanelStore((state) => state.prReviewContext !== null)
   const close = usePanelStore((state) => state.closePullRequestsOverlay)
-  useClosedByBack(hasList, close)
-  useClosedByBack(hasPullRequest, () => panels().setPrReviewContext(null))
+  // A phone's page lies beneath all overlays. A run that a pull request has led to must cover it.
+  const isCovered = usePhonePage() === 'githubActions'
+  useClosedByBack(hasList && !isCovered, close)
+  useClosedByBack(hasPullRequest && !isCovered, () => panels().setPrReviewContext(null))
   return (
-    <Surface open={isOpen} close={close}>
+    <Surface open={isOpen && !isCovered} close={close}>
       <DeferredPullRequestsOverlay onClose={close} />
     </Surface>
   )

@@ -90,11 +90,18 @@ export function showDeviceWorkspace(state: PanelState, threadId: string | null):
 
 /**
  * On a phone a page stands for the panel of the wide layout. The CI runs would come back as an overlay over the next
- * page if they stayed open behind it.
+ * page if they stayed open behind it, and so would a pull request that has led to them. Only the way back shows it again.
  */
 export function showPhonePage(state: PanelState, page: MobileUtilityPage | null): Patch {
   const leavesCiRuns = state.mobileUtilityPage === 'githubActions' && page !== 'githubActions'
-  return { mobileUtilityPage: page, ...(leavesCiRuns && { githubActionsContext: null }) }
+  return {
+    mobileUtilityPage: page,
+    ...(leavesCiRuns && {
+      githubActionsContext: null,
+      pullRequestsOverlayOpen: false,
+      prReviewContext: null,
+    }),
+  }
 }
 
 export function closePhonePage(state: PanelState): Patch {

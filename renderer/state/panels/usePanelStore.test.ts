@@ -132,10 +132,11 @@ it('shows settings as pages on a phone', async () => {
   panels().openProjectSettings('p')
   panels().openMobileUtilityPage('usage')
   has({ projectSettingsId: null, mobileUtilityPage: 'usage' })
+  panels().setPrReviewContext({ projectId: 'p', prNumber: 1 })
   panels().setGitHubActionsContext({ runId: '1' })
   has({ mobileUtilityPage: 'githubActions' })
   panels().closeMobileUtilityPage()
-  has({ mobileUtilityPage: null, githubActionsContext: null })
+  has({ mobileUtilityPage: null, githubActionsContext: null, prReviewContext: null })
 })
 
 it('wakes nobody when nothing changes', async () => {

@@ -137,9 +137,12 @@ export function RuntimeRequestDock({
         role="presentation"
         data-runtime-request
         className="@container/request flex flex-col gap-2 p-3"
-        onKeyDown={({ key, currentTarget, target }) =>
-          key === 'Escape' && currentTarget.contains(target as Node) && onLeave?.()
-        }
+        onKeyDown={(event) => {
+          if (event.key !== 'Escape' || !event.currentTarget.contains(event.target as Node)) return
+          // Not a step further: the conversation may be a panel that closes on Escape.
+          event.preventDefault()
+          onLeave?.()
+        }}
       >
         {renderRequest()}
         {isDisabled && (

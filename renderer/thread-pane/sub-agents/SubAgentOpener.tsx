@@ -1,5 +1,5 @@
 import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
-import { Suspense, use, useState } from 'react'
+import { type KeyboardEvent, Suspense, use, useState } from 'react'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { HasSidePanelContext } from '../../shell/chrome/panelContexts.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -28,15 +28,17 @@ export function SubAgentOpener({
     setShownId(undefined)
     useAppStore.getState().requestComposerFocus(threadId)
   }
+  function handleKeyDown(event: KeyboardEvent): void {
+    if (event.key !== 'Escape' || event.defaultPrevented) return
+    // What lies beneath stays, such as a conversation in a panel.
+    event.preventDefault()
+    close()
+  }
   return (
     <>
       <SubAgentOpenRequestWatcher threadId={threadId} projectLocation={projectLocation} onOpen={open} />
       {shownId && (
-        <div
-          role="presentation"
-          className="absolute inset-0 z-30 bg-content"
-          onKeyDown={({ key, defaultPrevented }) => key === 'Escape' && !defaultPrevented && close()}
-        >
+        <div role="presentation" className="absolute inset-0 z-30 bg-content" onKeyDown={handleKeyDown}>
           <Suspense>
             <SubAgentOverlay key={shownId} threadId={threadId} parentItemId={shownId} onClose={close} />
           </Suspense>

@@ -34,13 +34,13 @@ export function PullRequestsOverlay({ onClose }: { onClose: () => void }) {
       ? { ...context, project, prKey: context.prKey ?? targetPrKey(project.id, context.worktreePath) }
       : undefined
   const scope = usePrOverlayScope(input, onClose)
-  const escapeRef = useCloseOnEscape(onClose)
   const key = scope?.cacheKey ?? ''
   const title = t('Pull requests')
   const backToList = () => usePanelStore.getState().setPrReviewContext(null)
 
   const ask = usePrAskSession(scope)
   const closeAsk = () => ask.setOpen(false)
+  const escapeRef = useCloseOnEscape(ask.open ? closeAsk : onClose)
   const isCovered = isCompact && scope !== undefined && ask.open
   useClosedByBack(isCovered, closeAsk)
   const askPanel = scope && ask.open && (

@@ -1,5 +1,5 @@
 import { MessageCircleQuestion, SquareArrowOutUpRight, X } from 'lucide-react'
-import { type KeyboardEvent, Suspense, use, useEffect, useRef, useState } from 'react'
+import { Suspense, use, useEffect, useRef, useState } from 'react'
 import { ThreadComposer } from '../../../../composer/controls/ThreadComposer.tsx'
 import { Button } from '../../../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../../../frame/controls/CenteredLoader.tsx'
@@ -11,6 +11,7 @@ import { t } from '../../../../frame/text/t.ts'
 import { PanelMotionContext } from '../../../../shell/chrome/panelContexts.ts'
 import { StaticDndProvider } from '../../../../shell/drag/StaticDndProvider.tsx'
 import { useKeyboardAvoidance } from '../../../../shell/phone/useKeyboardAvoidance.ts'
+import { useAppStore } from '../../../../state/app/store.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 import type { PrAskSession } from './askSession.ts'
 
@@ -19,19 +20,20 @@ type Props = { prNumber: number; session: PrAskSession; variant?: 'panel' | 'pag
 /** A conversation with an agent about the pull request beside it, or on a phone in its place. */
 export function PrAskPanel({ prNumber, session, variant = 'panel' }: Props) {
   const { threadId, error, starting } = session
+  const conversationId = error ? undefined : threadId
+  useEffect(() => {
+    // The field of the first question has taken the focus with it.
+    const isUnclaimed = document.activeElement === document.body
+    if (conversationId && isUnclaimed) useAppStore.getState().requestComposerFocus(conversationId)
+  }, [conversationId])
   return (
-    <div
-      data-pr-ask-chat=""
-      // The conversation takes Escape for itself.
-      data-overlay-escape-owner=""
-      className="flex size-full min-h-0 flex-col bg-content"
-    >
+    <div data-pr-ask-chat="" className="flex size-full min-h-0 flex-col bg-content">
       {variant === 'panel' && <PrAskPanelHeader prNumber={prNumber} session={session} />}
-      {threadId && !error ? (
+      {conversationId ? (
         <div className="min-h-0 flex-1">
           <StaticDndProvider>
             <Suspense fallback={<CenteredLoader />}>
-              <DeferredThreadPaneContainer threadId={threadId} paneCount={1} chatOnly />
+              <DeferredThreadPaneContainer threadId={conversationId} paneCount={1} chatOnly />
             </Suspense>
           </StaticDndProvider>
         </div>
@@ -102,18 +104,8 @@ function PrAskComposer({ session, isPage }: { session: PrAskSession; isPage: boo
     if (isSent && draftNow.current.trim() === question) session.setDraft('')
   }
 
-  function handleKeyDown({ key, defaultPrevented, nativeEvent }: KeyboardEvent): void {
-    if (key === 'Escape' && !defaultPrevented && !nativeEvent.isComposing) session.setOpen(false)
-  }
-
   return (
-    <div
-      ref={place}
-      data-pr-ask-composer=""
-      className="shrink-0"
-      onKeyDown={handleKeyDown}
-      {...(isPage && avoidance)}
-    >
+    <div ref={place} data-pr-ask-composer="" className="shrink-0" {...(isPage && avoidance)}>
       <div className="p-3">
         {status && (
           <p role="status" className="px-1 pb-2 text-xs text-muted">

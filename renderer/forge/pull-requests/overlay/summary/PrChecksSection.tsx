@@ -49,12 +49,10 @@ export function PrChecksSection() {
 }
 
 function CheckRow({ check }: { check: PrCheck }) {
-  const { projectId, onClose } = usePrScope()
+  const { projectId } = usePrScope()
   const runId = parseActionsRunId(check.url)
-  function openRun(): void {
-    onClose()
-    useAppStore.getState().openGitHubActions(projectId, String(runId))
-  }
+  // The pull request stays open beneath, for when the run is closed.
+  const openRun = () => useAppStore.getState().openGitHubActions(projectId, String(runId))
   return (
     <li className="flex items-start gap-2">
       <CiCheckIcon check={check} className="mt-0.5 size-4" />
