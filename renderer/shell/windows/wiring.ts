@@ -9,6 +9,7 @@ import { applyIncomingThreadCommand } from '../../sidebar/applyIncomingThreadCom
 import { startRemoteGitSummaryPublisher } from '../../state/git/remoteGitSummaries.ts'
 import { ports } from '../../threads/ports.ts'
 import { startProductAnalytics, trackAppStarted } from '../analytics/startProductAnalytics.ts'
+import { letFieldsKeepFocus } from '../effects/letFieldsKeepFocus.ts'
 import { watchFeatureUsage } from '../effects/watchFeatureUsage.ts'
 import { openNotificationTarget } from '../notifications/openNotificationTarget.ts'
 import { showRemoteUserNotification } from '../notifications/showRemoteUserNotification.ts'
@@ -26,6 +27,7 @@ export function wireMainWindow(): () => void {
     subscribeIncomingThreadCommands(applyIncomingThreadCommand),
     watchSideChatSources(),
     watchFeatureUsage(),
+    letFieldsKeepFocus(),
     startProductAnalytics(),
     isBrowserHost() ? answerForUser() : undefined,
     hasClientCapability('localBackend') ? startRemoteGitSummaryPublisher() : undefined,
