@@ -21,7 +21,7 @@ it('asks an agent again that could not answer at the first start', async () => {
     expect(await qwen()).toBe(false)
     await writeFile(join(folder, 'network'), '')
     await host.restart()
-    await expect.poll(qwen, { timeout: 10_000 }).toBe(true)
+    await expect.poll(qwen).toBe(true)
   } finally {
     await host.stop()
     await rm(folder, { recursive: true })
@@ -36,7 +36,7 @@ it('leaves one alone that never answers, until the user has all agents asked', a
   async function startsAfterLook() {
     const isLooking = async () =>
       (await host.client.get<AgentStatusReport>('/api/agent-statuses')).detecting === true
-    await expect.poll(isLooking, { timeout: 10_000 }).toBe(false)
+    await expect.poll(isLooking).toBe(false)
     return (await readFile(starts, 'utf8')).split('\n').length - 1
   }
   try {

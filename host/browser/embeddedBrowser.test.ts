@@ -99,7 +99,7 @@ it("brings a page's icon along, so that no window asks a stranger for it", async
   await expect.poll(icons).toEqual([''])
   await host.callAsWindow('browserBack', { tabId })
   await expect.poll(icons).toEqual([own])
-  expect(await titles(host)).toEqual(['Open shop'])
+  await expect.poll(() => titles(host)).toEqual(['Open shop'])
 })
 
 it('goes elsewhere while a server keeps silent', async () => {

@@ -68,9 +68,12 @@ it('tells what changes in watched projects and their worktrees, until nobody wat
     Object.values(state.targets).find(({ ref }) => ref.worktreePath === path)
   await seen((state) => inWorktree(state)?.status?.unstaged.length === 1)
 
-  const { gitState } = await host().client.get<{ gitState: unknown }>('/api/snapshot?threadLimit=100')
-  const snapshot = GitStateSnapshotSchema.parse(gitState)
-  expect(snapshot).toEqual(seenState())
+  const readSnapshot = async () => {
+    const { gitState } = await host().client.get<{ gitState: unknown }>('/api/snapshot?threadLimit=100')
+    return GitStateSnapshotSchema.parse(gitState)
+  }
+  // The last news of the new branch may still be on its way.
+  await vi.waitFor(async () => expect(await readSnapshot()).toEqual(seenState()))
 
   // A reload watches anew before the old page takes its own back.
   await call('gitWatchProject', { projectId, projectLocation })

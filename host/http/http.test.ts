@@ -101,12 +101,16 @@ describe('what is answered where', () => {
   })
 
   it('answers 304 while nothing changed', async () => {
-    const authorization = `Bearer ${host.client.accessToken}`
-    const first = await fetch(`${host.address}/api/snapshot`, { headers: { authorization } })
-    await first.text()
-    const again = await fetch(`${host.address}/api/snapshot`, {
-      headers: { authorization, 'if-none-match': first.headers.get('etag') ?? '' },
-    })
-    expect(again.status).toBe(304)
+    const ask = (etag = '') =>
+      fetch(`${host.address}/api/snapshot`, {
+        headers: { authorization: `Bearer ${host.client.accessToken}`, 'if-none-match': etag },
+      })
+    const askTwice = async () => {
+      const first = await ask()
+      await first.text()
+      return (await ask(first.headers.get('etag') ?? '')).status
+    }
+    // What the host learns of its agents by itself may come between the two.
+    await expect.poll(askTwice).toBe(304)
   })
 })

@@ -52,13 +52,11 @@ async function localPort(port: number): Promise<LocalListeningPort | undefined> 
 
 it('lists a listening program with its web address, and ends that very program', async () => {
   const { child, port } = await startServer()
+  // Who doesn't answer at once, as on a busy machine, is asked again with the next list.
+  await expect
+    .poll(() => localPort(port))
+    .toMatchObject({ address: LOOPBACK, pid: child.pid, url: `http://localhost:${port}/`, canClose: true })
   const found = await localPort(port)
-  expect(found).toMatchObject({
-    address: LOOPBACK,
-    pid: child.pid,
-    url: `http://localhost:${port}/`,
-    canClose: true,
-  })
   const wanted = { port, address: LOOPBACK, pid: child.pid, processStartedAt: found?.processStartedAt }
   // A later process with the same number started at another time.
   const other = await host.callAsWindow('closeLocalPort', { ...wanted, processStartedAt: 'yesterday' })

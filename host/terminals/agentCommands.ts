@@ -70,7 +70,10 @@ export class AgentCommands {
         resolve(started.exitStatus)
       }
       child.once('close', (exitCode, signal) => finish({ exitCode, signal }))
-      child.once('exit', (exitCode, signal) => setTimeout(() => finish({ exitCode, signal }), LAST_OUTPUT_MS))
+      child.once('exit', (exitCode, signal) => {
+        // Timers run before reads: a host that was held up meanwhile has not seen the last output yet.
+        setTimeout(() => setImmediate(finish, { exitCode, signal }), LAST_OUTPUT_MS)
+      })
       child.once('error', (error) => {
         append(`${error.message}\n`)
         finish({ exitCode: 127, signal: null })

@@ -57,6 +57,7 @@ it('runs a shell that windows share, from before its start until after its end',
   await expect(write('s1', 'x')).rejects.toMatchObject({ status: 404 })
 
   await start('s1')
+  await socket.next(() => events('thread-reset').length > 0)
   expect(events('thread-reset')).toEqual([{ type: 'thread-reset', threadId: 's1' }])
   await host.client.post('/api/threads/s1/terminal/close')
   await socket.next(() => events('thread-exited').length > 1)

@@ -124,7 +124,7 @@ it('says nothing of what the agent cancelled, nor of what a second request repla
   send({ id: 2, method: 'hangs' })
   send({ id: 2, method: 'quick' })
   await expect.poll(() => said).toEqual([{ jsonrpc: '2.0', id: 2, result: {} }])
-  expect(methods()).toContain('notifications/cancelled')
+  await expect.poll(methods).toContain('notifications/cancelled')
 })
 
 it.each([

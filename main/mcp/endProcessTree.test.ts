@@ -23,5 +23,5 @@ it('ends a program that was started the moment before its starter was killed', a
   const [told] = (await once(killed.stdout, 'data')) as [Buffer]
   const pid = Number(told)
   expect(pid).toBeGreaterThan(0)
-  await expect.poll(() => isProcessAlive(pid), { timeout: 10_000 }).toBe(false)
+  await expect.poll(() => isProcessAlive(pid)).toBe(false)
 })

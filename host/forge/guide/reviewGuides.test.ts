@@ -31,7 +31,7 @@ describe.skipIf(!hasGh)('review guides', () => {
     expect(await read()).toEqual({ status: 'ready', stale: false })
     const writer = { prNumber: 1, agentKind: 'opencode', selection: { model: 'one' } }
     expect(await call('forgeWritePrReviewGuide', writer)).toMatchObject({ status: 'generating' })
-    await expect.poll(async () => (await read()).status, { timeout: 15_000 }).toBe('ready')
+    await expect.poll(async () => (await read()).status).toBe('ready')
 
     const { diff } = await call('forgeGetPrDiff', { prNumber: 1 })
     expect(await read()).toMatchObject({

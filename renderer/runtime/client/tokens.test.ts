@@ -152,8 +152,9 @@ test('an image URL is empty until its ticket has arrived, and asked for again be
   const host = await startTestHost(() => ({ json: { ticket: 't1' } }))
   const client = new HostSession(host.endpoint, 'token')
   expect(client.localImageUrl('/a b.png')).toBe('')
-  const url = await vi.waitUntil(() => client.localImageUrl('/a b.png'))
-  expect(url).toBe(`${host.endpoint}/api/files/image?path=%2Fa+b.png&ticket=t1`)
+  await expect
+    .poll(() => client.localImageUrl('/a b.png'))
+    .toBe(`${host.endpoint}/api/files/image?path=%2Fa+b.png&ticket=t1`)
   expect(host.requests).toHaveLength(1)
   vi.setSystemTime(Date.now() + 56_000)
   expect(client.localImageUrl('/a b.png')).toBe('')
@@ -162,10 +163,11 @@ test('an image URL is empty until its ticket has arrived, and asked for again be
 
 test('a host without image tickets is asked once', async () => {
   const host = await startTestHost(() => ({ status: 404 }))
-  const client = new HostSession(host.endpoint, 'token')
+  const onRequestError = vi.fn()
+  const client = new HostSession(host.endpoint, 'token', null, { onRequestError })
   client.localImageUrl('/a.png')
-  await vi.waitUntil(() => host.requests.length === 1)
-  await new Promise((resolve) => setTimeout(resolve, 20))
+  await vi.waitFor(() => expect(onRequestError).toHaveBeenCalledOnce())
+  await new Promise((resolve) => setTimeout(resolve))
   client.localImageUrl('/b.png')
   await new Promise((resolve) => setTimeout(resolve, 20))
   expect(host.requests).toHaveLength(1)

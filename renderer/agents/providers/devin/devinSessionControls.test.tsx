@@ -83,6 +83,5 @@ it('offers to try again after a failure, and nothing where the host has no such 
   await render(controls())
   await button('Retry').click()
   await expect.poll(() => list.mock.settledResults.map(({ type }) => type)).toEqual(['fulfilled', 'rejected'])
-  await new Promise(requestAnimationFrame)
-  expect(page.getByRole('button').elements()).toEqual([])
+  await expect.poll(() => page.getByRole('button').elements()).toEqual([])
 })

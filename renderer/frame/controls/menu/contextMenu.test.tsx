@@ -113,8 +113,8 @@ it('is a sheet on phones, with a second sheet for a submenu', async () => {
       </button>
     </ResponsiveContextMenuTrigger>,
   )
-  // A long press: the click that follows it must not reach the row.
-  await page.getByRole('button', { name: 'First' }).click({ delay: 500 })
+  // A long press, with time to spare for a busy browser. The click that follows it must not reach the row.
+  await page.getByRole('button', { name: 'First' }).click({ delay: 1500 })
   await expect.element(page.getByRole('dialog', { name: 'Thread' })).toBeVisible()
   expect(onPress).not.toHaveBeenCalled()
 

@@ -36,50 +36,46 @@ const run: WorkflowRun = {
 }
 const button = (name: string) => page.getByRole('button', { name })
 
-it(
-  'files the agents of a run under the planned phases, and follows the chosen one',
-  { timeout: 30_000 },
-  async () => {
-    let current = run
-    const host = startFakeHost({
-      workflowGetRun: () => ({ run: current }),
-      workflowAgentChat: ({ threadId, agentId, agentFinished }) => {
-        if (agentId !== 'a') return refused()
-        const payload = { content: [{ kind: 'text', text: agentFinished ? 'Kneaded' : 'Kneading' }] }
-        return {
-          events: [
-            {
-              type: 'item.started',
-              threadId,
-              itemId: `said-${agentFinished}`,
-              itemType: 'user_message',
-              payload,
-            },
-          ],
-        }
-      },
-    })
-    await render(
-      <WorkflowRunView
-        itemId="call"
-        workflow={workflow}
-        projectLocation={{ kind: 'posix', path: '/bakery' }}
-      />,
-    )
-    await expect.element(page.getByText('2/4 agents · 12.3K tok')).toBeVisible()
-    await expect.element(page.getByRole('list', { name: 'Agents' })).toHaveTextContent(/^rye.*Its own name/)
-    await expect.element(button('Sweep')).toBeVisible()
+it('files the agents of a run under the planned phases, and follows the chosen one', async () => {
+  let current = run
+  const host = startFakeHost({
+    workflowGetRun: () => ({ run: current }),
+    workflowAgentChat: ({ threadId, agentId, agentFinished }) => {
+      if (agentId !== 'a') return refused()
+      const payload = { content: [{ kind: 'text', text: agentFinished ? 'Kneaded' : 'Kneading' }] }
+      return {
+        events: [
+          {
+            type: 'item.started',
+            threadId,
+            itemId: `said-${agentFinished}`,
+            itemType: 'user_message',
+            payload,
+          },
+        ],
+      }
+    },
+  })
+  await render(
+    <WorkflowRunView
+      itemId="call"
+      workflow={workflow}
+      projectLocation={{ kind: 'posix', path: '/bakery' }}
+    />,
+  )
+  await expect.element(page.getByText('2/4 agents · 12.3K tok')).toBeVisible()
+  await expect.element(page.getByRole('list', { name: 'Agents' })).toHaveTextContent(/^rye.*Its own name/)
+  await expect.element(button('Sweep')).toBeVisible()
 
-    await button('Mix: rye').click()
-    await expect.element(page.getByText('Kneading')).toBeVisible()
-    current = { ...run, unphasedAgents: run.unphasedAgents.map((agent) => ({ ...agent, state: 'done' })) }
-    await expect.element(page.getByText('Kneaded'), { timeout: 15_000 }).toBeVisible()
-    expect(page.getByText('Kneading').query()).toBeNull()
-    expect(host.called('workflowAgentChat').at(-1)).toMatchObject({ agentId: 'a', agentFinished: true })
+  await button('Mix: rye').click()
+  await expect.element(page.getByText('Kneading')).toBeVisible()
+  current = { ...run, unphasedAgents: run.unphasedAgents.map((agent) => ({ ...agent, state: 'done' })) }
+  await expect.element(page.getByText('Kneaded')).toBeVisible()
+  expect(page.getByText('Kneading').query()).toBeNull()
+  expect(host.called('workflowAgentChat').at(-1)).toMatchObject({ agentId: 'a', agentFinished: true })
 
-    await page.getByRole('tab', { name: 'Bake' }).click()
-    await expect.element(page.getByText('Kneaded')).not.toBeInTheDocument()
-    await button('Bake: rye').click()
-    await expect.element(page.getByText('Heat the oven')).toBeVisible()
-  },
-)
+  await page.getByRole('tab', { name: 'Bake' }).click()
+  await expect.element(page.getByText('Kneaded')).not.toBeInTheDocument()
+  await button('Bake: rye').click()
+  await expect.element(page.getByText('Heat the oven')).toBeVisible()
+})
