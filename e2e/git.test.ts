@@ -43,6 +43,12 @@ journey(
     await expect.poll(() => bakery.git('diff', '--cached', '--name-only')).toBe('src/discounts.ts\n')
 
     await button(app, 'Generate commit message').waitFor()
+    if (app.setting === 'phone') {
+      await press(button(app, 'More ways to commit'))
+      await page.getByRole('menuitem', { name: 'Commit', exact: true }).waitFor()
+      await page.goBack()
+      await page.getByRole('menuitem').first().waitFor({ state: 'detached' })
+    }
     await press(button(app, 'Commit and push'))
     await expect
       .poll(() => bakery.git('show', '--name-only', '--format=%s', 'origin/main'))
