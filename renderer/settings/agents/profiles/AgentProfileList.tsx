@@ -5,6 +5,7 @@ import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
+import { leavePage } from '../../../frame/controls/leavePage.ts'
 import { PixelLoader } from '../../../frame/controls/PixelLoader.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
@@ -120,7 +121,7 @@ export function AgentProfileList({
                 <button
                   type="button"
                   className="flex min-w-0 flex-1 items-center gap-2 rounded-md px-3 py-2 text-start outline-focus focus-visible:outline-2"
-                  onClick={() => onOpenProfile?.(kind)}
+                  onClick={() => leavePage(() => onOpenProfile?.(kind))}
                 >
                   <span className="min-w-0 flex-1">
                     <span className="block truncate text-sm font-medium">{name}</span>
