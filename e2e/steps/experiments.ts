@@ -55,6 +55,9 @@ export async function runExperiment(app: App): Promise<void> {
   // The candidates stay with the text, or it would go to one agent in the project's folder.
   await app.reload()
   await app.press(button(app, 'Start experiment'))
+  // The next page goes on with the start.
+  await button(app, 'Discard experiment').waitFor()
+  await app.reload()
   // Three worktrees and three agents are a lot for a busy machine.
   for (const lines of [1, 2, 3]) await button(app, `+${lines} −0 1 file`).waitFor({ timeout: 120_000 })
   await button(app, 'Judge').and(app.page.locator(':enabled')).waitFor()

@@ -28,7 +28,7 @@ import { discardExperiment, retryExperimentCleanup } from './cleanUpExperiment.t
 import { createExperimentPr } from './createExperimentPr.ts'
 import { crownExperimentCandidate } from './crownExperimentCandidate.ts'
 import { cancelExperimentJudge, judgeExperiment } from './judgeExperiment.ts'
-import { type ExperimentLaunchRequest, launchExperiment } from './launchExperiment.ts'
+import { type ExperimentLaunchRequest, launchExperiment, resumeExperimentLaunch } from './launchExperiment.ts'
 import { mergeExperimentWinner } from './mergeExperimentWinner.ts'
 import { storeExperimentTitle } from './renameExperiment.ts'
 import { hydrateManagedExperimentState } from './rootExperimentAuthority.ts'
@@ -113,7 +113,8 @@ beforeEach(async () => {
           Promise.reject(new RemoteRequestError(message, status, code)),
         ),
     )
-  const client = { experimentState: () => overLine('read', onHost), sendExperimentCommand }
+  const threadHistory = (threadId: string) => host.client.get(`/api/threads/${threadId}/history`)
+  const client = { experimentState: () => overLine('read', onHost), sendExperimentCommand, threadHistory }
   publishManagedLoopbackHost({ seq: 1, endpoint: '', authority: '', client: client as never })
 })
 
@@ -223,6 +224,35 @@ describe('a launch', () => {
     expect(await launchExperiment(request(2))).toBeNull()
     await expectNothingLeft()
   })
+
+  it.each(['with its worktrees', 'without'])(
+    'goes on %s after a reload, and asks nobody twice',
+    async (place) => {
+      vi.mocked(launchThread).mockResolvedValue()
+      const id = (await launchExperiment(request()))!
+      const { candidates } = getExperimentById(id)!
+      const [asked, ...waiting] = candidates.map(({ threadId }) => threadId)
+      const { agentKind, config } = (await threadsOnHost())[0]!
+      const start = { threadId: asked, agentKind, config, prompt: 'Fix', projectLocation: project.location }
+      await host.client.post('/api/threads/start', start)
+      if (place === 'without') {
+        // As the record is until all worktrees are there.
+        const { revision, experiments } = await onHost()
+        const pending = candidates.map(({ worktreePath: _path, ...one }) => ({
+          ...one,
+          worktreeState: 'pending',
+        }))
+        const record = { ...experiments[id], candidates: pending }
+        const command = { kind: 'replace', experimentId: id, revision, record }
+        await host.client.post(`/api/experiments/${id}/command`, command)
+        await hydrateManagedExperimentState()
+      }
+      vi.mocked(launchThread).mockClear()
+      expect(await resumeExperimentLaunch(id)).toBe(true)
+      expect(vi.mocked(launchThread).mock.calls.map(([{ thread }]) => thread.id)).toEqual(waiting)
+      expect((await onHost()).experiments[id]!.candidates).toEqual(candidates)
+    },
+  )
 
   it('keeps the record of worktrees that it could not remove, for a discard', async () => {
     faults = { createExperimentWorktrees: [loseAnswer], removeExperimentWorktrees: [loseRequest] }

@@ -9,6 +9,7 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { definedOnly } from '../../runtime/client/apiPath.ts'
+import { getManagedLoopbackHost } from '../../runtime/managed/loopbackHost.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { getProject, getThread } from '../../state/selectors/records.ts'
 import { makeThreadTitle } from '../../state/threads/threadTitles.ts'
@@ -18,10 +19,11 @@ import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcom
 import { generateThreadTitle } from '../../threads/actions/titles/generateThreadTitle.ts'
 import { watchProjectWorktrees } from '../../threads/actions/worktrees/watchProjectWorktrees.ts'
 import { runWorktreeSetupScript } from '../../threads/actions/worktrees/worktreeSetup.ts'
-import { useExperimentsStore } from '../useExperimentsStore.ts'
+import { getExperimentById, useExperimentsStore } from '../useExperimentsStore.ts'
+import { notConnectedError } from './AuthorityLink.ts'
 import { candidateBranch, candidateName, fullName } from './candidateNames.ts'
 import { candidateIds, deleteCandidateThreads, failThreads } from './candidateThreads.ts'
-import { refreshProject } from './candidateWorktrees.ts'
+import { isRemoved, refreshProject } from './candidateWorktrees.ts'
 import { isManagedExperimentOutcomeUncertain } from './errors.ts'
 import { projectAgents } from './projectAgents.ts'
 import { provideWorktrees } from './provideWorktrees.ts'
@@ -76,6 +78,41 @@ export async function launchExperiment(request: ExperimentLaunchRequest): Promis
   if (startedCount === undefined) return null
   if (startedCount === experiment.candidates.length) await request.onAccepted?.(experiment.id)
   return experiment.id
+}
+
+/**
+ * Goes on with a launch whose window went away once the host had the experiment. True when every candidate's agent has
+ * been started, by either window.
+ */
+export function resumeExperimentLaunch(experimentId: string): Promise<boolean> {
+  return inTurn(experimentId, async () => {
+    const experiment = getExperimentById(experimentId)
+    const project = experiment && getProject(experiment.projectId)
+    if (!experiment || !project) return false
+    const left = experiment.candidates.filter((candidate) => !isRemoved(candidate))
+    const known = left.flatMap(({ threadId, worktreePath }) =>
+      worktreePath ? [[threadId, worktreePath] as const] : [],
+    )
+    const placed =
+      known.length === left.length
+        ? new Map(known)
+        : await provideWorktrees({ ...experiment, candidates: left }, project)
+    if (!placed) return false
+    const ids = [...placed.keys()]
+    const areAsked = await Promise.all(ids.map(hasPrompt))
+    const askedIds = new Set(ids.filter((_id, index) => areAsked[index]))
+    const count = await startCandidates(experiment, project, placed, askedIds)
+    refreshProject(project)
+    return count === experiment.candidates.length
+  })
+}
+
+/** Only the host knows: this window's row may be older. A terminal has no history, and rests while its program runs. */
+async function hasPrompt(threadId: string): Promise<boolean> {
+  const host = getManagedLoopbackHost()
+  if (!host) throw notConnectedError()
+  const { thread, runtimeItems } = await host.client.threadHistory(threadId)
+  return runtimeItems.length > 0 || (thread.presentationMode === 'terminal' && thread.status !== 'inactive')
 }
 
 /** Answers the commit that the candidates will start from. */
@@ -180,12 +217,17 @@ async function generateTitle({ id, title, prompt }: Experiment, project: Project
   if (generated && generated !== title) await storeExperimentTitle(id, generated, title)
 }
 
-/** Answers how many agents were started. */
-async function startCandidates(experiment: Experiment, project: Project, paths: ReadonlyMap<string, string>) {
+/** Answers how many agents were started, with those that have their prompt already. */
+async function startCandidates(
+  experiment: Experiment,
+  project: Project,
+  paths: ReadonlyMap<string, string>,
+  askedIds: ReadonlySet<string> = new Set(),
+) {
   if (paths.size === 0) return 0
   watchProjectWorktrees(project, [...paths.values()])
   const started = await Promise.all(
-    [...paths].map(([id, path]) => startCandidate(experiment, project, id, path)),
+    [...paths].map(async ([id, path]) => askedIds.has(id) || startCandidate(experiment, project, id, path)),
   )
   captureProductEvent('experiment.started', () => ({
     candidate_count: paths.size,

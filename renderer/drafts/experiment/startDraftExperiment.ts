@@ -38,6 +38,8 @@ export async function startDraftExperiment(start: DraftExperimentStart): Promise
     })
     submission = prepared
     await launchExperiment({
+      // By which `resumeDraftExperiments` finds it again.
+      experimentId: prepared.id,
       projectId: project.id,
       baseBranch,
       prompt,

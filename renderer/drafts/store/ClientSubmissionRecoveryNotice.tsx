@@ -8,6 +8,7 @@ import type { DraftOwnerKind } from '../../state/app/env.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
+import { restoreDraftCandidates } from '../experiment/restoreDraftCandidates.ts'
 import { readLiveAttempts } from './attempts.ts'
 import { subscribeClientSubmissions } from './changes.ts'
 import { failToPersist, outcomeUnknownMessage } from './errors.ts'
@@ -61,6 +62,7 @@ function Notice({ record, kind, ownerId, onRestore }: Props & { record: ClientSu
   }
   async function restore() {
     onRestore(clientSubmissionRecoveryContent(record))
+    restoreDraftCandidates(record)
     await (getComposerDraftStore() ?? failToPersist()).recover(kind, ownerId, (merged) =>
       onRestore(merged, true),
     )

@@ -8,6 +8,7 @@ import { getExperimentById, listExperiments } from '../../automation/useExperime
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { isActiveThreadStatus } from '../../contracts/records/threads/threadStatus.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { resumeDraftExperiments } from '../../drafts/experiment/resumeDraftExperiments.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { replaceSideChatThreadIds } from '../app/sideChats.ts'
@@ -65,7 +66,11 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
   }
   await experimentsRead
   if (!run.isCurrent) return
-  if (preserveHostOwnedRootRows) run.stops.push(onceExperimentsAreKnown(checkExperiments), watchGonePanes())
+  if (preserveHostOwnedRootRows)
+    run.stops.push(
+      onceExperimentsAreKnown(() => checkExperiments(isRuntimeOwner)),
+      watchGonePanes(),
+    )
   else leaveMissingExperiment()
   if (!isRuntimeOwner) {
     onLoaded()
@@ -129,9 +134,11 @@ function onceExperimentsAreKnown(act: () => void): () => void {
   return stop
 }
 
-function checkExperiments(): void {
+function checkExperiments(isRuntimeOwner: boolean): void {
   leaveMissingExperiment()
-  reconcileExperimentWorktrees().catch(reportHydrationFailure)
+  reconcileExperimentWorktrees()
+    .then(() => (isRuntimeOwner ? resumeDraftExperiments() : undefined))
+    .catch(reportHydrationFailure)
 }
 
 function leaveMissingExperiment(): void {

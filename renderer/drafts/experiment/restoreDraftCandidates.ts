@@ -1,0 +1,25 @@
+import { formatModelSelectionLabel } from '../../agents/modelLabels.ts'
+import type { ExperimentLaunchRequest } from '../../automation/experiments/launchExperiment.ts'
+import { projectAgents } from '../../automation/experiments/projectAgents.ts'
+import { getProject } from '../../state/selectors/records.ts'
+import { draftChoices, setDraftChoices } from '../store/draftChoices.ts'
+import type { ClientSubmission } from '../store/submissionRecord.ts'
+
+type Configuration = Pick<ExperimentLaunchRequest, 'baseBranch' | 'candidates'>
+
+/** For a text that comes back from a send: without its candidates it would go to one agent in the project's folder. */
+export function restoreDraftCandidates({ content }: ClientSubmission): void {
+  const { intent, configuration, checkpoint } = content
+  const project = getProject(checkpoint.ownerId)
+  if (intent !== 'experiment' || !project || draftChoices(project.id).candidates) return
+  const { baseBranch, candidates } = configuration as Configuration
+  const agents = projectAgents(project)
+  setDraftChoices(project.id, {
+    worktree: { isWorktree: true, baseBranch },
+    candidates: candidates.map((candidate) => {
+      const agent = agents.find(({ kind }) => kind === candidate.agentKind)
+      const modelLabel = formatModelSelectionLabel(agent, { model: candidate.config.model })
+      return { ...candidate, id: crypto.randomUUID(), modelLabel }
+    }),
+  })
+}

@@ -1,0 +1,61 @@
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import {
+  managedRootCatalogStatus,
+  subscribeManagedRootCatalogStatus,
+} from '../../remote/catalog/managedRootStatus.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { beginAttempt, endAttempt } from '../store/attempts.ts'
+import { notifyClientSubmissionsChanged } from '../store/changes.ts'
+import { hasClientDraftDatabase } from '../store/database.ts'
+import { forgetDraftChoices } from '../store/draftChoices.ts'
+import { retireClientSubmission, settleClientSubmission } from '../store/send.ts'
+import type { ClientSubmission } from '../store/submissionRecord.ts'
+import { listClientSubmissions, readClientSubmission } from '../store/submissions.ts'
+
+/**
+ * Goes on with the experiments whose window went away while it started them: it alone gives the candidates their prompt.
+ * The notice offers the text of those that can't start. Call it once the host's experiments are known.
+ */
+export async function resumeDraftExperiments(): Promise<void> {
+  if (!hasClientDraftDatabase()) return
+  const cutOff = (await listClientSubmissions()).filter(isStarting)
+  await Promise.all(cutOff.map(({ id }) => resume(id).catch(showFailure)))
+}
+
+const isStarting = ({ state, content }: ClientSubmission) =>
+  state === 'dispatching' && content.intent === 'experiment'
+
+async function resume(id: string): Promise<void> {
+  // Waits for a window that is still at it.
+  await beginAttempt(id)
+  try {
+    const record = await readClientSubmission(id)
+    if (!record || !isStarting(record)) return
+    // The recovery notice offers nothing that is under way.
+    notifyClientSubmissionsChanged()
+    await threadsRead()
+    const { resumeExperimentLaunch } = await import('../../automation/experiments/launchExperiment.ts')
+    const { checkpoint } = record.content
+    const clear = () => {
+      useAppStore.getState().clearDraftContent(checkpoint.ownerId)
+      forgetDraftChoices(checkpoint.ownerId)
+    }
+    if (await resumeExperimentLaunch(id)) await retireClientSubmission({ id, checkpoint }, clear)
+    else await settleClientSubmission(id, 'failed')
+  } finally {
+    endAttempt(id)
+  }
+}
+
+/** The candidates' rows come with the first page of the back end's lists. */
+function threadsRead(): Promise<void> {
+  return new Promise((resolve) => {
+    const check = () => {
+      if (managedRootCatalogStatus().status !== 'ready') return
+      stop()
+      resolve()
+    }
+    const stop = subscribeManagedRootCatalogStatus(check)
+    check()
+  })
+}
