@@ -42,6 +42,8 @@ export function createEmbeddedBrowser({
   const pages = new Map<string, Promise<LivePage>>()
   /** Tabs whose page does not run yet. It begins at the address that the tab has by then. */
   const starting = new Set<string>()
+  /** Replaced as stuck. Where they get to before they close is no concern of their tab any more. */
+  const givenUp = new WeakSet<LivePage>()
   const sizes = new Map<string, PageSize>()
   /** One for each client elsewhere that shows a tab. */
   const mirrors = new Set<{ tabId: string }>()
@@ -127,9 +129,10 @@ export function createEmbeddedBrowser({
 
   async function connectPage(tabId: string, target: PageTarget): Promise<LivePage> {
     let recordedTitle = ''
+    const isOver = () => tabs.isClosed() || givenUp.has(page)
     const page = openLivePage(target, {
       onStatus(change) {
-        if (tabs.isClosed()) return
+        if (isOver()) return
         tabs.update(tabId, change)
         const tab = tabs.find(tabId)
         if (!tab || !change.title || change.title === recordedTitle) return
@@ -137,7 +140,7 @@ export function createEmbeddedBrowser({
         records.titled(tab.url, recordedTitle)
       },
       onArrived(url) {
-        if (tabs.isClosed()) return
+        if (isOver()) return
         recordedTitle = ''
         records.visited(url)
       },
@@ -194,6 +197,7 @@ export function createEmbeddedBrowser({
   /** The tab goes on at its new address, with a page that has no past. */
   async function replacePage(tabId: string, page: LivePage, url: string) {
     if ((await pages.get(tabId)) !== page) return
+    givenUp.add(page)
     pages.delete(tabId)
     tabs.update(tabId, { url, canGoBack: false, canGoForward: false })
     views.tell(tabId, { kind: 'question', question: null })
