@@ -81,6 +81,16 @@ describe.skipIf(!hasGh)('reviews', () => {
       await page.keyboard.press('Escape')
     }
     await conversation.and(page.locator(':not([inert] *)')).waitFor()
+    if (app.setting !== 'phone') return
+
+    // What it leads on to is no longer beneath the page with the list.
+    const more = page.getByRole('button', { name: 'More actions' }).last()
+    await press(more)
+    await press(page.getByText('Check out in a new worktree'))
+    await page.getByText('pick-up-times is checked out in a worktree of its own.').waitFor()
+    await press(more)
+    await press(page.getByText('Start a thread in the worktree'))
+    await page.locator('header').getByText('New thread').waitFor()
   })
 
   journey('has agents explain a pull request and take care of it', installForgeWithGuide, async (app) => {

@@ -7,6 +7,7 @@ import { toast } from '../../../../frame/toast/toast.ts'
 import { useIsProjectUnreachable } from '../../../../projects/machines/useProjectMachines.ts'
 import { folderStatus } from '../../../../state/git/folderStatus.ts'
 import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
+import { usePanelStore } from '../../../../state/panels/usePanelStore.ts'
 import { getThread, useProject, useThread } from '../../../../state/selectors/records.ts'
 import { sendPromptToThread } from '../../../../threads/actions/input/sendPromptToThread.ts'
 import { navigateToThread } from '../../../../threads/actions/navigation/navigateToThread.ts'
@@ -162,6 +163,7 @@ export function usePrAskSession(scope: PrOverlayScope | undefined): PrAskSession
     openAsThread() {
       if (threadId === undefined) return
       scope?.onClose()
+      usePanelStore.getState().closeMobileUtilityPage()
       navigateToThread(threadId, { focusComposer: true })
     },
   }

@@ -144,8 +144,9 @@ export function usePrCheckout() {
     openWorktreeInApp() {
       const path = worktreePath ?? existingWorktree?.path
       if (!path || !headBranch) return
-      openNewThreadInWorktree(projectId, path, headBranch)
       onClose()
+      usePanelStore.getState().closeMobileUtilityPage()
+      openNewThreadInWorktree(projectId, path, headBranch)
     },
   }
 }
