@@ -90,7 +90,7 @@ it('takes a side chat out into a window and back with its draft, and ends it wit
   await untilClosed(window, () =>
     window.evaluate(() => shell.attachSideChatWindow({ prompt: 'Why so slow' })),
   )
-  expect(await state()).toMatchObject({ panel: { id: 'chat', prompt: 'Why so slow' }, detachedIds: [] })
+  await expect.poll(state).toMatchObject({ panel: { id: 'chat', prompt: 'Why so slow' }, detachedIds: [] })
 
   const again = await moveOut(entry)
   await again.evaluate(() => shell.bindSideChatThread({ prompt: 'Sent', threadId: 'child' }))
