@@ -92,9 +92,12 @@ journey('asks on the side, in the panel and in a window', { on: ['desktop'], see
     await editor(page).first().fill(`/btw ${question}`)
     await editor(page).first().press('Enter')
   }
+  await ask('')
+  await sideEditor(page).fill('Half a thought')
   await ask(scripted('Quickly', { say: 'At once.' }))
   await sideChat(page).getByText('At once.', { exact: true }).waitFor()
   await expect.poll(async () => (await editor(page).first().innerText()).trim()).toBe('')
+  await expect.poll(() => sideEditor(page).innerText()).toBe('Half a thought')
 
   await ask(scripted('Once more', { say: 'Twice.' }))
   await sideChat(page).getByText('Twice.', { exact: true }).waitFor()

@@ -21,6 +21,8 @@ export type SideChatEntry = SideChatDraft & {
   autoStart: boolean
   /** Its own thread, from the first message on. */
   existingThreadId?: string
+  /** What the user was writing when a question took its place. The thread's composer gets it. */
+  unsent?: SideChatDraft
 }
 
 export type SideChatRequest = SideChatEntry & { appendText?: string }

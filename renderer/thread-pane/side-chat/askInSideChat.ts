@@ -18,7 +18,10 @@ export async function askInSideChat(
 ): Promise<boolean> {
   const entry = useSideChatPanelStore.getState().entries[threadId]
   const chatId = entry?.existingThreadId
-  if (!chatId || !getThread(chatId)) return openSideChat(threadId, prompt, segments, { clientSubmissionId })
+  if (!chatId || !getThread(chatId)) {
+    const unsent = entry && !chatId && { prompt: entry.prompt, segments: entry.segments ?? [] }
+    return openSideChat(threadId, prompt, segments, { clientSubmissionId, ...(unsent && { unsent }) })
+  }
   await revealSideChat(threadId)
   const clientContext = await captureParentConversationContext(entry.source)
   await sendPromptToThread(chatId, prompt, segments, { clientContext })

@@ -5,7 +5,7 @@ import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { isSideChatThread } from '../../state/app/sideChats.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
-import type { SideChatEntry } from '../../contracts/shell/sideChat.ts'
+import type { SideChatDraft, SideChatEntry } from '../../contracts/shell/sideChat.ts'
 import { t } from '../../frame/text/t.ts'
 import { hostAdapterFor } from '../../remote/adapters/hostAdapterFor.ts'
 import { useSideChatPanelStore } from './useSideChatPanelStore.ts'
@@ -14,6 +14,7 @@ interface SideChatOptions {
   /** The record of the send that opens the side chat: a retried send finds the same one. */
   clientSubmissionId?: string
   autoStart?: boolean
+  unsent?: SideChatDraft
 }
 
 /** Side chats are about threads, not about other side chats, and need a desktop window. */
@@ -94,7 +95,7 @@ async function startSideChat(
   threadId: string,
   prompt: string,
   segments: readonly PromptSegment[] | undefined,
-  { clientSubmissionId, autoStart = prompt.trim() !== '' }: SideChatOptions,
+  { clientSubmissionId, autoStart = prompt.trim() !== '', unsent }: SideChatOptions,
 ): Promise<boolean> {
   const source = useAppStore.getState().threads.find((thread) => thread.id === threadId)
   if (!source || !canOpenSideChat(threadId, source.presentationMode)) return false
@@ -107,6 +108,7 @@ async function startSideChat(
     prompt,
     autoStart,
     ...(segments && { segments: structuredClone(segments) }),
+    ...(unsent && { unsent }),
   })
   return true
 }

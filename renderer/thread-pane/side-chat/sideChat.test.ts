@@ -1,8 +1,14 @@
 import { expect, it } from 'vitest'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import type { HostRuntimeItem } from '../../contracts/records/threads/runtimeEvent.ts'
+import { testThread } from '../../state/app/testStore.ts'
 import { buildParentConversationSnapshot } from './parentSnapshot.ts'
 import { draftContentFromSideChatEntry, sideChatPromptFromDraft } from './sideChatDraft.ts'
+import {
+  setSideChatPanelEntries,
+  updateSideChatPanelEntry,
+  useSideChatPanelStore,
+} from './useSideChatPanelStore.ts'
 
 const text = (content: string): PromptSegment => ({ kind: 'text', content })
 const quote = (content: string): PromptSegment => ({ kind: 'text', content, selection: true })
@@ -20,6 +26,14 @@ it.each<[string, PromptSegment[]]>([
   ]
   const draft = { segments, attachments }
   expect(draftContentFromSideChatEntry(sideChatPromptFromDraft(draft))).toEqual(draft)
+})
+
+it('keeps what is being written when the shell tells of it again', () => {
+  const entry = { id: 'one', source: testThread('a'), title: '', context: null, prompt: '', autoStart: false }
+  setSideChatPanelEntries(entry, [entry])
+  updateSideChatPanelEntry('one', 'Half a thought')
+  setSideChatPanelEntries({ ...entry }, [{ ...entry }])
+  expect(useSideChatPanelStore.getState().entries).toMatchObject({ a: { prompt: 'Half a thought' } })
 })
 
 const item = (type: string, payload: HostRuntimeItem['payload'], streams = {}): HostRuntimeItem => ({

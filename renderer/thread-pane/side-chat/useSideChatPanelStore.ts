@@ -22,12 +22,17 @@ export const useSideChatPanelStore = create<SideChats>()(() => ({
 
 /** Without a list, `entry` joins those that are known; none then means that there are none. */
 export function setSideChatPanelEntries(
-  entry: SideChatEntry | null,
+  told: SideChatEntry | null,
   list?: readonly SideChatEntry[],
   detachedIds: readonly string[] = [],
 ): void {
   const before = useSideChatPanelStore.getState()
-  const listed = list ?? (entry ? [...Object.values(before.entries), entry] : [])
+  const shown = before.entry
+  // The shell hears of what is typed here only when the panel closes.
+  const latest = (each: SideChatEntry) =>
+    shown && shown.id === each.id && !each.existingThreadId ? shown : each
+  const entry = told && latest(told)
+  const listed = list?.map(latest) ?? (entry ? [...Object.values(before.entries), entry] : [])
   const entries = Object.fromEntries(listed.map((each) => [each.source.id, each]))
   holdThreadsOf(entries)
   useSideChatPanelStore.setState({ entry, entries, detachedIds: new Set(detachedIds) })

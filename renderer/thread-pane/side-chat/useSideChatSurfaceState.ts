@@ -48,6 +48,10 @@ export function useSideChatSurfaceState(entry: SideChatEntry, surface: SideChatS
     setBusy(true)
     const segments = [...(given ?? [{ kind: 'text', content: prompt } as const])]
     await startSideChatThread(entry, project, { prompt, segments, selection: chosen }, (created) => {
+      if (entry.unsent) {
+        const left = draftContentFromSideChatEntry(entry.unsent)
+        useAppStore.getState().saveThreadDraftContent(created, left)
+      }
       setCreatedId(created)
       mirror(draftContent, chosen, created)
     })
