@@ -30,6 +30,7 @@ import { Button } from '../frame/controls/Button.tsx'
 import { ConfirmDialog } from '../frame/controls/ConfirmDialog.tsx'
 import { CopyValueButton } from '../frame/controls/CopyValueButton.tsx'
 import type { ContextMenuEntry } from '../frame/controls/menu/contextMenuEntry.ts'
+import { DropdownRoot } from '../frame/controls/menu/DropdownRoot.tsx'
 import { ResponsiveContextMenuTrigger } from '../frame/controls/menu/ResponsiveContextMenuTrigger.tsx'
 import { Modal } from '../frame/controls/Modal.tsx'
 import { PixelLoader } from '../frame/controls/PixelLoader.tsx'
@@ -253,7 +254,7 @@ function Menus() {
             Right click this thread
           </button>
         </ResponsiveContextMenuTrigger>
-        <Dropdown>
+        <DropdownRoot>
           <Button variant="ghost" isIconOnly aria-label="More">
             <MoreHorizontal />
           </Button>
@@ -273,7 +274,7 @@ function Menus() {
               </Dropdown.Item>
             </Dropdown.Menu>
           </Dropdown.Popover>
-        </Dropdown>
+        </DropdownRoot>
         <ResponsiveMenuSurface
           isOpen={isOpen}
           onOpenChange={setOpen}

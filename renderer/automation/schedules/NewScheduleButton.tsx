@@ -1,6 +1,7 @@
 import { Dropdown } from '@heroui/react/dropdown'
 import { Bot, ChevronDown, Pencil, Plus } from 'lucide-react'
 import { Button } from '../../frame/controls/Button.tsx'
+import { DropdownRoot } from '../../frame/controls/menu/DropdownRoot.tsx'
 import { t } from '../../frame/text/t.ts'
 
 export type CreationProps = { hasAgents: boolean; onByHand: () => void; onWithAgent: () => void }
@@ -12,7 +13,7 @@ export function NewScheduleButton({ hasAgents, onByHand, onWithAgent }: Creation
         <Plus />
         {t('New schedule')}
       </Button>
-      <Dropdown>
+      <DropdownRoot>
         <Button
           isIconOnly
           isDisabled={!hasAgents}
@@ -33,7 +34,7 @@ export function NewScheduleButton({ hasAgents, onByHand, onWithAgent }: Creation
             </Dropdown.Item>
           </Dropdown.Menu>
         </Dropdown.Popover>
-      </Dropdown>
+      </DropdownRoot>
     </div>
   )
 }

@@ -2,6 +2,7 @@ import { Dropdown } from '@heroui/react/dropdown'
 import { ChevronDown } from 'lucide-react'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { Button } from '../../frame/controls/Button.tsx'
+import { DropdownRoot } from '../../frame/controls/menu/DropdownRoot.tsx'
 import { t } from '../../frame/text/t.ts'
 import { rowProps } from '../../settings/search/defineRows.ts'
 import { MCP_SERVERS_ROWS } from '../../settings/search/rows/mcpServers.ts'
@@ -16,7 +17,7 @@ export function McpProjectsRow({ projects }: { projects: readonly Project[] }) {
   }
   return (
     <SettingsRow {...rowProps(MCP_SERVERS_ROWS.projects)}>
-      <Dropdown>
+      <DropdownRoot>
         <Button variant="secondary" isDisabled={projects.length === 0}>
           {t('Open a project')}
           <ChevronDown aria-hidden className="text-muted" />
@@ -30,7 +31,7 @@ export function McpProjectsRow({ projects }: { projects: readonly Project[] }) {
             ))}
           </Dropdown.Menu>
         </Dropdown.Popover>
-      </Dropdown>
+      </DropdownRoot>
     </SettingsRow>
   )
 }

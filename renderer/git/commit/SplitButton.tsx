@@ -1,8 +1,7 @@
 import { Dropdown } from '@heroui/react/dropdown'
 import { ChevronDown, type LucideIcon } from 'lucide-react'
-import { useState } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
-import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
+import { DropdownRoot } from '../../frame/controls/menu/DropdownRoot.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 
 export type Choice = {
@@ -50,40 +49,30 @@ export function SplitButton({
         </span>
       </Button>
       {hasMenu && (
-        <OthersMenu others={others} menuLabel={menuLabel} variant={variant} isDisabled={isDisabled} />
+        <DropdownRoot>
+          <Button
+            isIconOnly
+            variant={variant}
+            isDisabled={isDisabled}
+            aria-label={menuLabel}
+            className="rounded-s-none"
+          >
+            <ChevronDown />
+          </Button>
+          <Dropdown.Popover placement="top end">
+            <Dropdown.Menu
+              disabledKeys={others.flatMap((other) => (isDisabled || other.isDisabled ? other.id : []))}
+            >
+              {others.map(({ id, label, icon: Icon, run }) => (
+                <Dropdown.Item key={id} id={id} textValue={label} onAction={run}>
+                  <Icon className="size-4 text-muted" />
+                  {label}
+                </Dropdown.Item>
+              ))}
+            </Dropdown.Menu>
+          </Dropdown.Popover>
+        </DropdownRoot>
       )}
     </div>
-  )
-}
-
-type MenuProps = Required<Pick<Props, 'others' | 'variant' | 'isDisabled'>> & Pick<Props, 'menuLabel'>
-
-function OthersMenu({ others, menuLabel, variant, isDisabled }: MenuProps) {
-  const [isOpen, setOpen] = useState(false)
-  useClosedByBack(isOpen, () => setOpen(false))
-  return (
-    <Dropdown isOpen={isOpen} onOpenChange={setOpen}>
-      <Button
-        isIconOnly
-        variant={variant}
-        isDisabled={isDisabled}
-        aria-label={menuLabel}
-        className="rounded-s-none"
-      >
-        <ChevronDown />
-      </Button>
-      <Dropdown.Popover placement="top end">
-        <Dropdown.Menu
-          disabledKeys={others.flatMap((other) => (isDisabled || other.isDisabled ? other.id : []))}
-        >
-          {others.map(({ id, label, icon: Icon, run }) => (
-            <Dropdown.Item key={id} id={id} textValue={label} onAction={run}>
-              <Icon className="size-4 text-muted" />
-              {label}
-            </Dropdown.Item>
-          ))}
-        </Dropdown.Menu>
-      </Dropdown.Popover>
-    </Dropdown>
   )
 }

@@ -3,6 +3,7 @@ import { ArrowRight, ChevronDown, GitPullRequestCreate, GitPullRequestDraft, Spa
 import type { KeyboardEvent } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { DropdownRoot } from '../../frame/controls/menu/DropdownRoot.tsx'
 import { Modal } from '../../frame/controls/Modal.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { TextArea } from '../../frame/controls/TextArea.tsx'
@@ -74,7 +75,7 @@ export function CreatePullRequestDialog({ review, wanted, isOpen, onClose }: Pro
             aria-label={t(msg('into', 'between two branches: what is merged into what'))}
             className="size-3.5 shrink-0"
           />
-          <Dropdown>
+          <DropdownRoot>
             <Button
               size="sm"
               variant="secondary"
@@ -100,7 +101,7 @@ export function CreatePullRequestDialog({ review, wanted, isOpen, onClose }: Pro
                 ))}
               </Dropdown.Menu>
             </Dropdown.Popover>
-          </Dropdown>
+          </DropdownRoot>
         </div>
         <div className="flex items-start gap-2">
           <TextArea

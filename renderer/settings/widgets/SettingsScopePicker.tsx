@@ -3,6 +3,7 @@ import { Header } from '@heroui/react/header'
 import type { ComponentProps, ReactNode } from 'react'
 import { projectLocationPath } from '../../contracts/records/projects/location.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
+import { DropdownRoot } from '../../frame/controls/menu/DropdownRoot.tsx'
 import { t } from '../../frame/text/t.ts'
 import { ProjectIcon } from '../../projects/icons/ProjectIcon.tsx'
 import { ComputerIcon, WslIcon } from '../../projects/machines/MachineIcon.tsx'
@@ -35,7 +36,7 @@ export function SettingsScopePicker({
 }: Props) {
   const ownLabel = wslDistros.length > 0 ? t('Windows') : (globalLabel ?? t('Global'))
   return (
-    <Dropdown>
+    <DropdownRoot>
       {trigger}
       <Dropdown.Popover placement={placement}>
         <Dropdown.Menu
@@ -75,7 +76,7 @@ export function SettingsScopePicker({
           )}
         </Dropdown.Menu>
       </Dropdown.Popover>
-    </Dropdown>
+    </DropdownRoot>
   )
 }
 

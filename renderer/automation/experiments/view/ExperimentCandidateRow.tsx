@@ -6,6 +6,7 @@ import type { Project } from '../../../contracts/records/projects/project.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
+import { DropdownRoot } from '../../../frame/controls/menu/DropdownRoot.tsx'
 import { PixelLoader } from '../../../frame/controls/PixelLoader.tsx'
 import { t } from '../../../frame/text/t.ts'
 import {
@@ -177,7 +178,7 @@ function CrownedActions({ project, thread, worktreePath, operation, isActive, on
           {t('Create PR')}
         </Button>
       )}
-      <Dropdown>
+      <DropdownRoot>
         <Button isIconOnly aria-label={t('More ways to finish')} isDisabled={isLocked || isActive}>
           <ChevronDown />
         </Button>
@@ -194,7 +195,7 @@ function CrownedActions({ project, thread, worktreePath, operation, isActive, on
             </Dropdown.Item>
           </Dropdown.Menu>
         </Dropdown.Popover>
-      </Dropdown>
+      </DropdownRoot>
     </div>
   )
 }

@@ -5,6 +5,7 @@ import { AgentProviderIcon } from '../../../agents/icon/AgentProviderIcon.tsx'
 import { agentStatusEnvironment } from '../../../contracts/records/agents/agentEnvironment.ts'
 import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
+import { DropdownRoot } from '../../../frame/controls/menu/DropdownRoot.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { useAgentHostAdapter } from '../host/agentHostContext.tsx'
@@ -100,7 +101,7 @@ export function AgentCredentialsSection({
       description={description}
       actions={
         options ? (
-          <Dropdown>
+          <DropdownRoot>
             {addButton}
             <Dropdown.Popover placement="bottom end">
               <Dropdown.Menu>
@@ -111,7 +112,7 @@ export function AgentCredentialsSection({
                 ))}
               </Dropdown.Menu>
             </Dropdown.Popover>
-          </Dropdown>
+          </DropdownRoot>
         ) : (
           addButton
         )

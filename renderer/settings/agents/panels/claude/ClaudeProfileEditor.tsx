@@ -10,6 +10,7 @@ import { SECRET_MASK } from '../../../../contracts/settings/agentSecrets.ts'
 import { Button } from '../../../../frame/controls/Button.tsx'
 import { FormError } from '../../../../frame/controls/FormError.tsx'
 import { IconButton } from '../../../../frame/controls/IconButton.tsx'
+import { DropdownRoot } from '../../../../frame/controls/menu/DropdownRoot.tsx'
 import { TextField } from '../../../../frame/controls/TextField.tsx'
 import { msg, t } from '../../../../frame/text/t.ts'
 import { showFailure } from '../../../../frame/toast/showFailure.ts'
@@ -324,7 +325,7 @@ function EffortTierPicker({ label, tiers, selected, onChange, onInherit }: Picke
 
 function ClaudeProfilePresetMenu({ onApply }: { onApply: (preset: ClaudeProfilePreset) => void }) {
   return (
-    <Dropdown>
+    <DropdownRoot>
       <Button variant="ghost">{t('Presets')}</Button>
       <Dropdown.Popover placement="bottom end">
         <Dropdown.Menu>
@@ -335,6 +336,6 @@ function ClaudeProfilePresetMenu({ onApply }: { onApply: (preset: ClaudeProfileP
           ))}
         </Dropdown.Menu>
       </Dropdown.Popover>
-    </Dropdown>
+    </DropdownRoot>
   )
 }
