@@ -32,6 +32,8 @@ export async function actOnFile(app: App, section: Section, path: string, action
   if (app.setting === 'phone') await app.openContextMenu(row)
   else await hoverUntil(row, button)
   await app.press(button)
+  // A sheet that still closes takes the next touch.
+  if (app.setting === 'phone') await button.waitFor({ state: 'detached' })
 }
 
 /** Leaves the bakery in a merge that has a conflict in its products. */
