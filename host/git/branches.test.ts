@@ -145,6 +145,23 @@ describe('with a remote', () => {
     expect([mine.read('a'), mine.read('b')]).toEqual(['two\n', 'mine\n'])
   })
 
+  it('merges a new file with the one that was pulled, and so does the command that users are told', async () => {
+    const { mine, theirs } = twoClones({ a: 'one\n' })
+    commit(theirs, { new: 'theirs\n' })
+    theirs.git('push', '--quiet', 'origin', 'main')
+    mine.write({ a: 'mine\n', new: 'mine\n', other: 'mine\n' })
+    const projectLocation = mine.location
+    await expect(call('gitPull', { projectLocation, preserveLocalChanges: true })).rejects.toMatchObject({
+      message: expect.stringContaining('conflict') as string,
+    })
+    expect(await call('gitAbortMerge', { worktreeLocation: projectLocation })).toEqual({
+      stashPreserved: true,
+    })
+    expect(mine.git('status', '--porcelain')).toBe('')
+    expect(() => mine.git('stash', 'pop')).toThrow()
+    expect(mine.git('status', '--porcelain')).toBe('M  a\nAA new\nA  other\n')
+  })
+
   it('says how to join a branch with the one that the remote began by itself', async () => {
     const { remote } = twoClones({ 'README.md': 'By the forge\n' })
     const mine = testRepository({ a: '1' })

@@ -1,5 +1,6 @@
 import { HostError } from '../http/hostError.ts'
 import { git, gitSucceeds } from './git.ts'
+import { OWN_IDENTITY } from './ownIdentity.ts'
 import { snapshotFolder } from './snapshotFolder.ts'
 import { putChangesBack, setChangesAside, STASH_PRESERVED } from './stash.ts'
 
@@ -49,12 +50,4 @@ async function moveChanges(from: string, to: string): Promise<boolean> {
 async function clear(folder: string): Promise<void> {
   await git(folder, ['reset', '--hard', '--quiet'])
   await git(folder, ['clean', '--force', '-d', '--quiet'])
-}
-
-/** Such commits never reach a branch, so they work without a name of the user. */
-export const OWN_IDENTITY = {
-  GIT_AUTHOR_NAME: 'Quorvane',
-  GIT_AUTHOR_EMAIL: 'quorvane@localhost',
-  GIT_COMMITTER_NAME: 'Quorvane',
-  GIT_COMMITTER_EMAIL: 'quorvane@localhost',
 }

@@ -1,6 +1,8 @@
 import { HostError } from '../http/hostError.ts'
 import { git, gitSucceeds, runGit } from './git.ts'
+import { OWN_IDENTITY } from './ownIdentity.ts'
 import { currentBranch } from './readHead.ts'
+import { withPrivateIndex } from './snapshotFolder.ts'
 import { listConflicts, unfinishedCommand } from './unfinished.ts'
 
 /* Clients know these sentences and translate them. */
@@ -30,13 +32,37 @@ export async function setChangesAside(folder: string, message: string): Promise<
     message,
   ])
   const stash = await newestStash(folder)
-  if (exitCode === 0) return stash === before ? undefined : stash
+  if (exitCode === 0) {
+    // Where that fails, the changes are as safe in git's own form.
+    return stash === before ? undefined : mixInNewFiles(folder, stash).catch(() => stash)
+  }
   if (stash !== before) {
     // Git stopped while it cleared the folder, mostly at a file that it may not delete. The stash has everything.
     await git(folder, ['reset', '--hard', '--quiet'])
     await putChangesBack(folder, stash)
   }
   throw new HostError(422, 'stash_failed', `Your changes could not be set aside. ${errors.trim()}`)
+}
+
+/**
+ * Git keeps new files apart, and can't put them back where others of the same name are by now: those that a pull brought,
+ * or their own copies from an attempt that had conflicts. Among the other changes they are merged, by the user's
+ * `git stash pop` too.
+ */
+async function mixInNewFiles(folder: string, stash: string): Promise<string> {
+  const newFiles = `${stash}^3`
+  if (!(await gitSucceeds(folder, ['rev-parse', '--verify', '--quiet', newFiles]))) return stash
+  const tree = await withPrivateIndex(folder, async (env) => {
+    await git(folder, ['read-tree', stash, newFiles], { env })
+    return (await git(folder, ['write-tree'], { env })).trim()
+  })
+  const message = (await git(folder, ['log', '-1', '--format=%s', stash])).trim()
+  const parents = ['-p', `${stash}^1`, '-p', `${stash}^2`]
+  const commit = ['commit-tree', tree, ...parents, '-m', message]
+  const mixed = (await git(folder, commit, { env: OWN_IDENTITY })).trim()
+  await git(folder, ['stash', 'store', '--quiet', '--message', message, mixed])
+  await dropStash(folder, stash)
+  return mixed
 }
 
 /** Empty when there is none. */
@@ -46,11 +72,16 @@ export async function newestStash(folder: string): Promise<string> {
 
 /** Puts changes back and forgets the stash; it stays whenever not all of it arrived. */
 export async function putChangesBack(folder: string, stash: string): Promise<StashOutcome> {
+  const index = (await runGit(folder, ['write-tree'])).output.toString().trim()
   // What was staged is staged again, unless the index has moved on.
   const applied =
     (await gitSucceeds(folder, ['stash', 'apply', '--quiet', '--index', stash])) ||
     (await gitSucceeds(folder, ['stash', 'apply', '--quiet', stash]))
   if (applied) {
+    const trees = await git(folder, ['rev-parse', `${stash}^1^{tree}`, `${stash}^2^{tree}`])
+    const [base, staged] = trees.split('\n')
+    // Git stages new files that it merges, also where nothing was staged.
+    if (base === staged) await runGit(folder, ['reset', '--quiet', index, '--', ':/'])
     await dropStash(folder, stash)
     return { stashReapplied: true }
   }
