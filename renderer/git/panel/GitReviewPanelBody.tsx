@@ -6,6 +6,8 @@ import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
+import { targetPrKey } from '../../state/git/prKeys.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { takeMergeMessage } from '../actions/commit.ts'
 import { useSourceBranchInfo } from '../actions/useSourceBranchInfo.ts'
 import { MergeConflictActions } from '../agents/MergeConflictActions.tsx'
@@ -39,6 +41,8 @@ export function GitReviewPanelBody({
     if (mergeMessage !== undefined) takeMergeMessage(review, mergeMessage)
   }, [review, mergeMessage])
 
+  const prKey = targetPrKey(review.project.id, review.worktreePath)
+  const pullRequest = useGitStatusStore(({ prData }) => prData[prKey])
   const newPullRequest = useNewPullRequest(review, status, source)
   if (!status && readError === undefined) return <CenteredLoader size="md" />
   if (!status) {
@@ -57,6 +61,7 @@ export function GitReviewPanelBody({
 
   const facts = reviewFacts(status, {
     source,
+    pullRequest,
     isWorktree: review.isWorktree,
     isExperimentWorktree: findExperimentByWorktree(review.project.id, review.worktreePath) !== undefined,
   })

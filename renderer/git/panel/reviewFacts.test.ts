@@ -1,12 +1,15 @@
 import { expect, it } from 'vitest'
+import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
 import { testChange, testStatus } from '../testStatus.ts'
 import { reviewFacts } from './reviewFacts.ts'
 
 const worktree = {
   source: { sourceBranch: 'main', commitsAhead: 1, sourceAhead: 2 },
+  pullRequest: null,
   isWorktree: true,
   isExperimentWorktree: false,
 }
+const squashed = { state: 'merged', headSha: 'a', baseBranch: 'main' } as PrSummary
 const pull = { branch: 'main', count: 2 }
 
 it.each([
@@ -22,6 +25,19 @@ it.each([
     {},
     { isExperimentWorktree: true },
     { sourceToMergeInto: undefined, sourceToPull: undefined },
+  ],
+  [
+    'one that a pull request has merged',
+    { headSha: 'a' },
+    { pullRequest: squashed },
+    { sourceToMergeInto: undefined },
+  ],
+  ['one with commits since then', { headSha: 'b' }, { pullRequest: squashed }, { sourceToMergeInto: 'main' }],
+  [
+    'one that was merged elsewhere',
+    { headSha: 'a' },
+    { pullRequest: { ...squashed, baseBranch: 'next' } },
+    { sourceToMergeInto: 'main' },
   ],
   ["a project's own folder", {}, { isWorktree: false }, { sourceToMergeInto: undefined }],
   [

@@ -1,4 +1,6 @@
 import type { GitFileChange, GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
+import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
+import { isMergedByPullRequest } from '../../sidebar/pullRequests/badgeState.ts'
 import type { WorktreeSourceInfo } from '../../state/git/gitCache.ts'
 
 /** What a review shows and offers. */
@@ -13,6 +15,7 @@ export type ReviewFacts = {
 
 type Checkout = {
   source: WorktreeSourceInfo | undefined
+  pullRequest: PrSummary | null | undefined
   isWorktree: boolean
   /** An experiment decides itself which of its worktrees is merged. */
   isExperimentWorktree: boolean
@@ -20,7 +23,7 @@ type Checkout = {
 
 export function reviewFacts(
   status: GitStatusEntry,
-  { source, isWorktree, isExperimentWorktree }: Checkout,
+  { source, pullRequest, isWorktree, isExperimentWorktree }: Checkout,
 ): ReviewFacts {
   const isMerging = status.mergeInProgress === true
   const hasSomethingToCommit = status.staged.length + status.unstaged.length > 0 || isMerging
@@ -29,11 +32,12 @@ export function reviewFacts(
     commitsAhead = 0,
     sourceAhead = 0,
   } = (isExperimentWorktree ? undefined : source) ?? {}
+  const hasWorkToMerge = commitsAhead > 0 && !isMergedByPullRequest(pullRequest, status.headSha, sourceBranch)
   return {
     conflicts: (isMerging && status.conflictFiles) || [],
     hasSomethingToCommit,
     emptyState: emptyStateOf(status),
-    sourceToMergeInto: (isWorktree && !hasSomethingToCommit && commitsAhead > 0 && sourceBranch) || undefined,
+    sourceToMergeInto: (isWorktree && !hasSomethingToCommit && hasWorkToMerge && sourceBranch) || undefined,
     sourceToPull:
       sourceBranch && sourceAhead > 0 && !isMerging
         ? { branch: sourceBranch, count: sourceAhead }

@@ -12,6 +12,7 @@ it.each<[Facts, string[]]>([
   [{ behind: 3 }, ['Pull (3)', 'Create pull request']],
   [{ prState: 'draft' }, ['Sync', 'Open pull request #1234']],
   [{ prState: 'closed' }, ['Sync', 'Create pull request']],
+  [{ prState: 'merged', commitsAhead: 1 }, ['Sync', 'Create pull request']],
   [
     { ahead: 1, behind: 1, commitsAhead: 1, sourceAhead: 2 },
     ['Sync', 'Pull from source (2)', 'Merge into source', 'Merge, then delete worktree and threads'],
@@ -19,9 +20,13 @@ it.each<[Facts, string[]]>([
 ])('offers for %j: %j', ({ commitsAhead = 0, sourceAhead = 0, prState, ...status }, labels) => {
   const git = {
     ghAvailable: { p: true },
-    worktreeStatuses: { '/w': { ...testStatus(), tracking: 'origin/fix', ahead: 0, behind: 0, ...status } },
+    worktreeStatuses: { '/w': { ...testStatus(), headSha: 'a', tracking: 'origin/fix', ...status } },
     worktreeSourceInfo: { '/w': { sourceBranch: 'main', commitsAhead, sourceAhead } },
-    prData: { '/w': prState ? ({ number: 1234, state: prState } as PrSummary) : null },
+    prData: {
+      '/w': prState
+        ? ({ number: 1234, state: prState, headSha: 'a', baseBranch: 'main' } as PrSummary)
+        : null,
+    },
   }
   const items = buildGitMenuItems(worktreeGitMenuState(git, 'p', '/w'))
   expect(items.slice(2).map(({ label }) => label)).toEqual(labels)

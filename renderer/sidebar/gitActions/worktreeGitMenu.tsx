@@ -21,7 +21,7 @@ import { worktreeKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { chooseGitSyncCommand } from '../../threads/actions/git/gitSync.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
-import { pullRequestIsActive } from '../pullRequests/badgeState.ts'
+import { isMergedByPullRequest, pullRequestIsActive } from '../pullRequests/badgeState.ts'
 import {
   mergeAndRemoveWorktree,
   mergeWorktreeIntoSource,
@@ -52,8 +52,8 @@ export function worktreeGitMenuState(
   worktreePath: string,
 ) {
   const key = worktreeKey(projectId, worktreePath)
-  const { tracking, ahead = 0, behind = 0 } = git.worktreeStatuses[key] ?? {}
-  const { commitsAhead = 0, sourceAhead = 0 } = git.worktreeSourceInfo[key] ?? {}
+  const { tracking, headSha, ahead = 0, behind = 0 } = git.worktreeStatuses[key] ?? {}
+  const { sourceBranch, commitsAhead = 0, sourceAhead = 0 } = git.worktreeSourceInfo[key] ?? {}
   const hasForge = git.ghAvailable[projectId] === true
   const summary = git.prData[key]
   const pullRequest = hasForge && pullRequestIsActive(summary?.state) ? summary : undefined
@@ -62,7 +62,7 @@ export function worktreeGitMenuState(
     ahead,
     behind,
     sourceAhead,
-    showMerge: commitsAhead > 0,
+    showMerge: commitsAhead > 0 && !isMergedByPullRequest(summary, headSha, sourceBranch),
     showCreatePr: hasForge && !pullRequest && Boolean(tracking) && ahead === 0,
     prNumber: pullRequest?.number,
   }

@@ -54,6 +54,15 @@ export function pullRequestDisplayState({ state, isDraft }: Pick<PrSummary, 'sta
   return state === 'open' && isDraft ? 'draft' : state
 }
 
+/** Whether a pull request has brought all commits up to this one into a branch. Git can't tell when they were squashed. */
+export function isMergedByPullRequest(
+  pullRequest: Pick<PrSummary, 'state' | 'headSha' | 'baseBranch'> | null | undefined,
+  headSha: string | undefined,
+  into: string | null | undefined,
+): boolean {
+  return pullRequest?.state === 'merged' && pullRequest.headSha === headSha && pullRequest.baseBranch === into
+}
+
 export function pullRequestIsActive(state: string | undefined): boolean {
   return state === 'open' || state === 'draft'
 }
