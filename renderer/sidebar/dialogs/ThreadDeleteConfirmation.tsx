@@ -7,6 +7,7 @@ import { rich } from '../../frame/text/rich.ts'
 import { t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { setConfirmsThreadDeletes } from '../../threads/actions/removal/deletePreference.ts'
+import { worktreeLosses } from '../../threads/actions/worktrees/worktreeLosses.ts'
 
 type Props = {
   anchorPosition: { x: number; y: number }
@@ -27,14 +28,16 @@ export function ThreadDeleteConfirmation({
   const isPhone = useCompactLayout()
   const [stopsAsking, setStopsAsking] = useState(false)
   const title = t('Delete this thread?')
-  const body = worktreeBranch
-    ? rich(
-        "Its worktree on {branch} goes with it, and all work there that wasn't merged or pushed. This can't be undone.",
-        {
-          branch: <strong className="font-medium text-foreground">{worktreeBranch}</strong>,
-        },
-      )
-    : t("Its conversation goes with it. This can't be undone.")
+  const body = worktreeBranch ? (
+    <>
+      {rich('Its worktree on {branch} goes with it.', {
+        branch: <strong className="font-medium text-foreground">{worktreeBranch}</strong>,
+      })}
+      <span className="mt-1 block">{worktreeLosses()}</span>
+    </>
+  ) : (
+    t("Its conversation goes with it. This can't be undone.")
+  )
   const checkbox = (
     <DontAskAgainCheckbox checked={stopsAsking} onChange={setStopsAsking} fullWidth={isPhone} />
   )

@@ -17,6 +17,7 @@ import { useProject } from '../../../state/selectors/records.ts'
 import { unarchiveThreadCommand } from '../../../threads/actions/catalog/threadCommands.ts'
 import { deleteThreadAndWait } from '../../../threads/actions/removal/deleteThreadCommand.ts'
 import { deleteThreadsAndWorktreesCommand } from '../../../threads/actions/removal/removeThreadsCommand.ts'
+import { worktreeLosses } from '../../../threads/actions/worktrees/worktreeLosses.ts'
 import type { HostConnectionAdapter } from '../../../threads/hostConnectionAdapter.ts'
 import { PAGE_ROWS } from '../../search/rows/pages.ts'
 import { SettingsPage } from '../../SettingsForm.tsx'
@@ -85,11 +86,12 @@ export function ArchivedThreadsSettingsSection(props: Props) {
               ? t('“{label}” is deleted for good.', { label })
               : t('{label}: all its archived threads are deleted for good.', { label })}
             {!remoteSession && threads.some(({ worktreePath }) => worktreePath) && (
-              <span className="mt-1 block">
-                {t(
-                  "Worktrees that no other thread uses are removed too, with all work in them that wasn't merged or pushed.",
-                )}
-              </span>
+              <>
+                <span className="mt-1 block">
+                  {t('Worktrees that no other thread uses are removed too.')}
+                </span>
+                <span className="mt-1 block">{worktreeLosses()}</span>
+              </>
             )}
           </>
         }

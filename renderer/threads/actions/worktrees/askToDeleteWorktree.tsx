@@ -1,6 +1,7 @@
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
 import { t } from '../../../frame/text/t.ts'
+import { worktreeLosses } from './worktreeLosses.ts'
 
 const MAX_NAMED = 5
 
@@ -18,7 +19,7 @@ export function askToDeleteWorktree(name: string, threads: readonly Thread[]): P
             { name, count: threads.length },
           )}
         </p>
-        <p>{t("Work there that wasn't merged or pushed is lost. This can't be undone.")}</p>
+        <p>{worktreeLosses()}</p>
         {archived.length > 0 && (
           <div>
             <p className="font-medium text-foreground">{t('Archived threads')}</p>
