@@ -8,7 +8,7 @@ import { managedRootCatalogStatus } from './managedRootStatus.ts'
 let world: RecoveryWorld
 beforeAll(async () => {
   world = await openRecoveryWorld('desktop')
-  await vi.waitUntil(() => managedRootCatalogStatus().status === 'ready', 30_000)
+  await vi.waitUntil(() => managedRootCatalogStatus().status === 'ready')
 })
 afterAll(() => world.close())
 
