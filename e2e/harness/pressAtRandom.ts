@@ -87,7 +87,9 @@ export function pressAtRandom(window: AppWindow, seed: number) {
     for (let attempt = 0; (await open.count()) > 0; attempt += 1) {
       if (attempt === 40) throw new Error(`There is no way out of: ${await open.last().innerText()}`)
       const ways = await targetsInReach(page, 'button, [role=button]')
-      const way = ways.findLast(({ name }) => /^(Cancel|Close|Dismiss|Back|Done|Not now|Skip)\b/.test(name))
+      const way = ways.findLast(({ name }) =>
+        /^((Cancel|Close|Dismiss|Back|Done|Not now|Skip)\b|Discard$)/.test(name),
+      )
       if (way && (setting === 'phone' || attempt % 3 === 2)) await pressAt(way)
       else if (setting === 'phone' || attempt % 3 === 2) await pressAt(BESIDE_ALL)
       else await page.keyboard.press('Escape')

@@ -1,9 +1,9 @@
 import { Modal as KitModal } from '@heroui/react/modal'
-import type { ComponentProps, ReactNode } from 'react'
+import { type ComponentProps, type ReactNode, useState } from 'react'
 import { t } from '../text/t.ts'
 import { askToDiscard } from './askToDiscard.ts'
 import { useClosedByBack } from './closedByBack.ts'
-import { useAskedBeforeLeaving } from './leavePage.ts'
+import { EditedFormsContext, useAskedBeforeLeaving } from './leavePage.ts'
 
 export interface ModalProps {
   isOpen: boolean
@@ -29,12 +29,14 @@ export function Modal({
   'aria-label': label,
   footer,
   size = 'md',
-  isEdited = false,
+  isEdited: hasEditedText = false,
   isKeyboardDismissDisabled = false,
   isLocked = false,
   className,
   children,
 }: ModalProps) {
+  const [editedForms, setEditedForms] = useState(0)
+  const isEdited = hasEditedText || editedForms > 0
   const ignoresEscape = isKeyboardDismissDisabled || isLocked
   async function close() {
     if (!isEdited || (await askToDiscard())) onOpenChange(false)
@@ -55,7 +57,9 @@ export function Modal({
               <KitModal.Heading>{title}</KitModal.Heading>
             </KitModal.Header>
           )}
-          <KitModal.Body>{children}</KitModal.Body>
+          <KitModal.Body>
+            <EditedFormsContext value={setEditedForms}>{children}</EditedFormsContext>
+          </KitModal.Body>
           {footer !== undefined && <KitModal.Footer>{footer}</KitModal.Footer>}
           {!isLocked && <KitModal.CloseTrigger aria-label={t('Close')} />}
         </KitModal.Dialog>

@@ -1,18 +1,26 @@
-import { useEffect, useEffectEvent } from 'react'
+import { createContext, type Dispatch, type SetStateAction, use, useEffect, useEffectEvent } from 'react'
 import { askToDiscard } from './askToDiscard.ts'
 
 /** How each of them is closed, where it doesn't go with its page. */
 const editedForms = new Set<() => void>()
 
-/** For a form that stands on a page. A `Modal` does it for the one in it. */
+/** Where a dialog counts the edited forms in it. */
+export const EditedFormsContext = createContext<Dispatch<SetStateAction<number>>>(() => undefined)
+
+/** For a form whose text nothing else keeps: the page that it stands on asks before it goes, and a dialog around it too. */
 export function useAskedBeforeLeaving(isEdited: boolean, discard?: () => void): void {
   const close = useEffectEvent(() => discard?.())
+  const countInDialog = use(EditedFormsContext)
   useEffect(() => {
     if (!isEdited) return
     const form = () => close()
     editedForms.add(form)
-    return () => void editedForms.delete(form)
-  }, [isEdited])
+    countInDialog((count) => count + 1)
+    return () => {
+      editedForms.delete(form)
+      countInDialog((count) => count - 1)
+    }
+  }, [isEdited, countInDialog])
 }
 
 /** For every way out of a page: at once, unless something typed there would be lost. */

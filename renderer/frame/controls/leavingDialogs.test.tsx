@@ -3,7 +3,9 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../theme/theme.css'
+import { AskedConfirmation } from './AskedConfirmation.tsx'
 import { keepFocusInDialogs } from './keepFocusInDialogs.ts'
+import { useAskedBeforeLeaving } from './leavePage.ts'
 import { Modal } from './Modal.tsx'
 import { MobileSheet } from './sheet/MobileSheet.tsx'
 import { TextField } from './TextField.tsx'
@@ -43,14 +45,46 @@ function Import({ frame }: { frame: Frame }) {
   return frame({ isOpen, setOpen, children: start })
 }
 
-it.each([
+const frames = [
   { name: 'dialog', frame: dialog },
   { name: 'sheet', frame: sheet },
-])('Escape closes a $name whose focused button was disabled', async ({ frame }) => {
+]
+
+it.each(frames)('Escape closes a $name whose focused button was disabled', async ({ frame }) => {
   await render(<Import frame={frame} />)
   await page.getByRole('button', { name: 'Start' }).click()
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByRole('dialog', { name: 'Import' })).not.toBeInTheDocument()
+})
+
+function HalfFilled({ frame }: { frame: Frame }) {
+  const [isOpen, setOpen] = useState(true)
+  return (
+    <>
+      {frame({ isOpen, setOpen, children: <MachineForm /> })}
+      <AskedConfirmation />
+    </>
+  )
+}
+
+function MachineForm() {
+  const [name, setName] = useState('')
+  useAskedBeforeLeaving(name !== '')
+  return <TextField label="Name" value={name} onChange={setName} />
+}
+
+it.each(frames)('a $name asks before it goes with a form in it', async ({ frame }) => {
+  await render(<HalfFilled frame={frame} />)
+  const name = page.getByRole('textbox', { name: 'Name' })
+  await name.fill('Oven')
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
+  await expect.element(name).toHaveValue('Oven')
+
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('button', { name: 'Discard' }).click()
+  await expect.element(name).not.toBeInTheDocument()
 })
 
 it('leaves the page even if it is closed before the keyboard of a phone has let it appear', async () => {

@@ -4,6 +4,7 @@ import { TextField } from '@heroui/react/textfield'
 import { useEffect, useRef, useState } from 'react'
 import { useComposerInputInboxStore } from '../../../composer/inbox/useComposerInputInboxStore.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
+import { useAskedBeforeLeaving } from '../../../frame/controls/leavePage.ts'
 import { Modal } from '../../../frame/controls/Modal.tsx'
 import { type Message, t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
@@ -100,6 +101,7 @@ type FormProps = {
 function ReviseCommandForm({ isDisabled, isPending, onSubmit }: FormProps) {
   const [command, setCommand] = useState('')
   const [note, setNote] = useState('')
+  useAskedBeforeLeaving(Boolean(command || note))
   const isLocked = isDisabled || isPending
   return (
     <form

@@ -4,6 +4,7 @@ import { render } from 'vitest-browser-react'
 import '../../../theme/theme.css'
 import { useComposerInputInboxStore } from '../../../composer/inbox/useComposerInputInboxStore.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import { AskedConfirmation } from '../../../frame/controls/AskedConfirmation.tsx'
 import { toast } from '../../../frame/toast/toast.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { DevinSessionControls } from './DevinSessionControls.tsx'
@@ -56,6 +57,20 @@ it('keeps a revised command until it is inserted into the composer', async () =>
     [{ threadId: 't', actionId: 'devin.command.revise', payload: { command: 'ls' } }],
   ])
   expect(useComposerInputInboxStore.getState().drain('t')).toEqual([[{ kind: 'text', content: 'ls -l' }]])
+})
+
+it('asks before a half-written revision goes', async () => {
+  await render(
+    <>
+      {controls()}
+      <AskedConfirmation />
+    </>,
+  )
+  await button('Revise a command').click()
+  await page.getByRole('textbox', { name: 'Note' }).fill('Only the newest')
+  await userEvent.keyboard('{Escape}')
+  await button('Discard').click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
 })
 
 it('drops the failure of a session that has been left', async () => {

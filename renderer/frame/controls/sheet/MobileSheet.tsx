@@ -12,7 +12,9 @@ import { Dialog } from 'react-aria-components/Dialog'
 import { ModalOverlay, Modal } from 'react-aria-components/Modal'
 import { isTextField, useKeyboardOffset } from '../../../shell/phone/useKeyboardOffset.ts'
 import { t } from '../../text/t.ts'
+import { askToDiscard } from '../askToDiscard.ts'
 import { useClosedByBack } from '../closedByBack.ts'
+import { EditedFormsContext } from '../leavePage.ts'
 import { dragOffset, endOfDrag, type SheetDrag } from './sheetDrag.ts'
 import { openSheetLevel, useSheetLevel } from './sheetStack.ts'
 import { useSheetFocus } from './useSheetFocus.ts'
@@ -51,19 +53,25 @@ export function MobileSheet({
   const sheet = useRef<HTMLDivElement>(null)
   const { isShown, isClosing, requestClose } = useSheetPresence({ isOpen, closing, onClose })
   const { isCovered, isNested } = useSheetLevel(id)
-  const drag = useGrabber({ isClosing, fullScreen, requestClose })
+  const [editedForms, setEditedForms] = useState(0)
+  const drag = useGrabber({ isClosing, fullScreen, onClose: close })
   const [takesText, setTakesText] = useState(false)
   // Only then: a sheet that opens while its page has the keyboard makes it go.
   const { liftOffset } = useKeyboardOffset(isShown && takesText)
 
+  function close() {
+    if (editedForms === 0) return requestClose()
+    void askToDiscard().then((isConfirmed) => (isConfirmed ? requestClose() : drag.settle()))
+  }
+
   /** Whoever presses beside a sheet to put the keyboard away wants to keep what is typed. */
   function dismiss() {
     if (liftOffset > 0) sheet.current?.focus({ preventScroll: true })
-    else requestClose()
+    else close()
   }
 
   useLayoutEffect(() => (isShown ? openSheetLevel(id) : undefined), [isShown, id])
-  useClosedByBack(isShown && !isClosing, requestClose)
+  useClosedByBack(isShown && !isClosing, close)
   useSheetFocus(isShown, sheet)
   const { reset } = drag
   useEffect(() => {
@@ -94,13 +102,15 @@ export function MobileSheet({
             style={{ ...drag.style, '--m-sheet-lift': `${liftOffset}px` } as CSSProperties}
             onFocus={({ target }) => isTextField(target) && setTakesText(true)}
           >
-            <button type="button" className="sr-only" onClick={requestClose}>
+            <button type="button" className="sr-only" onClick={close}>
               {closeLabel ?? t('Close')}
             </button>
             <div className="m-sheet-grabber" aria-hidden {...drag.handlers}>
               <div />
             </div>
-            {typeof children === 'function' ? children({ expanded: drag.isExpanded }) : children}
+            <EditedFormsContext value={setEditedForms}>
+              {typeof children === 'function' ? children({ expanded: drag.isExpanded }) : children}
+            </EditedFormsContext>
           </div>
         </Dialog>
       </Modal>
@@ -111,10 +121,11 @@ export function MobileSheet({
 interface GrabberOptions {
   isClosing: boolean
   fullScreen: boolean
-  requestClose: () => void
+  /** The sheet stays where it was let go until it is closed, or `settle` returns it. */
+  onClose: () => void
 }
 
-function useGrabber({ isClosing, fullScreen, requestClose }: GrabberOptions) {
+function useGrabber({ isClosing, fullScreen, onClose }: GrabberOptions) {
   const [isExpanded, setExpanded] = useState(false)
   const [isDragging, setDragging] = useState(false)
   const [offset, setOffset] = useState<number>()
@@ -133,7 +144,7 @@ function useGrabber({ isClosing, fullScreen, requestClose }: GrabberOptions) {
     setDragging(false)
     const end = endOfDrag(ended, fullScreen)
     setOffset(end === 'close' ? Math.max(0, ended.lastY - ended.startY) : undefined)
-    if (end === 'close') requestClose()
+    if (end === 'close') onClose()
     if (end === 'expand') setExpanded(true)
     if (end === 'collapse') setExpanded(false)
   }
@@ -155,5 +166,5 @@ function useGrabber({ isClosing, fullScreen, requestClose }: GrabberOptions) {
     onPointerCancel: release,
   }
   const style = offset === undefined ? undefined : ({ '--m-sheet-drag-y': `${offset}px` } as CSSProperties)
-  return { isExpanded, isDragging, style, handlers, reset }
+  return { isExpanded, isDragging, style, handlers, reset, settle: () => setOffset(undefined) }
 }

@@ -3,6 +3,8 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../../theme/theme.css'
+import { AskedConfirmation } from '../AskedConfirmation.tsx'
+import { useAskedBeforeLeaving } from '../leavePage.ts'
 import { MobileSheet } from './MobileSheet.tsx'
 import { endOfDrag } from './sheetDrag.ts'
 
@@ -63,6 +65,28 @@ it('is dragged up to show more, back, and down to close; focus returns', async (
   expect(onClosed).toHaveBeenCalledOnce()
   await expect.poll(sheets).toBe(0)
   await expect.element(opener).toHaveFocus()
+})
+
+it('goes back up when it is dragged away from a form that its user then keeps', async () => {
+  function Form() {
+    useAskedBeforeLeaving(true)
+    return <p>Half filled</p>
+  }
+  await render(
+    <>
+      <MobileSheet isOpen label="Options" onClose={() => {}}>
+        <Form />
+      </MobileSheet>
+      <AskedConfirmation />
+    </>,
+  )
+  const top = () => Math.round(sheet().getBoundingClientRect().top)
+  await expect.poll(() => sheet().getAnimations().length).toBe(0)
+  const atRest = top()
+  drag(200)
+  await expect.poll(top).toBeGreaterThan(atRest)
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await expect.poll(top).toBe(atRest)
 })
 
 it('closes with Escape and with a press beside it', async () => {

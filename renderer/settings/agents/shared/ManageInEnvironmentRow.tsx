@@ -6,6 +6,7 @@ import {
   agentStatusEnvironment,
 } from '../../../contracts/records/agents/agentEnvironment.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
+import { leavePage } from '../../../frame/controls/leavePage.ts'
 import { Modal } from '../../../frame/controls/Modal.tsx'
 import { Select } from '../../../frame/controls/select/Select.tsx'
 import { t } from '../../../frame/text/t.ts'
@@ -46,7 +47,7 @@ export function ManageInEnvironmentRow({ agentKind, statuses, title, description
         size="lg"
         title={title}
         footer={
-          <Button variant="secondary" onPress={() => setOpen(false)}>
+          <Button variant="secondary" onPress={() => leavePage(() => setOpen(false))}>
             {t('Done')}
           </Button>
         }

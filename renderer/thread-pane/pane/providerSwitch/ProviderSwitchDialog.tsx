@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { isSameData } from '../../../contracts/helpers/isSameData.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
@@ -11,7 +12,7 @@ import { SegmentedTabs } from '../../../frame/controls/SegmentedTabs.tsx'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
 import { resolveHostFileAccess } from '../../../runtime/values/hostFileAccess.ts'
-import type { DraftContent } from '../../../state/drafts/draftContent.ts'
+import { type DraftContent, isEmptyDraft } from '../../../state/drafts/draftContent.ts'
 import type { SubmissionOutcome } from '../../../threads/actions/launch/submission.ts'
 import { continueThreadInProvider, type Handoff } from './continueThreadInProvider.ts'
 import { readHandoffContext } from './readHandoffContext.ts'
@@ -31,10 +32,11 @@ export function ProviderSwitchDialog({ thread, project, projectLocation, install
     [installedAgents, thread.agentKind],
   )
   const inWorktree = useMemo(() => ({ ...project, location: projectLocation }), [project, projectLocation])
-  const [draft, setDraft] = useState<DraftContent>(() => ({
+  const [proposed] = useState<DraftContent>(() => ({
     segments: [{ kind: 'text', content: t('Continue where the conversation left off.') }],
     attachments: [],
   }))
+  const [draft, setDraft] = useState(proposed)
   const [mode, setMode] = useState<Handoff['mode']>('switch')
   const [isPending, setPending] = useState(false)
   const [error, setError] = useState<string>()
@@ -65,6 +67,7 @@ export function ProviderSwitchDialog({ thread, project, projectLocation, install
       isOpen
       size="lg"
       onOpenChange={onClose}
+      isEdited={!isEmptyDraft(draft) && !isSameData(draft, proposed)}
       isLocked={isPending}
       title={t('Continue in another agent')}
     >
