@@ -1,7 +1,10 @@
 import { create } from 'zustand'
 import type { ConfirmDialogProps } from './ConfirmDialog.tsx'
 
-export type Question = Pick<ConfirmDialogProps, 'title' | 'body' | 'confirmLabel'>
+export type Question = Pick<
+  ConfirmDialogProps,
+  'title' | 'body' | 'confirmLabel' | 'confirmVariant' | 'status'
+>
 
 /** Shown by `AskedConfirmation`, which every window has. */
 export const useAskedQuestion = create<{

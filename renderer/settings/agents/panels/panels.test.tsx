@@ -121,6 +121,8 @@ it('keeps a provider as typed when the list was changed elsewhere', async () => 
   await page.getByLabelText(/^Id/).fill('my-own')
   await button('Save').click()
   await shows(/changed elsewhere/)
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
   await button('Save').click()
   await button('Edit my-own').click()
   await button('Save').click()

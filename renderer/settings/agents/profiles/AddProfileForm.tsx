@@ -81,9 +81,9 @@ export function AddProfileForm(props: Props) {
   function submit() {
     setSubmitted(true)
     if (!name.trim()) nameField.current?.querySelector('input')?.focus()
-    if (Object.values(errors).some(Boolean) || length?.kind === 'invalid') return
+    if (Object.values(errors).some(Boolean) || length?.kind === 'invalid') return false
     const route = connection === 'default' ? undefined : { endpoint, model, contextLength: length?.tokens }
-    run('create', async () => {
+    return run('create', async () => {
       const draft = { displayName: name, field, route }
       const kind = await createAgentProfileFromDraft({ support, settingsHost, agentInstances, draft })
       toast.success(t('Added {name}.', { name: name.trim() }))

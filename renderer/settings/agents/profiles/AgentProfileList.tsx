@@ -52,7 +52,7 @@ export function AgentProfileList({
     const { connectionKey: key } = host
     // After a failure nothing else reads them again.
     if (key) loadRemoteAgentProfiles(key, connectionGeneration(key))
-    runRefresh('all', () => host.rediscoverAgents())
+    void runRefresh('all', () => host.rediscoverAgents())
   }
 
   function handleCreated(kind: string) {
@@ -77,7 +77,7 @@ export function AgentProfileList({
       confirmLabel: t('Remove'),
     }
     if (!(await askToConfirm(question))) return
-    runRemoval(agentProfileKind(profile), async () => {
+    await runRemoval(agentProfileKind(profile), async () => {
       await host.removeProfile(profile.id)
       await refreshProfileKind(host, agentProfileKind(profile)).then(
         () => toast.success(t('Removed {name}.', { name })),
@@ -189,8 +189,8 @@ function InlineProfileForm({ support, isDisabled, onDismiss, onCreated }: Inline
   const canCreate = !isDisabled && name.trim() !== '' && !isTaken && (!field?.required || value.trim() !== '')
 
   function create() {
-    if (!canCreate) return
-    run('create', async () => {
+    if (!canCreate) return false
+    return run('create', async () => {
       const draft = { displayName: name, field: value }
       const kind = await createAgentProfileFromDraft({ support, settingsHost, agentInstances, draft })
       onDismiss()

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { type AgentProfile, agentProfileKind } from '../../../contracts/records/agents/agentProfile.ts'
-import { ConfirmDialog } from '../../../frame/controls/ConfirmDialog.tsx'
+import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
 import { TextField } from '../../../frame/controls/TextField.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { remoteOwnerOf } from '../../../runtime/values/remoteIds.ts'
@@ -31,7 +31,6 @@ export function HomeFolderProfileEditor({ instance, description, homeDir, isInva
   const host = useAgentHostAdapter()
   const [name, setName] = useState(profileName(instance))
   const [folder, setFolder] = useState(homeDir ?? '')
-  const [isConfirming, setConfirming] = useState(false)
   const [saving, run] = usePendingAction()
   const kind = agentProfileKind(instance)
   const hasThreads = useAppStore(({ threads }) =>
@@ -48,14 +47,21 @@ export function HomeFolderProfileEditor({ instance, description, homeDir, isInva
     "This profile has threads. Its sign-in and their sessions stay in the old folder, where the agent won't find them.",
   )
 
-  function save() {
-    setConfirming(false)
+  async function save(): Promise<boolean> {
+    const question = {
+      status: 'warning',
+      title: t('Change the home folder?'),
+      body: warning,
+      confirmLabel: t('Change folder'),
+      confirmVariant: 'primary',
+    } as const
+    if (!canSave || (needsConfirmation && !(await askToConfirm(question)))) return false
     const changes = { displayName: name.trim(), ...(!isManaged && { config: { homeDir: folder.trim() } }) }
-    run('save', () => saveProfile(host, instance, changes))
+    return run('save', () => saveProfile(host, instance, changes))
   }
 
   return (
-    <PanelForm onSubmit={() => canSave && (needsConfirmation ? setConfirming(true) : save())}>
+    <PanelForm onSubmit={save}>
       <PanelSection
         title={t('Profile')}
         description={description}
@@ -77,16 +83,6 @@ export function HomeFolderProfileEditor({ instance, description, homeDir, isInva
         </div>
         {needsConfirmation && <Warning>{warning}</Warning>}
       </PanelSection>
-      <ConfirmDialog
-        isOpen={isConfirming}
-        status="warning"
-        title={t('Change the home folder?')}
-        body={warning}
-        confirmLabel={t('Change folder')}
-        confirmVariant="primary"
-        onConfirm={save}
-        onClose={() => setConfirming(false)}
-      />
     </PanelForm>
   )
 }

@@ -47,7 +47,7 @@ export function AgentCredentialsSection({
     const command = [status?.loginCommand, option?.id].filter(Boolean).join(' ')
     const project = host.machineProject
     if (!project) return void toast.warning(t('Add a project on that machine first.'))
-    run(
+    void run(
       ADDING,
       async () =>
         (await runLogin({
@@ -66,7 +66,7 @@ export function AgentCredentialsSection({
       confirmLabel: t('Sign out'),
     }
     if (!status || !(await askToConfirm(question))) return
-    run(credentialId, async () => {
+    await run(credentialId, async () => {
       await host.callProcedure('manageAgentCredentials', {
         agentKind,
         env: agentStatusEnvironment(status),

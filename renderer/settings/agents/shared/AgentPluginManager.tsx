@@ -31,9 +31,10 @@ export function AgentPluginManager({ agentKind, env, docsUrl }: Props) {
   }
 
   async function install() {
-    if (!canInstall || !(await run({ action: 'install', target: typed.trim() }))) return
+    if (!canInstall || !(await run({ action: 'install', target: typed.trim() }))) return false
     setTyped('')
     setTab('installed')
+    return true
   }
 
   return (
@@ -93,7 +94,7 @@ export function AgentPluginManager({ agentKind, env, docsUrl }: Props) {
             {t('Browse plugins')}
             <ExternalLink aria-hidden />
           </Button>
-          <PanelForm className="flex items-end gap-2" onSubmit={() => void install()}>
+          <PanelForm className="flex items-end gap-2" onSubmit={install}>
             <TextField
               label={t('Package')}
               className={MONO_FIELD_CLASS}

@@ -36,15 +36,15 @@ export function ContextWindowsEditor({ agentKind, wslDistros, rules, description
   const isDisabled = !useCanEditAgentSettings() || pending !== undefined
 
   function save(operation: string, next: readonly ContextWindow[]) {
-    run(operation, async () => {
+    void run(operation, async () => {
       const values = { [CONTEXT_WINDOWS_SETTING]: serializeContextWindows(next) }
       await host.saveAgentSettings(agentKind, values, { requireSuccess: true })
       await host.rediscoverAgents(wslDistros, { agentKinds: [agentKind] })
     })
   }
 
-  function add() {
-    if (isDisabled || !typed.trim()) return
+  function add(): boolean {
+    if (isDisabled || !typed.trim()) return false
     const added = parseContextWindow(typed, rules)
     if (!added)
       toast.warning(
@@ -61,7 +61,9 @@ export function ContextWindowsEditor({ agentKind, wslDistros, rules, description
         'add',
         [...windows, added].toSorted((a, b) => a.tokens - b.tokens),
       )
+      return true
     }
+    return false
   }
 
   return (

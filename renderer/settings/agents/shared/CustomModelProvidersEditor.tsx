@@ -38,13 +38,14 @@ export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props)
   const isBusy = isLoading || !host.isOnline
   const isLocked = isBusy || edited !== undefined
 
-  function run(action: Action): Promise<void> {
+  /** Answers whether it worked. */
+  function run(action: Action): Promise<boolean> {
     setLoading(true)
     setError(undefined)
     return send(action)
   }
 
-  async function send(action: Action) {
+  async function send(action: Action): Promise<boolean> {
     latest.current = action
     const answer = await host
       .callProcedure('manageModelProviders', { agentKind, env, ...action })
@@ -52,14 +53,16 @@ export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props)
         ok: false as const,
         reason: isNotOffered(failure) ? 'not-offered' : 'failed',
       }))
-    if (latest.current !== action) return
+    if (latest.current !== action) return false
     setLoading(false)
-    if (!answer.ok) return setError(describeRefusal(action, answer.reason))
-    setError(undefined)
+    setError(answer.ok ? undefined : describeRefusal(action, answer.reason))
+    if (!answer.ok) return false
     setList(answer)
-    if (action.action === 'list') return
-    setEdited(undefined)
-    onChanged()
+    if (action.action !== 'list') {
+      setEdited(undefined)
+      onChanged()
+    }
+    return true
   }
 
   const load = useEffectEvent(() => void send({ action: 'list' }))
@@ -131,7 +134,7 @@ export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props)
           catalog={list.catalog.filter(({ id }) => !list.providers.some((provider) => provider.id === id))}
           isBusy={isBusy}
           onSave={(provider, apiKey) =>
-            void run({
+            run({
               action: 'save',
               create: edited === 'new',
               revision: list.revision,
@@ -166,7 +169,7 @@ type FormProps = {
   provider: ConfiguredModelProvider | undefined
   catalog: ProviderList['catalog']
   isBusy: boolean
-  onSave: (provider: ModelProvider, apiKey: string) => void
+  onSave: (provider: ModelProvider, apiKey: string) => Promise<boolean>
   onCancel: () => void
 }
 

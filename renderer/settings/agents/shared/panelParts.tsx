@@ -106,11 +106,21 @@ export function PlainInput({
   )
 }
 
-type FormProps = { onSubmit: () => void; className?: string; id?: string; children: ReactNode }
+type FormProps = {
+  /** Answers whether it was saved. If not, what was typed is still only here. */
+  onSubmit: () => boolean | Promise<boolean>
+  className?: string
+  id?: string
+  children: ReactNode
+}
 
 export function PanelForm({ onSubmit, ...props }: FormProps) {
   const [isEdited, setEdited] = useState(false)
   useAskedBeforeLeaving(isEdited)
+  async function submit() {
+    setEdited(false)
+    if (!(await onSubmit()) && isEdited) setEdited(true)
+  }
   return (
     <form
       noValidate
@@ -120,8 +130,7 @@ export function PanelForm({ onSubmit, ...props }: FormProps) {
       onSubmit={(event) => {
         event.preventDefault()
         event.stopPropagation()
-        setEdited(false)
-        onSubmit()
+        void submit()
       }}
       {...props}
     />

@@ -1,15 +1,21 @@
 import { useState } from 'react'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 
-/** Runs one thing at a time, tells which, and shows its failure. */
+/** Runs one thing at a time, tells which, and shows its failure. `run` answers whether it worked. */
 export function usePendingAction<Name extends string = string>() {
   const [pending, setPending] = useState<Name>()
-  function run(name: Name, work: () => Promise<unknown>): void {
-    if (pending !== undefined) return
+  async function run(name: Name, work: () => Promise<unknown>): Promise<boolean> {
+    if (pending !== undefined) return false
     setPending(name)
-    work()
-      .catch(showFailure)
-      .finally(() => setPending(undefined))
+    try {
+      await work()
+      return true
+    } catch (error) {
+      showFailure(error)
+      return false
+    } finally {
+      setPending(undefined)
+    }
   }
   return [pending, run] as const
 }

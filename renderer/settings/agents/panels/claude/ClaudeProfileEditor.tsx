@@ -86,7 +86,7 @@ export function ClaudeProfileEditor({
 
   function handleSubmit() {
     setSubmitted(fault !== undefined)
-    if (canSave && !fault) run('save', save)
+    return canSave && !fault && run('save', save)
   }
 
   /** Models and tiers are stored at once; the variables wait for Save. */

@@ -4,6 +4,7 @@ import { SECRET_MASK } from '../../../../contracts/settings/agentSecrets.ts'
 import { Button } from '../../../../frame/controls/Button.tsx'
 import { IconButton } from '../../../../frame/controls/IconButton.tsx'
 import { t } from '../../../../frame/text/t.ts'
+import { showFailure } from '../../../../frame/toast/showFailure.ts'
 import { toast } from '../../../../frame/toast/toast.ts'
 import { SettingsRow } from '../../../SettingsForm.tsx'
 import { PanelForm, PlainInput } from '../../shared/panelParts.tsx'
@@ -38,7 +39,8 @@ export function CursorApiKeyRow({
     setTyped('')
     setEditing(false)
     toast.success(key ? t('API key saved.') : t('API key removed.'))
-    await refresh()
+    // It is stored all the same.
+    await refresh().catch(showFailure)
   }
 
   return (

@@ -180,11 +180,13 @@ function CursorProfileFields({ instance, keyDescription, refresh }: FieldsProps)
   const [saving, run] = usePendingAction()
   const isTaken = isProfileNameTaken(name, instance.driver, useAgentProfiles(), instance.id)
   const canSave = host.isOnline && name.trim() !== '' && name.trim() !== current && !isTaken
-  const rename = () =>
-    saveProfile(host, instance, { displayName: name.trim() }).catch((error: unknown) => {
-      setName(current)
-      throw error
-    })
+  function rename() {
+    if (!canSave) return false
+    void run('rename', () => saveProfile(host, instance, { displayName: name.trim() })).then(
+      (isSaved) => isSaved || setName(current),
+    )
+    return true
+  }
   return (
     <PanelSection title={t('Profile')} description={t('It signs in with an API key of its own.')}>
       <SettingsRow
@@ -197,7 +199,7 @@ function CursorProfileFields({ instance, keyDescription, refresh }: FieldsProps)
           )
         }
       >
-        <PanelForm className="flex gap-1" onSubmit={() => canSave && run('rename', rename)}>
+        <PanelForm className="flex gap-1" onSubmit={rename}>
           <PlainInput
             aria-label={t('Name')}
             className="w-52"
