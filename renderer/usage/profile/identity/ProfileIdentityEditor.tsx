@@ -55,7 +55,6 @@ export function ProfileIdentityEditor({ open, identity, onClose, onSave }: Props
     <Modal
       isOpen={open}
       onOpenChange={(isOpen) => isOpen || onClose()}
-      isEdited={fields.name !== identity.name || fields.handle !== identity.handle}
       className="max-w-105"
       title={
         <span className="flex items-center gap-3">
