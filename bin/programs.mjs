@@ -8,6 +8,9 @@ const NEEDED = { git: 'git', ps: 'procps', ss: 'iproute2' }
 /** Where one can't be had, its tests are skipped by name. */
 const WELCOME = { gh: 'gh', adb: 'adb', sshd: 'openssh-server' }
 
+/** Chromium without what only a visible window needs: the same pages take less work. */
+const HEADLESS = 'chromium-headless-shell'
+
 export function runnable(path) {
   try {
     accessSync(path, constants.X_OK)
@@ -23,6 +26,8 @@ export const findProgram = (name) =>
     .filter(Boolean)
     .map((folder) => join(folder, name))
     .find(runnable)
+
+export const findHeadlessBrowser = () => findProgram(HEADLESS)
 
 export const canInstall = () => process.getuid?.() === 0 && existsSync('/usr/bin/apt-get')
 
@@ -41,7 +46,7 @@ export function installDebianPackages(packages) {
 
 export function ensurePrograms() {
   const missing = (programs) => Object.keys(programs).filter((name) => !findProgram(name))
-  const all = { ...NEEDED, ...WELCOME }
+  const all = { ...NEEDED, ...WELCOME, [HEADLESS]: HEADLESS }
   // A machine that starts its services would be open to others with an SSH server.
   const isSafe = (name) => name !== 'sshd' || !existsSync('/run/systemd/system')
   const wanted = missing(all).filter(isSafe)

@@ -3,7 +3,7 @@
 import { mkdirSync, openSync, readFileSync, rmSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { ensureBrowser } from './browser.mjs'
-import { ensurePrograms } from './programs.mjs'
+import { ensurePrograms, findHeadlessBrowser } from './programs.mjs'
 import { ensureInstalled, requireNode, root, run, runTool } from './tools.mjs'
 
 requireNode()
@@ -38,10 +38,13 @@ function problem(text) {
 }
 
 async function tests(project, output) {
-  if (project !== 'ui') ensurePrograms()
-  const needsBrowser = project !== 'logic'
+  ensurePrograms()
+  const browser = {
+    ui: () => findHeadlessBrowser() ?? ensureBrowser(),
+    e2e: ensureBrowser,
+  }[project]
   // Build machines often say "production", for which React leaves out what tests need.
-  const env = { NODE_ENV: 'test', ...(needsBrowser && { CHROMIUM_PATH: await ensureBrowser() }) }
+  const env = { NODE_ENV: 'test', ...(browser && { CHROMIUM_PATH: await browser() }) }
   const report = join(CACHE, `${project}.json`)
   mkdirSync(CACHE, { recursive: true })
   rmSync(report, { force: true })
@@ -74,6 +77,7 @@ function failuresOfFile({ name, status, message, assertionResults }) {
 /** The host's tests wait for programs most of the time, and leave enough for a window. */
 async function logicAndUi() {
   // Nothing may be installed while the other kind does so.
+  ensurePrograms()
   await ensureBrowser()
   mkdirSync(CACHE, { recursive: true })
   const uiLog = join(CACHE, 'ui.log')

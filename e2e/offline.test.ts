@@ -82,7 +82,7 @@ journey(
 
 journey(
   'tells of a thread while nobody looks, and leads only to its own pages',
-  { on: ['browser'], offline, expectedErrors },
+  { on: ['browser'], offline, notifies: true, expectedErrors },
   async ({ page, world, ready }) => {
     await keepsClient(page)
     const context = page.context()

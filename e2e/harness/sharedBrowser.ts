@@ -1,5 +1,6 @@
 import { type Browser, chromium } from 'playwright-core'
 import { ensureBrowser } from '../../bin/browser.mjs'
+import { findHeadlessBrowser } from '../../bin/programs.mjs'
 
 const UNWANTED_FEATURES = [
   // For each window, even a headless one, Chromium loads pages of its own that cost as much as our client.
@@ -18,32 +19,44 @@ const args = [
   '--host-resolver-rules=MAP lan.test 127.0.0.1',
 ]
 
-let launched: Promise<Browser> | undefined
-let users = 0
-
-function launch(): Promise<Browser> {
-  const launching = ensureBrowser().then((executablePath) => chromium.launch({ executablePath, args }))
-  const forget = () => {
-    if (launched === launching) launched = undefined
-  }
-  // Should it crash, who comes next gets a new one.
-  launching.then((browser) => browser.once('disconnected', forget), forget)
-  return launching
-}
+type Held = { browser: Browser; release(): Promise<void> }
 
 /** One browser for all windows of this process. It ends when the last user lets go. */
-export async function holdBrowser(): Promise<{ browser: Browser; release(): Promise<void> }> {
-  users += 1
-  const browser = await (launched ??= launch())
-  return {
-    browser,
-    async release() {
-      users -= 1
-      if (users > 0) return
-      // At once: who comes while it closes needs another.
-      const last = launched
-      launched = undefined
-      await (await last)?.close()
-    },
+function shareBrowser(findProgram: () => string | Promise<string>): () => Promise<Held> {
+  let launched: Promise<Browser> | undefined
+  let users = 0
+
+  async function start() {
+    return chromium.launch({ executablePath: await findProgram(), args })
+  }
+
+  function launch(): Promise<Browser> {
+    const launching = start()
+    const forget = () => {
+      if (launched === launching) launched = undefined
+    }
+    // Should it crash, who comes next gets a new one.
+    launching.then((browser) => browser.once('disconnected', forget), forget)
+    return launching
+  }
+
+  return async () => {
+    users += 1
+    const browser = await (launched ??= launch())
+    return {
+      browser,
+      async release() {
+        users -= 1
+        if (users > 0) return
+        // At once: who comes while it closes needs another.
+        const last = launched
+        launched = undefined
+        await (await last)?.close()
+      },
+    }
   }
 }
+
+export const holdBrowser = shareBrowser(() => findHeadlessBrowser() ?? ensureBrowser())
+/** For what the headless build lacks, such as notifications. */
+export const holdWholeBrowser = shareBrowser(ensureBrowser)

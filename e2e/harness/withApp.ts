@@ -12,7 +12,7 @@ import { emptyPlace, type Place, removePlace } from '../world/place.ts'
 import { type Appearance, appWindow, type AppWindow, type Setting, SLOWEST_START_MS } from './appWindow.ts'
 import { openDesktop } from './openDesktop.ts'
 import { type Host, type HostSetup, pairClient, runHost } from './runHost.ts'
-import { holdBrowser } from './sharedBrowser.ts'
+import { holdBrowser, holdWholeBrowser } from './sharedBrowser.ts'
 import { testBuild } from './testBuild.ts'
 import { watchProblems } from './watchProblems.ts'
 
@@ -37,6 +37,8 @@ export type AppOptions = {
    * served from `client` in the world's folder, where a test may put another build.
    */
   offline?: boolean
+  /** Looks at notifications, which only a browser with a user's screen can show. */
+  notifies?: boolean
   /** Errors that this test provokes. */
   expectedErrors?: RegExp[]
   /** Loads the code of a screen once it is opened, and not that of all others ahead: a third less work for a window. */
@@ -177,7 +179,7 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
   }
 
   async function openAnother(kind: keyof typeof SCREENS, pairingLink?: string) {
-    const { browser, release } = await holdBrowser()
+    const { browser, release } = await (options.notifies ? holdWholeBrowser() : holdBrowser())
     run.endings.push(release)
     const permissions = ['clipboard-read', 'clipboard-write']
     // Every test's host would compress the whole client anew.
