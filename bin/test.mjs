@@ -38,7 +38,6 @@ function problem(text) {
 }
 
 async function tests(project, output) {
-  ensurePrograms()
   const browser = {
     ui: () => findHeadlessBrowser() ?? ensureBrowser(),
     e2e: ensureBrowser,
@@ -77,7 +76,6 @@ function failuresOfFile({ name, status, message, assertionResults }) {
 /** The host's tests wait for programs most of the time, and leave enough for a window. */
 async function logicAndUi() {
   // Nothing may be installed while the other kind does so.
-  ensurePrograms()
   await ensureBrowser()
   mkdirSync(CACHE, { recursive: true })
   const uiLog = join(CACHE, 'ui.log')
@@ -93,6 +91,7 @@ if (kind && !kinds[kind]) {
   console.error(`Unknown kind of test: ${kind}. There are ${Object.keys(kinds).join(', ')}.`)
   process.exit(1)
 }
+if (kind !== 'check') ensurePrograms()
 let good = true
 for (const runKind of kind ? [kinds[kind]] : [check, logicAndUi, kinds.e2e]) good = (await runKind()) && good
 for (const failure of failures) console.log(`\nFailed: ${failure}`)
