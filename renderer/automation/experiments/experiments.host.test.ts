@@ -21,6 +21,8 @@ import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { publishManagedLoopbackHost } from '../../runtime/managed/loopbackHost.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { launchThread } from '../../threads/actions/launch/launchThread.ts'
+import { runWorktreeSetupScript } from '../../threads/actions/worktrees/worktreeSetup.ts'
+import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 import { getExperimentById, listExperiments, useExperimentsStore } from '../useExperimentsStore.ts'
 import { getManagedExperimentAuthorityStatus } from './authorityStatus.ts'
 import { patchThreads } from './candidateThreads.ts'
@@ -39,6 +41,9 @@ import { runAppExperiment } from './runAppExperiment.ts'
 vi.mock('../../threads/actions/launch/launchThread.ts')
 vi.mock('../../threads/actions/titles/generateThreadTitle.ts')
 vi.mock('../../threads/actions/worktrees/watchProjectWorktrees.ts')
+vi.mock('../../threads/actions/worktrees/worktreeSetup.ts', () => ({
+  runWorktreeSetupScript: vi.fn(async () => {}),
+}))
 vi.mock('../../sidebar/gitStatus/refreshProjectGitStatus.ts', () => ({
   refreshProjectGitStatus: async () => {},
 }))
@@ -248,9 +253,19 @@ describe('a launch', () => {
         await hydrateManagedExperimentState()
       }
       vi.mocked(launchThread).mockClear()
+      useAppStore.setState({ projects: [{ ...project, scripts: { actions: [], setupScript: 'npm ci' } }] })
       expect(await resumeExperimentLaunch(id)).toBe(true)
       expect(vi.mocked(launchThread).mock.calls.map(([{ thread }]) => thread.id)).toEqual(waiting)
       expect((await onHost()).experiments[id]!.candidates).toEqual(candidates)
+
+      // The window may have gone between a candidate's prompt and its script.
+      const pathsSetUp = () => vi.mocked(runWorktreeSetupScript).mock.calls.map(([, path]) => path)
+      const paths = candidates.map(({ worktreePath }) => worktreePath!)
+      expect(pathsSetUp().toSorted()).toEqual(paths.toSorted())
+      vi.mocked(runWorktreeSetupScript).mockClear()
+      useShellTabStore.getState().addTab(project.id, 'Setup', paths[0])
+      await resumeExperimentLaunch(id)
+      expect(pathsSetUp()).not.toContain(paths[0])
     },
   )
 

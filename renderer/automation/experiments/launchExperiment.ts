@@ -13,6 +13,7 @@ import { getManagedLoopbackHost } from '../../runtime/managed/loopbackHost.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { getProject, getThread } from '../../state/selectors/records.ts'
 import { makeThreadTitle } from '../../state/threads/threadTitles.ts'
+import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { launchThread } from '../../threads/actions/launch/launchThread.ts'
 import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
@@ -217,7 +218,7 @@ async function generateTitle({ id, title, prompt }: Experiment, project: Project
   if (generated && generated !== title) await storeExperimentTitle(id, generated, title)
 }
 
-/** Answers how many agents were started, with those that have their prompt already. */
+/** Answers how many agents were started, with those that had their prompt from a window that went away. */
 async function startCandidates(
   experiment: Experiment,
   project: Project,
@@ -227,7 +228,12 @@ async function startCandidates(
   if (paths.size === 0) return 0
   watchProjectWorktrees(project, [...paths.values()])
   const started = await Promise.all(
-    [...paths].map(async ([id, path]) => askedIds.has(id) || startCandidate(experiment, project, id, path)),
+    [...paths].map(async ([id, path]) => {
+      if (!askedIds.has(id)) return startCandidate(experiment, project, id, path)
+      // That window may have gone before it came to the script, whose tab would be here.
+      if (!useShellTabStore.getState().tabs.some((tab) => tab.worktreePath === path)) setUp(project, path)
+      return true
+    }),
   )
   captureProductEvent('experiment.started', () => ({
     candidate_count: paths.size,
@@ -259,8 +265,12 @@ async function startCandidate(
     failThreads([threadId])
     showFailure(error)
   }
+  setUp(project, worktreePath)
+  return isStarted
+}
+
+function setUp(project: Project, worktreePath: string): void {
   const script = project.scripts?.setupScript
   if (script)
     runWorktreeSetupScript(project, worktreePath, script, { openTerminalPanel: false }).catch(showFailure)
-  return isStarted
 }
