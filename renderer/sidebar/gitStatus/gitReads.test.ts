@@ -6,7 +6,7 @@ import { parseRemoteEntityId, remoteProjectId } from '../../runtime/values/remot
 import { testProject } from '../../state/app/testStore.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { worktreeBranchForPath } from '../../threads/actions/worktrees/worktreeBranchForPath.ts'
-import { readMainStatus, readWorktreeStatuses } from './gitReads.ts'
+import { readMainStatus, readWorktreeSources, readWorktreeStatuses } from './gitReads.ts'
 
 vi.mock('../../runtime/bridge.ts', { spy: true })
 
@@ -62,4 +62,24 @@ it('stores no status that was asked for before the one it holds', async () => {
   answers[0]!('neap')
   await Promise.all(reads)
   expect(git().statuses.p1?.branch).toBe('main')
+})
+
+it('compares a worktree with the branch that its pull request goes into', async () => {
+  const branches = ['plain', 'early']
+  git().setWorktrees(
+    'p1',
+    branches.map((branch) => ({ path: `/${branch}`, branch, commit: 'c', isMain: false })),
+  )
+  git().setPrData('/early', { number: 1, state: 'open', baseBranch: 'next' } as never)
+  vi.mocked(callHost).mockImplementation(async (...[name, payload]) => {
+    const { sourceBranchOverride: sourceBranch = 'main' } = payload as { sourceBranchOverride?: string }
+    const answer = { sourceBranch, commitsAhead: 1, sourceAhead: 0 }
+    const isBatch = name === 'gitWorktreeSourceBranchBatch'
+    return (isBatch ? { results: Object.fromEntries(branches.map((one) => [one, answer])) } : answer) as never
+  })
+  await readWorktreeSources(quick, ['/plain', '/early'])
+  expect(git().worktreeSourceInfo).toMatchObject({
+    '/plain': { sourceBranch: 'main' },
+    '/early': { sourceBranch: 'next' },
+  })
 })

@@ -101,6 +101,14 @@ export async function readWorktreeSources(
   )
   const branches = [...new Set(worktrees.map(({ branch }) => branch))]
   const sources = await readSourceBranches(project, branches)
+  // Work that is in a pull request returns to where that leads.
+  await forEachLimited(worktrees, SOURCE_READS_AT_ONCE, async ({ path, branch }) => {
+    const sourceBranchOverride = store().prData[worktreeKey(project.id, path)]?.baseBranch
+    if (!sourceBranchOverride || sources.get(branch)?.sourceBranch === sourceBranchOverride) return
+    sources.delete(branch)
+    const request = { projectLocation: project.location, branch, sourceBranchOverride }
+    sources.set(branch, sourceInfo(await callHost('gitGetWorktreeSourceBranch', request)))
+  })
   if (!isCurrent()) return
   const infos: Record<string, WorktreeSourceInfo> = {}
   for (const { path, branch } of worktrees) {
@@ -112,10 +120,7 @@ export async function readWorktreeSources(
 
 async function readSourceBranches({ location: projectLocation }: GitRead['project'], branches: string[]) {
   const sources = new Map<string, WorktreeSourceInfo>()
-  const note = (branch: string, info: Partial<WorktreeSourceInfo>) => {
-    const { sourceBranch = null, commitsAhead = 0, sourceAhead = 0 } = info
-    sources.set(branch, { sourceBranch, commitsAhead, sourceAhead })
-  }
+  const note = (branch: string, info: Partial<WorktreeSourceInfo>) => sources.set(branch, sourceInfo(info))
   if (branches.length > 1) {
     try {
       const { results } = await callHost('gitWorktreeSourceBranchBatch', { projectLocation, branches })
@@ -129,6 +134,11 @@ async function readSourceBranches({ location: projectLocation }: GitRead['projec
     note(branch, await callHost('gitGetWorktreeSourceBranch', { projectLocation, branch })),
   )
   return sources
+}
+
+function sourceInfo(answer: Partial<WorktreeSourceInfo>): WorktreeSourceInfo {
+  const { sourceBranch = null, commitsAhead = 0, sourceAhead = 0 } = answer
+  return { sourceBranch, commitsAhead, sourceAhead }
 }
 
 function detailOf({ isQuick, project }: GitRead, worktreePath?: string): 'full' | 'summary' {
