@@ -44,18 +44,23 @@ function ScriptDialog({
       footer={
         <>
           {question.kind !== 'alert' && (
-            <Button variant="secondary" onPress={refuse}>
+            <Button variant="secondary" autoFocus={isLeaving} onPress={refuse}>
               {isLeaving ? t('Stay') : t('Cancel')}
             </Button>
           )}
-          <Button onPress={accept}>{isLeaving ? t('Leave') : t('OK')}</Button>
+          {/* Enter answers as in any browser, but never loses anything by itself. */}
+          <Button autoFocus={!isPrompt && !isLeaving} onPress={accept}>
+            {isLeaving ? t('Leave') : t('OK')}
+          </Button>
         </>
       }
     >
       <p className="break-words whitespace-pre-wrap">
         {isLeaving ? t('What you have entered there may be lost.') : question.message}
       </p>
-      {isPrompt && <TextField label={t('Answer')} value={text} onChange={setText} autoFocus />}
+      {isPrompt && (
+        <TextField label={t('Answer')} value={text} onChange={setText} autoFocus onEnter={accept} />
+      )}
     </Modal>
   )
 }

@@ -1,0 +1,22 @@
+import { expect, it, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import type { PageQuestion } from '../../contracts/shell/pageView.ts'
+import { PageQuestionDialog } from './PageQuestionDialog.tsx'
+
+it.each<[PageQuestion, object]>([
+  [{ kind: 'alert', message: 'Baked' }, { isAccepted: true }],
+  [{ kind: 'confirm', message: 'Order?' }, { isAccepted: true }],
+  [
+    { kind: 'prompt', message: 'Name?', suggestion: 'Ann' },
+    { isAccepted: true, text: 'Annx' },
+  ],
+  [{ kind: 'leave', message: '' }, { isAccepted: false }],
+])('answers by the keyboard alone: %o', async (question, answer) => {
+  const onAnswer = vi.fn<(answer: object) => void>()
+  const { getByRole } = await render(<PageQuestionDialog question={question} onAnswer={onAnswer} />)
+  await expect.element(getByRole('dialog')).toBeVisible()
+  if (question.kind === 'prompt') await userEvent.keyboard('{End}x')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => onAnswer.mock.calls).toEqual([[answer]])
+})
