@@ -55,6 +55,12 @@ export function NewsLine({ visitKey, className = '' }: Props) {
       onPointerLeave={() => setPointed(false)}
       onFocus={() => setFocus(true)}
       onBlur={handleBlur}
+      // The card leaves the focus on the button that opened it.
+      onKeyDown={(event) => {
+        if (!card || event.key !== 'Escape') return
+        event.stopPropagation()
+        closeCard()
+      }}
     >
       {item && (
         <section

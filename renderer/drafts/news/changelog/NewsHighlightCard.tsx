@@ -27,12 +27,6 @@ export function NewsHighlightCard({ highlight, highlights, onNavigate, onClose }
       aria-label={t('Change in {version}', { version })}
       data-news-highlight-card={highlight.id}
       className="flex flex-col gap-2 bg-overlay! p-3 text-left text-sm shadow-overlay"
-      onKeyDown={(event) => {
-        if (event.key !== 'Escape') return
-        event.preventDefault()
-        event.stopPropagation()
-        onClose()
-      }}
     >
       <div className="flex items-center gap-2">
         <Icon aria-hidden className={`size-4 ${tone}`} />
