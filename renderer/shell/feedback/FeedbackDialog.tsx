@@ -20,6 +20,9 @@ import {
 import { areAttachable, FeedbackAttachments } from './FeedbackAttachments.tsx'
 import { useFeedbackDraftStore } from './useFeedbackDraftStore.ts'
 
+const LEAST_TITLE = 5
+const LEAST_DETAILS = 20
+
 export function FeedbackDialog({
   isOpen,
   onOpenChange,
@@ -58,7 +61,10 @@ function FeedbackForm({ onSent, onClose }: { onSent: (issueUrl: string) => void;
   const [message, setMessage] = useState<string>()
   // The files of a report on its way must not change under their grants.
   const isLocked = isSending || delivery !== null
-  const canSend = availability.value === true && title.trim().length >= 5 && details.trim().length >= 20
+  const canSend =
+    availability.value === true &&
+    title.trim().length >= LEAST_TITLE &&
+    details.trim().length >= LEAST_DETAILS
   const status = message ?? whyUnavailable(availability)
   const { issues } = makerServices()
 
@@ -133,24 +139,30 @@ function FeedbackForm({ onSent, onClose }: { onSent: (issueUrl: string) => void;
             { id: 'idea', label: t('Idea'), disabled: isLocked },
           ]}
         />
-        <TextField
-          label={t('Title')}
-          maxLength={160}
-          isDisabled={isLocked}
-          value={title}
-          onChange={(typed) => patch({ title: typed })}
-        />
-        <label className="flex flex-col gap-1 text-xs text-muted">
-          {t(kind === 'bug' ? 'What happened, and what did you expect?' : 'What would help you?')}
-          <TextArea
-            rows={4}
-            maxLength={5000}
-            className="text-sm text-foreground"
-            disabled={isLocked}
-            value={details}
-            onChange={({ target }) => patch({ details: target.value })}
+        <div className="relative">
+          <TextField
+            label={t('Title')}
+            maxLength={160}
+            isDisabled={isLocked}
+            value={title}
+            onChange={(typed) => patch({ title: typed })}
           />
-        </label>
+          <LengthHint typed={title} least={LEAST_TITLE} />
+        </div>
+        <div className="relative">
+          <label className="flex flex-col gap-1 text-xs text-muted">
+            {t(kind === 'bug' ? 'What happened, and what did you expect?' : 'What would help you?')}
+            <TextArea
+              rows={4}
+              maxLength={5000}
+              className="text-sm text-foreground"
+              disabled={isLocked}
+              value={details}
+              onChange={({ target }) => patch({ details: target.value })}
+            />
+          </label>
+          <LengthHint typed={details} least={LEAST_DETAILS} />
+        </div>
         <FeedbackAttachments
           files={files}
           isLocked={isLocked}
@@ -167,6 +179,17 @@ function FeedbackForm({ onSent, onClose }: { onSent: (issueUrl: string) => void;
         </p>
       </div>
     </Modal>
+  )
+}
+
+/** Why a report can't be sent yet, beside the field's label so that nothing moves while one types. */
+function LengthHint({ typed, least }: { typed: string; least: number }) {
+  const { length } = typed.trim()
+  if (length === 0 || length >= least) return null
+  return (
+    <p className="absolute end-0 top-0 text-xs text-muted">
+      {t('{count, plural, one {At least # character} other {At least # characters}}', { count: least })}
+    </p>
   )
 }
 
