@@ -35,6 +35,7 @@ journey(
     await press(page.getByRole('tab', { name: 'Costs' }))
     // The agent tells the sum of its session.
     await page.getByRole('region', { name: 'Estimated cost' }).getByText('$1.25', { exact: true }).waitFor()
+    await page.getByRole('region', { name: 'Billing cycles' }).getByText('Practice agent').waitFor()
 
     await reload()
     await openProfile(app)

@@ -137,7 +137,9 @@ function ProviderDetails({ snapshot, summary }: { snapshot: ProviderUsageSnapsho
     <div className="mt-2 border-t border-separator pt-3">
       {summary.hasWindows && <UsageWindowBars windows={snapshot.windows} showReset={!sharedReset} />}
       {summary.credits && <UsageCreditsRow credits={summary.credits} showSeparator={summary.hasWindows} />}
-      {summary.showCost && <UsageCostLine snapshot={snapshot} className="mt-2 text-xs text-muted" />}
+      {summary.showCost && (
+        <UsageCostLine snapshot={snapshot} className="mt-2 text-xs text-muted first:mt-0" />
+      )}
       <p className="mt-2 text-2xs text-muted">
         {[
           sharedReset && t('All reset in {time}', { time: sharedReset }),

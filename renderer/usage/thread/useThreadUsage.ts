@@ -1,3 +1,4 @@
+import { useHostAgentStatusLists } from '../../agents/statuses/hostAgentStatuses.ts'
 import { agentProfileKind } from '../../contracts/records/agents/agentProfile.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { providerDisplayLabel } from '../../contracts/records/usage/usage.ts'
@@ -23,12 +24,13 @@ export function useThreadUsage({ agentKind, agentInstanceId, remoteServerId }: U
   // Otherwise the sidebar's rail has read it.
   useProviderUsageHydration(!remoteServerId && (isPhone || !hasRail))
   const view = useRemoteHostUsage(remoteServerId ?? '')
+  const agents = useHostAgentStatusLists(remoteServerId)
   const snapshot = useProviderUsageSnapshot(providerId, remoteServerId)
   const ringGroup = useSelectedRingGroup(providerId, ringGroupsFor(providerId, snapshot?.windows ?? []))
   const kind = agentInstanceId ? agentProfileKind({ driver: agentKind, id: agentInstanceId }) : agentKind
   const label =
     usageProviderEntries(profiles).find(({ id }) => id === providerId)?.label ??
-    view.agents?.windows.find((agent) => agent.kind === kind)?.label ??
+    agents.windows.find((agent) => agent.kind === kind)?.label ??
     providerDisplayLabel(providerId)
   return {
     providerId,

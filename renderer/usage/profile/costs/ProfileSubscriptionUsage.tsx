@@ -1,3 +1,4 @@
+import { useHostAgentStatusLists } from '../../../agents/statuses/hostAgentStatuses.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { useProviderUsageHydration } from '../../reads/localUsage.ts'
 import { useRemoteHostUsage } from '../../reads/useRemoteHostUsage.ts'
@@ -23,14 +24,16 @@ export function ProfileSubscriptionUsage({ selection, currentDeviceId }: Props) 
   const own = useProviderUsageStore(({ snapshots }) => snapshots)
   useProviderUsageHydration(!pairedKey && !isOtherDevice)
   const paired = useRemoteHostUsage(pairedKey ?? '', { autoRead: pairedKey !== undefined })
+  const agents = useHostAgentStatusLists(pairedKey)
   if (isOtherDevice) return null
 
   const known = pairedKey ? (paired.canRead ? paired.usage.snapshots : []) : Object.values(own)
   const usageId = provider && resolveUsageProviderId(provider, undefined, pairedKey ? undefined : profiles)
   const snapshots = usageId ? known.filter(({ providerId }) => providerId === usageId) : known
-  const rows = pairedKey
-    ? usageRowsFromSnapshots(snapshots, [], paired.agents)
-    : usageProviderEntries(profiles)
+  const rows = [
+    ...usageRowsFromSnapshots(snapshots, [], agents),
+    ...(pairedKey ? [] : usageProviderEntries(profiles)),
+  ]
   const labels = new Map(rows.map(({ id, label }) => [id, label]))
   return <AccountBillingCycles snapshots={snapshots} providerLabels={labels} />
 }
