@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
+import { hoverUntil } from './steps/hoverUntil.ts'
 import { button, judge, runExperiment, withJudge } from './steps/experiments.ts'
 
 journey(
@@ -27,8 +28,13 @@ journey(
     await page.getByText('This experiment is done.').waitFor()
     expect(readFileSync(join(tides.path, 'tides.txt'), 'utf8')).toBe('1\n2\n')
     await expect.poll(() => tides.git('branch', '--list', 'quorvane/*')).toBe('')
+    await press(button(app, /^Open candidate 1/))
+    await page.getByText('Noted.', { exact: true }).waitFor()
 
-    await press(button(app, 'Discard experiment'))
+    // Its row leaves the done ones now, and would move from under the pointer.
+    await button(app, 'Done (1)').waitFor()
+    await hoverUntil(button(app, 'Note the tides'), button(app, 'Delete Note the tides'))
+    await press(button(app, 'Delete Note the tides'))
     await press(button(app, 'Discard'))
     await expect.poll(() => page.getByText('Note the tides').count()).toBe(0)
     expect(await world.client.get('/api/experiments')).toHaveProperty('experiments', {})

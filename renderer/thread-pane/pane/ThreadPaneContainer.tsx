@@ -51,10 +51,12 @@ function BoundPane({
   const agentStatus = useHostAgentStatuses(remoteServerId, location).find(({ kind }) => kind === agentKind)
   const installedAgents = useInstalledAgentStatuses({ remoteServerId, projectLocation: location })
   const pendingLaunch = usePendingThreadLaunch(threadId)
-  const isCandidate = useExperimentsStore(
-    ({ experiments }) => groupId !== undefined && groupId in experiments,
+  const experimentStatus = useExperimentsStore(({ experiments }) =>
+    groupId === undefined ? undefined : experiments[groupId]?.status,
   )
-  const awaitsWorktree = isCandidate && !worktreePath
+  const isCandidate = experimentStatus !== undefined
+  // The worktrees go once the winner is merged, but the conversations stay.
+  const awaitsWorktree = experimentStatus === 'running' && !worktreePath
   const handleRendered = (surface.paneCount ?? 1) > 1 && !awaitsWorktree
   const { paneElementRef, dragHandleRef } = usePaneDragTarget({ paneId: threadId, handleRendered })
   const isDragging = useIsPaneDragged(threadId)
