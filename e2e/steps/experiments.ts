@@ -36,9 +36,7 @@ export async function composeExperiment(app: App): Promise<void> {
   const { page, press } = app
   await app.openDraft('tides')
   await pick(app, 'Model', /Quick/)
-  await press(button(app, 'Add to the message'))
-  await press(page.getByRole('menuitemcheckbox', { name: 'Experiment' }))
-  await page.keyboard.press('Escape')
+  await switchOn(app)
   // Holds for the first candidate too, which is there by now.
   await pick(app, 'Permissions', /Full access/)
   for (const effort of [/High/, /Low/]) {
@@ -49,9 +47,19 @@ export async function composeExperiment(app: App): Promise<void> {
   await page.getByText('3 candidates').waitFor()
 }
 
+async function switchOn(app: App): Promise<void> {
+  await app.press(button(app, 'Add to the message'))
+  await app.press(app.page.getByRole('menuitemcheckbox', { name: 'Experiment' }))
+  await app.page.keyboard.press('Escape')
+}
+
 /** Ends when all have written their lines and rest. */
 export async function runExperiment(app: App): Promise<void> {
   await composeExperiment(app)
+  // A press too many doesn't cost the user the candidates.
+  await app.press(button(app, 'Cancel experiment'))
+  await switchOn(app)
+  await app.page.getByText('3 candidates').waitFor()
   // The candidates stay with the text, or it would go to one agent in the project's folder.
   await app.reload()
   await app.press(button(app, 'Start experiment'))

@@ -36,7 +36,7 @@ export function useDraftExperiment(
   const { project } = props
   const isReady = useExperimentAuthorityStatus() === 'ready'
   const isOwnDraft = !props.isolatedDraft && !props.quickComposer && !props.draftSelection
-  const { candidates } = useDraftChoices(isOwnDraft ? project.id : undefined)
+  const { candidates, endedCandidates = [] } = useDraftChoices(isOwnDraft ? project.id : undefined)
   const setCandidates = (next: readonly DraftExperimentCandidate[] | undefined) =>
     setDraftChoices(project.id, { candidates: next })
 
@@ -75,9 +75,12 @@ export function useDraftExperiment(
   return {
     isOffered: candidates !== undefined || (isReady && isOwnDraft && !isHomeProject(project)),
     candidates,
-    /** What is chosen in the composer is the first candidate. */
-    begin: () => setCandidates(chosenCandidate()),
-    end: () => setCandidates(undefined),
+    /**
+     * What is chosen in the composer is the first candidate. A list that was called off comes back: whoever removes two
+     * candidates in a row finds the button that ends all of it under the pointer.
+     */
+    begin: () => setCandidates(endedCandidates.length > 1 ? endedCandidates : chosenCandidate()),
+    end: () => setDraftChoices(project.id, { candidates: undefined, endedCandidates: candidates }),
     add: () => setCandidates([...(candidates ?? []), ...chosenCandidate()]),
     remove: (id: string) => setCandidates(candidates?.filter((candidate) => candidate.id !== id)),
   }

@@ -10,6 +10,8 @@ import type { DraftExperimentCandidate } from '../experiment/useDraftExperiment.
 export type DraftChoices = {
   /** None outside experiment mode. */
   candidates?: readonly DraftExperimentCandidate[] | undefined
+  /** Those of an experiment that was called off. */
+  endedCandidates?: readonly DraftExperimentCandidate[] | undefined
   worktree?: DraftWorktreeSelection | undefined
 }
 
