@@ -3,7 +3,7 @@ import { useSharedSettingsStore } from '../contracts/settings/sharedSettingsStor
 import { OptionsHeader } from '../frame/controls/OptionsHeader.tsx'
 import { t } from '../frame/text/t.ts'
 import { WorkspaceIcon } from '../projects/icons/WorkspaceIcon.tsx'
-import { useActiveWorkspaceStore } from '../remote/rows/activeWorkspace.ts'
+import { useActiveWorkspaceStore, useBoundWorkspaceId } from '../remote/rows/activeWorkspace.ts'
 import { MobileCircleButton } from '../shell/phone/pageSlots.tsx'
 import { usePanelStore } from '../state/panels/usePanelStore.ts'
 import { ProjectFilter, SheetOptionButton } from './lists/ProjectFilter.tsx'
@@ -14,11 +14,14 @@ import { useSidebarUiStore } from './useSidebarUiStore.ts'
 export function MobileThreadListHeader({ connected }: { connected: boolean }) {
   const model = useSidebarModel()
   const workspaces = useSharedSettingsStore((settings) => settings.workspaces)
-  const { boundWorkspaceId, setBoundWorkspaceId } = useActiveWorkspaceStore()
+  const boundWorkspaceId = useBoundWorkspaceId()
+  const { setBoundWorkspaceId } = useActiveWorkspaceStore.getState()
   const { setFlatListShowDone } = useSidebarUiStore.getState()
   const hasWorkspaces = workspaces.length > 1
   const isFiltered =
-    model.activeProjectFilter !== undefined || model.showDone || (hasWorkspaces && boundWorkspaceId !== null)
+    model.activeProjectFilter !== undefined ||
+    model.showDone ||
+    (hasWorkspaces && boundWorkspaceId !== undefined)
   return (
     <>
       {(model.workspaceProjects.length > 0 || hasWorkspaces) && (

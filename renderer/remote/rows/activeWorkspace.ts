@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import type { Workspace } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { readStoredText, writeStoredText } from '../../contracts/settings/storedValues.ts'
 import { quiet } from '../../state/app/quiet.ts'
@@ -7,7 +8,7 @@ const ACTIVE_KEY = 'quorvane-active-workspace'
 const PHONE_KEY = 'quorvane-phone-workspace'
 
 interface ActiveWorkspaceState {
-  /** The workspace that the window shows, and in which new projects are filed. Null while there is none. */
+  /** The one that was chosen last, in which new projects are filed. It may be gone. */
   activeWorkspaceId: string | null
   /** On a phone, lists show all workspaces (null) or one. */
   boundWorkspaceId: string | null
@@ -30,21 +31,26 @@ export const useActiveWorkspaceStore = create<ActiveWorkspaceState>()(
   })),
 )
 
+/** The workspace that the window shows. Another window may have removed the one that was chosen here. */
 export function useActiveWorkspaceId(): string | undefined {
-  return useActiveWorkspaceStore(({ activeWorkspaceId }) => activeWorkspaceId) ?? undefined
+  const chosen = useActiveWorkspaceStore(({ activeWorkspaceId }) => activeWorkspaceId)
+  return useSharedSettingsStore(({ workspaces }) => existingWorkspaceId(workspaces, chosen))
 }
 
 export function useBoundWorkspaceId(): string | undefined {
-  return useActiveWorkspaceStore(({ boundWorkspaceId }) => boundWorkspaceId) ?? undefined
+  const bound = useActiveWorkspaceStore(({ boundWorkspaceId }) => boundWorkspaceId)
+  return useSharedSettingsStore(({ workspaces }) => workspaces.find(({ id }) => id === bound)?.id)
 }
 
 export function setActiveWorkspaceId(workspaceId: string): void {
   useActiveWorkspaceStore.getState().setActiveWorkspaceId(workspaceId)
 }
 
-/** The active workspace, if it still exists. */
 export function currentWorkspaceId(): string | undefined {
   const { activeWorkspaceId } = useActiveWorkspaceStore.getState()
-  const { workspaces } = useSharedSettingsStore.getState()
-  return workspaces.find(({ id }) => id === activeWorkspaceId)?.id
+  return existingWorkspaceId(useSharedSettingsStore.getState().workspaces, activeWorkspaceId)
+}
+
+function existingWorkspaceId(workspaces: readonly Workspace[], chosen: string | null): string | undefined {
+  return (workspaces.find(({ id }) => id === chosen) ?? workspaces[0])?.id
 }

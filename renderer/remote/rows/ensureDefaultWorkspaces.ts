@@ -9,27 +9,21 @@ import { withFields } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { runAsHostOriginated } from '../catalog/hostOriginated.ts'
 import { rehydrateRemoteServers, remoteServers } from '../servers/state.ts'
-import { currentWorkspaceId, setActiveWorkspaceId } from './activeWorkspace.ts'
 import { recordProjectWorkspaces } from './projectWorkspaces.ts'
 
 /**
- * Sees to it that there are workspaces and that one of them is active. Waits until the settings have been read: the
- * defaults must never take the place of what the user has.
+ * Sees to it that there are workspaces. Waits until the settings have been read: the defaults must never take the place
+ * of what the user has.
  */
 export async function ensureDefaultWorkspaces(): Promise<void> {
   await waitForSharedSettingsHydration()
   if (isBrowserHost() && !remoteServers.persist.hasHydrated()) await rehydrateRemoteServers()
   const { workspaces, setWorkspaces } = useSharedSettingsStore.getState()
-  const [first] = workspaces
-  if (first) {
-    if (!currentWorkspaceId()) setActiveWorkspaceId(first.id)
-    return
-  }
+  if (workspaces.length > 0) return
   const [target, ...others] = createDefaultWorkspaces()
   setWorkspaces([target, ...others])
   if (isBrowserHost()) fileUnfiledProjects(target.id)
   else useAppStore.getState().refileProjects(undefined, target.id)
-  setActiveWorkspaceId(target.id)
 }
 
 function createDefaultWorkspaces(): [Workspace, ...Workspace[]] {

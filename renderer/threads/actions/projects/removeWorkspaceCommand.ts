@@ -15,10 +15,10 @@ export function removeWorkspaceCommand(workspaceId: string): void {
   }
   const { projects, refileProjects } = useAppStore.getState()
   const moved = projects.filter((project) => project.workspaceId === workspaceId)
+  if (currentWorkspaceId() === workspaceId) setActiveWorkspaceId(target.id)
   refileProjects(workspaceId, target.id)
   for (const { id } of moved) setProjectWorkspaceOnHost(id, target.id)
   useSharedSettingsStore.getState().removeWorkspace(workspaceId)
-  if (currentWorkspaceId() === workspaceId) setActiveWorkspaceId(target.id)
   if (moved.length > 0)
     toast.info(
       t('{movedCount, plural, one {# project was} other {# projects were}} moved to {target}.', {
