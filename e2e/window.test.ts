@@ -229,6 +229,14 @@ journey('a thread that asks or ends out of sight notifies', { on: ['desktop'] },
   await press(question.getByRole('button', { name: 'Cancel' }))
   expect(await dialog.getByRole('textbox', { name: 'Name' }).inputValue()).toBe('Weather')
 
+  // Nor does the dialog lose the keys over the question.
+  await page.keyboard.press('Control+K')
+  await press(page.getByRole('dialog', { name: 'Search' }).getByRole('option', { name: /^Hours/ }))
+  await press(question.getByRole('button', { name: 'Cancel' }))
+  await question.waitFor({ state: 'detached' })
+  await page.keyboard.press('Escape')
+  await press(question.getByRole('button', { name: 'Cancel' }))
+
   await pressNotification()
   await press(question.getByRole('button', { name: 'Discard' }))
   await page.getByText('Good morning.').last().waitFor()

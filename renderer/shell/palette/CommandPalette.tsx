@@ -36,7 +36,7 @@ function PaletteDialog() {
     // The dragged row has to stay mounted, so the palette only steps out of the way.
     <div
       data-react-aria-top-layer
-      className={`quorvane-no-drag fixed inset-0 z-70 flex items-start justify-center px-2 pt-[min(12vh,80px)] ${isDragging ? 'pointer-events-none opacity-0' : ''}`}
+      className={`quorvane-no-drag fixed inset-0 z-(--z-index-overlay) flex items-start justify-center px-2 pt-[min(12vh,80px)] ${isDragging ? 'pointer-events-none opacity-0' : ''}`}
     >
       <div aria-hidden className="absolute inset-0 touch-none bg-backdrop" onClick={close} />
       <div
