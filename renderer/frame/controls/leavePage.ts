@@ -1,4 +1,5 @@
 import { createContext, type Dispatch, type SetStateAction, use, useEffect, useEffectEvent } from 'react'
+import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { askToDiscard } from './askToDiscard.ts'
 
 /** How each of them is closed, where it doesn't go with its page. */
@@ -15,19 +16,27 @@ export function useAskedBeforeLeaving(isEdited: boolean, discard?: () => void): 
     if (!isEdited) return
     const form = () => close()
     editedForms.add(form)
+    window.addEventListener('beforeunload', objectInBrowser)
     countInDialog((count) => count + 1)
     return () => {
       editedForms.delete(form)
+      if (editedForms.size === 0) window.removeEventListener('beforeunload', objectInBrowser)
       countInDialog((count) => count - 1)
     }
   }, [isEdited, countInDialog])
 }
 
+/** The browser's way back, Ctrl+W and reload are its own. The shell of the desktop would just not close. */
+function objectInBrowser(event: BeforeUnloadEvent): void {
+  if (!hasClientCapability('nativeShell')) event.preventDefault()
+}
+
 /** For every way out of a page: at once, unless something typed there would be lost. */
 export function leavePage(leave: () => void): void {
   if (editedForms.size === 0) return leave()
-  void askToDiscard().then((isConfirmed) => {
-    if (!isConfirmed) return
+  // Only then has a palette that led here gone and given the focus back. The question returns it to where it finds it.
+  setTimeout(async () => {
+    if (!(await askToDiscard())) return
     for (const close of editedForms) close()
     leave()
   })

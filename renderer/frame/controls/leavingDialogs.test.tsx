@@ -81,10 +81,13 @@ it.each(frames)('a $name asks before it goes with a form in it', async ({ frame 
   await page.getByRole('button', { name: 'Cancel' }).click()
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
   await expect.element(name).toHaveValue('Oven')
+  const staysAtReload = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  expect(staysAtReload()).toBe(true)
 
   await userEvent.keyboard('{Escape}')
   await page.getByRole('button', { name: 'Discard' }).click()
   await expect.element(name).not.toBeInTheDocument()
+  expect(staysAtReload()).toBe(false)
 })
 
 it('leaves the page even if it is closed before the keyboard of a phone has let it appear', async () => {
