@@ -10,6 +10,7 @@ import {
   type Frame,
 } from './harness/conversationView.ts'
 import { journey } from './harness/journey.ts'
+import type { ThreadName } from './world/world.ts'
 
 /** An answer that grows by a paragraph at a time. */
 function slowAnswer(paragraphs: number, label: string): string {
@@ -51,6 +52,28 @@ journey(
     await expect.poll(() => distanceFromEnd(page)).toBe(0)
   },
 )
+
+// A window that stays open for weeks must forget the elements of what it has shown.
+journey('keeps no elements of conversations that were left', { on: ['browser'] }, async (app) => {
+  const { page, world, openThread } = app
+  const open = async (thread: ThreadName) => {
+    await openThread(thread)
+    await conversationShown(page)
+  }
+  await open(world.threads.finished)
+  const left = await page.evaluateHandle(
+    (selector) => new WeakRef(document.querySelector(selector)!),
+    SCROLLER,
+  )
+  await open(world.threads.starred)
+  await open(world.threads.inWorktree)
+  await expect
+    .poll(async () => {
+      await page.requestGC()
+      return left.evaluate((reference) => reference.deref() === undefined)
+    })
+    .toBe(true)
+})
 
 journey('loads older history without a jump', {}, async ({ page, world, openThread }) => {
   await openThread(await world.addThread({ title: 'Long one', prompt: 'many 700', trusted: true }))

@@ -90,7 +90,10 @@ const CONTENT_STYLE = {
 }
 const VIEW_POSITIONS = { start: 0, center: 0.5, end: 1 }
 const KEYS_UP = new Set(['ArrowUp', 'PageUp', 'Home'])
-const keyOf = ({ id }: TimelineEntry) => id
+const createKeyOf =
+  () =>
+  ({ id }: TimelineEntry) =>
+    id
 
 /** The rows of one conversation, of which only those near the view are drawn. */
 export function ConversationTimelineList(props: ConversationTimelineListProps) {
@@ -112,6 +115,10 @@ function TimelineList(props: ConversationTimelineListProps) {
   const { measureInlineImageRows = false, onStartReached } = props
   const context = useItemMarkdownContext()
   const { list, listRef, scroller, content, attachList } = useListInstance(props)
+  // The list keeps what it last drew for as long as its data or this function live. Shared ones would keep the elements
+  // of every conversation that was ever open.
+  const [keyOf] = useState(createKeyOf)
+  const ownEntries = useMemo(() => [...entries], [entries])
   const header = useRef<HTMLDivElement>(null)
 
   const anchoredScrollTop = useStableCallback((key: string) => {
@@ -175,7 +182,7 @@ function TimelineList(props: ConversationTimelineListProps) {
     <>
       <LegendList<TimelineEntry>
         ref={attachList}
-        data={entries}
+        data={ownEntries}
         dataKey={threadId}
         keyExtractor={keyOf}
         recycleItems={false}
