@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright-core'
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 import { hoverUntil } from './steps/hoverUntil.ts'
@@ -22,6 +23,12 @@ journey(
     await editor.getByRole('textbox', { name: 'Cron expression' }).fill('0 0 30 2 *')
     await nextRun.getByText("This expression isn't valid").waitFor()
     expect(await button('Create').isDisabled()).toBe(true)
+    // The last line of the form shows what it opens.
+    await press(button('Limits and retries'))
+    const top = async (control: Locator) => (await control.boundingBox())!.y
+    expect(await top(editor.getByRole('spinbutton', { name: 'Iterations' }))).toBeLessThan(
+      await top(button('Create')),
+    )
     await editor.getByRole('textbox', { name: 'Cron expression' }).fill('30 4 29 2 *')
     await nextRun.getByText(/\d/).waitFor()
     const previewed = await nextRun.innerText()

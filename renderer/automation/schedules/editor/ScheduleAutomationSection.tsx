@@ -1,5 +1,6 @@
 import { ChevronRight } from 'lucide-react'
 import { useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { SelectOption } from '../../../frame/controls/select/selectOption.ts'
 import { TextArea } from '../../../frame/controls/TextArea.tsx'
 import { msg, t } from '../../../frame/text/t.ts'
@@ -62,7 +63,11 @@ export function ScheduleAutomationSection({
         type="button"
         aria-expanded={showsLimits}
         className="flex h-control items-center gap-1 self-start rounded-md pr-2 font-medium outline-focus focus-visible:outline-2"
-        onClick={() => setShowsLimits(!showsLimits)}
+        onClick={({ currentTarget }) => {
+          flushSync(() => setShowsLimits(!showsLimits))
+          // It is the form's last line, below which nothing would seem to happen.
+          if (!showsLimits) currentTarget.scrollIntoView({ block: 'start' })
+        }}
       >
         <ChevronRight
           aria-hidden
