@@ -6,6 +6,7 @@ import '../../theme/theme.css'
 import { AskedConfirmation } from './AskedConfirmation.tsx'
 import { Button } from './Button.tsx'
 import { ConfirmDialog } from './ConfirmDialog.tsx'
+import { FormError } from './FormError.tsx'
 import { Modal } from './Modal.tsx'
 import { Select } from './select/Select.tsx'
 import { Tooltip } from './Tooltip.tsx'
@@ -115,6 +116,23 @@ it('asks once, stays while the work runs, and can be left with Escape', async ()
   await opener.click()
   await page.getByRole('button', { name: 'Cancel' }).click()
   expect(onClose).toHaveBeenCalledTimes(2)
+})
+
+it('brings the failure of what was pressed into view at the end of a long dialog', async () => {
+  function LongForm() {
+    const [error, setError] = useState<string>()
+    return (
+      <Modal isOpen onOpenChange={() => {}} title="Host">
+        <div style={{ height: 2000 }} />
+        <Button onPress={() => setError('This folder exists already.')}>Create</Button>
+        <FormError text={error} />
+      </Modal>
+    )
+  }
+  await render(<LongForm />)
+  await page.getByRole('button', { name: 'Create' }).click()
+  const error = page.getByRole('alert')
+  await expect.element(error).toBeInViewport({ ratio: 1 })
 })
 
 it('closes a dialog by its button, Escape and a press outside', async () => {

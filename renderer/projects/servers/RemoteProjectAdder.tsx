@@ -5,6 +5,7 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { FormError } from '../../frame/controls/FormError.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
+import { bringIntoScrollArea } from '../../frame/util/bringIntoScrollArea.ts'
 import { useAsyncOperation } from '../../frame/util/useAsyncOperation.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { projectNameFromCloneSource, validateProjectName } from '../create/projectNames.ts'
@@ -70,7 +71,7 @@ export function RemoteProjectAdder({
   const folderField = FOLDER_FIELDS[mode]
   const actions = { folder: t('Add'), create: t('Create'), clone: t('Clone') }
   return (
-    <div className="flex flex-col gap-2">
+    <div ref={bringFormIntoView} className="flex flex-col gap-2">
       <FolderField
         label={mode === 'folder' ? t('Folder') : t('Parent folder')}
         path={fields[folderField]}
@@ -116,6 +117,9 @@ export function RemoteProjectAdder({
     </div>
   )
 }
+
+/** It is taller than the buttons in whose place it opens, at the end of a long dialog. */
+const bringFormIntoView = (form: HTMLElement | null) => form && bringIntoScrollArea(form)
 
 /** None while something is missing. */
 function projectCommandOf(mode: Mode, fields: Fields): ProjectCommand | undefined {

@@ -1,0 +1,18 @@
+/** By as little as it takes, and only its own scroll area: the frames around that can't be scrolled back by hand. */
+export function bringIntoScrollArea(element: Element): void {
+  const area = scrollAreaOf(element)
+  if (!area) return
+  const { top, bottom } = element.getBoundingClientRect()
+  const frame = area.getBoundingClientRect()
+  area.scrollTop += bottom > frame.bottom ? bottom - frame.bottom : Math.min(0, top - frame.top)
+}
+
+export function scrollAreaOf(element: Element): Element | null {
+  let area = element.parentElement
+  while (
+    area &&
+    !(area.scrollHeight > area.clientHeight && /auto|scroll/.test(getComputedStyle(area).overflowY))
+  )
+    area = area.parentElement
+  return area
+}
