@@ -68,3 +68,17 @@ journey('opens a model of the costs', { on: ['browser', 'phone'], prepare: worke
   await press(page.getByRole('tab', { name: '7 days' }))
   await page.getByText('Cost per day').waitFor()
 })
+
+journey(
+  'counts by itself once its host is back',
+  { on: ['phone'], expectedErrors: [/ERR_/] },
+  async (app) => {
+    const { page, press } = app
+    await openProfile(app)
+    await app.restartHost(async () => {
+      await press(page.getByRole('tab', { name: '7 days' }))
+      await page.getByText("The host can't be reached.").waitFor()
+    })
+    await page.getByText('Insights', { exact: true }).waitFor()
+  },
+)

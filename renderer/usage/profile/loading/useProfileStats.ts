@@ -10,6 +10,7 @@ import { t } from '../../../frame/text/t.ts'
 import { useActiveLocale } from '../../../frame/text/useActiveLocale.ts'
 import { selectBrowserBridgeClientServer } from '../../../remote/browserClient/selectBoundServer.ts'
 import { remoteServerConnectionKey } from '../../../remote/servers/remoteServerConnectionKey.ts'
+import { useOnlineGeneration } from '../../../remote/servers/useOnlineGeneration.ts'
 import { useRemoteServersStore } from '../../../remote/servers/store.ts'
 import type { RemoteServerStatus } from '../../../remote/servers/types.ts'
 import { callHost, readBridge } from '../../../runtime/bridge.ts'
@@ -53,7 +54,8 @@ const NO_ENVS: readonly EnvironmentSummary[] = []
 /** All that the profile page shows: what the user did with agents on one device, or on all of them together. */
 export function useProfileStats(): ProfileStats {
   const locale = useActiveLocale()
-  const scope = useCacheScope()
+  const ownHostKey = useOwnHostKey()
+  const scope = ownHostKey === undefined ? 'local' : `remote-bridge:${ownHostKey}`
   const entry = useProfileCacheEntry(scope)
   const paired = usePairedDevices()
   const [selection, setSelection] = useState<ProfileStatsSelection>({ scope: 'all', window: 'all' })
@@ -62,7 +64,9 @@ export function useProfileStats(): ProfileStats {
 
   const { deviceId, provider, window } = selection
   const key = [scope, selection.scope, deviceId ?? '', provider ?? '', window, locale].join('\0')
-  const displayKey = `${key}\0${retries}`
+  // A page that was opened while its host was away asks once more when it is back.
+  const connection = useOnlineGeneration(ownHostKey)
+  const displayKey = `${key}\0${retries}\0${connection ?? ''}`
   const currentDeviceId = entry.devices?.currentDeviceId
   const selectedHost = selection.scope === 'device' ? connectionKeyOfDevice(deviceId) : undefined
   const readable = paired.filter(({ status, canRead }) => status === 'online' && canRead)
@@ -70,7 +74,7 @@ export function useProfileStats(): ProfileStats {
   const sourceList =
     selection.scope === 'all' ? readable.map(({ connectionKey }) => connectionKey).join() : ''
 
-  useDevices(scope)
+  useDevices(scope, connection)
 
   useEffect(() => {
     const request: ProfileStatsRequest = {
@@ -137,11 +141,11 @@ export function useProfileStats(): ProfileStats {
   }
 }
 
-/** Names the host that the window works with. */
-function useCacheScope(): string {
+/** The host that a page in a browser works with. None in a window of the desktop. */
+function useOwnHostKey(): string | undefined {
   const server = useRemoteServersStore(selectBrowserBridgeClientServer)
-  if (!isRemoteHttpWebsocketTransport()) return 'local'
-  return `remote-bridge:${server ? remoteServerConnectionKey(server) : 'default'}`
+  if (!isRemoteHttpWebsocketTransport()) return undefined
+  return server ? remoteServerConnectionKey(server) : 'default'
 }
 
 function usePairedDevices() {
@@ -158,7 +162,7 @@ function usePairedDevices() {
 }
 
 /** Neither answer is worth a message: the statistics bring both as well. */
-function useDevices(scope: string): void {
+function useDevices(scope: string, connection: number | undefined): void {
   useEffect(() => {
     let isWanted = true
     const ignore = () => undefined
@@ -173,5 +177,5 @@ function useDevices(scope: string): void {
       }, ignore)
     }
     return () => void (isWanted = false)
-  }, [scope])
+  }, [scope, connection])
 }
