@@ -119,7 +119,9 @@ export function RemoteProjectAdder({
 }
 
 /** It is taller than the buttons in whose place it opens, at the end of a long dialog. */
-const bringFormIntoView = (form: HTMLElement | null) => form && bringIntoScrollArea(form)
+function bringFormIntoView(form: HTMLElement | null): void {
+  if (form) bringIntoScrollArea(form)
+}
 
 /** None while something is missing. */
 function projectCommandOf(mode: Mode, fields: Fields): ProjectCommand | undefined {
