@@ -4,14 +4,14 @@ import type { AddressInfo } from 'node:net'
 const PAGES: Record<string, string> = {
   '/': `<title>Bakery shop</title><h1 id="top">Bakery</h1>
     <p>Fresh <b>bread</b> every day, and more bread on Sundays.</p>
-    <p><a href="/cart" target="_blank">Cart</a></p>
+    <a href="/cart" target="_blank" style="position: absolute; top: 150px; left: 20px">Cart</a>
     <input style="position: absolute; top: 200px; left: 20px; width: 200px; height: 40px"
       oninput="document.title = this.value">
     <button style="position: absolute; top: 260px; left: 20px; width: 200px; height: 40px"
       onclick="document.title = confirm('Really order?') ? 'Ordered' : 'Kept'">Order</button>
     <input type="file" style="position: absolute; top: 320px; left: 20px; width: 200px; height: 40px"
       onchange="document.title = this.files[0].name">`,
-  '/cart': '<title>Cart</title><h1>Cart</h1><p>Two loaves of bread.</p>',
+  '/cart': '<title>Cart</title><h1 id="cart">Cart</h1><p>Two loaves of bread.</p>',
 }
 
 /** A small site on this machine, as a developer has it open. Close it when done. */

@@ -210,9 +210,16 @@ export function createEmbeddedBrowser({
     const openerTabId = target.openerId && (await tabOfPage(target.openerId))
     const tab = emptyTab('about:blank')
     pages.set(tab.tabId, connectPage(tab.tabId, target))
-    tabs.change((state) => ({ ...insertTab(state, tab, openerTabId || undefined), activeTabId: tab.tabId }))
+    tabs.change((state) =>
+      target.openerId
+        ? { ...insertTab(state, tab, openerTabId || undefined), activeTabId: tab.tabId }
+        : // The user wants to read on, and come to it later.
+          insertTab(state, tab, state.activeTabId ?? undefined),
+    )
     try {
-      await measure(tab.tabId, await livePage(tab.tabId))
+      const page = await livePage(tab.tabId)
+      if (!target.openerId) await page.catchUp()
+      await measure(tab.tabId, page)
     } catch (error) {
       // It closed as soon as it had opened.
       forgetTab(tab.tabId)

@@ -18,7 +18,7 @@ export type PageBrowser = PipeClient & {
 }
 
 type Handlers = {
-  /** A page opened a window. */
+  /** A page opened a window, or the user a link in a new tab. Of the latter nobody knows the opener. */
   onPopup(page: PageTarget): void
   onPageClosed(id: string): void
   /** Also when it was told to close. */
@@ -50,6 +50,12 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
     extraFlags: ['--no-startup-window', '--disable-search-engine-choice-screen'],
   })
   const pages = new Map<string, PageTarget>()
+  const creating = new Set<Promise<{ targetId: string }>>()
+  /** A new page shows before the answer to whoever asked for it. */
+  async function isOurs({ id }: PageTarget) {
+    const created = await Promise.allSettled(creating)
+    return created.some((page) => page.status === 'fulfilled' && page.value.targetId === id)
+  }
 
   engine.on('Target.attachedToTarget', ({ sessionId, waitingForDebugger, targetInfo }: Attached) => {
     const { targetId, type, openerId } = targetInfo
@@ -66,6 +72,7 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
     }
     pages.set(targetId, page)
     if (openerId) handlers.onPopup(page)
+    else void isOurs(page).then((ours) => ours || handlers.onPopup(page))
   })
   engine.on('Target.detachedFromTarget', ({ targetId }: { targetId?: string }) => {
     if (targetId && pages.delete(targetId)) handlers.onPageClosed(targetId)
@@ -81,10 +88,12 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
     ...engine,
     async newPage() {
       // In a window of its own each page is drawn, not just the one in front.
-      const { targetId } = await engine.send<{ targetId: string }>('Target.createTarget', {
+      const created = engine.send<{ targetId: string }>('Target.createTarget', {
         url: 'about:blank',
         newWindow: true,
       })
+      creating.add(created)
+      const { targetId } = await created.finally(() => creating.delete(created))
       const page = pages.get(targetId)
       if (!page) throw new Error('The page closed as it opened.')
       return page

@@ -44,7 +44,12 @@ export function streamPage(page: PageTarget): PageStream {
     const done = drawing.then(() => page.send('Page.stopScreencast')).then(work)
     drawing = done
       .catch(() => undefined)
-      .then(() => viewers.size > 0 && page.send('Page.startScreencast', { format: 'jpeg', quality: 80 }))
+      .then(async () => {
+        if (viewers.size === 0) return
+        // A page that another one opened shares its window, and the browser draws only the one in front.
+        await page.send('Page.bringToFront')
+        await page.send('Page.startScreencast', { format: 'jpeg', quality: 80 })
+      })
       .catch(() => undefined)
     return done
   }
