@@ -138,7 +138,7 @@ function Tab({ tab, group, isActive, wantsAttention, isBusy, isClosing, isDragge
         type="button"
         title={tab.url}
         aria-pressed={isActive}
-        className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-md ps-2 pe-6 text-start outline-focus focus-visible:outline-2"
+        className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-md px-2 text-start outline-focus group-focus-within/tab:pe-6 group-hover/tab:pe-6 focus-visible:outline-2 pointer-coarse:pe-6"
         onClick={activate}
       >
         <BrowserTabIcon {...tab} loading={tab.loading || isBusy} />
