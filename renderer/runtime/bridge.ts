@@ -5,6 +5,7 @@ import {
   type ProcedureResult,
 } from '../contracts/procedures/catalogue.ts'
 import { getClientRuntime, isBrowserHost, type ClientRuntime } from './clientRuntime.ts'
+import { noteFailedCall, withdrawReports } from './failureReports.ts'
 import { HostCallUnavailableError } from './hostCallUnavailable.ts'
 import type { HostObject } from './hostObjects.ts'
 import type { NativeHost } from '../contracts/shell/nativeHost.ts'
@@ -50,7 +51,15 @@ export async function callHost<Name extends HostFunctionName>(
 ): Promise<HostResult<Name>> {
   const member: unknown = readBridge()?.[name]
   if (typeof member !== 'function') throw new HostCallUnavailableError(name)
-  return (await member(...args)) as HostResult<Name>
+  const call = { name, args }
+  try {
+    const result = (await member(...args)) as HostResult<Name>
+    withdrawReports(call)
+    return result
+  } catch (error) {
+    noteFailedCall(error, call)
+    throw error
+  }
 }
 
 export function isWindowsPlatform(): boolean {

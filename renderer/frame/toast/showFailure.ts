@@ -1,7 +1,9 @@
+import { withdrawOnceItWorks } from '../../runtime/failureReports.ts'
 import { translateErrorMessage } from '../text/describeError.ts'
 import { toast } from './toast.ts'
 
 /** The `.catch` of what a user started and nobody waits for. */
 export function showFailure(error: unknown): void {
-  toast.danger(translateErrorMessage(error))
+  const key = toast.danger(translateErrorMessage(error))
+  withdrawOnceItWorks(error, () => toast.close(key))
 }

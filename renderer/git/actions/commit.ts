@@ -2,6 +2,7 @@ import {
   getHostAgentStatusLists,
   selectAgentStatusesForLocation,
 } from '../../agents/statuses/hostAgentStatuses.ts'
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { readSharedSettings } from '../../contracts/settings/sharedSettingsStore.ts'
 import {
   analyticsEffort,
@@ -13,9 +14,10 @@ import { describeError } from '../../frame/text/describeError.ts'
 import { generatedTextLanguageName, readSystemLanguages } from '../../frame/text/locales.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { toast } from '../../frame/toast/toast.ts'
+import { toast, type ToastOptions } from '../../frame/toast/toast.ts'
 import { copyText } from '../../frame/util/copyText.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { withdrawOnceItWorks } from '../../runtime/failureReports.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import {
@@ -168,14 +170,23 @@ const MAX_DETAIL_LENGTH = 800
 /** What a hook printed says what to mend, so its beginning is shown and all of it can be copied. */
 function showCommitFailure(error: unknown): void {
   const { summary, details } = describeError(error)
-  if (!details) return void toast.danger(summary)
+  const key = toast.danger(summary, details ? detailsOf(details) : {})
+  // Often the message is what had to be mended.
+  withdrawOnceItWorks(
+    error,
+    () => toast.close(key),
+    ([payload]) => isRecord(payload) && payload.projectLocation,
+  )
+}
+
+function detailsOf(details: string): ToastOptions {
   const shown = details.split('\n', MAX_DETAIL_LINES).join('\n').slice(0, MAX_DETAIL_LENGTH)
-  toast.danger(summary, {
+  return {
     description: shown === details ? shown : `${shown}\n…`,
     actionProps: {
       children: t('Copy details'),
       isCopy: true,
       onPress: () => void copyText(details).catch(showFailure),
     },
-  })
+  }
 }

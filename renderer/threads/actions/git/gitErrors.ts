@@ -2,7 +2,9 @@ import { isPullBlockedByLocalChanges, translateErrorMessage } from '../../../fra
 import { translateKnownMessage } from '../../../frame/text/knownMessages.ts'
 import { t } from '../../../frame/text/t.ts'
 import { captureRendererException } from '../../../frame/telemetry/crashReporting.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
+import { withdrawOnceItWorks } from '../../../runtime/failureReports.ts'
 
 /** Tells why git did not do something. Where only local changes stand in the way, the user may set them aside. */
 export function showGitError(
@@ -10,12 +12,8 @@ export function showGitError(
   { capture = false, onStashAndPull }: { capture?: boolean; onStashAndPull?: () => Promise<unknown> } = {},
 ): void {
   if (capture) captureRendererException(error, { featureArea: 'git' })
-  const text = translateErrorMessage(error)
-  if (!onStashAndPull || !isPullBlockedByLocalChanges(error)) {
-    toast.danger(text)
-    return
-  }
-  toast.danger(text, {
+  if (!onStashAndPull || !isPullBlockedByLocalChanges(error)) return showFailure(error)
+  const key = toast.danger(translateErrorMessage(error), {
     timeout: 0,
     actionProps: {
       children: t('Stash and pull'),
@@ -25,6 +23,7 @@ export function showGitError(
       },
     },
   })
+  withdrawOnceItWorks(error, () => toast.close(key))
 }
 
 /** For the answer to a merge that changed nothing. */

@@ -1,0 +1,36 @@
+import { afterEach, expect, it } from 'vitest'
+import { callHost } from '../../runtime/bridge.ts'
+import { installBrowserClientRuntime } from '../../runtime/clientRuntime.ts'
+import { showFailure } from './showFailure.ts'
+import { attachToastQueue } from './toast.ts'
+
+afterEach(() => (globalThis.quorvane = undefined))
+
+it('tells of a failed call until the same call works', async () => {
+  const shown = new Map<string, unknown>()
+  attachToastQueue({
+    add({ content }) {
+      const key = String(Math.random())
+      shown.set(key, content.title)
+      return key
+    },
+    close: (key) => void shown.delete(key),
+  })
+  let isRefused = true
+  const host = {
+    async interruptThread({ threadId }: { threadId: string }) {
+      if (isRefused) throw new Error(`No way to ${threadId}`)
+    },
+  }
+  globalThis.quorvane = host as never
+  installBrowserClientRuntime(host as never)
+  const interrupt = (threadId: string) => callHost('interruptThread', { threadId }).catch(showFailure)
+
+  await interrupt('t1')
+  await interrupt('t1')
+  await interrupt('t2')
+  expect([...shown.values()]).toEqual(['No way to t1', 'No way to t2'])
+  isRefused = false
+  await interrupt('t1')
+  expect([...shown.values()]).toEqual(['No way to t2'])
+})

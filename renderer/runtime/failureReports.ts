@@ -1,0 +1,36 @@
+/* What the user reads about a failed call is out of date once the same call has worked. An error doesn't say what was
+asked, so that is noted here. */
+
+type Call = { name: string; args: readonly unknown[] }
+/** What makes two calls of one function the same. */
+type Identify = (args: readonly unknown[]) => unknown
+
+const callsOfErrors = new WeakMap<object, Call>()
+const reports = new Set<{ call: Call; identify: Identify; withdraw: () => void }>()
+
+export function noteFailedCall(error: unknown, call: Call): void {
+  if (typeof error === 'object' && error) callsOfErrors.set(error, call)
+}
+
+/** Withdraws what is told of earlier tries. */
+export function withdrawReports(later: Call): void {
+  for (const report of reports) {
+    const { call, identify, withdraw } = report
+    if (call.name !== later.name) continue
+    if (JSON.stringify(identify(call.args)) !== JSON.stringify(identify(later.args))) continue
+    reports.delete(report)
+    withdraw()
+  }
+}
+
+/** For a report that stays in sight. It also makes room for one about the same call's next failure. */
+export function withdrawOnceItWorks(
+  error: unknown,
+  withdraw: () => void,
+  identify: Identify = (args) => args,
+): void {
+  const call = typeof error === 'object' && error ? callsOfErrors.get(error) : undefined
+  if (!call) return
+  withdrawReports(call)
+  reports.add({ call, identify, withdraw })
+}
