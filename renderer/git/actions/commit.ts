@@ -170,7 +170,7 @@ const MAX_DETAIL_LENGTH = 800
 /** What a hook printed says what to mend, so its beginning is shown and all of it can be copied. */
 function showCommitFailure(error: unknown): void {
   const { summary, details } = describeError(error)
-  const key = toast.danger(summary, details ? detailsOf(details) : {})
+  const key = details ? toast.danger(summary, detailsOf(details)) : toast.danger(summary)
   // Often the message is what had to be mended.
   withdrawOnceItWorks(
     error,
