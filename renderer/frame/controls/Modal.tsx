@@ -60,7 +60,7 @@ export function Modal({
           <KitModal.Body>
             <EditedFormsContext value={setEditedForms}>{children}</EditedFormsContext>
           </KitModal.Body>
-          {footer !== undefined && <KitModal.Footer>{footer}</KitModal.Footer>}
+          {footer !== undefined && <KitModal.Footer data-keep-clear-of-toasts="">{footer}</KitModal.Footer>}
           {!isLocked && <KitModal.CloseTrigger aria-label={t('Close')} />}
         </KitModal.Dialog>
       </KitModal.Container>

@@ -2,6 +2,8 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { cdp, page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../theme/theme.css'
+import { Modal } from '../controls/Modal.tsx'
+import { MobileSheet } from '../controls/sheet/MobileSheet.tsx'
 import { toast } from './toast.ts'
 import { ToastRegion } from './ToastRegion.tsx'
 
@@ -130,6 +132,27 @@ it('stays above a composer, also when that grows', async () => {
   await expect.poll(gap).toBe(8)
   composer.style.height = '300px'
   await expect.poll(gap).toBe(8)
+})
+
+it.each([
+  ["a phone's sheet", <MobileSheet isOpen label="Model" onClose={() => {}} children="Steady" />],
+  [
+    'the buttons of a dialog',
+    <Modal
+      isOpen
+      title="Theme"
+      onOpenChange={() => {}}
+      footer="Save"
+      children={<div className="h-screen" />}
+    />,
+  ],
+])('stays above %s', async (_name, dialog) => {
+  await page.viewport(390, 844)
+  await render(dialog)
+  await showSettled('Push failed')
+  const edge = () => document.querySelector('[data-keep-clear-of-toasts]')!.getBoundingClientRect().top
+  const gap = () => edge() - document.querySelector('.xv-toast')!.getBoundingClientRect().bottom
+  await expect.poll(gap).toBeCloseTo(8)
 })
 
 it('takes no more looks at the page once the last toast has left', async () => {

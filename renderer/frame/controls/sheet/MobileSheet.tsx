@@ -99,6 +99,7 @@ export function MobileSheet({
             data-expanded={mark(drag.isExpanded)}
             data-full-screen={mark(fullScreen)}
             data-dragging={mark(drag.isDragging)}
+            data-keep-clear-of-toasts={mark(!fullScreen && !drag.isExpanded)}
             style={{ ...drag.style, '--m-sheet-lift': `${liftOffset}px` } as CSSProperties}
             onFocus={({ target }) => isTextField(target) && setTakesText(true)}
           >
