@@ -67,8 +67,13 @@ journey(
     await press(button('Sign in'))
     await signOut()
 
-    await page.getByRole('textbox', { name: 'Key' }).fill('open-sesame')
-    await press(button('Save'))
+    const key = page.getByRole('textbox', { name: 'Key' })
+    await key.fill('open-sesame')
+    await page.getByRole('button', { name: 'Save', disabled: false }).waitFor()
+    await page.keyboard.press('Enter')
+    await expect.poll(() => key.inputValue()).toBe('***********')
+    await page.keyboard.type('another')
+    expect(await key.inputValue()).toBe('another')
     await signOut()
 
     const { screen } = await watchTerminalScreen(app)

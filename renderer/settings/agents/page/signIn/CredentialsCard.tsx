@@ -68,7 +68,11 @@ export function CredentialsCard({ page: { host, actions, signIn }, status, agent
               className="min-w-0 flex-1 basis-48 font-mono"
               value={isMasked ? SECRET_MASK : (entries[name] ?? '')}
               onFocus={() => setEntries((known) => ({ [name]: '', ...known }))}
-              onChange={({ target }) => setEntries((known) => ({ ...known, [name]: target.value }))}
+              onChange={({ target: { value } }) => {
+                // After Enter has saved it, the field still has the focus, and now the mask in it.
+                const typed = isMasked ? value.replace(/^\*+|\*+$/g, '') : value
+                setEntries((known) => ({ ...known, [name]: typed }))
+              }}
             />
           )
         })}
