@@ -67,6 +67,25 @@ journey(
 )
 
 journey(
+  'keeps what is typed into a profile while its host is away',
+  { on: ['phone'], prepare, expectedErrors: [/ERR_CONNECTION_REFUSED/] },
+  async (app) => {
+    const { page, press } = app
+    const button = (name: string) => page.getByRole('button', { name, exact: true })
+    await openAddProfile(app, 'Claude', 'Work')
+    await press(button('Create profile'))
+    await press(button('Add variable'))
+    await page.getByLabel('Variable name').fill('REGION')
+    await page.getByLabel('Value of REGION').fill('north')
+    await app.restartHost()
+    await page.getByRole('switch', { name: 'Chrome integration', disabled: false }).waitFor()
+    await press(button('Save'))
+    await page.getByText('Saved Work.').waitFor()
+    expect(await variablesOf(app, 'claude:work', ['REGION'])).toContain('{"REGION":"north"}')
+  },
+)
+
+journey(
   'downloads a local model and gives it a context length',
   { on: ['browser', 'desktop', 'phone'], prepare },
   async (app) => {

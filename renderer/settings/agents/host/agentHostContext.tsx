@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, use } from 'react'
+import { createContext, type ReactNode, use, useState } from 'react'
 import type { AgentProfile } from '../../../contracts/records/agents/agentProfile.ts'
 import type { AgentSettings } from '../../../contracts/settings/machineSettings.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
@@ -46,7 +46,12 @@ export function useAgentProfiles(): Record<string, AgentProfile> {
   return connectionKey ? (paired ?? NOTHING) : local
 }
 
+/** While its host is away, the profile as it was last: a form about it must not go with what was typed there. */
 export function useAgentProfile(instanceId: string | undefined): AgentProfile | undefined {
-  const profiles = useAgentProfiles()
-  return instanceId === undefined ? undefined : profiles[instanceId]
+  const { connectionKey } = useAgentHostAdapter()
+  const isAway = useRemoteAgentProfiles(connectionKey)?.profiles === undefined && connectionKey !== undefined
+  const current = useAgentProfiles()[instanceId ?? '']
+  const [last, setLast] = useState(current)
+  if (!isAway && last !== current) setLast(current)
+  return isAway ? last : current
 }

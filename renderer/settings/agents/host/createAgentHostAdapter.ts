@@ -20,17 +20,24 @@ export type AgentHostAdapter = Machine &
   AgentWrites &
   Pick<AgentRegistryClient, 'key' | 'connectionKey' | 'isRemote' | 'callProcedure'> & {
     canWrite: boolean
+    /** Stays while the host is away, and with it what was typed into a profile. */
     canManageProfiles: boolean
     /** Of secret agent settings. A profile's variables can be edited wherever profiles can. */
     canEditSecrets: boolean
     rediscoverAgents: (wslDistros?: readonly string[], scope?: AgentStatusScope) => Promise<AgentStatusLists>
   }
 
-type Options = Machine & { host: AgentRegistryClient; canWrite?: boolean; wslDistros: readonly string[] }
+type Options = Machine & {
+  host: AgentRegistryClient
+  canWrite?: boolean
+  hasWriteScope?: boolean
+  wslDistros: readonly string[]
+}
 
 export function createAgentHostAdapter({
   host,
   canWrite = true,
+  hasWriteScope = canWrite,
   wslDistros,
   ...machine
 }: Options): AgentHostAdapter {
@@ -42,7 +49,7 @@ export function createAgentHostAdapter({
     connectionKey,
     isRemote,
     canWrite,
-    canManageProfiles: !isRemote || canWrite,
+    canManageProfiles: !isRemote || hasWriteScope,
     canEditSecrets: !isRemote,
     callProcedure,
     rediscoverAgents: (distros = wslDistros, scope) => host.rediscoverAgents([...distros], scope),

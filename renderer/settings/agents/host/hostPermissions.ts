@@ -6,8 +6,12 @@ import { useHostSettings } from '../../../remote/settings/hostSettings.ts'
 /** Whether this window may change a host's settings right now. Its own host is named by none. */
 export function useHostCanWrite(connectionKey: string | undefined): boolean {
   const isRead = useHostSettings(connectionKey)?.settings !== undefined
-  return useHasScope(connectionKey, 'session:operate') && (!connectionKey || isRead)
+  return useHasWriteScope(connectionKey) && (!connectionKey || isRead)
 }
+
+/** Whether it may at all, also while the host is away. */
+export const useHasWriteScope = (connectionKey: string | undefined) =>
+  useHasScope(connectionKey, 'session:operate')
 
 export function useTerminalScopes(connectionKey: string | undefined) {
   return {

@@ -14,7 +14,7 @@ import type { SettingsMachine } from '../machines/buildSettingsMachines.ts'
 import { resolveMachineHomeProject } from '../machines/resolveMachineHomeProject.ts'
 import { useProjectWslDistros, useSelectedSettingsMachine } from '../machines/useSettingsMachines.ts'
 import { type AgentHostAdapter, createAgentHostAdapter } from './createAgentHostAdapter.ts'
-import { useHostCanWrite, useTerminalScopes } from './hostPermissions.ts'
+import { useHasWriteScope, useHostCanWrite, useTerminalScopes } from './hostPermissions.ts'
 
 /** The chosen machine as it was at one render. An action keeps it, and so ends on the machine where it began. */
 export type MachineHost = {
@@ -32,6 +32,7 @@ export function useMachineHost(): MachineHost {
   const machine = useSelectedSettingsMachine()
   const client = agentRegistryClientForMachine(machine)
   const canWrite = useHostCanWrite(client.connectionKey)
+  const hasWriteScope = useHasWriteScope(client.connectionKey)
   const { canOperateTerminal, canReadTerminal } = useTerminalScopes(client.connectionKey)
   const projects = useAppStore((state) => state.projects)
   const projectDistros = useProjectWslDistros()
@@ -43,6 +44,7 @@ export function useMachineHost(): MachineHost {
       host: client,
       isOnline,
       canWrite,
+      hasWriteScope,
       canOperateTerminal,
       canReadTerminal,
       machineProject: project,
@@ -51,7 +53,16 @@ export function useMachineHost(): MachineHost {
     })
     const workspaceIsClientDevice = machine.kind === 'local' && !isRemoteHttpWebsocketTransport()
     return { machine, client, adapter, isOnline, project, wslDistros, workspaceIsClientDevice }
-  }, [machine, client, canWrite, canOperateTerminal, canReadTerminal, projects, projectDistros])
+  }, [
+    machine,
+    client,
+    canWrite,
+    hasWriteScope,
+    canOperateTerminal,
+    canReadTerminal,
+    projects,
+    projectDistros,
+  ])
 }
 
 /** Of all agents that the host knows in the machine's environment, installed or not. */
