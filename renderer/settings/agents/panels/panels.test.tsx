@@ -6,11 +6,13 @@ import { procedureDescriptor } from '../../../contracts/procedures/catalogue.ts'
 import { AgentStatusSchema } from '../../../contracts/records/agents/agentStatus.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { AskedConfirmation } from '../../../frame/controls/AskedConfirmation.tsx'
+import { leavePage } from '../../../frame/controls/leavePage.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import '../../../theme/theme.css'
 import { AgentHostAdapterProvider } from '../host/agentHostContext.tsx'
 import { testAdapter } from '../host/testAdapter.ts'
 import type { AgentHostAdapter } from '../host/createAgentHostAdapter.ts'
+import { ClaudeSettingsPanel } from './claude/ClaudeSettingsPanel.tsx'
 import { CursorSettingsPanel } from './cursor/CursorSettingsPanel.tsx'
 import { DeepseekSettingsPanel } from './deepseek/DeepseekSettingsPanel.tsx'
 import { DevinSettingsPanel } from './devin/DevinSettingsPanel.tsx'
@@ -205,4 +207,44 @@ it("doesn't call a Devin profile saved when the host has dropped a part of it", 
     displayName: 'Team',
     config: { ...profile.config, format: 2, orgId: 'acme' },
   })
+})
+
+it('asks before a profile is left with anything unsaved, and not once that is taken back', async () => {
+  const left = vi.fn()
+  const isAsked = async () => {
+    left.mockClear()
+    leavePage(left)
+    await expect.poll(() => left.mock.calls.length || button('Discard').query()).toBeTruthy()
+    if (left.mock.calls.length > 0) return false
+    await button('Cancel').click()
+    await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
+    return true
+  }
+  const profile = {
+    id: 'work',
+    driver: 'claude',
+    displayName: 'Work',
+    config: { configDir: '~/.claude-work' },
+    environment: { REGION: { value: 'north', sensitive: false } },
+  }
+  useSharedSettingsStore.setState({ agentInstances: { work: profile } })
+  await show(hostWith({}), <ClaudeSettingsPanel {...propsOf('claude:work')} />)
+
+  const name = page.getByRole('textbox', { name: 'Name', exact: true })
+  await name.fill('Office')
+  expect(await isAsked()).toBe(true)
+  await name.fill('Work')
+  expect(await isAsked()).toBe(false)
+
+  await button('Effort levels: All levels').click()
+  await page.getByRole('option', { name: 'Low' }).click()
+  await userEvent.keyboard('{Escape}')
+  expect(await isAsked()).toBe(true)
+  await page.getByRole('button', { name: /^Effort levels/ }).click()
+  await page.getByRole('option', { name: 'Low' }).click()
+  await userEvent.keyboard('{Escape}')
+  expect(await isAsked()).toBe(false)
+
+  await button('Remove REGION').click()
+  expect(await isAsked()).toBe(true)
 })

@@ -81,7 +81,7 @@ export function AddProfileForm(props: Props) {
   function submit() {
     setSubmitted(true)
     if (!name.trim()) nameField.current?.querySelector('input')?.focus()
-    if (Object.values(errors).some(Boolean) || length?.kind === 'invalid') return false
+    if (Object.values(errors).some(Boolean) || length?.kind === 'invalid') return undefined
     const route = connection === 'default' ? undefined : { endpoint, model, contextLength: length?.tokens }
     return run('create', async () => {
       const draft = { displayName: name, field, route }
@@ -102,7 +102,6 @@ export function AddProfileForm(props: Props) {
     <Modal
       isOpen
       onOpenChange={onDismiss}
-      isEdited={[name, field, typedEndpoint, model, typedLength.text].some(Boolean)}
       isLocked={pending !== undefined}
       size="lg"
       title={t('Add a profile on {machine}', { machine: hostLabel })}
@@ -122,7 +121,12 @@ export function AddProfileForm(props: Props) {
         </>
       }
     >
-      <PanelForm id={formId} className="space-y-4" onSubmit={submit}>
+      <PanelForm
+        id={formId}
+        className="space-y-4"
+        isEdited={[name, field, typedEndpoint, model, typedLength.text].some(Boolean)}
+        onSubmit={submit}
+      >
         {harnesses.length > 1 && (
           <RadioCards
             legend={t('Agent')}

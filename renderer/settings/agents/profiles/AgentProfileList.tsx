@@ -188,9 +188,9 @@ function InlineProfileForm({ support, isDisabled, onDismiss, onCreated }: Inline
   const isTaken = !pending && isProfileNameTaken(name, driver, agentInstances)
   const canCreate = !isDisabled && name.trim() !== '' && !isTaken && (!field?.required || value.trim() !== '')
 
-  function create() {
-    if (!canCreate) return false
-    return run('create', async () => {
+  async function create() {
+    if (!canCreate) return
+    await run('create', async () => {
       const draft = { displayName: name, field: value }
       const kind = await createAgentProfileFromDraft({ support, settingsHost, agentInstances, draft })
       onDismiss()
@@ -200,7 +200,7 @@ function InlineProfileForm({ support, isDisabled, onDismiss, onCreated }: Inline
   }
 
   return (
-    <PanelForm className="space-y-2" onSubmit={create}>
+    <PanelForm className="space-y-2" isEdited={name !== '' || value !== ''} onSubmit={create}>
       <div className="flex flex-wrap items-center gap-2">
         <PlainInput
           // oxlint-disable-next-line jsx-a11y/no-autofocus -- the form has just opened

@@ -40,14 +40,15 @@ export function HomeFolderProfileEditor({ instance, description, homeDir, isInva
   )
   const isManaged = homeDir === undefined
   const isMoved = !isManaged && folder.trim() !== homeDir
-  const isChanged = isInvalid || isMoved || name.trim() !== profileName(instance)
-  const canSave = host.isOnline && name.trim() !== '' && (isManaged || folder.trim() !== '') && isChanged
+  const isEdited = isMoved || name.trim() !== profileName(instance)
+  const canSave =
+    host.isOnline && name.trim() !== '' && (isManaged || folder.trim() !== '') && (isInvalid || isEdited)
   const needsConfirmation = isMoved && hasThreads && !isInvalid
   const warning = t(
     "This profile has threads. Its sign-in and their sessions stay in the old folder, where the agent won't find them.",
   )
 
-  async function save(): Promise<boolean> {
+  async function save() {
     const question = {
       status: 'warning',
       title: t('Change the home folder?'),
@@ -55,13 +56,13 @@ export function HomeFolderProfileEditor({ instance, description, homeDir, isInva
       confirmLabel: t('Change folder'),
       confirmVariant: 'primary',
     } as const
-    if (!canSave || (needsConfirmation && !(await askToConfirm(question)))) return false
+    if (!canSave || (needsConfirmation && !(await askToConfirm(question)))) return
     const changes = { displayName: name.trim(), ...(!isManaged && { config: { homeDir: folder.trim() } }) }
-    return run('save', () => saveProfile(host, instance, changes))
+    await run('save', () => saveProfile(host, instance, changes))
   }
 
   return (
-    <PanelForm onSubmit={save}>
+    <PanelForm isEdited={isEdited} onSubmit={save}>
       <PanelSection
         title={t('Profile')}
         description={description}

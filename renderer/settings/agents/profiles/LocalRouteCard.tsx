@@ -65,7 +65,10 @@ function LocalContextLengthInput({ instance, route, configWith }: Props) {
   }
 
   return (
-    <PanelForm onSubmit={() => canApply && run('apply', apply)}>
+    <PanelForm
+      isEdited={typed.isBadInput || typed.text !== String(stored ?? '')}
+      onSubmit={() => canApply && run('apply', apply)}
+    >
       <ContextLengthField
         typed={typed}
         onChange={setTyped}

@@ -31,10 +31,9 @@ export function AgentPluginManager({ agentKind, env, docsUrl }: Props) {
   }
 
   async function install() {
-    if (!canInstall || !(await run({ action: 'install', target: typed.trim() }))) return false
+    if (!canInstall || !(await run({ action: 'install', target: typed.trim() }))) return
     setTyped('')
     setTab('installed')
-    return true
   }
 
   return (
@@ -94,7 +93,7 @@ export function AgentPluginManager({ agentKind, env, docsUrl }: Props) {
             {t('Browse plugins')}
             <ExternalLink aria-hidden />
           </Button>
-          <PanelForm className="flex items-end gap-2" onSubmit={install}>
+          <PanelForm className="flex items-end gap-2" isEdited={typed.trim() !== ''} onSubmit={install}>
             <TextField
               label={t('Package')}
               className={MONO_FIELD_CLASS}

@@ -33,7 +33,8 @@ export function ContextWindowsEditor({ agentKind, wslDistros, rules, description
   const windows = readContextWindows(useAgentKindSettings(agentKind)[CONTEXT_WINDOWS_SETTING], rules)
   const [typed, setTyped] = useState('')
   const [pending, run] = usePendingAction()
-  const isDisabled = !useCanEditAgentSettings() || pending !== undefined
+  const canEdit = useCanEditAgentSettings()
+  const isDisabled = !canEdit || pending !== undefined
 
   function save(operation: string, next: readonly ContextWindow[]) {
     void run(operation, async () => {
@@ -43,8 +44,8 @@ export function ContextWindowsEditor({ agentKind, wslDistros, rules, description
     })
   }
 
-  function add(): boolean {
-    if (isDisabled || !typed.trim()) return false
+  function add() {
+    if (isDisabled || !typed.trim()) return
     const added = parseContextWindow(typed, rules)
     if (!added)
       toast.warning(
@@ -61,9 +62,7 @@ export function ContextWindowsEditor({ agentKind, wslDistros, rules, description
         'add',
         [...windows, added].toSorted((a, b) => a.tokens - b.tokens),
       )
-      return true
     }
-    return false
   }
 
   return (
@@ -100,12 +99,13 @@ export function ContextWindowsEditor({ agentKind, wslDistros, rules, description
             </li>
           ))}
         </ul>
-        <PanelForm className="flex gap-2" onSubmit={add}>
+        <PanelForm className="flex gap-2" isEdited={typed.trim() !== ''} onSubmit={add}>
           <PlainInput
             aria-label={t('Context window to add')}
             className="w-32"
             placeholder={t('Such as 400k')}
-            disabled={isDisabled}
+            // Not while one is added: the field would lose the focus, and often a second one follows.
+            disabled={!canEdit}
             value={typed}
             onChange={({ target }) => setTyped(target.value)}
           />

@@ -185,6 +185,8 @@ function CustomModelProviderForm({ provider, catalog, isBusy, onSave, onCancel }
   const [choice, setChoice] = useState(provider?.id ?? catalog[0]?.id ?? CUSTOM)
   const [protocol, setProtocol] = useState<string>(provider?.protocol ?? 'openai-completions')
   const [texts, setTexts] = useState(textsOf(provider))
+  const entered = JSON.stringify([choice, protocol, texts])
+  const [enteredAtFirst] = useState(entered)
   const bound = (key: keyof typeof texts) => ({
     value: texts[key],
     isDisabled: isBusy,
@@ -215,6 +217,7 @@ function CustomModelProviderForm({ provider, catalog, isBusy, onSave, onCancel }
   return (
     <PanelForm
       className="space-y-3 rounded-md border border-border p-3"
+      isEdited={entered !== enteredAtFirst}
       onSubmit={() => isValid && !isBusy && onSave(record, texts.apiKey.trim())}
     >
       {provider ? (

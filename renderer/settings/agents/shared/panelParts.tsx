@@ -107,26 +107,25 @@ export function PlainInput({
 }
 
 type FormProps = {
-  /** Answers whether it was saved. If not, what was typed is still only here. */
-  onSubmit: () => boolean | Promise<boolean>
+  /** It holds something that would be lost with it. */
+  isEdited: boolean
+  onSubmit: () => unknown
   className?: string
   id?: string
   children: ReactNode
 }
 
-export function PanelForm({ onSubmit, ...props }: FormProps) {
-  const [isEdited, setEdited] = useState(false)
-  useAskedBeforeLeaving(isEdited)
+export function PanelForm({ isEdited, onSubmit, ...props }: FormProps) {
+  const [isSubmitting, setSubmitting] = useState(false)
+  useAskedBeforeLeaving(isEdited && !isSubmitting)
   async function submit() {
-    setEdited(false)
-    if (!(await onSubmit()) && isEdited) setEdited(true)
+    setSubmitting(true)
+    await onSubmit()
+    setSubmitting(false)
   }
   return (
     <form
       noValidate
-      // Escape would close the settings, and what was typed would be gone.
-      data-overlay-escape-owner={isEdited || undefined}
-      onInput={() => setEdited(true)}
       onSubmit={(event) => {
         event.preventDefault()
         event.stopPropagation()

@@ -55,11 +55,18 @@ export function ClaudeProfileEditor({
 }) {
   const host = useAgentHostAdapter()
   const { windows, wsl } = useHostAgentStatusLists(host.connectionKey)
-  const [name, setName] = useState(profileName(instance))
-  const [configDir, setConfigDir] = useState(config.configDir)
-  const [variables, setVariables] = useState(() => environmentRowsFromProfile(instance.environment))
-  const [models, setModels] = useState(() => modelRowsFrom(config))
-  const [tiers, setTiers] = useState<readonly string[]>(config.efforts ?? CLAUDE_EFFORT_TIERS)
+  const stored: ProfileForm = {
+    name: profileName(instance),
+    configDir: config.configDir,
+    variables: environmentRowsFromProfile(instance.environment),
+    models: modelRowsFrom(config),
+    tiers: config.efforts ?? CLAUDE_EFFORT_TIERS,
+  }
+  const [name, setName] = useState(stored.name)
+  const [configDir, setConfigDir] = useState(stored.configDir)
+  const [variables, setVariables] = useState(stored.variables)
+  const [models, setModels] = useState(stored.models)
+  const [tiers, setTiers] = useState(stored.tiers)
   const [isSubmitted, setSubmitted] = useState(false)
   const [saving, run] = usePendingAction()
   const kind = agentProfileKind(instance)
@@ -109,7 +116,11 @@ export function ClaudeProfileEditor({
   }
 
   return (
-    <PanelForm className="space-y-6" onSubmit={handleSubmit}>
+    <PanelForm
+      className="space-y-6"
+      isEdited={entriesOf({ name, configDir, variables, models, tiers }) !== entriesOf(stored)}
+      onSubmit={handleSubmit}
+    >
       <PanelSection
         title={t('Profile')}
         description={t('Claude keeps the sign-in and sessions of this profile in its configuration folder.')}
@@ -196,6 +207,34 @@ export function ClaudeProfileEditor({
       </SettingsRow>
     </PanelForm>
   )
+}
+
+type ProfileForm = {
+  name: string
+  configDir: string
+  variables: EnvironmentRow[]
+  models: ModelRow[]
+  tiers: readonly string[]
+}
+
+/** As one text, to be compared. Rows without an entry and the order of levels make no difference. */
+function entriesOf({ name, configDir, variables, models, tiers }: ProfileForm): string {
+  const enabled = CLAUDE_EFFORT_TIERS.filter((tier) => tiers.includes(tier))
+  return JSON.stringify([
+    name.trim(),
+    configDir.trim(),
+    enabled,
+    variables
+      .filter(({ key, value }) => key.trim() || value)
+      .map(({ key, value, sensitive, storedAs }) => [key.trim(), value, sensitive, storedAs]),
+    models
+      .filter(({ id, label }) => id.trim() || label.trim())
+      .map(({ id, label, efforts }) => [
+        id.trim(),
+        label.trim(),
+        efforts && enabled.filter((tier) => efforts.includes(tier)),
+      ]),
+  ])
 }
 
 type RowEdits<Row> = { onChange: (change: Partial<Row>) => void; onRemove: () => void }

@@ -44,7 +44,11 @@ export function CursorApiKeyRow({
   }
 
   return (
-    <PanelForm className="space-y-2" onSubmit={() => canSave && run('save', () => store(typed.trim()))}>
+    <PanelForm
+      className="space-y-2"
+      isEdited={typed !== ''}
+      onSubmit={() => canSave && run('save', () => store(typed.trim()))}
+    >
       <SettingsRow title={t('API key')} description={description} />
       <div className="flex gap-2">
         <PlainInput

@@ -180,12 +180,10 @@ function CursorProfileFields({ instance, keyDescription, refresh }: FieldsProps)
   const [saving, run] = usePendingAction()
   const isTaken = isProfileNameTaken(name, instance.driver, useAgentProfiles(), instance.id)
   const canSave = host.isOnline && name.trim() !== '' && name.trim() !== current && !isTaken
-  function rename() {
-    if (!canSave) return false
-    void run('rename', () => saveProfile(host, instance, { displayName: name.trim() })).then(
-      (isSaved) => isSaved || setName(current),
-    )
-    return true
+  async function rename() {
+    const isSaved =
+      !canSave || (await run('rename', () => saveProfile(host, instance, { displayName: name.trim() })))
+    if (!isSaved) setName(current)
   }
   return (
     <PanelSection title={t('Profile')} description={t('It signs in with an API key of its own.')}>
@@ -199,7 +197,7 @@ function CursorProfileFields({ instance, keyDescription, refresh }: FieldsProps)
           )
         }
       >
-        <PanelForm className="flex gap-1" onSubmit={rename}>
+        <PanelForm className="flex gap-1" isEdited={name.trim() !== current} onSubmit={rename}>
           <PlainInput
             aria-label={t('Name')}
             className="w-52"

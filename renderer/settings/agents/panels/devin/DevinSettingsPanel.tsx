@@ -75,11 +75,14 @@ function DevinProfileEditor({ instance, statuses }: EditorProps) {
     name.trim() !== '' &&
     (!isShared || owner !== undefined) &&
     !(isCloud && validateDevinCloudForm(form.cloud).length > 0)
+  const isEdited =
+    name.trim() !== profileName(instance) ||
+    JSON.stringify(form) !== JSON.stringify(devinFormFromConfig(instance.config))
   const save = () =>
     saveAndVerify(host, instance, name.trim(), buildDevinProfileConfig(instance.config, form))
 
   return (
-    <PanelForm className="space-y-6" onSubmit={() => canSave && run('save', save)}>
+    <PanelForm className="space-y-6" isEdited={isEdited} onSubmit={() => canSave && run('save', save)}>
       <PanelSection
         title={t('Profile')}
         description={t('How this profile signs in, and where it runs.')}
