@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useState } from 'react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import type { MemoryEntry } from '../../../contracts/records/extensions/memory.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
@@ -39,6 +39,12 @@ export function MemoryEntryEditor(props: Props) {
   const [place, setPlace] = useState(initial)
   const [text, setText] = useState(entry?.summary ?? '')
   const [pinned, setPinned] = useState(entry?.pinned ?? false)
+  const field = useRef<HTMLTextAreaElement>(null)
+  useEffect(() => {
+    // The dialog beneath takes the focus back until it is inert, so `autoFocus` comes too early.
+    const frame = requestAnimationFrame(() => field.current?.focus())
+    return () => cancelAnimationFrame(frame)
+  }, [])
   const places = [
     { id: GLOBAL_MEMORIES, label: t('Everywhere') },
     ...(initial === UNRESOLVED_PROJECT ? [{ id: UNRESOLVED_PROJECT, label: unknownProjectLabel() }] : []),
@@ -86,7 +92,7 @@ export function MemoryEntryEditor(props: Props) {
     >
       <div className="space-y-3">
         <TextArea
-          autoFocus
+          ref={field}
           autoSize
           fullWidth
           className="min-h-[6lh]"
