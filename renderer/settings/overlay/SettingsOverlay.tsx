@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { openDialogs } from '../../frame/controls/closedByBack.ts'
 import { leavePage } from '../../frame/controls/leavePage.ts'
 import { t } from '../../frame/text/t.ts'
 import {
@@ -122,7 +123,8 @@ export function SettingsOverlay({ onClose, onBack = onClose }: Props) {
       rightPanelOpen={false}
       title={t('Settings')}
       compactTitle={compactTitleOf(navigation)}
-      onCompactBack={goBack}
+      // A page may show something of its list, which the phone's own way back leaves first, too.
+      onCompactBack={() => (openDialogs.count() > 0 ? openDialogs.closeTop() : goBack())}
       sidebar={null}
       content={
         <div

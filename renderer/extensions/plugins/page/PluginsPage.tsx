@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../../frame/controls/CenteredLoader.tsx'
 import { useClosedByBack } from '../../../frame/controls/closedByBack.ts'
@@ -59,6 +59,21 @@ export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError
     setChosen(undefined)
   }
   useClosedByBack(!showsList, back)
+  const handleKey = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return
+    const page = root.current
+    const target = event.target as Element
+    // After a press on mere text, something around the page has the focus.
+    if (!page || page.closest('[inert]') || !(page.contains(target) || target.contains(page))) return
+    event.preventDefault()
+    back()
+  })
+  useEffect(() => {
+    if (showsList) return
+    // The settings listen at the window: they would close.
+    document.addEventListener('keydown', handleKey)
+    return () => document.removeEventListener('keydown', handleKey)
+  }, [showsList])
 
   function packageOf(shown: LocalizedPlugin): CatalogPackage | undefined {
     const receipt = findInstallation(shown, catalog.result)
