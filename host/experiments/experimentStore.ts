@@ -35,6 +35,11 @@ export function refuseCandidateWorktrees(store: Store, threads: readonly Thread[
   refuseWithWorktrees(owners)
 }
 
+/** Desktop windows find an experiment by its candidates' group, which other clients take for one of the user's own. */
+export function refuseToLeaveExperiment(store: Store, { groupId }: Thread): void {
+  if (groupId && Object.hasOwn(readExperiments(store).experiments, groupId)) refuseAsOwned()
+}
+
 /** For a project that goes. Refuses while one of its experiments has worktrees: nothing else names them. */
 export function removeProjectExperiments(store: Store, projectId: string): void {
   const own = Object.values(readExperiments(store).experiments).filter((one) => one.projectId === projectId)
@@ -45,5 +50,9 @@ export function removeProjectExperiments(store: Store, projectId: string): void 
 function refuseWithWorktrees(experiments: readonly Experiment[]): void {
   if (experiments.every(({ candidates }) => candidates.every((one) => one.worktreeState === 'removed')))
     return
+  refuseAsOwned()
+}
+
+function refuseAsOwned(): never {
   throw new HostError(409, 'experiment_owned', 'An experiment still uses this. End the experiment first.')
 }

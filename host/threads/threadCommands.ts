@@ -4,6 +4,7 @@ import type {
   ThreadCommandOf,
 } from '../../renderer/contracts/records/threads/threadCommand.ts'
 import { moveBeside } from '../catalog/reorder.ts'
+import { refuseCandidateWorktrees, refuseToLeaveExperiment } from '../experiments/experimentStore.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { newThread } from './newThread.ts'
@@ -23,6 +24,7 @@ export function applyThreadCommand(host: HostContext, command: RowCommand): void
     for (const member of removed) delete next[member]
     catalog.saveThread(next)
   }
+  const stayInExperiment = () => refuseToLeaveExperiment(host.store, requireThread(host, threadId))
   const now = new Date().toISOString()
 
   switch (command.kind) {
@@ -38,6 +40,7 @@ export function applyThreadCommand(host: HostContext, command: RowCommand): void
         ? change({ done: true, doneAt: now, starred: false })
         : change({ done: false }, 'doneAt')
     case 'archive':
+      refuseCandidateWorktrees(host.store, [requireThread(host, threadId)])
       return archiveThreads(host, [threadId])
     case 'unarchive':
       return change({ archived: false, updatedAt: now }, 'archivedAt')
@@ -53,8 +56,10 @@ export function applyThreadCommand(host: HostContext, command: RowCommand): void
       // The client makes the worktree by a procedure of its own.
       return undefined
     case 'set-group':
+      if (command.groupId !== requireThread(host, threadId).groupId) stayInExperiment()
       return change({ groupId: command.groupId, groupName: command.groupName })
     case 'clear-group':
+      stayInExperiment()
       return change({}, 'groupId', 'groupName')
     case 'set-workspace':
       return command.workspaceId === null

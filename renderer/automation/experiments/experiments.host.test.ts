@@ -185,11 +185,16 @@ describe('a launch', () => {
     const removal = host.client.post('/api/projects/command', { kind: 'remove', projectId: project.id })
     await expect(removal).rejects.toMatchObject({ code: 'experiment_owned' })
     // As a phone asks, which knows of no experiment.
-    const threadIds = [rows[0]!.id]
-    const command = { kind: 'remove-threads', threadIds, action: 'delete', removeOwnedWorktrees: true }
-    await expect(host.client.post(`/api/threads/${threadIds[0]}/command`, command)).rejects.toMatchObject({
-      code: 'experiment_owned',
-    })
+    const threadId = rows[0]!.id
+    for (const command of [
+      { kind: 'remove-threads', threadIds: [threadId], action: 'delete', removeOwnedWorktrees: true },
+      { kind: 'archive', threadId },
+      { kind: 'clear-group', threadId },
+      { kind: 'set-group', threadId, groupId: 'mine', groupName: 'Mine' },
+    ])
+      await expect(host.client.post(`/api/threads/${threadId}/command`, command)).rejects.toMatchObject({
+        code: 'experiment_owned',
+      })
   })
 
   it.each([
