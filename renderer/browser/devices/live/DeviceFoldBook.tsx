@@ -46,7 +46,8 @@ export function DeviceFoldBook({ sourceContainerRef, angle, orientation }: Props
       aria-hidden
       data-fold-angle={Math.round(bend)}
       className="pointer-events-none absolute inset-0 flex"
-      style={{ perspective: 950 }}
+      // The outer edges come nearer, and would stand out over the place of the screen.
+      style={{ perspective: 950, scale: 1 - 0.25 * Math.sin((turn * Math.PI) / 180) }}
     >
       {SIDES.map((side) => {
         const isLeft = side === 'left'

@@ -45,6 +45,7 @@ export function DeviceFoldControls({ model, canFold, onFold }: Props) {
       ))}
       <Slider
         aria-label={t('Angle of the hinge')}
+        formatOptions={{ style: 'unit', unit: 'degree' }}
         minValue={0}
         maxValue={180}
         step={1}
