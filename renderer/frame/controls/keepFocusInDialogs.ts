@@ -1,24 +1,34 @@
 const DIALOG = '.m-sheet, [role=dialog], [role=alertdialog]'
+/** By then the kit has given the focus back, where the control that opened the dialog is still there. */
+const RETURN_MS = 100
 
 /**
- * The focus silently falls back to the page when the control that has it is disabled. No key would reach the dialog any
- * more, not even Escape: so it takes the focus back. Answers the function that ends this.
+ * The focus silently falls back to the page when the control that has it is disabled, or gone when a question about it
+ * closes. No key would reach the dialog any more, not even Escape: so it takes the focus back. Answers the function that
+ * ends this.
  */
 export function keepFocusInDialogs(): () => void {
-  let current: HTMLElement | null = null
-  const changes = new MutationObserver(() => {
+  /** Those that the focus went through, the last one on top. */
+  let entered: readonly HTMLElement[] = []
+  const isLost = () =>
     // A disabled control loses the focus with the next frame only, of which nothing tells.
-    const isLost = document.activeElement === document.body || document.activeElement?.matches(':disabled')
-    if (isLost && current?.isConnected) current.focus({ preventScroll: true })
+    document.activeElement === document.body || document.activeElement?.matches(':disabled')
+  const returnFocus = () => {
+    if (isLost()) entered.findLast((dialog) => dialog.isConnected)?.focus({ preventScroll: true })
+  }
+  const changes = new MutationObserver(returnFocus)
+  const closings = new MutationObserver(() => {
+    if (entered.at(-1)?.isConnected === false) setTimeout(returnFocus, RETURN_MS)
   })
+  closings.observe(document.body, { childList: true })
 
   function follow({ target }: FocusEvent) {
-    const entered = target instanceof Element ? target.closest<HTMLElement>(DIALOG) : null
-    if (entered === current) return
+    const dialog = target instanceof Element ? target.closest<HTMLElement>(DIALOG) : null
+    if (dialog === (entered.at(-1) ?? null)) return
     changes.disconnect()
-    current = entered
-    if (current)
-      changes.observe(current, {
+    entered = dialog ? [...entered.filter((other) => other.isConnected && other !== dialog), dialog] : []
+    if (dialog)
+      changes.observe(dialog, {
         subtree: true,
         childList: true,
         attributes: true,
@@ -29,6 +39,7 @@ export function keepFocusInDialogs(): () => void {
   document.addEventListener('focusin', follow)
   return () => {
     changes.disconnect()
+    closings.disconnect()
     document.removeEventListener('focusin', follow)
   }
 }

@@ -1,0 +1,44 @@
+import { useState } from 'react'
+import { expect, it, onTestFinished } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../theme/theme.css'
+import { Button } from './Button.tsx'
+import { ConfirmPopover } from './ConfirmPopover.tsx'
+import { keepFocusInDialogs } from './keepFocusInDialogs.ts'
+import { Modal } from './Modal.tsx'
+
+function Memories() {
+  const [isOpen, setOpen] = useState(true)
+  const [isAsking, setAsking] = useState(false)
+  const [hasRow, setHasRow] = useState(true)
+  const remove = () => {
+    setAsking(false)
+    setHasRow(false)
+  }
+  return (
+    <Modal isOpen={isOpen} onOpenChange={setOpen} title="Memories">
+      {hasRow && (
+        <ConfirmPopover
+          isOpen={isAsking}
+          onOpenChange={setAsking}
+          trigger={<Button>Delete</Button>}
+          title="Delete this memory?"
+          body="Agents forget it."
+          actions={[{ label: 'Forget it', variant: 'danger', onPress: remove }]}
+        />
+      )}
+    </Modal>
+  )
+}
+
+it('Escape closes a dialog whose row went with the question about it', async () => {
+  onTestFinished(keepFocusInDialogs())
+  await render(<Memories />)
+  await page.getByRole('button', { name: 'Delete' }).click()
+  await page.getByRole('button', { name: 'Forget it' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Memories' })
+  await expect.element(dialog).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(dialog).not.toBeInTheDocument()
+})
