@@ -41,7 +41,10 @@ export interface ThreadGroupAssignment {
   groupName?: string | undefined
 }
 
-export function setThreadGroupsOnHost(assignments: readonly ThreadGroupAssignment[]): void {
+export function setThreadGroupsOnHost(
+  assignments: readonly ThreadGroupAssignment[],
+  reportFailure = reportCommandFailure,
+): void {
   for (const { threadId, groupId, groupName } of assignments) {
     const thread = getThread(threadId)
     const host = hostAdapterFor(thread)
@@ -49,7 +52,7 @@ export function setThreadGroupsOnHost(assignments: readonly ThreadGroupAssignmen
     const command: ThreadCommand = groupId
       ? { kind: 'set-group', threadId: host.hostId, groupId, groupName: groupName ?? thread.title }
       : { kind: 'clear-group', threadId: host.hostId }
-    tell(host.sendThreadCommand(command), host.pinThread(threadId))
+    tell(host.sendThreadCommand(command), host.pinThread(threadId), reportFailure)
   }
 }
 
@@ -61,6 +64,10 @@ export function setProjectDraftConfigOnHost(projectId: string, lastDraftConfig: 
   return true
 }
 
-function tell(command: Promise<unknown>, afterwards: () => void = () => undefined): void {
-  command.catch(reportCommandFailure).finally(afterwards).catch(reportCommandFailure)
+function tell(
+  command: Promise<unknown>,
+  afterwards: () => void = () => undefined,
+  reportFailure = reportCommandFailure,
+): void {
+  command.catch(reportFailure).finally(afterwards).catch(reportCommandFailure)
 }

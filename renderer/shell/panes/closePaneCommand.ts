@@ -15,5 +15,9 @@ export function closePaneCommand(paneId: string): void {
   closePane(paneId)
   const now = threadsById(useAppStore.getState().threads)
   const left = threads.filter(({ id, groupId }) => groupId && !now.get(id)?.groupId)
-  setThreadGroupsOnHost(left.map(({ id }) => ({ threadId: id })))
+  // The pane is closed either way. A host keeps the candidates of an experiment together, of which a browser knows nothing.
+  setThreadGroupsOnHost(
+    left.map(({ id }) => ({ threadId: id })),
+    () => undefined,
+  )
 }
