@@ -209,6 +209,35 @@ it("doesn't call a Devin profile saved when the host has dropped a part of it", 
   })
 })
 
+const WORK_PROFILE = {
+  id: 'work',
+  driver: 'claude',
+  displayName: 'Work',
+  config: { configDir: '~/.claude-work' },
+  environment: { REGION: { value: 'north', sensitive: false } },
+}
+
+it('saves of a profile only what was changed here, and follows what another window changes', async () => {
+  useSharedSettingsStore.setState({ agentInstances: { work: WORK_PROFILE } })
+  const updateProfile = vi.fn().mockResolvedValue(WORK_PROFILE)
+  const setProfileEnvironment = vi.fn()
+  await show(
+    hostWith({}, { updateProfile, setProfileEnvironment }),
+    <ClaudeSettingsPanel {...propsOf('claude:work')} />,
+  )
+  await page.getByRole('textbox', { name: 'Configuration folder' }).fill('~/.claude-office')
+  const renamed = { ...WORK_PROFILE, displayName: 'Office', environment: {} }
+  useSharedSettingsStore.setState({ agentInstances: { work: renamed } })
+  await expect.element(page.getByRole('textbox', { name: 'Name', exact: true })).toHaveValue('Office')
+  await shows('None yet.')
+
+  await button('Save').click()
+  await expect
+    .poll(() => updateProfile.mock.calls)
+    .toEqual([['work', { config: { configDir: '~/.claude-office' } }]])
+  expect(setProfileEnvironment).not.toHaveBeenCalled()
+})
+
 it('asks before a profile is left with anything unsaved, and not once that is taken back', async () => {
   const left = vi.fn()
   const isAsked = async () => {
@@ -220,14 +249,7 @@ it('asks before a profile is left with anything unsaved, and not once that is ta
     await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
     return true
   }
-  const profile = {
-    id: 'work',
-    driver: 'claude',
-    displayName: 'Work',
-    config: { configDir: '~/.claude-work' },
-    environment: { REGION: { value: 'north', sensitive: false } },
-  }
-  useSharedSettingsStore.setState({ agentInstances: { work: profile } })
+  useSharedSettingsStore.setState({ agentInstances: { work: WORK_PROFILE } })
   await show(hostWith({}), <ClaudeSettingsPanel {...propsOf('claude:work')} />)
 
   const name = page.getByRole('textbox', { name: 'Name', exact: true })

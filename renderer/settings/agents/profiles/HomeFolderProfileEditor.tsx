@@ -29,8 +29,11 @@ type Props = {
 /** The name of a profile, and the folder in which its agent keeps sign-in and sessions. */
 export function HomeFolderProfileEditor({ instance, description, homeDir, isInvalid = false }: Props) {
   const host = useAgentHostAdapter()
-  const [name, setName] = useState(profileName(instance))
-  const [folder, setFolder] = useState(homeDir ?? '')
+  // Until something is typed, both follow the host, where another window may change them.
+  const [typedName, setName] = useState<string>()
+  const [typedFolder, setFolder] = useState<string>()
+  const name = typedName ?? profileName(instance)
+  const folder = typedFolder ?? homeDir ?? ''
   const [saving, run] = usePendingAction()
   const kind = agentProfileKind(instance)
   const hasThreads = useAppStore(({ threads }) =>
@@ -40,7 +43,8 @@ export function HomeFolderProfileEditor({ instance, description, homeDir, isInva
   )
   const isManaged = homeDir === undefined
   const isMoved = !isManaged && folder.trim() !== homeDir
-  const isEdited = isMoved || name.trim() !== profileName(instance)
+  const isRenamed = name.trim() !== profileName(instance)
+  const isEdited = isMoved || isRenamed
   const canSave =
     host.isOnline && name.trim() !== '' && (isManaged || folder.trim() !== '') && (isInvalid || isEdited)
   const needsConfirmation = isMoved && hasThreads && !isInvalid
@@ -57,7 +61,10 @@ export function HomeFolderProfileEditor({ instance, description, homeDir, isInva
       confirmVariant: 'primary',
     } as const
     if (!canSave || (needsConfirmation && !(await askToConfirm(question)))) return
-    const changes = { displayName: name.trim(), ...(!isManaged && { config: { homeDir: folder.trim() } }) }
+    const changes = {
+      ...(isRenamed && { displayName: name.trim() }),
+      ...((isMoved || isInvalid) && { config: { homeDir: folder.trim() } }),
+    }
     await run('save', () => saveProfile(host, instance, changes))
   }
 

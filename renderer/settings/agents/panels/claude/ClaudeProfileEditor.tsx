@@ -62,33 +62,53 @@ export function ClaudeProfileEditor({
     models: modelRowsFrom(config),
     tiers: config.efforts ?? CLAUDE_EFFORT_TIERS,
   }
-  const [name, setName] = useState(stored.name)
-  const [configDir, setConfigDir] = useState(stored.configDir)
-  const [variables, setVariables] = useState(stored.variables)
-  const [models, setModels] = useState(stored.models)
-  const [tiers, setTiers] = useState(stored.tiers)
+  // Only what was changed here. The rest follows the host, where another window may have changed it.
+  const [edits, setEdits] = useState<Partial<ProfileForm>>({})
+  const form = { ...stored, ...edits }
+  const { name, configDir, variables, models, tiers } = form
+  const [entered, before] = [entriesOf(form), entriesOf(stored)]
   const [isSubmitted, setSubmitted] = useState(false)
   const [saving, run] = usePendingAction()
   const kind = agentProfileKind(instance)
   const fault = findEnvironmentFault(variables)
   const canSave = host.isOnline && name.trim() !== '' && configDir.trim() !== ''
 
+  function change<Part extends keyof ProfileForm>(
+    part: Part,
+    next: (now: ProfileForm[Part]) => ProfileForm[Part],
+  ) {
+    setEdits((now) => ({ ...now, [part]: next(now[part] ?? stored[part]) }))
+  }
+
+  /** What was typed since the press on Save is still to be saved. */
+  const settle = (...parts: string[]) =>
+    setEdits((now) =>
+      Object.fromEntries(
+        Object.entries(now).filter(
+          ([part, value]) => !parts.includes(part) || value !== form[part as keyof ProfileForm],
+        ),
+      ),
+    )
+
   async function save() {
-    const stored = await host.setProfileEnvironment({
-      instanceId: instance.id,
-      environment: environmentPayloadFromRows(variables),
-    })
-    // At once: should the rest fail, a renamed secret is no longer where the old rows say.
-    setVariables(environmentRowsFromProfile(stored.environment))
+    if (entered.variables !== before.variables) {
+      const environment = environmentPayloadFromRows(variables)
+      await host.setProfileEnvironment({ instanceId: instance.id, environment })
+      // At once: should the rest fail, a renamed secret is no longer where the old rows say.
+      settle('variables')
+    }
     const { defaultEffort } = config
     await saveProfile(host, instance, {
-      displayName: name.trim(),
-      config: {
-        configDir: configDir.trim(),
-        ...modelChoicesFrom(models, tiers),
-        ...(defaultEffort && { defaultEffort }),
-      },
+      ...(entered.name !== before.name && { displayName: entered.name }),
+      ...(entered.config !== before.config && {
+        config: {
+          configDir: configDir.trim(),
+          ...modelChoicesFrom(models, tiers),
+          ...(defaultEffort && { defaultEffort }),
+        },
+      }),
     })
+    settle(...Object.keys(form))
   }
 
   function handleSubmit() {
@@ -99,9 +119,12 @@ export function ClaudeProfileEditor({
   /** Models and tiers are stored at once; the variables wait for Save. */
   async function applyPreset(preset: ClaudeProfilePreset) {
     const { models: aliases, efforts, modelEfforts, defaultEffort } = preset
-    setModels(modelRowsFrom(preset))
-    setTiers(efforts ?? CLAUDE_EFFORT_TIERS)
-    setVariables(mergePresetEnvironmentRows(preset, variables))
+    setEdits({
+      ...edits,
+      models: modelRowsFrom(preset),
+      tiers: efforts ?? CLAUDE_EFFORT_TIERS,
+      variables: mergePresetEnvironmentRows(preset, variables),
+    })
     const reported = [...windows, ...wsl].find((status) => status.kind === kind)?.capabilities.models
     const hidden = (reported?.map(({ id }) => id) ?? CLAUDE_FALLBACK_MODEL_IDS).filter(
       (id) => id !== 'auto' && !aliases?.some((alias) => alias.id === id),
@@ -118,7 +141,7 @@ export function ClaudeProfileEditor({
   return (
     <PanelForm
       className="space-y-6"
-      isEdited={entriesOf({ name, configDir, variables, models, tiers }) !== entriesOf(stored)}
+      isEdited={JSON.stringify(entered) !== JSON.stringify(before)}
       onSubmit={handleSubmit}
     >
       <PanelSection
@@ -127,12 +150,12 @@ export function ClaudeProfileEditor({
         actions={<SaveButton isDisabled={!canSave} isPending={saving !== undefined} />}
       >
         <div className={FIELD_PAIR_CLASS}>
-          <TextField label={t('Name')} value={name} onChange={setName} />
+          <TextField label={t('Name')} value={name} onChange={(text) => change('name', () => text)} />
           <TextField
             label={t('Configuration folder')}
             className={MONO_FIELD_CLASS}
             value={configDir}
-            onChange={setConfigDir}
+            onChange={(text) => change('configDir', () => text)}
           />
         </div>
       </PanelSection>
@@ -148,7 +171,10 @@ export function ClaudeProfileEditor({
             {CLAUDE_PROFILE_PRESETS.length > 0 && (
               <ClaudeProfilePresetMenu onApply={(preset) => void applyPreset(preset).catch(showFailure)} />
             )}
-            <Button variant="ghost" onPress={() => setVariables([...variables, newEnvironmentRow()])}>
+            <Button
+              variant="ghost"
+              onPress={() => change('variables', (rows) => [...rows, newEnvironmentRow()])}
+            >
               <Plus aria-hidden />
               {t('Add variable')}
             </Button>
@@ -156,7 +182,11 @@ export function ClaudeProfileEditor({
         }
       >
         {variables.map((row) => (
-          <EnvironmentLine key={row.rowId} row={row} {...rowEdits(setVariables, row)} />
+          <EnvironmentLine
+            key={row.rowId}
+            row={row}
+            {...rowEdits((edit) => change('variables', edit), row)}
+          />
         ))}
         {isSubmitted && fault && (
           <FormError
@@ -178,7 +208,9 @@ export function ClaudeProfileEditor({
         actions={
           <Button
             variant="ghost"
-            onPress={() => setModels([...models, { rowId: crypto.randomUUID(), id: '', label: '' }])}
+            onPress={() =>
+              change('models', (rows) => [...rows, { rowId: crypto.randomUUID(), id: '', label: '' }])
+            }
           >
             <Plus aria-hidden />
             {t('Add model')}
@@ -190,7 +222,7 @@ export function ClaudeProfileEditor({
             key={row.rowId}
             row={row}
             tiers={CLAUDE_EFFORT_TIERS.filter((tier) => tiers.includes(tier))}
-            {...rowEdits(setModels, row)}
+            {...rowEdits((edit) => change('models', edit), row)}
           />
         ))}
       </PanelSection>
@@ -202,7 +234,7 @@ export function ClaudeProfileEditor({
           label={t('Effort levels')}
           tiers={CLAUDE_EFFORT_TIERS}
           selected={tiers}
-          onChange={setTiers}
+          onChange={(chosen) => change('tiers', () => chosen)}
         />
       </SettingsRow>
     </PanelForm>
@@ -217,24 +249,24 @@ type ProfileForm = {
   tiers: readonly string[]
 }
 
-/** As one text, to be compared. Rows without an entry and the order of levels make no difference. */
-function entriesOf({ name, configDir, variables, models, tiers }: ProfileForm): string {
+/** As texts, to be compared. Rows without an entry and the order of levels make no difference. */
+function entriesOf({ name, configDir, variables, models, tiers }: ProfileForm) {
   const enabled = CLAUDE_EFFORT_TIERS.filter((tier) => tiers.includes(tier))
-  return JSON.stringify([
-    name.trim(),
-    configDir.trim(),
-    enabled,
-    variables
-      .filter(({ key, value }) => key.trim() || value)
-      .map(({ key, value, sensitive, storedAs }) => [key.trim(), value, sensitive, storedAs]),
-    models
-      .filter(({ id, label }) => id.trim() || label.trim())
-      .map(({ id, label, efforts }) => [
-        id.trim(),
-        label.trim(),
-        efforts && enabled.filter((tier) => efforts.includes(tier)),
-      ]),
-  ])
+  const variableEntries = variables
+    .filter(({ key, value }) => key.trim() || value)
+    .map(({ key, value, sensitive, storedAs }) => [key.trim(), value, sensitive, storedAs])
+  const modelEntries = models
+    .filter(({ id, label }) => id.trim() || label.trim())
+    .map(({ id, label, efforts }) => [
+      id.trim(),
+      label.trim(),
+      efforts && enabled.filter((tier) => efforts.includes(tier)),
+    ])
+  return {
+    name: name.trim(),
+    variables: JSON.stringify(variableEntries),
+    config: JSON.stringify([configDir.trim(), enabled, modelEntries]),
+  }
 }
 
 type RowEdits<Row> = { onChange: (change: Partial<Row>) => void; onRemove: () => void }

@@ -18,7 +18,7 @@ export const CLAUDE_PROFILE_PRESETS: readonly ClaudeProfilePreset[] = []
 
 export function modelRowsFrom({ models = [], modelEfforts = {} }: ModelChoices): ModelRow[] {
   return models.map(({ id, label = '' }) => ({
-    rowId: crypto.randomUUID(),
+    rowId: id,
     id,
     label,
     efforts: modelEfforts[id],

@@ -26,7 +26,12 @@ export function newEnvironmentRow(given: Partial<EnvironmentRow> = {}): Environm
 
 export function environmentRowsFromProfile(environment: ProfileEnvironment = {}): EnvironmentRow[] {
   return Object.entries(environment).map(([key, { value, sensitive }]) =>
-    newEnvironmentRow(sensitive && value ? { key, sensitive, storedAs: key } : { key, sensitive, value }),
+    newEnvironmentRow({
+      rowId: key,
+      key,
+      sensitive,
+      ...(sensitive && value ? { storedAs: key } : { value }),
+    }),
   )
 }
 
