@@ -24,6 +24,9 @@ journey(
     await visit(app, site, 'Bakery shop')
 
     const at = (x: number, y: number) => shownPage(page).click({ position: { x, y } })
+    // Opens it behind this page.
+    await shownPage(page).click({ position: { x: 35, y: 160 }, button: 'middle' })
+    await tab(page, 'Cart').waitFor()
     await at(100, 220)
     await page.keyboard.type('Grüße 1')
     await page.keyboard.press('Backspace')
@@ -40,11 +43,13 @@ journey(
     await page.getByText('1 of 2').waitFor()
     await page.keyboard.press('Escape')
 
+    await press(tab(page, 'Cart'))
     await press(page.getByRole('button', { name: 'Pick an element' }))
     await page.getByRole('button', { name: 'Stop picking' }).waitFor()
     await shownPage(page).hover({ position: { x: 40, y: 40 } })
     await at(40, 40)
-    await page.getByText('#top').waitFor()
+    await page.getByText('#cart').waitFor()
+    await press(tab(page, 'Ordered'))
 
     await page.getByRole('combobox', { name: 'Address' }).fill(`${site}prices`)
     await page.keyboard.press('Enter')
@@ -54,6 +59,10 @@ journey(
     await expect.poll(() => readdirSync(`${world.home}/Downloads`)).toEqual(['prices.csv'])
     await press(tab(page, 'Ordered'))
 
+    await press(page.getByRole('button', { name: 'Open in full window' }))
+    await page.getByRole('button', { name: 'Back to the panel' }).waitFor()
+    await page.keyboard.press('Escape')
+    await page.getByRole('button', { name: 'Back to the panel' }).waitFor({ state: 'detached' })
     const own = await app.nextWindow(async () => {
       await press(page.getByRole('button', { name: 'Open in full window' }))
       const browser = page.getByRole('group', { name: 'Browser' })

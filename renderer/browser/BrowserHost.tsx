@@ -61,6 +61,12 @@ function PlacedBrowser({ mode }: { mode: Exclude<BrowserPlacementMode, 'hidden'>
       )}
       <div
         ref={wrapper}
+        role="presentation"
+        // In a page, in the address and in a menu, the key has its own work.
+        onKeyDown={(event) => {
+          if (!isFloating || event.key !== 'Escape' || event.defaultPrevented) return
+          if (event.currentTarget.contains(event.target as Node)) closeOverlay()
+        }}
         // Every place starts from its own style, and leaves none of the last.
         className={`fixed ${CLASSES[mode]}`}
         style={placeOf(mode, drawerWidth)}
