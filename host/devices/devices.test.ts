@@ -73,14 +73,16 @@ it.skipIf(!adb)(
     const frame = await host.client.get<{ id: string }>(`${base}/frame`)
     await act({ kind: 'tap', frameId: frame.id, x: 0.5, y: 0.25 })
     await act({ kind: 'text', text: "it's a; reboot" })
+    await act({ kind: 'text', text: '5%steep' })
     await act({
       kind: 'control',
       version: 1,
       control: { type: 'openUrl', url: 'https://a.example/?a=1&b=$(id)' },
     })
-    expect(device.ran.slice(-3)).toEqual([
+    expect(device.ran.slice(-4)).toEqual([
       'input tap 500 500',
       String.raw`input text 'it'\''s%sa;%sreboot'`,
+      "input text '5%' && input text 'steep'",
       "am start -a android.intent.action.VIEW -d 'https://a.example/?a=1&b=$(id)'",
     ])
 

@@ -121,8 +121,7 @@ export function createDevicesModule({ agentPath, signals }: HostContext): HostMo
         return {}
       }
       case 'text':
-        // The program takes this mark for a blank, and a blank for the end of the text.
-        await shell(`input text ${quoteForDevice(action.text.replaceAll(' ', '%s'))}`)
+        await shell(typingLine(action.text))
         return {}
     }
   }
@@ -171,3 +170,10 @@ export function createDevicesModule({ agentPath, signals }: HostContext): HostMo
     close: stopListening,
   }
 }
+
+/** The program takes `%s` for a blank, and a blank for the end of the text. One that the user wrote comes in two parts. */
+const typingLine = (text: string): string =>
+  text
+    .split(/(?<=%)(?=s)/)
+    .map((part) => `input text ${quoteForDevice(part.replaceAll(' ', '%s'))}`)
+    .join(' && ')
