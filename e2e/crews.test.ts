@@ -1,7 +1,8 @@
 import { expect } from 'vitest'
 import type { Crew } from '../renderer/contracts/records/threads/threadConfig.ts'
 import { journey } from './harness/journey.ts'
-import { pick } from './steps/crews.ts'
+import { BAKERS, pick } from './steps/crews.ts'
+import { openCrews, openPlugins } from './steps/extensions.ts'
 import { picker } from './steps/picker.ts'
 
 journey(
@@ -67,5 +68,25 @@ journey(
       await expect.poll(timeline).toContain('Night baker did not finish.')
     } else await press(button('Stop'))
     await expect.poll(timeline).toMatch(/cancelled/i)
+  },
+)
+
+journey(
+  'says that a machine is away, not that it has no crews and no plugins',
+  { on: ['browser'], settings: { crews: [BAKERS] }, expectedErrors: [/ERR_|WebSocket connection/] },
+  async (app) => {
+    const { page, press } = app
+    await openPlugins(app)
+    await openCrews(app)
+    const crew = page.getByRole('button', { name: 'Edit Bakers' })
+    await crew.waitFor()
+    await app.restartHost(async () => {
+      await page.getByText("This machine's settings aren't available.").waitFor()
+      await press(page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'Plugins' }))
+      await page.getByText("The host can't be reached.").waitFor()
+      expect(await page.getByText('No plugins yet').count()).toBe(0)
+      await press(page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'Crews' }))
+    })
+    await crew.waitFor()
   },
 )

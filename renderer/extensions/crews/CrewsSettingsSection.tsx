@@ -16,11 +16,13 @@ import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
 import { CREWS_ROWS } from '../../settings/search/rows/extensions.ts'
 import { anchorProps, SettingsPage } from '../../settings/SettingsForm.tsx'
+import { HostSettingsStatus } from '../../settings/widgets/useHostSettingsScope.tsx'
+import { usePairedHostSettingsView } from '../../settings/widgets/usePairedHostSettingsView.ts'
 import {
   useCrewHelperOptions,
   useMachineAgentStatuses,
 } from '../../thread-pane/crews/useCrewHelperOptions.ts'
-import { useCrewsForScope } from '../../thread-pane/crews/useCrewsForScope.ts'
+import { crewScopeOf, useCrewsForScope } from '../../thread-pane/crews/useCrewsForScope.ts'
 import { CrewEditor } from './CrewEditor.tsx'
 import { defaultLeadOf, useLeadProviders } from './useLeadProviders.ts'
 import { copiedCrewName } from './validateCrewDraft.ts'
@@ -28,6 +30,8 @@ import { copiedCrewName } from './validateCrewDraft.ts'
 /** The saved crews of one machine. Threads carry copies of them, so changes here leave running ones alone. */
 export function CrewsSettingsSection({ machineKey }: { machineKey: string }) {
   const { crews, ready, saveCrew, deleteCrew } = useCrewsForScope(machineKey)
+  const { host } = crewScopeOf(machineKey)
+  const hostSettings = usePairedHostSettingsView(host)
   const helperOptions = useCrewHelperOptions(machineKey)
   const statuses = useMachineAgentStatuses(machineKey)
   const [edited, setEdited] = useState<Crew>()
@@ -69,7 +73,9 @@ export function CrewsSettingsSection({ machineKey }: { machineKey: string }) {
           />
         }
       >
-        {crews.length === 0 ? (
+        {host && hostSettings.status !== 'ready' ? (
+          <HostSettingsStatus scope={hostSettings} />
+        ) : crews.length === 0 ? (
           <EmptyState
             icon={Users}
             className="rounded-md border border-dashed border-border py-10"

@@ -26,12 +26,15 @@ type Props = {
   plugins: readonly LocalizedPlugin[]
   hostPlatform: string
   catalog: PluginMarketplace
+  /** The host's plugins couldn't be read. */
+  loadError: boolean
   onOpenPlugin: (name: string) => void
   onOpenEntry: (target: MarketplaceTarget) => void
 }
 
 /** What a host has and what its catalogs offer, in one list. */
-export function PluginsListView({ plugins, hostPlatform, catalog, onOpenPlugin, onOpenEntry }: Props) {
+export function PluginsListView(props: Props) {
+  const { plugins, hostPlatform, catalog, loadError, onOpenPlugin, onOpenEntry } = props
   const host = usePluginHost()
   const installed = useInstalledPlugins()
   const { result, busy, error, run } = catalog
@@ -157,15 +160,18 @@ export function PluginsListView({ plugins, hostPlatform, catalog, onOpenPlugin, 
             </Button>
           </EmptyState>
         ) : (
-          <EmptyState
-            className="py-10"
-            title={installedOnly ? t('No plugin is installed') : t('No plugins yet')}
-            description={t('Add a source to see what it offers.')}
-          >
-            <Button variant="secondary" onPress={() => setShowsSources(true)}>
-              {t('Add a source')}
-            </Button>
-          </EmptyState>
+          !error &&
+          !loadError && (
+            <EmptyState
+              className="py-10"
+              title={installedOnly ? t('No plugin is installed') : t('No plugins yet')}
+              description={t('Add a source to see what it offers.')}
+            >
+              <Button variant="secondary" onPress={() => setShowsSources(true)}>
+                {t('Add a source')}
+              </Button>
+            </EmptyState>
+          )
         ))}
       {groupPluginRows(rows, result.catalogs).map(({ key, label, rows: members }) => {
         const isExpanded = expanded.has(key) || members.length <= ROWS_AT_ONCE

@@ -122,6 +122,7 @@ export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError
           plugins={plugins}
           hostPlatform={hostPlatform}
           catalog={catalog}
+          loadError={loadError}
           onOpenPlugin={(name) => open({ plugin: name })}
           onOpenEntry={(target) => open({ entry: target })}
         />
