@@ -69,31 +69,32 @@ function AddAgentProfileButton({
   onOpenAgentSettings,
 }: Props & { host: MachineHost; statuses: AgentStatus[] }) {
   const { adapter } = host
-  const [harnesses] = useState(listProfileHarnesses)
-  const [isOpen, setOpen] = useState(false)
+  const harnesses = listProfileHarnesses(statuses)
+  // As they were at the press: a form that is being filled in must not lose its agent.
+  const [offered, setOffered] = useState<typeof harnesses>([])
   const profiles = useAgentProfiles()
-  if (!harnesses[0]) return null
+  if (harnesses.length + offered.length === 0) return null
   return (
     <>
       <Button
         size="sm"
         variant="ghost"
         isDisabled={!adapter.isOnline || !adapter.canManageProfiles}
-        onPress={() => setOpen(true)}
+        onPress={() => setOffered(harnesses)}
       >
         <Plus aria-hidden />
         {t('Add profile')}
       </Button>
-      {isOpen && (
+      {offered[0] && (
         <AddProfileForm
-          harnesses={harnesses}
-          initialDriver={harnesses[0].driver}
+          harnesses={offered}
+          initialDriver={offered[0].driver}
           settingsHost={adapter}
           agentInstances={profiles}
           statuses={statuses}
           hostLabel={adapter.machineLabel}
           workspaceIsClientDevice={host.workspaceIsClientDevice}
-          onDismiss={() => setOpen(false)}
+          onDismiss={() => setOffered([])}
           onCreated={(kind) =>
             void refreshProfileKind(adapter, kind).then(() => onOpenAgentSettings(kind), showFailure)
           }

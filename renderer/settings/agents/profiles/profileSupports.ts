@@ -1,4 +1,5 @@
 import type { AgentProfile } from '../../../contracts/records/agents/agentProfile.ts'
+import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import { msg, t } from '../../../frame/text/t.ts'
 import type { AgentHostAdapter } from '../host/createAgentHostAdapter.ts'
 import { OLLAMA_ADDRESS } from '../ollama/ollamaRules.ts'
@@ -139,9 +140,12 @@ export const PROFILE_SUPPORTS: Readonly<Record<string, ProfileSupport>> = Object
   ),
 )
 
-/** The agents whose profiles are made in the dialog. */
-export function listProfileHarnesses(): ProfileHarness[] {
+/** The installed agents whose profiles are made in the dialog. Of another, nothing would lead to the new profile. */
+export function listProfileHarnesses(
+  statuses: readonly Pick<AgentStatus, 'kind' | 'installed'>[],
+): ProfileHarness[] {
   return Object.values(PROFILE_SUPPORTS)
+    .filter(({ driver }) => statuses.some(({ kind, installed }) => installed && kind === driver))
     .flatMap((support) =>
       support.addProfile ? { ...support.addProfile, driver: support.driver, support } : [],
     )
