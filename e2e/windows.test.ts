@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
@@ -60,6 +62,7 @@ journey('asks on the side, in the panel and in a window', { on: ['desktop'], see
   const popOut = async () =>
     (await app.nextWindow(() => button(page, 'Open the side chat in a window').click())).page
   const sideEditor = (of: Page) => sideChat(of).getByRole('textbox')
+  const sideChats = join(app.world.home, '..', 'data', 'side-chats.json')
   await app.openThread(RYE)
   await app.send('/btw ')
   await sideEditor(page).fill('Why')
@@ -102,4 +105,13 @@ journey('asks on the side, in the panel and in a window', { on: ['desktop'], see
   await ask(scripted('Once more', { say: 'Twice.' }))
   await sideChat(page).getByText('Twice.', { exact: true }).waitFor()
   await sideChat(page).getByText('At once.', { exact: true }).waitFor()
+
+  await button(page, 'End the side chat').click()
+  await ask('')
+  window = await popOut()
+  await sideEditor(window).fill('In a window')
+  await expect.poll(() => readFileSync(sideChats, 'utf8')).toContain('In a window')
+  await ask(scripted('At last', { say: 'Done.' }))
+  await sideChat(page).getByText('Done.', { exact: true }).waitFor()
+  await expect.poll(() => sideEditor(page).innerText()).toBe('In a window')
 })

@@ -22,6 +22,8 @@ import { updateSideChatPanelEntry } from './useSideChatPanelStore.ts'
 
 export type SideChatSurface = 'panel' | 'window'
 
+const HAND_OVER_MS = 300
+
 /** A side chat on screen: a draft until its first message, then a thread. Key its component by the entry's id. */
 export function useSideChatSurfaceState(entry: SideChatEntry, surface: SideChatSurface) {
   const { id } = entry
@@ -76,6 +78,12 @@ export function useSideChatSurfaceState(entry: SideChatEntry, surface: SideChatS
       handOver()
     }
   }, [])
+  // The main window can't see what is typed in this one, and a question asked there takes this side chat's place.
+  useEffect(() => {
+    if (surface === 'panel' || autoStart) return undefined
+    const timer = setTimeout(handOverDraft, HAND_OVER_MS)
+    return () => clearTimeout(timer)
+  }, [surface, autoStart, draftContent])
 
   // Quotes are addressed to the side chat, whose composer goes by the thread's id once there is one.
   const hasMail = useComposerInputInboxStore(({ itemsByComposer }) => composerId in itemsByComposer)
