@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 import { hoverUntil } from './steps/hoverUntil.ts'
-import { button, judge, runExperiment, withJudge } from './steps/experiments.ts'
+import { addDecidedExperiment, button, judge, runExperiment, withJudge } from './steps/experiments.ts'
 
 journey(
   'races three candidates, merges the judged winner and discards the rest',
@@ -56,5 +56,20 @@ journey(
     expect(tides.git('show', `${pushed}:tides.txt`)).toBe('1\n2\n3\n')
     await button(app, 'Quick · High · Practice agent').waitFor()
     expect(tides.git('branch', '--list', 'quorvane/*').trim().split('\n')).toHaveLength(3)
+  },
+)
+
+journey(
+  'starts new threads with the crew that has won',
+  { on: ['desktop'], seed: addDecidedExperiment },
+  async (app) => {
+    const { page, press } = app
+    await hoverUntil(button(app, 'Warn of spring tides'), button(app, 'Open experiment'))
+    await press(button(app, 'Open experiment'))
+    await press(button(app, 'Use Bakers for new threads'))
+    // What the host says of the project holds from now on.
+    await app.reload()
+    await app.openDraft('tides')
+    await page.getByRole('button', { name: /Bakers/ }).waitFor()
   },
 )

@@ -1,8 +1,9 @@
+import { PRACTICE_AGENT_KIND } from '../../host/agents/practiceAgent.ts'
 import type { App, AppOptions } from '../harness/withApp.ts'
 import { installForge } from '../world/forge.ts'
 import { installStandInAgent } from '../world/standInAgent.ts'
-import { scripted } from '../world/world.ts'
-import { pick } from './crews.ts'
+import { scripted, type World } from '../world/world.ts'
+import { pick, withBakers } from './crews.ts'
 
 const VERDICT = {
   winner: 2,
@@ -75,4 +76,49 @@ export async function judge(app: App): Promise<void> {
   await app.press(button(app, 'Judge'))
   await app.press(app.page.getByRole('dialog').getByRole('button', { name: 'Judge', exact: true }))
   await app.page.getByRole('dialog', { name: 'We have a winner' }).waitFor()
+}
+
+/** A crew has won, and the other candidate's worktree could not be removed. */
+export async function addDecidedExperiment({ client, projects, addProject }: World) {
+  const { id: projectId } = await addProject(projects.tides.path)
+  const now = new Date().toISOString()
+  const threads = [withBakers, { model: 'steady' }].map((config, index) => ({
+    threadId: `candidate-${index}`,
+    projectId,
+    title: config.model,
+    agentKind: PRACTICE_AGENT_KIND,
+    config,
+    worktreeBranch: `quorvane/experiment-spring-tides-${index + 1}`,
+  }))
+  const candidates = threads.map(({ threadId, agentKind, config, worktreeBranch }, index) => ({
+    threadId,
+    agentKind,
+    agentLabel: 'Practice agent',
+    model: config.model,
+    worktreeBranch,
+    worktreeOwnerToken: threadId,
+    worktreeState: index === 0 ? 'removed' : 'owned',
+  }))
+  const record = {
+    id: 'spring',
+    projectId,
+    title: 'Warn of spring tides',
+    prompt:
+      'Warn the harbour master two days before a spring tide, and say how high the water will stand. '.repeat(
+        8,
+      ),
+    baseBranch: 'main',
+    baseCommit: projects.tides.git('rev-parse', 'HEAD').trim(),
+    status: 'decided',
+    winnerThreadId: 'candidate-0',
+    candidates,
+    createdAt: now,
+    updatedAt: now,
+  }
+  return client.post('/api/experiments/spring/command', {
+    kind: 'create',
+    experimentId: 'spring',
+    record,
+    threads,
+  })
 }

@@ -1,54 +1,13 @@
-import { PRACTICE_AGENT_KIND } from '../../host/agents/practiceAgent.ts'
 import type { Stops } from '../harness/walkStop.ts'
-import { withBakers } from '../steps/crews.ts'
-import { button, composeExperiment, judge, runExperiment, withJudge } from '../steps/experiments.ts'
+import {
+  addDecidedExperiment,
+  button,
+  composeExperiment,
+  judge,
+  runExperiment,
+  withJudge,
+} from '../steps/experiments.ts'
 import { hoverUntil } from '../steps/hoverUntil.ts'
-import type { World } from '../world/world.ts'
-
-/** A crew has won, and the other candidate's worktree could not be removed. */
-async function addDecidedExperiment({ client, projects, addProject }: World) {
-  const { id: projectId } = await addProject(projects.tides.path)
-  const now = new Date().toISOString()
-  const threads = [withBakers, { model: 'steady' }].map((config, index) => ({
-    threadId: `candidate-${index}`,
-    projectId,
-    title: config.model,
-    agentKind: PRACTICE_AGENT_KIND,
-    config,
-    worktreeBranch: `quorvane/experiment-spring-tides-${index + 1}`,
-  }))
-  const candidates = threads.map(({ threadId, agentKind, config, worktreeBranch }, index) => ({
-    threadId,
-    agentKind,
-    agentLabel: 'Practice agent',
-    model: config.model,
-    worktreeBranch,
-    worktreeOwnerToken: threadId,
-    worktreeState: index === 0 ? 'removed' : 'owned',
-  }))
-  const record = {
-    id: 'spring',
-    projectId,
-    title: 'Warn of spring tides',
-    prompt:
-      'Warn the harbour master two days before a spring tide, and say how high the water will stand. '.repeat(
-        8,
-      ),
-    baseBranch: 'main',
-    baseCommit: projects.tides.git('rev-parse', 'HEAD').trim(),
-    status: 'decided',
-    winnerThreadId: 'candidate-0',
-    candidates,
-    createdAt: now,
-    updatedAt: now,
-  }
-  return client.post('/api/experiments/spring/command', {
-    kind: 'create',
-    experimentId: 'spring',
-    record,
-    threads,
-  })
-}
 
 export const stops: Stops = {
   draft: { on: ['desktop'], reach: composeExperiment },

@@ -12,8 +12,10 @@ import type { CrewBinding } from '../../../contracts/records/threads/threadConfi
 import { Button } from '../../../frame/controls/Button.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
+import { setProjectDraftConfigOnHost } from '../../../remote/catalog/intents.ts'
 import { ContentSurface } from '../../../shell/frame/ContentSurface.tsx'
 import { useAppStore } from '../../../state/app/store.ts'
+import { getComposerDraftStore } from '../../../state/drafts/getComposerDraftStore.ts'
 import { crewScopeFor, useCrewsForScope } from '../../../thread-pane/crews/useCrewsForScope.ts'
 
 const MAX_NAME_LENGTH = 40
@@ -31,13 +33,18 @@ export function ExperimentWinnerCrewCard({ project, winner }: { project: Project
 
   function chooseForNewThreads(crew: CrewBinding): void {
     const last = project.lastDraftConfig
-    useAppStore.getState().updateProjectDraftConfig(project.id, {
+    const chosen = {
       ...winner.config,
       ...last,
       agentKind: last?.agentKind || winner.agentKind,
       model: last?.model || winner.config.model,
       crew,
-    })
+    }
+    useAppStore.getState().updateProjectDraftConfig(project.id, chosen)
+    // The host's next list of projects would hold over it, as does what a draft of the project has chosen.
+    setProjectDraftConfigOnHost(project.id, chosen)
+    const drafts = getComposerDraftStore()
+    if (drafts?.selection('project', project.id)) drafts.saveSelection('project', project.id, chosen)
     toast.success(t('New threads of {project} start with this crew.', { project: project.name }))
   }
   const save = () => {
