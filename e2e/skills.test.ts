@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { expect } from 'vitest'
 import { script } from '../host/testing/driveThread.ts'
 import { journey } from './harness/journey.ts'
@@ -7,15 +8,23 @@ journey(
   'switches another agent’s skill, imports it, and has an agent follow it',
   {
     on: ['browser', 'desktop', 'phone'],
+    expectedErrors: [/404/],
     prepare: (place) =>
       writeSkills(place, {
         '.claude/skills/release-notes/SKILL.md': skillFile('release-notes', 'Writes the release notes.'),
       }),
   },
   async (app) => {
-    const { page, press } = app
+    const { page, press, world } = app
     await app.openDraft('bakery')
     await openSkills(app)
+    await press(switchOf(app, 'Turn off release-notes'))
+    await press(switchOf(app, 'Turn on release-notes'))
+    await switchOf(app, 'Turn off release-notes').waitFor()
+
+    // Another window does it first, of which this one hears only when it wants the same.
+    const absolutePath = join(world.home, '.claude/skills/release-notes')
+    await world.client.call('setSkillEnabled', { absolutePath, enabled: false })
     await press(switchOf(app, 'Turn off release-notes'))
     await press(switchOf(app, 'Turn on release-notes'))
     await switchOf(app, 'Turn off release-notes').waitFor()

@@ -100,10 +100,11 @@ export function SkillsSettings({
     setBusyIds((ids) => new Set(ids).add(skill.id))
     try {
       await work()
-      await reload()
     } catch (reason) {
+      // Refused, perhaps, for what another window has done meanwhile.
       showFailure(reason)
     }
+    await reload()
     setBusyIds((ids) => new Set([...ids].filter((id) => id !== skill.id)))
   }
   const setEnabled = (skill: SkillEntry, enabled: boolean) =>
