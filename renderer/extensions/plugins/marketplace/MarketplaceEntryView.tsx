@@ -71,7 +71,7 @@ export function MarketplaceEntryView({
 
   return (
     <div className="mx-auto w-full max-w-180 space-y-4">
-      <Button autoFocus variant="ghost" isDisabled={busy} onPress={onBack}>
+      <Button autoFocus variant="ghost" className="-ms-2.5" isDisabled={busy} onPress={onBack}>
         <ArrowLeft />
         {t('Plugins')}
       </Button>

@@ -58,7 +58,7 @@ export function PluginDetailView({ plugin: localized, hostPlatform, catalogPacka
 
   return (
     <div className="mx-auto w-full max-w-180 space-y-4">
-      <Button autoFocus variant="ghost" onPress={onBack}>
+      <Button autoFocus variant="ghost" className="-ms-2.5" onPress={onBack}>
         <ArrowLeft />
         {t('Plugins')}
       </Button>

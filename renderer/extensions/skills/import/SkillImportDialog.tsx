@@ -287,7 +287,7 @@ function TickBox({ label, description, note, isSelected, isIndeterminate = false
   return (
     <Checkbox {...props} isSelected={isSelected} isIndeterminate={isIndeterminate && !isSelected}>
       <Checkbox.Content className="items-start">
-        <Checkbox.Control>
+        <Checkbox.Control className="mt-0.5">
           <Checkbox.Indicator />
         </Checkbox.Control>
         <span className="min-w-0 text-sm">
