@@ -57,6 +57,7 @@ describe('the search', () => {
     ['is:open', []],
     ['"fix fonts"', [2]],
     ['#2', [2]],
+    [' https://github.com/team/shop/pull/2/ ', [2]],
     ['', [3, 2, 1]],
   ])('finds by %s', (query, numbers) => {
     expect(shown(entries, query)).toEqual(numbers)

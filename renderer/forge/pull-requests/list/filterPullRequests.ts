@@ -89,8 +89,11 @@ export function filterAndSortPullRequests(
 
 const isDraft = (pr: PrSummary) => pullRequestDisplayState(pr) === 'draft'
 
-/** Understands `label:`, `author:` and `is:draft`; everything else has to stand somewhere in the row. */
+/** Understands an address, `label:`, `author:` and `is:draft`; everything else has to stand somewhere in the row. */
 export function parsePullRequestQuery(query: string): (entry: PrListEntry) => boolean {
+  const address = normalizePullRequestUrl(query.trim())
+  if (address) return ({ summary }) => normalizePullRequestUrl(summary.pr.url) === address
+
   const terms: string[] = []
   const labels: string[] = []
   const authors: string[] = []
