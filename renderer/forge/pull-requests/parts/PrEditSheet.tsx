@@ -45,10 +45,10 @@ export function PrEditSheet(props: Props) {
           maxRows={props.maxRows}
         />
         <div className="grid grid-cols-2 gap-2">
-          <Button variant="ghost" isDisabled={isSaving} onPress={onCancel}>
+          <Button fullWidth variant="ghost" isDisabled={isSaving} onPress={onCancel}>
             {t('Cancel')}
           </Button>
-          <Button isPending={isSaving} isDisabled={saveDisabled} onPress={onSave}>
+          <Button fullWidth isPending={isSaving} isDisabled={saveDisabled} onPress={onSave}>
             {t('Save')}
           </Button>
         </div>

@@ -122,7 +122,7 @@ function ActionSheet({ label, sections, trigger }: Props) {
           {sections.map((section, index) => (
             <div key={section.id} role="group" aria-label={section.title ?? label}>
               {index > 0 && <Separator />}
-              {section.title && (
+              {section.title && section.title !== label && (
                 <div className="px-2 pt-2 text-xs font-medium text-muted">{section.title}</div>
               )}
               {section.items.map((item) => (
