@@ -130,7 +130,8 @@ function SegmentedTabsHighlight({ active, radius }: { active: string; radius: st
     if (!row) return undefined
     const measure = () => {
       const tab = findTab(row, active)
-      if (!tab) return
+      // What is open may have no tab, as a page that was reached by a menu.
+      if (!tab) return setPlace(undefined)
       const next = {
         left: tab.offsetLeft,
         top: tab.offsetTop,
