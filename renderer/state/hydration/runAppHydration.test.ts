@@ -92,6 +92,14 @@ describe('the start of a window', () => {
     undo()
   })
 
+  it('closes none on a host that works for other clients too', async () => {
+    vi.mocked(isManagedRootHost).mockReturnValue(true)
+    host.getThreadSnapshots = async () => [{ ...snapshot('hidden'), status: 'needs_approval' }]
+    const { undo } = await hydrate(true)
+    expect(closed).toEqual([])
+    undo()
+  })
+
   it('closes none when it does not know what other windows show', async () => {
     host.getSideChatThreadIds = async () => Promise.reject(new Error('busy'))
     const { seen, undo } = await hydrate(true)

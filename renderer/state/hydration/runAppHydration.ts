@@ -95,10 +95,11 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
     if (!run.isCurrent) return
     const kept = threadsToKeepRunning(store().view, listExperiments())
     const known = new Set(store().threads.map(({ id }) => id))
-    for (const { threadId, status } of snapshots) {
-      // The host works on for other clients too: a reload of this window must not cut their turns short.
-      if (preserveHostOwnedRootRows && isActiveThreadStatus(status)) continue
-      if (!areSideChatsKnown || !known.has(threadId) || kept.has(threadId)) continue
+    // A host that works on for other clients lets idle agents go by itself. What they ask, or run in the background,
+    // must not end with the start of a window.
+    const mayClose = areSideChatsKnown && !preserveHostOwnedRootRows
+    for (const { threadId } of mayClose ? snapshots : []) {
+      if (!known.has(threadId) || kept.has(threadId)) continue
       callHost('closeThread', { threadId }).catch(reportHydrationFailure)
     }
     startTransition(() => {
