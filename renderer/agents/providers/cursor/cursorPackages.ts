@@ -39,14 +39,17 @@ export const canUpdateCursorSdk = (status: AgentStatus): boolean => sdkManagerOf
 
 export function cursorRuntimes(status: AgentStatus): ProviderRuntime[] {
   const { acpInstalled, acpVersion, sdkInstalled, sdkVersion } = cursorRuntimeStatus(status)
+  const program: ProviderRuntime = {
+    id: 'acp',
+    label: 'Cursor',
+    installed: acpInstalled,
+    installedVersion: acpVersion,
+    channel: { kind: 'agent-binary' },
+  }
+  // Some hosts never run the package.
+  if (status.unusedSettings?.includes('structuredRuntime')) return [program]
   return [
-    {
-      id: 'acp',
-      label: 'Cursor',
-      installed: acpInstalled,
-      installedVersion: acpVersion,
-      channel: { kind: 'agent-binary' },
-    },
+    program,
     {
       id: 'sdk',
       label: 'Cursor SDK',

@@ -6,7 +6,8 @@ import { expect, it, onTestFinished } from 'vitest'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { remoteServers } from '../../../remote/servers/state.ts'
 import type { RemoteServer } from '../../../remote/servers/types.ts'
-import { findCatalogEntry } from './agentCatalog.ts'
+import { AgentStatusSchema } from '../../../contracts/records/agents/agentStatus.ts'
+import { catalogInstallOptions, findCatalogEntry } from './agentCatalog.ts'
 
 const LINUX: ProjectLocation = { kind: 'wsl', distro: 'Debian', linuxPath: '/', uncPath: '\\\\wsl$' }
 const commandFor = (kind: string, location: ProjectLocation) =>
@@ -55,4 +56,23 @@ it('writes the command for the system of the machine, not of this window', () =>
     /^if \(Get-Command winget .* elseif .* else \{ throw 'No supported installer found. Install WinGet or Node/,
   )
   expect(commandFor('devin', LINUX)).toBeUndefined()
+})
+
+it.each([
+  ['runs both', false, [], ['both', 'acp', 'sdk']],
+  ['runs both', true, [], ['sdk']],
+  ['never runs the SDK', false, ['structuredRuntime'], ['acp']],
+  ['never runs the SDK', true, ['structuredRuntime'], []],
+])('offers of Cursor what a host that %s has a use for', (_host, installed, unusedSettings, offered) => {
+  const status = AgentStatusSchema.parse({
+    kind: 'cursor',
+    label: 'Cursor',
+    authState: 'unknown',
+    capabilities: {},
+    installed,
+    unusedSettings,
+  })
+  const project = { id: 'p', name: 'p', createdAt: '', location: LINUX }
+  const options = catalogInstallOptions(findCatalogEntry('cursor')!, status, project)
+  expect(options.map(({ id }) => id)).toEqual(offered)
 })

@@ -24,6 +24,7 @@ export const CURSOR_RUNTIME_SLOTS: AgentRuntimeSlots = {
     },
     {
       id: 'sdk',
+      chosenBy: 'structuredRuntime',
       badge: 'SDK',
       installedTag: msg('SDK installed'),
       notInstalledTag: msg('SDK not installed'),

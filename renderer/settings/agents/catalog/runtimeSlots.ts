@@ -26,6 +26,8 @@ export type RuntimeSlot = InstallOption & {
   badge: string
   installedTag: Message
   notInstalledTag: Message
+  /** The agent setting that chooses it. A host without use for that never runs it. */
+  chosenBy?: string
   detect?: (status: AgentStatus) => SlotState
   sourceLabel?: typeof installSourceLabel
   update?: {
@@ -54,12 +56,18 @@ export function slotState(slot: RuntimeSlot, status: AgentStatus | undefined): S
   return (status && (slot.detect?.(status) ?? status.runtimeVariants?.[slot.id])) ?? { installed: false }
 }
 
+export function usableRuntimes(slots: AgentRuntimeSlots | undefined, status: AgentStatus | undefined) {
+  const { runtimes = [] } = slots ?? {}
+  return runtimes.filter(({ chosenBy }) => !chosenBy || !status?.unusedSettings?.includes(chosenBy))
+}
+
 /** The preferred one first: all at once, while all are missing. */
 export function slotInstallOptions(
-  { runtimes, bundle, unifiedAgent }: AgentRuntimeSlots,
+  slots: AgentRuntimeSlots,
   status: AgentStatus | undefined,
 ): InstallOption[] {
-  const missing = runtimes.filter((slot) => !slotState(slot, status).installed)
+  const { runtimes, bundle, unifiedAgent } = slots
+  const missing = usableRuntimes(slots, status).filter((slot) => !slotState(slot, status).installed)
   if (missing.length < runtimes.length) return missing
   return unifiedAgent ? [bundle] : [bundle, ...missing]
 }

@@ -18,7 +18,7 @@ import { AgentRuntimeVersionsList } from '../actions/AgentRuntimeVersionsList.ts
 import { installAgent, updateRuntimeSlot } from '../actions/installAgent.ts'
 import { programSubject } from '../actions/usePendingActions.ts'
 import { type AgentCatalogEntry, catalogInstallOptions, catalogLabel } from '../catalog/agentCatalog.ts'
-import { type InstallOption, slotState, summarizeRuntimes } from '../catalog/runtimeSlots.ts'
+import { type InstallOption, slotState, summarizeRuntimes, usableRuntimes } from '../catalog/runtimeSlots.ts'
 import type { MachineHost } from '../host/useMachineHost.ts'
 import { AgentCard, type CardContext, CardSignIn, InstalledMark, LinkButton } from './AgentCard.tsx'
 
@@ -83,7 +83,7 @@ export function NativeAgentCard({
     if (runtimeSlots) return <span>{summarizeRuntimes(runtimeSlots, installed)}</span>
     return installed.version && <span>v{installed.version}</span>
   }
-  const slotTags = runtimeSlots?.unifiedAgent ? [] : (runtimeSlots?.runtimes ?? [])
+  const slotTags = runtimeSlots?.unifiedAgent ? [] : usableRuntimes(runtimeSlots, status)
   return (
     <AgentCard
       icon={<AgentProviderIcon kind={kind} fallbackLabel={label} className="size-5" />}
