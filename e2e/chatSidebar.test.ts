@@ -36,7 +36,13 @@ journey(
     await panel.getByLabel('Search chats').fill('shop')
     await panel.keyboard.press('Enter')
     await panel.getByText('That was the tour.').waitFor()
+    // Their screens are the app's.
+    const leadsElsewhere = panel.getByRole('button', { name: /^(Fork from here|Review changes|README\.md)/ })
+    expect(await leadsElsewhere.allInnerTexts()).toEqual([])
     await press(panel.getByRole('button', { name: 'New chat', exact: true }))
+    await panel.getByRole('heading', { name: 'Quorvane' }).waitFor()
+    // They would take what is written along to a draft that this page never shows.
+    expect(await panel.getByRole('button', { name: /^Switch project/ }).count()).toBe(0)
     const prompt = scripted('Hello from the side', {
       delegate: 'Look around',
       steps: [{ say: 'All quiet.' }],

@@ -22,7 +22,9 @@ const ALIGNMENTS = { left: 'mr-auto', center: 'mx-auto', right: 'ml-auto' }
 export function ThreadDraftView(props: ThreadDraftViewProps) {
   const { project, compact, paneId, hideHero, quickComposer, droppableRef } = props
   const isPhone = useCompactLayout()
-  const hasNewsLine = useSharedSettingsStore((settings) => settings.newsLineEnabled)
+  // A page that is only a chat has one project, and none of the places to which the news lead.
+  const isWholeApp = !props.chatOnly
+  const hasNewsLine = useSharedSettingsStore((settings) => settings.newsLineEnabled) && isWholeApp
   const { liftOffset } = useKeyboardOffset()
   // Elsewhere the composer stands at the bottom, as in a thread.
   const isCentred = !isPhone && !hideHero && !quickComposer
@@ -54,7 +56,7 @@ export function ThreadDraftView(props: ThreadDraftViewProps) {
       <h1 className={compact ? 'text-[clamp(1.375rem,2vw,1.875rem)]' : 'text-[clamp(1.875rem,3vw,3.125rem)]'}>
         <ProductWordmark />
       </h1>
-      {!hasHeader && <DraftProjectSwitcher variant="hero" {...switching} />}
+      {!hasHeader && isWholeApp && <DraftProjectSwitcher variant="hero" {...switching} />}
       {hasNewsLine && (
         <div className="mt-1 h-row w-full max-w-2xl">
           <Suspense>

@@ -3,6 +3,7 @@ import { isHomeProjectId, type Project } from '../../contracts/records/projects/
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost, isSideChatOrThreadWindow } from '../../runtime/bridge.ts'
+import { isChatSidebarSurface } from '../../runtime/hostObjects.ts'
 import type { FilesRootContext } from '../../state/files/filesRoot.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { useProjectTreeStore } from '../../state/files/useProjectTreeStore.ts'
@@ -26,6 +27,8 @@ type Inputs = {
 export function createChatPaneFileActions(inputs: Inputs): ChatPaneFileActions {
   const { project, targetContext, projectRootNames, onOpenProjectRelativePath } = inputs
   const { projectLocation } = targetContext
+  // That page has nothing that could show a file.
+  if (isChatSidebarSurface()) return {}
   const isHome = isHomeProjectId(project.id)
   const relative = (path: string) => toProjectRelativePath(path, projectLocation)
 

@@ -7,6 +7,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 import { useThreadForkStore } from '../../threads/actions/useThreadForkStore.ts'
 import { isSideChatOrThreadWindow } from '../../runtime/bridge.ts'
+import { isChatSidebarSurface } from '../../runtime/hostObjects.ts'
 
 type Props = { threadId: string; itemId: string; startedAt?: number; alwaysVisible?: boolean }
 
@@ -22,7 +23,8 @@ export function ForkFromTurnButton({ threadId, itemId, startedAt, alwaysVisible 
           ?.anchorItemId,
   )
   // The dialog, and the fork, are the main window's.
-  if (!canFork || isSideChatThread(threadId) || isSideChatOrThreadWindow()) return null
+  const isElsewhere = isSideChatOrThreadWindow() || isChatSidebarSurface()
+  if (!canFork || isSideChatThread(threadId) || isElsewhere) return null
   return (
     <IconButton
       size="sm"

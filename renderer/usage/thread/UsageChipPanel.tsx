@@ -1,6 +1,7 @@
 import { Gauge, X } from 'lucide-react'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { t } from '../../frame/text/t.ts'
+import { isChatSidebarSurface } from '../../runtime/hostObjects.ts'
 import { ThreadDock, ThreadDockBody } from '../../thread-pane/docks/kit/ThreadDock.tsx'
 import { ThreadDockHeader } from '../../thread-pane/docks/kit/ThreadDockHeader.tsx'
 import { ThreadDockIconButton } from '../../thread-pane/docks/kit/ThreadDockIconButton.tsx'
@@ -25,14 +26,16 @@ export function UsageChipPanel({ thread, onClose }: { thread: Thread; onClose: (
         countLabel={label}
         actions={
           <>
-            <Button
-              size="sm"
-              variant="ghost"
-              aria-label={t('Usage details of {label}', { label })}
-              onPress={openDetails}
-            >
-              {t('Details')}
-            </Button>
+            {!isChatSidebarSurface() && (
+              <Button
+                size="sm"
+                variant="ghost"
+                aria-label={t('Usage details of {label}', { label })}
+                onPress={openDetails}
+              >
+                {t('Details')}
+              </Button>
+            )}
             <ThreadDockIconButton danger label={t('Close usage')} tooltip={t('Close')} onPress={onClose}>
               <X />
             </ThreadDockIconButton>

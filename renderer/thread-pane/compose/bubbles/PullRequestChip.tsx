@@ -8,6 +8,7 @@ import {
   FLOATING_PILL_CLASS,
   FLOATING_ROUND_BUTTON_CLASS,
 } from '../../../shell/chrome/floatingGlass.ts'
+import { isChatSidebarSurface } from '../../../runtime/hostObjects.ts'
 import { folderStatus } from '../../../state/git/folderStatus.ts'
 import { targetPrKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
@@ -39,6 +40,8 @@ export function PullRequestChip({ projectId, worktreePath, worktreeName, compact
   const pullRequest =
     known?.state !== 'closed' && (known?.state !== 'merged' || worktreePath) ? known : undefined
   if (!hasChanges && !worktreePath && !pullRequest && !status?.mergeInProgress) return null
+  // That page has no review to open.
+  if (isChatSidebarSurface()) return null
 
   const badge =
     pullRequest &&
