@@ -43,7 +43,7 @@ export function describeSync({
               syncedHosts,
             },
           )),
-    skipped && t('Not shared there: {skipped}.', { skipped }),
+    skipped && t('Not shared with {skipped}: memory or its sharing is off there.', { skipped }),
     failed && t('Failed: {failed}.', { failed }),
   ]
   return { kind: skipped || failed ? 'warning' : 'success', text: texts.filter(Boolean).join(' ') }
