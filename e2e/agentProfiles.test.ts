@@ -77,7 +77,7 @@ journey(
     await press(button('Add variable'))
     await page.getByLabel('Variable name').fill('REGION')
     await page.getByLabel('Value of REGION').fill('north')
-    await app.restartHost()
+    await app.restartHost(() => page.getByText(/ is offline\.$/).waitFor())
     await page.getByRole('switch', { name: 'Chrome integration', disabled: false }).waitFor()
     await press(button('Save'))
     await page.getByText('Saved Work.').waitFor()

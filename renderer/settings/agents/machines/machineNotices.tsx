@@ -2,11 +2,14 @@ import { TriangleAlert } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { t } from '../../../frame/text/t.ts'
+import { useOnlineGeneration } from '../../../remote/servers/useOnlineGeneration.ts'
 import type { SettingsMachine } from './buildSettingsMachines.ts'
 import { useSettingsMachines, useSettingsMachineSelectionStore } from './useSettingsMachines.ts'
 
 export function OfflineMachineNotice({ machine }: { machine: SettingsMachine }) {
-  if (machine.status !== 'offline') return null
+  // A browser's own host counts as online, for there would be no page without it. It may be away since.
+  const isAway = useOnlineGeneration(machine.desktopId) === undefined && machine.ref.host === 'local'
+  if (machine.status !== 'offline' && !(machine.desktopId && isAway)) return null
   return <p className="text-xs text-muted">{t('{machine} is offline.', { machine: machine.label })}</p>
 }
 

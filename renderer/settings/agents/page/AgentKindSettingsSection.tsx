@@ -14,7 +14,7 @@ import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { useLoaded } from '../../../frame/util/useLoaded.ts'
-import { useHostSetting } from '../../../remote/settings/hostSettings.ts'
+import { useHostSetting, useHostSettings } from '../../../remote/settings/hostSettings.ts'
 import { SettingsPage } from '../../SettingsForm.tsx'
 import { updateRegistryAgent } from '../actions/registryActions.ts'
 import { programSubject, registrySubject, usePendingActions } from '../actions/usePendingActions.ts'
@@ -67,6 +67,8 @@ function KindPage({ host, agentKind: kind, onOpenProfile }: Props & { host: Mach
   const profile = Object.values(useAgentProfiles()).find((each) => agentProfileKind(each) === kind)
   const isDisabled =
     useHostSetting(client.connectionKey, 'disabledAgents').includes(kind) || profile?.enabled === false
+  const hostSettings = useHostSettings(client.connectionKey)?.settings
+  const isKnown = !client.connectionKey || hostSettings !== undefined
   const canEdit = useCanEditAgentSettings()
 
   const Panel = AGENT_PANELS[normalizeProviderKind(kind)]
@@ -162,9 +164,10 @@ function KindPage({ host, agentKind: kind, onOpenProfile }: Props & { host: Mach
         </span>
       }
       description={
-        isDisabled
+        isKnown &&
+        (isDisabled
           ? t("Switched off: new threads aren't offered this agent.")
-          : t('Switched on: new threads can use this agent.')
+          : t('Switched on: new threads can use this agent.'))
       }
       actions={
         <>
