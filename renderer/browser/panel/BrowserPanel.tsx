@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
@@ -10,6 +10,7 @@ import { BrowserDownloadsPage } from '../internal/BrowserDownloadsPage.tsx'
 import { BrowserPasswordsPage } from '../internal/BrowserPasswordsPage.tsx'
 import { BrowserMirrorView } from '../pages/BrowserMirrorView.tsx'
 import { BrowserPageHost, PagePreview } from '../pages/BrowserPageHost.tsx'
+import { focusPage } from '../pages/focusPage.ts'
 import { useBrowserElementPicker } from '../picker/useBrowserElementPicker.ts'
 import { useBrowserFindStore } from '../stores/useBrowserFindStore.ts'
 import { BrowserEmptyState } from '../tabs/BrowserEmptyState.tsx'
@@ -82,8 +83,13 @@ function PageArea({ isShown, preview }: { isShown: boolean; preview: string | nu
   const residentTabs = useBrowserTabsStore((state) => state.residentTabs)
   const activeTabId = useBrowserTabsStore((state) => state.activeTabId)
   const active = useBrowserTabsStore(({ tabs }) => tabs.find(({ tabId }) => tabId === activeTabId))
+  const area = useRef<HTMLDivElement>(null)
+  // Who has typed in the last page goes on in this one.
+  useLayoutEffect(() => {
+    if (area.current?.contains(document.activeElement)) focusPage(area.current, activeTabId)
+  }, [activeTabId])
   return (
-    <div className="relative min-h-0 flex-1 overflow-hidden">
+    <div ref={area} className="relative min-h-0 flex-1 overflow-hidden">
       {isNative &&
         residentTabs
           .filter(({ internalPage }) => !internalPage)

@@ -15,6 +15,7 @@ import { callHost } from '../../runtime/bridge.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { completeAddress, isSearchAddress, normalizeBrowserAddress } from '../address.ts'
 import { runBrowserNavigation } from '../commands.ts'
+import { focusPage } from '../pages/focusPage.ts'
 import { addressRows, type BrowserAddressSuggestion } from './addressRows.ts'
 
 const SUGGEST_DEBOUNCE_MS = 110
@@ -72,7 +73,7 @@ export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewC
     const url = value ?? normalizeBrowserAddress(typed ?? '')
     if (!url || !activeTabId) return
     runBrowserNavigation(activeTabId, () => callHost('browserNavigate', { tabId: activeTabId, url }))
-    input.current?.blur()
+    focusPage(input.current, activeTabId)
   }
 
   const handleKey = (event: KeyboardEvent) => {
@@ -81,7 +82,7 @@ export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewC
     else if (event.key === 'Escape') {
       event.stopPropagation()
       if (isOpen) clearRows()
-      else input.current?.blur()
+      else focusPage(input.current, activeTabId)
     } else if (isOpen && (event.key === 'ArrowDown' || event.key === 'ArrowUp')) {
       event.preventDefault()
       const { length } = rows
@@ -179,7 +180,7 @@ function SuggestionPopup(props: {
       id="browser-address-rows"
       role="listbox"
       aria-label={t('Suggestions')}
-      className="menu-popover fixed z-(--z-index-overlay) flex flex-col p-1"
+      className="menu-popover @container fixed z-(--z-index-overlay) flex flex-col p-1"
       style={place}
     >
       {rows.map(({ kind, label, detail, value }, index) => (
@@ -198,8 +199,9 @@ function SuggestionPopup(props: {
         >
           <RowIcon kind={kind} value={value} />
           <span className="min-w-0 flex-1 truncate">{label}</span>
+          {/* Side by side in little room, neither could be told from those of the next row. */}
           {detail && detail !== label && (
-            <span className="max-w-[50%] truncate text-xs text-muted">{detail}</span>
+            <span className="max-w-[50%] truncate text-xs text-muted @max-[320px]:hidden">{detail}</span>
           )}
         </button>
       ))}
