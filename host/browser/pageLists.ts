@@ -12,7 +12,8 @@ export const LISTS_SCRIPT = `(() => {
     const { offsetWidth, offsetHeight } = choice
     const look = {
       appearance: 'base-select', 'box-sizing': 'border-box', 'min-height': '0', 'padding-block': '0',
-      'align-items': 'center', width: offsetWidth + 'px', height: offsetHeight + 'px', transition: 'none',
+      'align-items': 'center', 'white-space': 'nowrap', overflow: 'clip', transition: 'none',
+      width: offsetWidth + 'px', height: offsetHeight + 'px',
     }
     const before = Object.keys(look).map((name) => [name, style.getPropertyValue(name), style.getPropertyPriority(name)])
     const hadStyle = choice.hasAttribute('style')
