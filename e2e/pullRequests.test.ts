@@ -141,8 +141,14 @@ describe.skipIf(!hasGh)('pull requests', () => {
         .getByRole('alert')
         .getByText(/Run gh auth login/)
         .waitFor()
-      await page.getByText('Load one font less').waitFor()
+      await press(page.getByText('Load one font less'))
+      const again = page.getByRole('button', { name: 'Try again' })
+      await again.waitFor()
       forge.signIn()
+      await press(again)
+      // What was said of the first try is over, also in the corner.
+      await page.getByRole('heading', { name: 'Conversation' }).waitFor()
+      if (app.setting === 'phone') await page.goBack()
       await press(page.getByRole('button', { name: 'Refresh' }))
       await expect.poll(() => page.getByRole('alert').count()).toBe(0)
     },

@@ -72,14 +72,17 @@ export function usePrContent({ projectId, prKey, prNumber, location, enabled }: 
     if (shown === null) return undefined
 
     let isWanted = true
+    let failure: string | undefined
     const wanted = { projectId, prKey, prNumber, cacheKey, location, source: shown?.source, headSha }
     void loadPrContent(wanted, () => isWanted).then((outcome) => {
       if (!isWanted || !outcome) return
       setLast({ load, request, headSha, ...outcome, cached: outcome.isLoaded && outcome.cached })
-      if (!outcome.isLoaded) toast.danger(outcome.loadError)
+      if (!outcome.isLoaded) failure = toast.danger(outcome.loadError)
     })
     return () => {
       isWanted = false
+      // The next load has its own outcome.
+      if (failure) toast.close(failure)
     }
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- the load stands for what it is made of
   }, [load])

@@ -1,7 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import type { ProcedurePayload, ProcedureResult } from '../../../contracts/procedures/catalogue.ts'
-import { translateErrorMessage } from '../../../frame/text/describeError.ts'
-import { toast } from '../../../frame/toast/toast.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import {
   absorbFingerprints,
@@ -90,7 +89,7 @@ function useHostMarks(scopeKey: string, forge: ForgeParameters | undefined): PrV
       (answer) => isCurrent() && hold({ loading: false, ...(answer && { answer }) }),
       (error: unknown) => {
         if (!isCurrent()) return
-        toast.danger(translateErrorMessage(error))
+        showFailure(error)
         hold({ loading: false })
       },
     )
