@@ -40,8 +40,9 @@ describe.skipIf(!hasGh)('reviews', () => {
       })
       await press(page.getByRole('button', { name: 'Review 1', exact: true }))
       const form = page.getByRole('dialog', { name: 'Your review' })
-      await form.getByRole('textbox').fill('Nearly there.')
       await press(form.getByText('Something must change before the merge.'))
+      await form.getByText('Write a comment first.').waitFor()
+      await form.getByRole('textbox').fill('Nearly there.')
       await press(form.getByRole('button', { name: 'Send review' }))
       // The window takes its host for lost first.
       await form.waitFor({ state: 'detached', timeout: 90_000 })

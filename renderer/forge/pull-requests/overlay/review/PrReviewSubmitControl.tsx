@@ -187,6 +187,11 @@ export function PrReviewSubmitControl(props: Props) {
             </Radio>
           ))}
         </RadioGroup>
+        {decision === 'request-changes' && body.trim() === '' && (
+          <p role="status" className="text-xs text-warning">
+            {t('forge.bodyRequired')}
+          </p>
+        )}
         <FormError text={error} />
         <div className="flex justify-end gap-2">
           <Button variant="ghost" isDisabled={isSending} onPress={() => setOpen(false)}>
