@@ -22,6 +22,11 @@ journey(
     await app.openThread(world.threads.finished)
     await openBrowser(app)
     await visit(app, site, 'Bakery shop')
+    await page.keyboard.press('Control+T')
+    await page.locator('.quorvane-browser-tab').nth(1).waitFor()
+    await page.keyboard.press('Control+L')
+    await page.getByRole('combobox', { name: 'Address' }).and(page.locator(':focus')).waitFor()
+    await press(tab(page, 'Bakery shop'))
 
     const at = (x: number, y: number) => shownPage(page).click({ position: { x, y } })
     // Opens it behind this page.
@@ -92,7 +97,8 @@ journey(
     await page.keyboard.type('Rye')
     await tab(page, 'Rye').waitFor()
     await app.reload()
-    await openBrowser(app).catch(() => undefined)
+    // A phone comes back to its page, the panel of a wide window is closed.
+    if (app.setting === 'browser') await openBrowser(app)
     await press(page.getByRole('button', { name: 'Reload', exact: true }))
     await tab(page, 'Bakery shop').waitFor()
     await shownPage(page).waitFor()
