@@ -84,7 +84,8 @@ export function DeviceLiveScreen(props: DeviceLiveScreenProps) {
         {status !== 'streaming' && (
           <p
             role="status"
-            className={`absolute inset-0 grid place-items-center p-4 text-center ${status === 'error' ? 'text-danger' : 'text-white/80'}`}
+            // The last picture stays, and may be as bright as the text.
+            className={`absolute inset-0 grid place-items-center bg-black/70 p-4 text-center ${status === 'error' ? 'text-danger' : 'text-white/80'}`}
           >
             {statusText(status)}
           </p>
