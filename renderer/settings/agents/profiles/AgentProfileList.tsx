@@ -34,7 +34,9 @@ export function AgentProfileList({
 }: Props) {
   const host = useAgentHostAdapter()
   const profiles = useAgentProfiles()
-  const hasRemoteError = useRemoteAgentProfiles(host.connectionKey)?.error !== undefined
+  const remote = useRemoteAgentProfiles(host.connectionKey)
+  const hasRemoteError = remote?.error !== undefined
+  const isKnown = !host.connectionKey || remote?.profiles !== undefined
   const [isAdding, setAdding] = useState(false)
   const [refreshing, runRefresh] = usePendingAction()
   const [removingKind, runRemoval] = usePendingAction()
@@ -43,7 +45,7 @@ export function AgentProfileList({
   if (!host.canManageProfiles) return null
 
   const { driver, addProfile, RowSubtitle } = support
-  const isLocked = !host.isOnline || hasRemoteError
+  const isLocked = !host.isOnline || hasRemoteError || !isKnown
   const shown = Object.values(profiles)
     .filter((profile) => profile.driver === driver && profile.enabled !== false)
     .toSorted((a, b) => profileName(a).localeCompare(profileName(b)))
@@ -110,7 +112,7 @@ export function AgentProfileList({
       }
     >
       {hasRemoteError && <Warning>{t("The profiles of this machine couldn't be read.")}</Warning>}
-      {!hasRemoteError && shown.length === 0 && !isAdding && <Hint>{t('No profiles yet.')}</Hint>}
+      {!hasRemoteError && isKnown && shown.length === 0 && !isAdding && <Hint>{t('No profiles yet.')}</Hint>}
       {shown.length > 0 && (
         <ul className={LIST_CLASS}>
           {shown.map((profile) => {
