@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vite
 import { startTestHost, type TestHost } from '../../../host/testing/startTestHost.ts'
 import { PROTOCOL_VERSION } from '../../contracts/wire/names.ts'
 import { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { publishManagedAuthority, resetManagedAuthority } from '../../runtime/managed/authority.ts'
 import { createTestWebStorage } from '../../state/testWebStorage.ts'
 import { closeRemoteServerEventSocket } from '../connect/eventSocket.ts'
 import { rehydrateRemoteServers, remoteServers } from '../servers/state.ts'
@@ -37,6 +38,7 @@ beforeEach(async () => {
 })
 afterEach(() => {
   for (const { desktopId } of state().servers) closeRemoteServerEventSocket(desktopId)
+  resetManagedAuthority()
   vi.unstubAllGlobals()
   vi.stubGlobal('localStorage', storage)
   delete globalThis.quorvane
@@ -125,6 +127,14 @@ it('refuses a link that was used before', async () => {
   const link = invitation()
   await pairServer(link)
   await expect(pairServer(link)).rejects.toMatchObject({ status: 401 })
+})
+
+it("doesn't take in the window's own back end a second time", async () => {
+  const { desktopId } = await pairServer(invitation())
+  remoteServers.setState({ servers: [], runtime: {} })
+  publishManagedAuthority({ ref: { kind: 'managed', hostDesktopId: desktopId } } as never)
+  await expect(pairServer(invitation())).rejects.toThrow('this computer itself')
+  expect(state().servers).toEqual([])
 })
 
 it('closes a tunnel that leads to no pairing', async () => {

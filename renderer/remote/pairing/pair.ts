@@ -1,7 +1,9 @@
 import { normalizeScopes } from '../../contracts/wire/scopes.ts'
+import { t } from '../../frame/text/t.ts'
 import { isTransientHostError } from '../../runtime/client/errors.ts'
 import { setConnectionResumePoint } from '../../runtime/connections/connectionSequences.ts'
 import { resetConnectionBridgeCaches } from '../../runtime/connections/resetConnectionBridgeCaches.ts'
+import { getManagedAuthority } from '../../runtime/managed/authority.ts'
 import { setKey } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { scheduleTokenRenewal } from '../clients/clientFor.ts'
@@ -41,6 +43,11 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
   const { host, snapshot, agentStatuses, hostCapabilities } = paired
 
   const key = host.desktopId
+  if (getManagedAuthority()?.ref.hostDesktopId === key) {
+    unfinishedPairing.forget()
+    // Each of its threads would be listed twice.
+    throw new Error(t('That is this computer itself. Its projects and threads are here already.'))
+  }
   noteHostFlags(key, host)
   const incarnation = connectionIncarnation.begin(key)
   const isCurrent = () => connectionIncarnation.isCurrent(key, incarnation)
