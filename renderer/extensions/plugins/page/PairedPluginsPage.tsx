@@ -20,6 +20,7 @@ import {
   updateHostSettings,
   useHostSettings,
 } from '../../../remote/settings/hostSettings.ts'
+import { SettingsPage } from '../../../settings/SettingsForm.tsx'
 import { usePairedHostSettingsView } from '../../../settings/widgets/usePairedHostSettingsView.ts'
 import { HostSettingsStatus } from '../../../settings/widgets/useHostSettingsScope.tsx'
 import { t } from '../../../frame/text/t.ts'
@@ -37,21 +38,28 @@ export function PairedPluginsGate({ connectionKey, hostPlatform }: Props) {
   const scope = usePairedHostSettingsView(connectionKey)
   const { generation, error } = useHostSettings(connectionKey) ?? {}
   const { installedPlugins, disabledBuiltInMcpServers } = scope.settings ?? {}
-  if (generation !== undefined && error !== undefined)
+  if (scope.status !== 'ready' || !installedPlugins)
     return (
-      <div className="flex items-center gap-2">
-        <FormError text={translateErrorMessage(error)} />
-        <Button size="sm" variant="secondary" onPress={() => refreshHostSettings(connectionKey, generation)}>
-          {t('Try again')}
-        </Button>
-      </div>
-    )
-  if (scope.status !== 'ready') return <HostSettingsStatus scope={scope} />
-  if (!installedPlugins)
-    return (
-      <p role="status" className="text-sm text-muted">
-        {t("This machine's version of Quorvane keeps no plugins yet. Update it there.")}
-      </p>
+      <SettingsPage title={t('Plugins')}>
+        {generation !== undefined && error !== undefined ? (
+          <div className="flex items-center gap-2">
+            <FormError text={translateErrorMessage(error)} />
+            <Button
+              size="sm"
+              variant="secondary"
+              onPress={() => refreshHostSettings(connectionKey, generation)}
+            >
+              {t('Try again')}
+            </Button>
+          </div>
+        ) : scope.status === 'ready' ? (
+          <p role="status" className="text-sm text-muted">
+            {t("This machine's version of Quorvane keeps no plugins yet. Update it there.")}
+          </p>
+        ) : (
+          <HostSettingsStatus scope={scope} />
+        )}
+      </SettingsPage>
     )
   return (
     <PairedPluginsPage
