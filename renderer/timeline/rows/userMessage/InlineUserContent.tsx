@@ -61,7 +61,12 @@ function describePromptChip(chip: Exclude<PromptChip, { kind: 'file' }>): Prompt
     case 'skill': {
       const { name, pluginId, pluginName } = chip
       if (!pluginName) return { icon: <Sparkles />, label: name, skillName: name }
-      return { icon: <PluginIcon pluginId={pluginId ?? ''} />, label: pluginName, skillName: name, pluginId }
+      return {
+        icon: <PluginIcon pluginId={pluginId ?? ''} className="size-3.5" />,
+        label: pluginName,
+        skillName: name,
+        pluginId,
+      }
     }
     case 'diff_comment': {
       const title = `${reviewCommentLocation(chip.block)}\n${chip.block.body}`
