@@ -71,7 +71,14 @@ export function startTerminalRun({ label, purpose, project, command, startFailur
     hostKey,
   )
   const data = `${wrapCommandWithCompletionMarker(command, projectLocation.kind === 'windows', nonce)}\r`
-  writeWhenPromptReady({ shellId, data, remoteServerId: hostKey, onWriteError: () => complete(-1) })
+  writeWhenPromptReady({
+    shellId,
+    data,
+    remoteServerId: hostKey,
+    onWriteError: () => complete(-1),
+    // A host that was started anew has no such shell, and would never tell of its end.
+    onLost: () => complete(-1),
+  })
   if (purpose !== 'update')
     overlay().open({ shellId, label, purpose, projectLocation, onForceClose: () => end(-1) })
   requestShellStart({ shellId, projectLocation, startInHome: true, windowsShellRuntime: 'powershell' }).catch(
