@@ -17,6 +17,8 @@ export interface ResponsiveMenuSurfaceProps {
   hideSheetHeader?: boolean
   /** Menus open from inside it. One whose field takes the focus at once would else count as somewhere outside. */
   holdsMenus?: boolean
+  /** Opens under a resting pointer. A modal one would cover its trigger, and close as if the pointer had left. */
+  opensOnHover?: boolean
   children: ReactNode | ((state: { expanded: boolean }) => ReactNode)
 }
 
@@ -36,6 +38,7 @@ function MenuPopover({
   contentClassName = '',
   dialogClassName,
   holdsMenus,
+  opensOnHover,
   isNarrow,
   children,
 }: ResponsiveMenuSurfaceProps & { isNarrow: boolean }) {
@@ -56,6 +59,7 @@ function MenuPopover({
       </div>
       <Popover.Content
         triggerRef={anchor}
+        isNonModal={opensOnHover}
         placement={placement}
         shouldCloseOnInteractOutside={holdsMenus ? (target) => !target.closest('[role=dialog]') : undefined}
         className={`${contentClassName}${isNarrow ? ' max-w-[calc(100vw-2rem)]' : ''}`}

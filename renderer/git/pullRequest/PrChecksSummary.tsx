@@ -29,6 +29,7 @@ export function PrChecksSummary({ checks, projectId, source }: Props) {
   return (
     <span {...hover} className="inline-flex">
       <ResponsiveMenuSurface
+        opensOnHover
         isOpen={isOpen}
         onOpenChange={setOpen}
         label={t('Checks')}
