@@ -79,14 +79,23 @@ journey(
   },
 )
 
-journey('pairs a phone by a photo of the code', { on: ['phone'], unpaired: true }, async (app) => {
-  const { page, press } = app
-  await press(page.getByRole('button', { name: 'Scan pairing code' }))
-  const [chooser] = await Promise.all([
-    page.waitForEvent('filechooser'),
-    press(page.getByRole('button', { name: 'Choose photo' })),
-  ])
-  const photo = encodeQr(await app.pairingLink(), 'gif', { scale: 6, border: 4 })
-  await chooser.setFiles({ name: 'code.gif', mimeType: 'image/gif', buffer: Buffer.from(photo) })
-  await seesThreads(app, app.world)
-})
+journey(
+  'pairs a phone by a photo of the code, after a wrong one',
+  { on: ['phone'], unpaired: true },
+  async (app) => {
+    const { page, press } = app
+    async function choosePhotoOf(text: string) {
+      await press(page.getByRole('button', { name: 'Scan pairing code' }))
+      const [chooser] = await Promise.all([
+        page.waitForEvent('filechooser'),
+        press(page.getByRole('button', { name: 'Choose photo' })),
+      ])
+      const photo = encodeQr(text, 'gif', { scale: 6, border: 4 })
+      await chooser.setFiles({ name: 'code.gif', mimeType: 'image/gif', buffer: Buffer.from(photo) })
+    }
+    await choosePhotoOf('bread')
+    await page.getByText('There is no pairing code in this picture.').waitFor()
+    await choosePhotoOf(await app.pairingLink())
+    await seesThreads(app, app.world)
+  },
+)

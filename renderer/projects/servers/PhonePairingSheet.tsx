@@ -7,10 +7,10 @@ import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
 import { TextField } from '../../frame/controls/TextField.tsx'
 import { t } from '../../frame/text/t.ts'
-import { toast } from '../../frame/toast/toast.ts'
 import { useWebAppInstallOffer, webAppInstallOffer } from '../../frame/util/webAppInstallOffer.ts'
 import { normalizePairingEndpoint, parsePairingLink } from '../../remote/pairing/pairingLink.ts'
 import { decodeQrImage } from '../../shell/pairing/decodeQr.ts'
+import { showPhotoProblem } from '../../shell/pairing/photoProblem.ts'
 import { QrPairingScanner } from '../../shell/pairing/QrPairingScanner.tsx'
 import { usePairingActions } from '../../shell/pairing/usePairingActions.ts'
 import { PageTextField } from './PageTextField.tsx'
@@ -57,9 +57,9 @@ export function PhonePairingSheet({
     try {
       const found = readLink((await decodeQrImage(file)) ?? '')
       if (found) change(found)
-      else toast.danger(t('There is no pairing code in this picture.'))
+      else showPhotoProblem(t('There is no pairing code in this picture.'))
     } catch {
-      toast.danger(t("This picture couldn't be read."))
+      showPhotoProblem(t("This picture couldn't be read."))
     }
   }
   const paste = () =>

@@ -7,6 +7,7 @@ import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { type Message, msg, t } from '../../frame/text/t.ts'
+import { closePhotoProblem } from './photoProblem.ts'
 import { type CameraState, scanWithCamera } from './scanWithCamera.ts'
 
 const OTHER_WAYS = msg('Choose a photo of the code, or enter the link by hand.')
@@ -37,6 +38,7 @@ export function QrPairingScanner({ onResult, rejection, onCancel, onPickPhoto, o
   const [state, setState] = useState<CameraState>('starting')
   const takeResult = useEffectEvent(onResult)
   useClosedByBack(true, onCancel)
+  useEffect(closePhotoProblem, [])
   useEffect(() => {
     const closed = new AbortController()
     if (video) void scanWithCamera(video, { onResult: takeResult, onState: setState, signal: closed.signal })

@@ -1,7 +1,6 @@
 import { useRef, useState } from 'react'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
-import { toast } from '../../frame/toast/toast.ts'
 import {
   beginPairingIntent,
   commitPairingIntent,
@@ -12,6 +11,7 @@ import {
 import { normalizePairingEndpoint, parsePairingLink } from '../../remote/pairing/pairingLink.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { decodeQrImage } from './decodeQr.ts'
+import { showPhotoProblem } from './photoProblem.ts'
 
 export type PairingActions = ReturnType<typeof usePairingActions>
 
@@ -66,9 +66,9 @@ export function usePairingActions({ onPaired }: { onPaired?: () => void } = {}) 
     async pairFromPhoto(file: File): Promise<void> {
       try {
         if (!pairFromScan((await decodeQrImage(file)) ?? ''))
-          toast.danger(t('There is no pairing code in this picture.'))
+          showPhotoProblem(t('There is no pairing code in this picture.'))
       } catch {
-        toast.danger(t("This picture couldn't be read."))
+        showPhotoProblem(t("This picture couldn't be read."))
       }
     },
   }
