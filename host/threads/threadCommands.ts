@@ -47,6 +47,10 @@ export function applyThreadCommand(host: HostContext, command: RowCommand): void
     case 'acknowledge':
       return requireThread(host, threadId).status === 'finished' ? change({ status: 'idle' }) : undefined
     case 'delete':
+      refuseCandidateWorktrees(
+        host.store,
+        catalog.threads().filter(({ id }) => id === threadId),
+      )
       return deleteThreads(host, [threadId])
     case 'set-worktree': {
       const { worktreePath, worktreeBranch } = command

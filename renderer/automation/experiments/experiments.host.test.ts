@@ -189,6 +189,7 @@ describe('a launch', () => {
     for (const command of [
       { kind: 'remove-threads', threadIds: [threadId], action: 'delete', removeOwnedWorktrees: true },
       { kind: 'archive', threadId },
+      { kind: 'delete', threadId },
       { kind: 'clear-group', threadId },
       { kind: 'set-group', threadId, groupId: 'mine', groupName: 'Mine' },
     ])
