@@ -134,21 +134,23 @@ it('stays above a composer, also when that grows', async () => {
   await expect.poll(gap).toBe(8)
 })
 
+const sheet = (
+  <MobileSheet isOpen label="Model" onClose={() => {}}>
+    Steady
+  </MobileSheet>
+)
+const dialog = (
+  <Modal isOpen title="Theme" onOpenChange={() => {}} footer="Save">
+    <div className="h-screen" />
+  </Modal>
+)
+
 it.each([
-  ["a phone's sheet", <MobileSheet isOpen label="Model" onClose={() => {}} children="Steady" />],
-  [
-    'the buttons of a dialog',
-    <Modal
-      isOpen
-      title="Theme"
-      onOpenChange={() => {}}
-      footer="Save"
-      children={<div className="h-screen" />}
-    />,
-  ],
-])('stays above %s', async (_name, dialog) => {
+  ["a phone's sheet", sheet],
+  ['the buttons of a dialog', dialog],
+])('stays above %s', async (_name, surface) => {
   await page.viewport(390, 844)
-  await render(dialog)
+  await render(surface)
   await showSettled('Push failed')
   const edge = () => document.querySelector('[data-keep-clear-of-toasts]')!.getBoundingClientRect().top
   const gap = () => edge() - document.querySelector('.xv-toast')!.getBoundingClientRect().bottom
