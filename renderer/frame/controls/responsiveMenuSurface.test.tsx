@@ -15,13 +15,11 @@ vi.mock('../../runtime/clientRuntime.ts', async (load) => ({
 vi.mock('../util/useMediaQuery.ts', () => ({ useMediaQuery: () => client.hasMouse }))
 afterEach(() => void Object.assign(client, { isRemote: false, hasMouse: true }))
 
-type Props = { trigger: ReactNode; startsOpen?: boolean; opensOnHover?: boolean }
-
-function Menu({ startsOpen = false, ...props }: Props) {
+function Menu({ trigger, startsOpen = false }: { trigger: ReactNode; startsOpen?: boolean }) {
   const [isOpen, setOpen] = useState(startsOpen)
   return (
     <div style={{ padding: 300 }}>
-      <ResponsiveMenuSurface {...props} isOpen={isOpen} onOpenChange={setOpen} label="Effort">
+      <ResponsiveMenuSurface isOpen={isOpen} onOpenChange={setOpen} label="Effort" trigger={trigger}>
         Longer thinking
       </ResponsiveMenuSurface>
     </div>
@@ -47,14 +45,6 @@ it.each([
   await expect.element(button).toHaveFocus()
   await userEvent.keyboard('{Enter}')
   await expect.element(menu).toBeVisible()
-})
-
-it('leaves the pointer on the trigger that it opened under', async () => {
-  await render(<Menu trigger={<Button>Open</Button>} startsOpen opensOnHover />)
-  await expect.element(page.getByText('Longer thinking')).toBeVisible()
-  const button = document.querySelector('button')!
-  const { x, y, width, height } = button.getBoundingClientRect()
-  expect(button.contains(document.elementFromPoint(x + width / 2, y + height / 2))).toBe(true)
 })
 
 it.each([

@@ -23,8 +23,8 @@ const HOVER_MS = 150
 export function PrChecksSummary({ checks, projectId, source }: Props) {
   const summary = summarizeCiChecks(checks)
   const { estimate } = usePrCheckEstimate(projectId, checks, source)
-  const { isOpen, setOpen, hover } = useHoverOpen()
   const { mobile } = useResponsiveMenuMode()
+  const { isOpen, setOpen, hover } = useHoverOpen(!mobile)
   const shown = estimate && !estimate.overdue ? estimate : undefined
   return (
     <span {...hover} className="inline-flex">
@@ -77,7 +77,8 @@ export function PrChecksSummary({ checks, projectId, source }: Props) {
   )
 }
 
-function useHoverOpen() {
+/** Browsers tell of a mouse after a touch too, which would open a sheet again that has just been closed. */
+function useHoverOpen(isEnabled: boolean) {
   const [isOpen, setIsOpen] = useState(false)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(timer.current), [])
@@ -91,7 +92,8 @@ function useHoverOpen() {
       clearTimeout(timer.current)
       if (pointerType === 'mouse') timer.current = setTimeout(setIsOpen, HOVER_MS, next)
     }
-  return { isOpen, setOpen, hover: { onPointerEnter: later(true), onPointerLeave: later(false) } }
+  const hover = isEnabled ? { onPointerEnter: later(true), onPointerLeave: later(false) } : {}
+  return { isOpen, setOpen, hover }
 }
 
 function triggerLabel(
