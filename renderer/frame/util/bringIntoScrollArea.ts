@@ -1,6 +1,6 @@
 /** By as little as it takes, and only its own scroll area: the frames around that can't be scrolled back by hand. */
-export function bringIntoScrollArea(element: Element): void {
-  const area = scrollAreaOf(element)
+export function bringIntoScrollArea(element: Element | null): void {
+  const area = element && scrollAreaOf(element)
   if (!area) return
   const { top, bottom } = element.getBoundingClientRect()
   const frame = area.getBoundingClientRect()

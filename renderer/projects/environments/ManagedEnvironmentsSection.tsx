@@ -10,6 +10,7 @@ import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
 import { TextField } from '../../frame/controls/TextField.tsx'
 import { t } from '../../frame/text/t.ts'
+import { bringIntoScrollArea } from '../../frame/util/bringIntoScrollArea.ts'
 import { useAsyncOperation } from '../../frame/util/useAsyncOperation.ts'
 import type { EnvironmentParentRef } from '../../runtime/managed/authority.ts'
 import { SETTINGS_HEADING_CLASS } from '../../settings/SettingsForm.tsx'
@@ -102,7 +103,12 @@ export function ManagedEnvironmentsSection({ parent, parentScopes, compact = fal
       </div>
       <FormError text={status === 'error' ? controller.error : undefined} />
       <FormError text={wasLeft ? error : undefined} />
-      {isAdding && !compact && <div className="rounded-panel border border-border p-3">{addForm}</div>}
+      {isAdding && !compact && (
+        // It opens at the end of a long dialog.
+        <div ref={bringIntoScrollArea} className="rounded-panel border border-border p-3">
+          {addForm}
+        </div>
+      )}
       {isAdding && compact && (
         <MobileSheet label={t('Add environment')} onClose={() => cancel('add')}>
           <div className="m-sheet-head">{t('Add environment')}</div>
