@@ -40,7 +40,7 @@ journey(
       .first()
       .waitFor()
 
-    await press(page.getByRole('button', { name: 'Back to app' }).first())
+    await press(page.getByRole('button', { name: /^Back/ }).first())
     // Elsewhere the composer was there all the time.
     if (app.setting === 'phone') await app.openDraft('bakery')
     await app.enterComposer()
