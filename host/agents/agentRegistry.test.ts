@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -48,6 +49,31 @@ it('leaves one alone that never answers, until the user has all agents asked', a
     await host.client.call('refreshAgentStatuses', {})
     expect(await startsAfterLook()).toBe(3)
   } finally {
+    await host.stop()
+    await rm(folder, { recursive: true })
+  }
+})
+
+it('answers who asks for one agent before it has asked all others', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'quorvane-path-'))
+  const started = (name: string) => existsSync(join(folder, `${name}-started`))
+  const letAnswer = (name: string) => writeFile(join(folder, `${name}-may`), '')
+  for (const name of ['codex-acp', 'gemini', 'qwen']) {
+    const mark = join(folder, name)
+    const script = `#!/bin/sh\ntouch '${mark}-started'\nuntil test -e '${mark}-may'; do sleep 0.05; done\n${RUN_PRACTICE_AGENT}\n`
+    await writeFile(mark, script, { mode: 0o755 })
+  }
+  await letAnswer('qwen')
+  const host = await startTestHost({ agentPath: folder })
+  try {
+    await expect.poll(() => started('codex-acp')).toBe(true)
+    const answer = host.client.call('refreshAgentStatuses', { scope: { agentKinds: ['qwen'] } })
+    await host.client.get('/api/agent-statuses')
+    await letAnswer('codex-acp')
+    await answer
+    expect(started('qwen')).toBe(true)
+  } finally {
+    await letAnswer('gemini')
     await host.stop()
     await rm(folder, { recursive: true })
   }

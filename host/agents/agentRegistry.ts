@@ -53,7 +53,8 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
   const definitions = () => withProfiles(host, withRegistryAgents(host, agents))
   const known = new Map(Object.entries(readHostValue<Record<string, Known>>(store, KNOWN_AGENTS) ?? {}))
   let updatedAt = Date.now()
-  let looking: Promise<void> | undefined
+  let refreshes = 0
+  let lastLook = Promise.resolve()
   const closing = new AbortController()
   const { signal } = closing
 
@@ -115,7 +116,12 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       const isNamed = (kind = '') => kinds === 'all' || kinds?.includes(kind) === true
       // Profiles share the program of their agent.
       const isMeant = !kinds || isNamed(definition.kind) || isNamed(definition.profile?.driver)
-      if (isMeant && !signal.aborted) await look(definition, isNamed(definition.kind))
+      if (!isMeant || signal.aborted) continue
+      // One after the other: agents take a while and much memory to start. Who asks for one, as after a sign-in, has it
+      // next, and doesn't wait for all.
+      const lookNow = () => look(definition, isNamed(definition.kind))
+      lastLook = lastLook.then(lookNow, lookNow)
+      await lastLook
     }
   }
 
@@ -159,19 +165,16 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     report: () => ({
       windows: statuses(),
       wsl: [],
-      detecting: looking !== undefined,
+      detecting: refreshes > 0,
       updatedAt,
     }),
     async refresh(kinds) {
-      // One after the other: agents take a while and much memory to start.
-      const lookNow = () => lookForAll(kinds)
-      const run = looking ? looking.then(lookNow, lookNow) : lookNow()
-      looking = run
+      refreshes += 1
       try {
-        await run
+        await lookForAll(kinds)
       } finally {
-        if (looking === run) {
-          looking = undefined
+        refreshes -= 1
+        if (refreshes === 0) {
           updatedAt = Date.now()
           if (!signal.aborted) events.publish({ type: 'windows-agent-statuses', statuses: statuses() })
         }
@@ -194,7 +197,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     async close() {
       closing.abort()
       // Whoever asked for the look hears how it failed.
-      await looking?.catch(() => undefined)
+      await lastLook.catch(() => undefined)
     },
     noteSignIn(kind, authState) {
       const before = known.get(kind)
