@@ -1,5 +1,6 @@
 import type { Experiment } from '../../renderer/contracts/records/automation/experiment.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Store } from '../store/openStore.ts'
@@ -28,16 +29,25 @@ export function refuseCandidateWithoutWorktree(store: Store, { groupId, worktree
   throw new HostError(409, 'candidate_without_worktree', 'This candidate has no worktree to work in.')
 }
 
-/** Phones and browsers know nothing of experiments, and would delete a candidate's work like any other. */
-export function refuseCandidateWorktrees(store: Store, threads: readonly Thread[]): void {
-  const { experiments } = readExperiments(store)
-  const owners = threads.flatMap(({ groupId }) => (groupId && experiments[groupId]) || [])
-  refuseWithWorktrees(owners)
+/** Phones and browsers know nothing of experiments, and would remove a candidate with its work like any other thread. */
+export function refuseCandidateWorktrees(
+  { store, catalog }: HostContext,
+  threadIds: readonly string[],
+): void {
+  const threads = threadIds.flatMap((id) => catalog.thread(id) ?? [])
+  refuseWithWorktrees(ownersOf(store, threads))
 }
 
 /** Desktop windows find an experiment by its candidates' group, which other clients take for one of the user's own. */
-export function refuseToLeaveExperiment(store: Store, { groupId }: Thread): void {
-  if (groupId && Object.hasOwn(readExperiments(store).experiments, groupId)) refuseAsOwned()
+export function refuseToLeaveExperiment(store: Store, thread: Thread): void {
+  if (ownersOf(store, [thread]).length > 0) refuseAsOwned()
+}
+
+/** Other clients may have put threads into a candidates' group that the experiment knows nothing of. Those are free. */
+function ownersOf(store: Store, threads: readonly Thread[]): Experiment[] {
+  return Object.values(readExperiments(store).experiments).filter(({ id, candidates }) =>
+    threads.some((thread) => thread.groupId === id && candidates.some((one) => one.threadId === thread.id)),
+  )
 }
 
 /** For a project that goes. Refuses while one of its experiments has worktrees: nothing else names them. */

@@ -51,7 +51,7 @@ async function deleteWithWorktrees(
 ): Promise<void> {
   const { host, feed } = parts
   const gone: string[] = []
-  for (const worktree of worktrees) refuseCandidateWorktrees(host.store, usersOf(host, worktree))
+  refuseCandidateWorktrees(host, threadIds)
   try {
     for (const worktree of worktrees) {
       const users = usersOf(host, worktree)

@@ -40,17 +40,13 @@ export function applyThreadCommand(host: HostContext, command: RowCommand): void
         ? change({ done: true, doneAt: now, starred: false })
         : change({ done: false }, 'doneAt')
     case 'archive':
-      refuseCandidateWorktrees(host.store, [requireThread(host, threadId)])
       return archiveThreads(host, [threadId])
     case 'unarchive':
       return change({ archived: false, updatedAt: now }, 'archivedAt')
     case 'acknowledge':
       return requireThread(host, threadId).status === 'finished' ? change({ status: 'idle' }) : undefined
     case 'delete':
-      refuseCandidateWorktrees(
-        host.store,
-        catalog.threads().filter(({ id }) => id === threadId),
-      )
+      refuseCandidateWorktrees(host, [threadId])
       return deleteThreads(host, [threadId])
     case 'set-worktree': {
       const { worktreePath, worktreeBranch } = command
@@ -115,7 +111,9 @@ export function requireThread({ catalog }: HostContext, threadId: string): Threa
   throw new HostError(404, 'thread_not_found', 'This thread no longer exists.')
 }
 
-export function archiveThreads({ catalog }: HostContext, threadIds: readonly string[]): void {
+export function archiveThreads(host: HostContext, threadIds: readonly string[]): void {
+  refuseCandidateWorktrees(host, threadIds)
+  const { catalog } = host
   const now = new Date().toISOString()
   for (const id of threadIds) {
     const thread = catalog.thread(id)

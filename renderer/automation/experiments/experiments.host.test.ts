@@ -185,17 +185,32 @@ describe('a launch', () => {
     const removal = host.client.post('/api/projects/command', { kind: 'remove', projectId: project.id })
     await expect(removal).rejects.toMatchObject({ code: 'experiment_owned' })
     // As a phone asks, which knows of no experiment.
+    const sendToThread = (command: { threadId: string; [field: string]: unknown }) =>
+      host.client.post(`/api/threads/${command.threadId}/command`, command)
     const threadId = rows[0]!.id
+    const bulk = { kind: 'remove-threads', threadIds: rows.map(({ id }) => id) }
     for (const command of [
-      { kind: 'remove-threads', threadIds: [threadId], action: 'delete', removeOwnedWorktrees: true },
+      { ...bulk, action: 'delete', removeOwnedWorktrees: true },
+      { ...bulk, action: 'delete' },
+      { ...bulk, action: 'archive' },
       { kind: 'archive', threadId },
       { kind: 'delete', threadId },
       { kind: 'clear-group', threadId },
       { kind: 'set-group', threadId, groupId: 'mine', groupName: 'Mine' },
     ])
-      await expect(host.client.post(`/api/threads/${threadId}/command`, command)).rejects.toMatchObject({
-        code: 'experiment_owned',
-      })
+      await expect(sendToThread({ threadId, ...command })).rejects.toMatchObject({ code: 'experiment_owned' })
+
+    // One that was put among them there can leave again.
+    const guest = {
+      threadId: 'guest',
+      projectId: project.id,
+      title: 'Mine',
+      agentKind: 'none',
+      config: { model: 'm' },
+    }
+    await sendToThread({ kind: 'create', ...guest, groupId: stored.id, groupName: stored.title })
+    await sendToThread({ kind: 'clear-group', threadId: 'guest' })
+    await sendToThread({ kind: 'archive', threadId: 'guest' })
   })
 
   it.each([
