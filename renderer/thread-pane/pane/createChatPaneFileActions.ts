@@ -27,8 +27,6 @@ type Inputs = {
 export function createChatPaneFileActions(inputs: Inputs): ChatPaneFileActions {
   const { project, targetContext, projectRootNames, onOpenProjectRelativePath } = inputs
   const { projectLocation } = targetContext
-  // That page has nothing that could show a file.
-  if (isChatSidebarSurface()) return {}
   const isHome = isHomeProjectId(project.id)
   const relative = (path: string) => toProjectRelativePath(path, projectLocation)
 
@@ -41,6 +39,8 @@ export function createChatPaneFileActions(inputs: Inputs): ChatPaneFileActions {
     else await openProjectFileInEditor(project, inputs.worktreePath, inputs.branch, path, line)
   }
   if (isHome) return project.remoteServerId && !onOpenProjectRelativePath ? {} : { openProjectRelativePath }
+  // That page has nothing that could show a file. Its rows still read them, and a revert puts them back.
+  if (isChatSidebarSurface()) return { projectLocation, projectRootNames }
 
   function showProjectEntryInExplorer(path: string): void {
     callHost('revealProjectEntry', { projectLocation, path: relative(path) }).catch(showFailure)

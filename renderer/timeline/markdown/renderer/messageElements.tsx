@@ -29,13 +29,13 @@ export const MARKDOWN_ELEMENT_OVERRIDES = {
 function MarkdownCode({ node, children }: ElementProps<'code'>) {
   const context = useItemMarkdownContext()
   const reference = context && parseProjectPathRef(textOfNode(node), context.projectRootNames)
-  const opens = context?.projectLocation ?? (reference?.kind === 'file' && context?.openProjectRelativePath)
+  const opens = context?.openProjectRelativePath && (reference?.kind === 'file' || context.projectLocation)
   return reference && opens ? <PathRefChip reference={reference} /> : <code>{children}</code>
 }
 
 function MarkdownLink(props: ElementProps<'a'>) {
   const context = useItemMarkdownContext() ?? {}
-  const { projectLocation, projectRootNames } = context
+  const { projectLocation, projectRootNames, openProjectRelativePath } = context
   const href = props.href?.trim() ?? ''
   const text = textOfNode(props.node)
   // What a link holds is its label: a chip or a picture's button inside it would be a second control.
@@ -45,7 +45,7 @@ function MarkdownLink(props: ElementProps<'a'>) {
 
   const local = parseLocalLinkUrl(href)
   if (local) {
-    if (!projectLocation && !context.openProjectRelativePath) return label
+    if (!openProjectRelativePath) return label
     // Words that belong to the sentence stay in it; a label that only repeats the path gives way to the name.
     return <PathRefChip reference={local} name={/[/\\]|\.\w/.test(text) ? undefined : text} />
   }
@@ -60,12 +60,12 @@ function MarkdownLink(props: ElementProps<'a'>) {
   }
   const reference =
     projectLocation && parseProjectPathRef(toProjectRelativePath(href, projectLocation), projectRootNames)
-  if (reference) {
+  if (reference && openProjectRelativePath) {
     const path = decodePath(reference.path)
     const open = async () =>
       reference.kind === 'folder'
         ? context.revealProjectFolderInTree?.(path)
-        : context.openProjectRelativePath?.(path, reference.line)
+        : openProjectRelativePath(path, reference.line)
     return (
       <button type="button" className="quorvane-path-link" onClick={() => void open().catch(showFailure)}>
         {label}
