@@ -13,6 +13,7 @@ import { getManagedLoopbackHost } from '../../runtime/managed/loopbackHost.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { getProject, getThread } from '../../state/selectors/records.ts'
 import { makeThreadTitle } from '../../state/threads/threadTitles.ts'
+import { readLeftTabs } from '../../terminal/shell/listedTabs.ts'
 import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { launchThread } from '../../threads/actions/launch/launchThread.ts'
@@ -227,11 +228,12 @@ async function startCandidates(
 ) {
   if (paths.size === 0) return 0
   watchProjectWorktrees(project, [...paths.values()])
+  const withTerminal = askedIds.size > 0 ? await foldersWithTerminal() : undefined
   const started = await Promise.all(
     [...paths].map(async ([id, path]) => {
       if (!askedIds.has(id)) return startCandidate(experiment, project, id, path)
-      // That window may have gone before it came to the script, whose tab would be here.
-      if (!useShellTabStore.getState().tabs.some((tab) => tab.worktreePath === path)) setUp(project, path)
+      // That window may have gone before it came to the script.
+      if (!withTerminal?.has(path)) setUp(project, path)
       return true
     }),
   )
@@ -240,6 +242,12 @@ async function startCandidates(
     outcome: [...paths.keys()].some((id) => getThread(id)?.status === 'error') ? 'partial' : 'started',
   }))
   return started.filter(Boolean).length
+}
+
+/** A script that was started has a tab, here after a reload, and in the list of left ones after a closed window. */
+async function foldersWithTerminal(): Promise<ReadonlySet<string | undefined>> {
+  const left = await readLeftTabs()
+  return new Set([...left, ...useShellTabStore.getState().tabs].map(({ worktreePath }) => worktreePath))
 }
 
 async function startCandidate(
