@@ -41,10 +41,11 @@ export function ExperimentWinnerCrewCard({ project, winner }: { project: Project
       crew,
     }
     useAppStore.getState().updateProjectDraftConfig(project.id, chosen)
-    // The host's next list of projects would hold over it, as does what a draft of the project has chosen.
+    // The host's next list of projects would hold over it, as does what the project's draft has chosen.
     setProjectDraftConfigOnHost(project.id, chosen)
     const drafts = getComposerDraftStore()
-    if (drafts?.selection('project', project.id)) drafts.saveSelection('project', project.id, chosen)
+    const picked = drafts?.selection('project', project.id)
+    if (picked) drafts?.saveSelection('project', project.id, { ...picked, crew })
     toast.success(t('New threads of {project} start with this crew.', { project: project.name }))
   }
   const save = () => {
