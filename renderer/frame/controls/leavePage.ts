@@ -28,7 +28,9 @@ export function useAskedBeforeLeaving(isEdited: boolean, discard?: () => void): 
 
 /** The browser's way back, Ctrl+W and reload are its own. The shell of the desktop would just not close. */
 function objectInBrowser(event: BeforeUnloadEvent): void {
-  if (!hasClientCapability('nativeShell')) event.preventDefault()
+  // The boot screen covers a page that it loads anew for another build: who stayed could do nothing there.
+  const isCovered = document.getElementById('quorvane-boot')?.hidden === false
+  if (!hasClientCapability('nativeShell') && !isCovered) event.preventDefault()
 }
 
 /** For every way out of a page: at once, unless something typed there would be lost. */

@@ -83,6 +83,11 @@ it.each(frames)('a $name asks before it goes with a form in it', async ({ frame 
   await expect.element(name).toHaveValue('Oven')
   const staysAtReload = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
   expect(staysAtReload()).toBe(true)
+  // For a new build, the page is covered before it is loaded anew.
+  const cover = Object.assign(document.createElement('div'), { id: 'quorvane-boot' })
+  document.body.append(cover)
+  expect(staysAtReload()).toBe(false)
+  cover.remove()
 
   await userEvent.keyboard('{Escape}')
   await page.getByRole('button', { name: 'Discard' }).click()
