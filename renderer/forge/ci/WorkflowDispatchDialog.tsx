@@ -111,7 +111,7 @@ export function WorkflowDispatchDialog(props: Props) {
                 }
               />
             ))}
-            {form.missing.length > 0 && <FormError text={t('Fill in what is required.')} />}
+            <FormError text={form.missing.length > 0 ? t('Fill in what is required.') : undefined} />
           </>
         ) : failure ? (
           <>

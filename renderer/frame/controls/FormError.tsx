@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react'
 import { translateKnownMessage } from '../text/knownMessages.ts'
 import { CircleAlert } from 'lucide-react'
 import { bringIntoScrollArea, scrollAreaOf } from '../util/bringIntoScrollArea.ts'
+import { DIALOG } from './keepFocusInDialogs.ts'
 
 /** A host's own sentence shows in the user's language. */
 export function FormError({ text }: { text: string | null | undefined }) {
@@ -10,9 +11,11 @@ export function FormError({ text }: { text: string | null | undefined }) {
   useEffect(() => {
     const isNews = text && text !== former.current
     former.current = text
+    if (!isNews || !line.current) return
     // The answer to what was pressed just now must not stand below the edge. Who is at work elsewhere isn't moved.
-    if (isNews && line.current && scrollAreaOf(line.current)?.contains(document.activeElement))
-      bringIntoScrollArea(line.current)
+    // A dialog's buttons are beside what scrolls in it.
+    const surface = line.current.closest(DIALOG) ?? scrollAreaOf(line.current)
+    if (surface?.contains(document.activeElement)) bringIntoScrollArea(line.current)
   }, [text])
   if (!text) return null
   return (

@@ -118,13 +118,17 @@ it('asks once, stays while the work runs, and can be left with Escape', async ()
   expect(onClose).toHaveBeenCalledTimes(2)
 })
 
-it('brings the failure of what was pressed into view at the end of a long dialog', async () => {
+it.each([
+  ['at the end of a long dialog', false],
+  ['below a long dialog', true],
+])('brings the failure of a button %s into view', async (_place, isFooter) => {
   function LongForm() {
     const [error, setError] = useState<string>()
+    const button = <Button onPress={() => setError('This folder exists already.')}>Create</Button>
     return (
-      <Modal isOpen onOpenChange={() => {}} title="Host">
+      <Modal isOpen onOpenChange={() => {}} title="Host" footer={isFooter && button}>
         <div style={{ height: 2000 }} />
-        <Button onPress={() => setError('This folder exists already.')}>Create</Button>
+        {!isFooter && button}
         <FormError text={error} />
       </Modal>
     )

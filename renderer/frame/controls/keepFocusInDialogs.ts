@@ -1,4 +1,4 @@
-const DIALOG = '.m-sheet, [role=dialog], [role=alertdialog]'
+export const DIALOG = '.m-sheet, [role=dialog], [role=alertdialog]'
 /** By then the kit has given the focus back, where the control that opened the dialog is still there. */
 const RETURN_MS = 100
 

@@ -71,7 +71,8 @@ export function RemoteProjectAdder({
   const folderField = FOLDER_FIELDS[mode]
   const actions = { folder: t('Add'), create: t('Create'), clone: t('Clone') }
   return (
-    <div ref={bringFormIntoView} className="flex flex-col gap-2">
+    // It is taller than the buttons in whose place it opens, at the end of a long dialog.
+    <div ref={bringIntoScrollArea} className="flex flex-col gap-2">
       <FolderField
         label={mode === 'folder' ? t('Folder') : t('Parent folder')}
         path={fields[folderField]}
@@ -116,11 +117,6 @@ export function RemoteProjectAdder({
       )}
     </div>
   )
-}
-
-/** It is taller than the buttons in whose place it opens, at the end of a long dialog. */
-function bringFormIntoView(form: HTMLElement | null): void {
-  if (form) bringIntoScrollArea(form)
 }
 
 /** None while something is missing. */
