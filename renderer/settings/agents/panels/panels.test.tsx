@@ -17,6 +17,7 @@ import { CursorSettingsPanel } from './cursor/CursorSettingsPanel.tsx'
 import { DeepseekSettingsPanel } from './deepseek/DeepseekSettingsPanel.tsx'
 import { DevinSettingsPanel } from './devin/DevinSettingsPanel.tsx'
 import { FxSettingsPanel } from './fx/FxSettingsPanel.tsx'
+import { GeminiSettingsPanel } from './gemini/GeminiSettingsPanel.tsx'
 import { OpencodeSettingsPanel } from './opencode/OpencodeSettingsPanel.tsx'
 
 type Payload = { action?: string; provider?: object; create?: boolean; revision?: string; apiKey?: string }
@@ -226,9 +227,12 @@ it('saves of a profile only what was changed here, and follows what another wind
     <ClaudeSettingsPanel {...propsOf('claude:work')} />,
   )
   await page.getByRole('textbox', { name: 'Configuration folder' }).fill('~/.claude-office')
+  const name = page.getByRole('textbox', { name: 'Name', exact: true })
+  await name.fill('Workshop')
+  await name.fill('Work')
   const renamed = { ...WORK_PROFILE, displayName: 'Office', environment: {} }
   useSharedSettingsStore.setState({ agentInstances: { work: renamed } })
-  await expect.element(page.getByRole('textbox', { name: 'Name', exact: true })).toHaveValue('Office')
+  await expect.element(name).toHaveValue('Office')
   await shows('None yet.')
 
   await button('Save').click()
@@ -236,6 +240,24 @@ it('saves of a profile only what was changed here, and follows what another wind
     .poll(() => updateProfile.mock.calls)
     .toEqual([['work', { config: { configDir: '~/.claude-office' } }]])
   expect(setProfileEnvironment).not.toHaveBeenCalled()
+})
+
+it('follows what another window changes again once its own change is saved', async () => {
+  const profile = { ...WORK_PROFILE, driver: 'gemini', config: {} }
+  const keep = (displayName: string) => {
+    const kept = { ...profile, displayName }
+    useSharedSettingsStore.setState({ agentInstances: { work: kept } })
+    return kept
+  }
+  keep('Work')
+  const updateProfile = vi.fn(async () => keep('Office'))
+  await show(hostWith({}, { updateProfile }), <GeminiSettingsPanel {...propsOf('gemini:work')} />)
+  const name = page.getByRole('textbox', { name: 'Name', exact: true })
+  await name.fill('Office')
+  await button('Save').click()
+  await expect.poll(() => updateProfile).toHaveBeenCalled()
+  keep('Shop')
+  await expect.element(name).toHaveValue('Shop')
 })
 
 it('asks before a profile is left with anything unsaved, and not once that is taken back', async () => {

@@ -65,7 +65,10 @@ export function HomeFolderProfileEditor({ instance, description, homeDir, isInva
       ...(isRenamed && { displayName: name.trim() }),
       ...((isMoved || isInvalid) && { config: { homeDir: folder.trim() } }),
     }
-    await run('save', () => saveProfile(host, instance, changes))
+    if (!(await run('save', () => saveProfile(host, instance, changes)))) return
+    // Both follow the host again, but for what was typed meanwhile.
+    setName((typed) => (typed === typedName ? undefined : typed))
+    setFolder((typed) => (typed === typedFolder ? undefined : typed))
   }
 
   return (

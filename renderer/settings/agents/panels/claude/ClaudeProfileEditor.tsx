@@ -4,6 +4,7 @@ import { useState } from 'react'
 import { MultiChoiceFieldPicker } from '../../../../agents/controls/MultiChoiceFieldPicker.tsx'
 import { effortLabel } from '../../../../agents/modelLabels.ts'
 import { useHostAgentStatusLists } from '../../../../agents/statuses/hostAgentStatuses.ts'
+import { isSameData } from '../../../../contracts/helpers/isSameData.ts'
 import { type AgentProfile, agentProfileKind } from '../../../../contracts/records/agents/agentProfile.ts'
 import type { ClaudeProfileConfig } from '../../../../contracts/records/agents/agentProfileConfig.ts'
 import { SECRET_MASK } from '../../../../contracts/settings/agentSecrets.ts'
@@ -77,7 +78,7 @@ export function ClaudeProfileEditor({
     part: Part,
     next: (now: ProfileForm[Part]) => ProfileForm[Part],
   ) {
-    setEdits((now) => ({ ...now, [part]: next(now[part] ?? stored[part]) }))
+    setEdits((now) => onlyEdits({ ...now, [part]: next(now[part] ?? stored[part]) }, stored))
   }
 
   /** What was typed since the press on Save is still to be saved. */
@@ -188,15 +189,7 @@ export function ClaudeProfileEditor({
             {...rowEdits((edit) => change('variables', edit), row)}
           />
         ))}
-        {isSubmitted && fault && (
-          <FormError
-            text={
-              fault === 'name'
-                ? t('Each variable needs a name of letters, digits and underscores.')
-                : t('Two variables have the same name.')
-            }
-          />
-        )}
+        <FormError text={isSubmitted && fault ? t(FAULTS[fault]) : undefined} />
       </PanelSection>
       <PanelSection
         title={t('Models')}
@@ -241,6 +234,11 @@ export function ClaudeProfileEditor({
   )
 }
 
+const FAULTS = {
+  name: msg('Each variable needs a name of letters, digits and underscores.'),
+  duplicate: msg('Two variables have the same name.'),
+}
+
 type ProfileForm = {
   name: string
   configDir: string
@@ -248,6 +246,12 @@ type ProfileForm = {
   models: ModelRow[]
   tiers: readonly string[]
 }
+
+/** What is back as the host has it follows the host again. */
+const onlyEdits = (edits: Partial<ProfileForm>, stored: ProfileForm): Partial<ProfileForm> =>
+  Object.fromEntries(
+    Object.entries(edits).filter(([part, value]) => !isSameData(value, stored[part as keyof ProfileForm])),
+  )
 
 /** As texts, to be compared. Rows without an entry and the order of levels make no difference. */
 function entriesOf({ name, configDir, variables, models, tiers }: ProfileForm) {
