@@ -17,7 +17,11 @@ import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { useHostSetting } from '../../../remote/settings/hostSettings.ts'
 import { SettingsPage } from '../../SettingsForm.tsx'
-import { AgentHostAdapterProvider, useAgentProfiles } from '../host/agentHostContext.tsx'
+import {
+  AgentHostAdapterProvider,
+  useAgentProfiles,
+  useCanEditAgentSettings,
+} from '../host/agentHostContext.tsx'
 import { refreshProfileKind } from '../host/refreshProfileKind.ts'
 import { type MachineHost, useMachineHost, useMachineStatuses } from '../host/useMachineHost.ts'
 import { OfflineMachineNotice } from '../machines/machineNotices.tsx'
@@ -73,15 +77,11 @@ function AddAgentProfileButton({
   // As they were at the press: a form that is being filled in must not lose its agent.
   const [offered, setOffered] = useState<typeof harnesses>([])
   const profiles = useAgentProfiles()
+  const canEdit = useCanEditAgentSettings()
   if (harnesses.length + offered.length === 0) return null
   return (
     <>
-      <Button
-        size="sm"
-        variant="ghost"
-        isDisabled={!adapter.isOnline || !adapter.canManageProfiles}
-        onPress={() => setOffered(harnesses)}
-      >
+      <Button size="sm" variant="ghost" isDisabled={!canEdit} onPress={() => setOffered(harnesses)}>
         <Plus aria-hidden />
         {t('Add profile')}
       </Button>
