@@ -1,0 +1,27 @@
+import { expect, it, vi } from 'vitest'
+import { toast } from '../../frame/toast/toast.ts'
+import { RemoteRequestError } from '../../runtime/client/errors.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { testThread } from '../../state/app/testStore.ts'
+import { closePaneCommand } from './closePaneCommand.ts'
+
+const sendThreadCommand = vi.hoisted(() => vi.fn())
+vi.mock('../../remote/adapters/hostAdapterFor.ts', () => ({
+  hostAdapterFor: () => ({ hostId: 'a', pinThread: () => () => undefined, sendThreadCommand }),
+}))
+
+it.each([
+  ['nothing of a candidate that its host keeps in an experiment', 'experiment_owned', 0],
+  ['any other failure to take a thread out of its group', 'command_failed', 1],
+])('tells %s', async (_name, code, reports) => {
+  const danger = vi.spyOn(toast, 'danger').mockClear()
+  sendThreadCommand.mockRejectedValue(new RemoteRequestError('No.', 409, code))
+  useAppStore.setState({
+    threads: ['a', 'b', 'c'].map((id) => testThread(id, { groupId: 'g', groupName: 'Buns' })),
+    view: { kind: 'thread', panes: ['a', 'b', 'c'], activeGroupId: 'g' },
+  })
+  closePaneCommand('a')
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(sendThreadCommand).toHaveBeenCalled()
+  expect(danger).toHaveBeenCalledTimes(reports)
+})
