@@ -182,12 +182,12 @@ function FeedbackForm({ onSent, onClose }: { onSent: (issueUrl: string) => void;
   )
 }
 
-/** Why a report can't be sent yet, beside the field's label so that nothing moves while one types. */
+/** Why a report can't be sent yet. The field's last line is free while so little is typed, and nothing moves. */
 function LengthHint({ typed, least }: { typed: string; least: number }) {
   const { length } = typed.trim()
   if (length === 0 || length >= least) return null
   return (
-    <p className="absolute end-0 top-0 text-xs text-muted">
+    <p className="pointer-events-none absolute end-3 bottom-0 flex h-control items-center text-xs text-muted">
       {t('{count, plural, one {At least # character} other {At least # characters}}', { count: least })}
     </p>
   )
