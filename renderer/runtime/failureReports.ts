@@ -1,3 +1,5 @@
+import { isSameData } from '../contracts/helpers/isSameData.ts'
+
 /* What the user reads about a failed call is out of date once the same call has worked. An error doesn't say what was
 asked, so that is noted here. */
 
@@ -17,7 +19,7 @@ export function withdrawReports(later: Call): void {
   for (const report of reports) {
     const { call, identify, withdraw } = report
     if (call.name !== later.name) continue
-    if (JSON.stringify(identify(call.args)) !== JSON.stringify(identify(later.args))) continue
+    if (!isSameData(identify(call.args), identify(later.args))) continue
     reports.delete(report)
     withdraw()
   }
