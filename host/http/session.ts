@@ -11,5 +11,9 @@ export type Session = {
 
 export function requireScope(session: Session, scope: Scope): void {
   if (session.scopes.includes(scope)) return
-  throw new HostError(403, 'scope_missing', `This client was paired without the permission "${scope}".`)
+  throw new HostError(
+    403,
+    'scope_missing',
+    "This device may not do that. Pair it again, with a link for “Work” from the host's settings.",
+  )
 }
