@@ -23,3 +23,20 @@ it('keeps toasts until the window can show them, and drops those closed before',
   toast.close(failed)
   expect(queue.close).toHaveBeenCalledWith('7')
 })
+
+it('says once what fails again', () => {
+  const shown = new Map<string, unknown>()
+  attachToastQueue({
+    add({ content }) {
+      const key = `${shown.size}-${String(content.title)}`
+      shown.set(key, content.title)
+      return key
+    },
+    close: (key) => shown.delete(key),
+  })
+  toast.danger('Push failed')
+  toast.danger('Push failed')
+  expect([...shown.values()]).toEqual(['Push failed'])
+  toast.danger('Pull failed')
+  expect([...shown.values()]).toEqual(['Push failed', 'Pull failed'])
+})

@@ -86,13 +86,23 @@ const show =
   (title, options) =>
     add(variant, title, options)
 
+let lastPlainFailure: { title: ReactNode; key: string } | undefined
+
+/** One cause often fails several calls, and an impatient user presses again: the same text shows once. */
+const showFailed: Show = (title, options) => {
+  if (!options && title === lastPlainFailure?.title) toast.close(lastPlainFailure.key)
+  const key = add('danger', title, options)
+  if (!options) lastPlainFailure = { title, key }
+  return key
+}
+
 /** Reports the outcome of an action, from anywhere; `toast(…)` itself is neither good nor bad news. Each call returns a key for `close`. */
 export const toast = Object.assign(show('default'), {
   info: show('accent'),
   success: show('success'),
   warning: show('warning'),
   /** Stays until it is dismissed, unless a timeout is given: a failure must not vanish unread. */
-  danger: show('danger'),
+  danger: showFailed,
   close(key: string): void {
     if (waiting.delete(key)) return
     const shown = queueKeys.get(key)
