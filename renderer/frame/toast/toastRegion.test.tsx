@@ -132,6 +132,9 @@ it('stays above a composer, also when that grows', async () => {
   await expect.poll(gap).toBe(8)
   composer.style.height = '300px'
   await expect.poll(gap).toBe(8)
+  // A page over it, such as the settings.
+  composer.parentElement!.setAttribute('data-covered', 'true')
+  await expect.poll(gap).toBeLessThan(0)
 })
 
 const sheet = (
