@@ -10,7 +10,6 @@ import {
   type Frame,
 } from './harness/conversationView.ts'
 import { journey } from './harness/journey.ts'
-import type { ThreadName } from './world/world.ts'
 
 /** An answer that grows by a paragraph at a time. */
 function slowAnswer(paragraphs: number, label: string): string {
@@ -53,29 +52,14 @@ journey(
   },
 )
 
-// A window that stays open for weeks must forget the elements of what it has shown.
-journey('keeps no elements of conversations that were left', { on: ['browser'] }, async (app) => {
+journey('loads older history without a jump, and forgets what was left', {}, async (app) => {
   const { page, world, openThread } = app
-  const open = async (thread: ThreadName) => {
-    await openThread(thread)
-    await conversationShown(page)
-  }
-  await open(world.threads.finished)
+  await openThread(world.threads.finished)
+  await conversationShown(page)
   const left = await page.evaluateHandle(
     (selector) => new WeakRef(document.querySelector(selector)!),
     SCROLLER,
   )
-  await open(world.threads.starred)
-  await open(world.threads.inWorktree)
-  await expect
-    .poll(async () => {
-      await page.requestGC()
-      return left.evaluate((reference) => reference.deref() === undefined)
-    })
-    .toBe(true)
-})
-
-journey('loads older history without a jump', {}, async ({ page, world, openThread }) => {
   await openThread(await world.addThread({ title: 'Long one', prompt: 'many 700', trusted: true }))
   await conversationShown(page)
   let release = () => {}
@@ -102,6 +86,16 @@ journey('loads older history without a jump', {}, async ({ page, world, openThre
     .toBeGreaterThan(before + 1000)
   await rowAtRest(page)
   expect(drift(await stop())).toBeLessThanOrEqual(1)
+
+  // A window that stays open for weeks must not keep the elements of all that it has shown.
+  await openThread(world.threads.starred)
+  await conversationShown(page)
+  await expect
+    .poll(async () => {
+      await page.requestGC()
+      return left.evaluate((reference) => reference.deref() === undefined)
+    })
+    .toBe(true)
 })
 
 journey(
