@@ -90,7 +90,7 @@ let lastPlainFailure: { title: ReactNode; key: string } | undefined
 
 /** One cause often fails several calls, and an impatient user presses again: the same text shows once. */
 const showFailed: Show = (title, options) => {
-  if (!options && title === lastPlainFailure?.title) toast.close(lastPlainFailure.key)
+  if (!options && lastPlainFailure && lastPlainFailure.title === title) toast.close(lastPlainFailure.key)
   const key = add('danger', title, options)
   if (!options) lastPlainFailure = { title, key }
   return key
