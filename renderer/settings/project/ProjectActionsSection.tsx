@@ -84,8 +84,7 @@ function NewActionCard({ projectId }: { projectId: string }) {
   const name = draft.name.trim()
   const command = draft.command.trim()
   const isComplete = name !== '' && command !== ''
-  const isEdited = name !== '' || command !== ''
-  useAskedBeforeLeaving(isEdited)
+  useAskedBeforeLeaving(name !== '' || command !== '')
   function add(): void {
     if (!isComplete) return
     changeGroupProjectAction(projectId, {
@@ -95,12 +94,7 @@ function NewActionCard({ projectId }: { projectId: string }) {
     setDraft(EMPTY_ACTION)
   }
   return (
-    <div
-      role="group"
-      aria-label={t('New action')}
-      data-overlay-escape-owner={isEdited || undefined}
-      className={`${CARD_CLASS} border-dashed`}
-    >
+    <div role="group" aria-label={t('New action')} className={`${CARD_CLASS} border-dashed`}>
       <div className="flex items-center gap-2">
         <ActionIconPicker value={draft.icon} onChange={(icon) => setDraft({ ...draft, icon })} />
         <Input
