@@ -48,6 +48,22 @@ if (hasGh) {
   })
 
   journey(
+    'reads a workflow by itself once its host is back',
+    { ...options, on: ['browser', 'phone'], expectedErrors: [/ERR_/] },
+    async (app) => {
+      const { page, press } = app
+      await openCiRuns(app)
+      await page.getByRole('button', { name: /^Release/ }).waitFor()
+      await app.restartHost(async () => {
+        await press(page.getByRole('button', { name: /^Tests/ }))
+        await page.getByText('The selected host is offline.').waitFor()
+      })
+      await page.getByRole('button', { name: 'Test every push' }).waitFor()
+      await expect.poll(() => page.getByRole('alert').count()).toBe(0)
+    },
+  )
+
+  journey(
     'starts a workflow by hand with what it asks for, and stops it',
     { ...options, on: ['browser', 'phone'] },
     async (app) => {

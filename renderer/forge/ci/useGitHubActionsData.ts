@@ -6,6 +6,7 @@ import { isHomeProject, type Project } from '../../contracts/records/projects/pr
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import { useIsProjectUnreachable } from '../../projects/machines/useProjectMachines.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { useSidebarUiStore } from '../../sidebar/useSidebarUiStore.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -77,10 +78,13 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
   const cacheOf = <Name extends keyof typeof ciCaches>(name: Name) => (account ? ciCaches[name] : undefined)
   const projectKey = project && ciKey(project.id, account ? accountKey(account) : '')
   const inProject = () => projectPayload(project!)
+  // What could not be read while the host was away is read once it is back.
+  const isAway = useIsProjectUnreachable(project)
+  const versionOf = (name: keyof typeof versions) => `${versions[name]} ${isAway}`
 
   const accounts = useKeptResource({
     subject: project?.id,
-    version: 0,
+    version: String(isAway),
     load: async () => (await callHost('ghListAccounts', { runtime: project!.location })).accounts,
   })
   const [resolvedAccount, setResolvedAccount] = useState<{
@@ -90,7 +94,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
   }>()
   const workflows = useKeptResource({
     subject: projectKey,
-    version: versions.workflows,
+    version: versionOf('workflows'),
     cache: cacheOf('workflows'),
     async load() {
       const answer = await callHost('ghListWorkflows', inProject())
@@ -101,7 +105,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
   const { runId } = choices
   const run = useKeptResource({
     subject: projectKey && runId !== undefined ? ciKey(projectKey, 'run', runId) : undefined,
-    version: versions.run,
+    version: versionOf('run'),
     load: async () => (await callHost('ghGetWorkflowRun', { ...inProject(), runId: runId! })).run,
   })
 
@@ -117,7 +121,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
   const workflowKey = projectKey && workflowId !== undefined ? ciKey(projectKey, workflowId) : undefined
   const runs = useKeptResource({
     subject: workflowKey,
-    version: versions.runs,
+    version: versionOf('runs'),
     cache: cacheOf('runs'),
     load: async () =>
       (await callHost('ghListWorkflowRuns', { ...inProject(), workflowId: workflowId! })).runs,
@@ -125,7 +129,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
   const { ref } = choices
   const definition = useKeptResource({
     subject: workflowKey && ciKey(workflowKey, ref ?? ''),
-    version: versions.workflows,
+    version: versionOf('workflows'),
     cache: cacheOf('definitions'),
     load: async () => {
       const request = { ...inProject(), workflowId: workflowId!, ...(ref && { ref }) }

@@ -6,12 +6,12 @@ type Options<Value> = {
   /** Names what is read. Without one there is nothing to read. */
   subject: string | undefined
   /** Another one reads the same again. */
-  version: number
+  version: string
   load: () => Promise<Value>
   cache?: ExpiringCache<Value> | undefined
 }
 
-type Settled<Value> = { subject: string; version: number; value: Value | undefined; error?: string }
+type Settled<Value> = { subject: string; version: string; value: Value | undefined; error?: string }
 
 /**
  * Something that is read again and again. Until a new answer comes, and when none comes, the last one stays: a poll
