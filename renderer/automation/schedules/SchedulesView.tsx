@@ -52,6 +52,7 @@ export function SchedulesView({ desktopId, onDesktopChange }: Props) {
   const hostMenu = !isCompact && hosts.length > 1 && (
     <MachineMenu
       label={t('Machine')}
+      placement="bottom end"
       options={hosts}
       value={key}
       onSelect={setChosenKey}
