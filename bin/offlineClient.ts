@@ -3,10 +3,12 @@ import { fileURLToPath } from 'node:url'
 import { build, normalizePath, type Plugin, type Rolldown } from 'vite'
 import { addWithImports, chunkOf } from './pagePreloads.ts'
 
-/** Loaded later than the page's own files, but before it shows anything of use. */
+/** Loaded later than the page's own files: what it needs before it shows anything of use, and while its host is away. */
 const STARTUP_MODULES = [
   'agents/providerModules.ts',
   'boot/draftRecovery.ts',
+  'projects/servers/RemoteServersSection.tsx',
+  'settings/overlay/SettingsOverlay.tsx',
   'shell/panes/DraftViewHost.tsx',
   'thread-pane/pane/ThreadPaneContainer.tsx',
 ]

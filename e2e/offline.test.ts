@@ -6,6 +6,7 @@ import { expect } from 'vitest'
 import { ensureBrowser } from '../bin/browser.mjs'
 import { launchEngine } from '../host/chromium/launchEngine.ts'
 import { journey } from './harness/journey.ts'
+import { openHosts } from './steps/remoteAccess.ts'
 
 const offline = true
 // The browser tells of every request that finds nobody, and that a test's window gets no messages from its maker.
@@ -29,6 +30,19 @@ journey(
     await page.getByText('The host is out of reach.').first().waitFor({ state: 'detached' })
     await send('Are you back?')
     await page.getByText('Are you back?').last().waitFor()
+  },
+)
+
+journey(
+  'lists its hosts while they are away, though nobody opened the list before',
+  { on: ['phone'], offline, loadsLate: true, expectedErrors },
+  async (app) => {
+    await keepsClient(app.page)
+    await app.restartHost(async () => {
+      await app.reload()
+      await openHosts(app)
+      await app.page.getByRole('listitem').getByText('Offline').waitFor()
+    })
   },
 )
 
