@@ -4,6 +4,7 @@ import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import { withdrawOnceItWorks } from '../../runtime/failureReports.ts'
 import { getProject } from '../../state/selectors/records.ts'
 import { getExperimentById } from '../useExperimentsStore.ts'
 import { hasActiveCandidate } from './candidateThreads.ts'
@@ -34,7 +35,8 @@ export async function withExperimentOperation(
       return false
     }
     return operation(experiment, project).catch((error: unknown) => {
-      toast.danger(describeFailure(translateErrorMessage(error)))
+      const key = toast.danger(describeFailure(translateErrorMessage(error)))
+      withdrawOnceItWorks(error, () => toast.close(key))
       return false
     })
   })

@@ -3,8 +3,8 @@ import { useShallow } from 'zustand/shallow'
 import type { ProcedurePayload } from '../../contracts/procedures/catalogue.ts'
 import type { ActionsRun } from '../../contracts/records/git/actionsRun.ts'
 import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { useIsProjectUnreachable } from '../../projects/machines/useProjectMachines.ts'
 import { callHost } from '../../runtime/bridge.ts'
@@ -166,7 +166,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
       toast.success(done)
       return true
     } catch (error) {
-      toast.danger(translateErrorMessage(error))
+      showFailure(error)
       return false
     } finally {
       amend({ pendingRunId: undefined })
@@ -184,7 +184,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
         amend({ started: { at: Date.now() } })
         reload('runs')
       }
-      toast.danger(translateErrorMessage(error))
+      showFailure(error)
       return false
     } finally {
       amend({ isDispatching: false })

@@ -1,12 +1,15 @@
 import { useRef, useState } from 'react'
+import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import type { PrDetails, PrMergeMethod, PrSummary } from '../../../contracts/records/git/pullRequest.ts'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { queuePrMergeBaseSync } from '../../../git/actions/mergeBaseSync.ts'
 import { callHost } from '../../../runtime/bridge.ts'
+import { withdrawOnceItWorks } from '../../../runtime/failureReports.ts'
 import {
   forgePullRequestApi,
   prSourceKey,
@@ -70,7 +73,7 @@ export function usePrActions(options: Options) {
   async function run<Result>(
     action: PrPendingAction,
     work: (pr: PrSummary, on: { projectLocation: ProjectLocation; prNumber: number }) => Promise<Result>,
-    handleError: (error: unknown) => void = (error) => toast.danger(translateErrorMessage(error)),
+    handleError: (error: unknown) => void = showFailure,
   ): Promise<Result | undefined> {
     const pr = current()
     if (!pr) return undefined
@@ -115,9 +118,16 @@ export function usePrActions(options: Options) {
   function tellRefusedMerge(error: unknown, method: PrMergeMethod, admin: boolean): void {
     const text = translateErrorMessage(error)
     const pr = current()
+    // Another method, or the newest commit, may be what it takes.
+    const goesWithMerge = (key: string) =>
+      withdrawOnceItWorks(
+        error,
+        () => toast.close(key),
+        ([payload]) => isRecord(payload) && [payload.projectLocation, payload.prNumber],
+      )
     const mayBypass = !admin && pr?.source?.capabilities.adminMerge !== false
-    if (!mayBypass || !ADMIN_MERGE_RETRY_PATTERN.test(text)) return void toast.danger(text)
-    toast.danger(text, {
+    if (!mayBypass || !ADMIN_MERGE_RETRY_PATTERN.test(text)) return goesWithMerge(toast.danger(text))
+    const key = toast.danger(text, {
       description: t("An administrator can merge past the branch's rules."),
       timeout: 0,
       actionProps: {
@@ -127,6 +137,7 @@ export function usePrActions(options: Options) {
         },
       },
     })
+    goesWithMerge(key)
   }
 
   /** The simple changes: ask the forge, then show the new state. */

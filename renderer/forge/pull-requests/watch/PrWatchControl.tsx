@@ -7,6 +7,7 @@ import { ResponsiveMenuSurface } from '../../../frame/controls/ResponsiveMenuSur
 import { useResponsiveMenuMode } from '../../../frame/controls/useResponsiveMenuMode.ts'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { getProject } from '../../../state/selectors/records.ts'
@@ -202,7 +203,7 @@ function usePrWatch({ initialWatch, onInitialWatchUsed, onRefreshPr, ...props }:
     try {
       return await save(level)
     } catch (error) {
-      toast.danger(translateErrorMessage(error))
+      showFailure(error)
       return false
     } finally {
       changes.current += 1

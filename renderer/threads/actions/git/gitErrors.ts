@@ -26,6 +26,14 @@ export function showGitError(
   withdrawOnceItWorks(error, () => toast.close(key))
 }
 
+let mergeFailure: string | undefined
+
+/** What was in the way of the last merge may be gone by the next one. */
+export function withdrawMergeFailure(): void {
+  if (mergeFailure) toast.close(mergeFailure)
+  mergeFailure = undefined
+}
+
 /** For the answer to a merge that changed nothing. */
 export function showMergeFailure({
   error,
@@ -36,5 +44,5 @@ export function showMergeFailure({
 }): void {
   const description =
     conflictFiles.length > 0 && t('Conflicts:\n{files}', { files: conflictFiles.join('\n') })
-  toast.danger(error ? translateKnownMessage(error) : t('git.merge.failed'), { description })
+  mergeFailure = toast.danger(error ? translateKnownMessage(error) : t('git.merge.failed'), { description })
 }

@@ -6,6 +6,7 @@ import { callHost } from '../../../runtime/bridge.ts'
 import { definedOnly } from '../../../runtime/client/apiPath.ts'
 import { beginStatusRead } from '../../../state/git/beginStatusRead.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
+import { withdrawMergeFailure } from './gitErrors.ts'
 
 export type GitSyncCommand = 'pull' | 'pullRebase' | 'push' | 'sync' | 'syncRebase'
 
@@ -56,12 +57,14 @@ export function chooseGitSyncCommand(
 export function mergeWorktreeToSource(
   payload: ProcedurePayload<'gitMergeToSource'>,
 ): Promise<ProcedureResult<'gitMergeToSource'>> {
+  withdrawMergeFailure()
   return callHost('gitMergeToSource', payload)
 }
 
 export function pullFromSource(
   payload: ProcedurePayload<'gitPullFromSource'>,
 ): Promise<ProcedureResult<'gitPullFromSource'>> {
+  withdrawMergeFailure()
   return callHost('gitPullFromSource', payload)
 }
 

@@ -3,6 +3,7 @@ import { useHostAgentStatuses } from '../../../../agents/statuses/hostAgentStatu
 import { useSharedSettingsStore } from '../../../../contracts/settings/sharedSettingsStore.ts'
 import { translateErrorMessage } from '../../../../frame/text/describeError.ts'
 import { t } from '../../../../frame/text/t.ts'
+import { showFailure } from '../../../../frame/toast/showFailure.ts'
 import { toast } from '../../../../frame/toast/toast.ts'
 import { useIsProjectUnreachable } from '../../../../projects/machines/useProjectMachines.ts'
 import { folderStatus } from '../../../../state/git/folderStatus.ts'
@@ -115,7 +116,7 @@ export function usePrAskSession(scope: PrOverlayScope | undefined): PrAskSession
     } catch (error) {
       // It may have arrived, and must not be sent twice.
       if (isOutcomeUncertainError(error)) return true
-      toast.danger(translateErrorMessage(error))
+      showFailure(error)
       return false
     } finally {
       change(key, { isStarting: false })
