@@ -57,28 +57,25 @@ journey('copies the profile as a picture', { on: ['desktop'], prepare: workedFor
   expect([type, width]).toEqual(['image/png', 600])
 })
 
-journey('opens a model of the costs', { on: ['browser', 'phone'], prepare: workedFor(200) }, async (app) => {
-  const { page, press } = app
-  await showCosts(app)
-  await press(page.getByRole('button', { name: 'opus' }))
-  await page.getByRole('dialog').getByText('Cost per week').waitFor()
-  await page.keyboard.press('Escape')
-  await press(page.getByRole('tab', { name: 'Days', exact: true }))
-  await press(page.getByRole('button', { name: /^Show all/ }))
-  await press(page.getByRole('tab', { name: '7 days' }))
-  await page.getByText('Cost per day').waitFor()
-})
-
 journey(
-  'counts by itself once its host is back',
-  { on: ['phone'], expectedErrors: [/ERR_/] },
+  'opens a model of the costs',
+  { on: ['browser', 'phone'], prepare: workedFor(200), expectedErrors: [/ERR_/] },
   async (app) => {
     const { page, press } = app
-    await openProfile(app)
+    await showCosts(app)
+    await press(page.getByRole('button', { name: 'opus' }))
+    await page.getByRole('dialog').getByText('Cost per week').waitFor()
+    await page.keyboard.press('Escape')
+    await press(page.getByRole('tab', { name: 'Days', exact: true }))
+    await press(page.getByRole('button', { name: /^Show all/ }))
+    await press(page.getByRole('tab', { name: '7 days' }))
+    await page.getByText('Cost per day').waitFor()
+
+    // Figures that were asked for while the host was away come by themselves once it is back.
     await app.restartHost(async () => {
-      await press(page.getByRole('tab', { name: '7 days' }))
+      await press(page.getByRole('tab', { name: '30 days' }))
       await page.getByText("The host can't be reached.").waitFor()
     })
-    await page.getByText('Insights', { exact: true }).waitFor()
+    await page.getByText('Cost per day').waitFor()
   },
 )
