@@ -48,7 +48,7 @@ export function PortForwardRow({ forward, title, compact, meta, opening, onOpen,
       className="flex items-center rounded-md pr-1 hover:bg-row-hover"
       {...(compact ? longPress : { onContextMenu: handleContextMenu })}
     >
-      <button type="button" className={compact ? 'm-sheet-action' : WIDE_ROW} onClick={onOpen}>
+      <button type="button" className={compact ? 'm-sheet-action' : `${WIDE_ROW} flex-1`} onClick={onOpen}>
         <RowIcon isBusy={opening} icon={<ArrowRightLeft />} />
         <span className={`flex min-w-0 flex-1 ${compact ? 'flex-col' : 'items-baseline gap-2'}`}>
           <span className="shrink-0 tabular-nums">{title}</span>
@@ -71,7 +71,7 @@ export function PortForwardRow({ forward, title, compact, meta, opening, onOpen,
 }
 
 const WIDE_ROW =
-  'flex h-row min-w-0 flex-1 shrink-0 items-center gap-2 rounded-md px-2 text-start text-sm ring-focus outline-none ring-inset hover:bg-row-hover focus-visible:ring-2'
+  'flex h-row min-w-0 shrink-0 items-center gap-2 rounded-md px-2 text-start text-sm ring-focus outline-none ring-inset hover:bg-row-hover focus-visible:ring-2'
 
 function RowIcon({ isBusy, icon }: { isBusy: boolean; icon: ReactNode }) {
   return (
