@@ -23,6 +23,7 @@ const NOTE = 'rounded-md px-3 py-2'
 
 export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
   const { isOpen, isInFlight, checkpointGuard, canRestoreFiles, errorMessage, onClose } = props
+  const takesOthersWork = canRestoreFiles && checkpointGuard?.hasSharedTree === true
   return (
     <Modal
       isOpen={isOpen}
@@ -53,7 +54,7 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
             {t("Files can't be restored for this message; only the conversation is reverted.")}
           </p>
         )}
-        {canRestoreFiles && checkpointGuard?.hasSharedTree && (
+        {takesOthersWork && (
           <p className={`${NOTE} bg-warning-soft text-warning-soft-foreground`}>
             {checkpointGuard.sharedThreadCount === 1
               ? t('Another thread works in the same folder. Its changes since then are lost too.')
@@ -68,7 +69,10 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
             {errorMessage}
           </p>
         )}
-        <DontAskAgainCheckbox checked={props.dontAskAgain} onChange={props.onDontAskAgainChange} />
+        {/* This question is asked all the same. */}
+        {!takesOthersWork && (
+          <DontAskAgainCheckbox checked={props.dontAskAgain} onChange={props.onDontAskAgainChange} />
+        )}
       </div>
     </Modal>
   )

@@ -7,7 +7,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { loadThreadFileCheckpoints } from '../../threads/actions/messages/threadFileCheckpoints.ts'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
 import { useStableCallback } from '../list/useStableCallback.ts'
-import type { CheckpointRevertDialogProps } from './CheckpointRevertDialog.tsx'
+import type { CheckpointGuard, CheckpointRevertDialogProps } from './CheckpointRevertDialog.tsx'
 import {
   createCheckpointReverter,
   type CheckpointActions,
@@ -29,8 +29,13 @@ export function useCheckpointRevert(
   threadId: string,
   {
     checkpointActions,
+    checkpointGuard,
     projectLocation,
-  }: { checkpointActions?: CheckpointActions; projectLocation?: ProjectLocation },
+  }: {
+    checkpointActions?: CheckpointActions
+    checkpointGuard?: CheckpointGuard
+    projectLocation?: ProjectLocation
+  },
 ) {
   const context = useItemMarkdownContext()
   const [performCheckpointRevert] = useState(() => createCheckpointReverter(threadId))
@@ -44,21 +49,27 @@ export function useCheckpointRevert(
     return isDone
   }
 
-  const requestRevert = useStableCallback((itemId: string, userItemId: string) => {
-    if (readStoredText(SKIP_CONFIRMATION_KEY) === '1') {
-      revert({ itemId, userItemId }).catch(showFailure)
-      return
+  const requestRevert = useStableCallback(async (itemId: string, userItemId: string) => {
+    const restoresFiles = () =>
+      Boolean(projectLocation && useAppStore.getState().fileCheckpointsByThread[threadId]?.[itemId])
+    // The thread may have been opened just now. Files that go back must not come as a surprise.
+    const load = async () => {
+      if (projectLocation && !restoresFiles()) await loadThreadFileCheckpoints({ threadId, projectLocation })
     }
-    const hasRecord = () => Boolean(useAppStore.getState().fileCheckpointsByThread[threadId]?.[itemId])
-    const canRestoreFiles = Boolean(projectLocation) && hasRecord()
+    if (readStoredText(SKIP_CONFIRMATION_KEY) === '1') {
+      // Who doesn't want to be asked hardly meant the work of other threads, which nothing brings back.
+      if (checkpointGuard?.hasSharedTree) await load()
+      if (!checkpointGuard?.hasSharedTree || !restoresFiles()) {
+        revert({ itemId, userItemId }).catch(showFailure)
+        return
+      }
+    }
+    const canRestoreFiles = restoresFiles()
     setQuestion({ itemId, userItemId, canRestoreFiles, dontAskAgain: false, isInFlight: false })
     setOpen(true)
-    if (!projectLocation || canRestoreFiles) return
-    // The thread may have been opened just now. Files that go back must not come as a surprise.
-    void loadThreadFileCheckpoints({ threadId, projectLocation }).then(() => {
-      if (!hasRecord()) return
-      setQuestion((current) => (current?.itemId === itemId ? { ...current, canRestoreFiles: true } : current))
-    })
+    await load()
+    if (canRestoreFiles || !restoresFiles()) return
+    setQuestion((current) => (current?.itemId === itemId ? { ...current, canRestoreFiles: true } : current))
   })
 
   async function confirm(): Promise<void> {

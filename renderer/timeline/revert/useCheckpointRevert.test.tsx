@@ -1,0 +1,49 @@
+import { expect, it, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { useAppStore } from '../../state/app/store.ts'
+import { CheckpointRevertDialog } from './CheckpointRevertDialog.tsx'
+import type { CheckpointActions } from './createCheckpointReverter.ts'
+import { useCheckpointRevert } from './useCheckpointRevert.ts'
+
+const revertCheckpoint = vi
+  .fn<CheckpointActions['revertCheckpoint']>()
+  .mockResolvedValue({ outcome: 'completed' })
+
+function Message({ sharedThreadCount }: { sharedThreadCount: number }) {
+  const checkpointGuard = { hasSharedTree: sharedThreadCount > 0, sharedThreadCount }
+  const { requestRevert, dialog } = useCheckpointRevert('ours', {
+    checkpointActions: { revertCheckpoint },
+    checkpointGuard,
+    projectLocation: { kind: 'posix', path: '/work' },
+  })
+  return (
+    <>
+      <button onClick={() => void requestRevert('prompt', 'prompt')}>Revert to here</button>
+      <CheckpointRevertDialog {...dialog} checkpointGuard={checkpointGuard} />
+    </>
+  )
+}
+
+it('asks before it takes the work of other threads, whatever was said about asking', async () => {
+  const checkpoint = { checkpointItemId: 'prompt' } as never
+  useAppStore.setState({ fileCheckpointsByThread: { ours: { prompt: checkpoint } } })
+  const view = await render(<Message sharedThreadCount={0} />)
+  const button = page.getByRole('button', { name: 'Revert to here' })
+  const confirm = page.getByRole('button', { name: 'Revert', exact: true })
+  const dontAskAgain = page.getByRole('checkbox', { name: "Don't ask again" })
+  await button.click()
+  await dontAskAgain.click({ force: true })
+  await confirm.click()
+  await expect.element(confirm).not.toBeInTheDocument()
+  await button.click()
+  await expect.poll(() => revertCheckpoint.mock.calls.length).toBe(2)
+
+  await view.rerender(<Message sharedThreadCount={1} />)
+  await button.click()
+  await expect.element(page.getByText(/Another thread works in the same folder/)).toBeVisible()
+  await expect.element(dontAskAgain).not.toBeInTheDocument()
+  expect(revertCheckpoint).toHaveBeenCalledTimes(2)
+  await confirm.click()
+  await expect.poll(() => revertCheckpoint.mock.calls.length).toBe(3)
+})
