@@ -55,6 +55,24 @@ journey(
 )
 
 journey(
+  'lets a prompt be written on while the host is out of reach',
+  { on: ['phone', 'browser'], loadsLate: false, expectedErrors: [/ERR_CONNECTION_REFUSED/] },
+  async (app) => {
+    await app.openDraft('bakery')
+    const { keyboard } = app.page
+    const send = app.page.getByRole('button', { name: 'Send', exact: true })
+    await app.enterComposer()
+    await keyboard.type('Half ')
+    await app.restartHost(async () => {
+      await expect.poll(() => send.isDisabled()).toBe(true)
+      await keyboard.type('a prompt')
+    })
+    await app.press(send)
+    await app.page.locator('[data-user-message]', { hasText: 'Half a prompt' }).waitFor()
+  },
+)
+
+journey(
   'starts threads in new worktrees: from a chosen branch, which stays chosen, and with the changes',
   { on: ['browser'] },
   async (app) => {

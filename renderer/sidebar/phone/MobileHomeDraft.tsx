@@ -7,14 +7,17 @@ import { useProject } from '../../state/selectors/records.ts'
 import { MobileComposeDock } from '../../thread-pane/compose/phone/MobileComposeDock.tsx'
 import { launchClientSubmission } from '../../threads/actions/launch/launchClientSubmission.ts'
 
-/** Follows `projectId` only while it is folded: nobody's text changes its project under their hands. */
-export function MobileHomeDraft({ projectId: offeredId }: { projectId: string }) {
+/**
+ * Follows `projectId` only while it is folded: nobody's text changes its project under their hands, or goes because the
+ * host is out of reach for a moment.
+ */
+export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | undefined }) {
   const [isExpanded, setExpanded] = useState(false)
   const [held, setHeld] = useState({ offeredId, shownId: offeredId })
   if (!isExpanded && held.offeredId !== offeredId) setHeld({ offeredId, shownId: offeredId })
   const project = useProject(held.shownId)
   const unsent = useAppStore((state) =>
-    isExpanded ? '' : segmentsToPromptText(state.draftContents[held.shownId]?.segments ?? []),
+    isExpanded || !project ? '' : segmentsToPromptText(state.draftContents[project.id]?.segments ?? []),
   )
   if (!project) return null
   return (

@@ -47,7 +47,9 @@ export function MobileHomeThreadList() {
           </div>
         </ListScroller>
       )}
-      <Suspense>{draftProjectId && <DeferredMobileHomeDraft projectId={draftProjectId} />}</Suspense>
+      <Suspense>
+        <DeferredMobileHomeDraft projectId={draftProjectId} />
+      </Suspense>
     </>
   )
 }
