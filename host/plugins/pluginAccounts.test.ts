@@ -67,7 +67,8 @@ it('signs in to a plugin’s server under several names, and agents use the chos
   if (again.authorization?.status === 'redirect') await fetch(again.authorization.authorizationUrl)
 
   await run({ action: 'select', serverName, accountId: home })
-  await run({ action: 'logout', serverName, accountId: work })
+  // Two windows may ask for the same.
+  for (const _window of [1, 2]) await run({ action: 'logout', serverName, accountId: work })
   expect(await shown()).toEqual([['Home', 'connected', true]])
   await run({ action: 'logout', serverName, accountId: home })
   expect(await whisper()).not.toContain('The cake')

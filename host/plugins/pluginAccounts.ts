@@ -77,8 +77,11 @@ export function createPluginAccounts(host: HostContext) {
     }
   }
 
+  const findAccount = (pluginName: string, serverName: string, id: string) =>
+    readAccounts(host).find((each) => each.id === id && isOf(each, pluginName, serverName))
+
   function requireAccount(pluginName: string, serverName: string, id: string): StoredAccount {
-    const account = readAccounts(host).find((each) => each.id === id && isOf(each, pluginName, serverName))
+    const account = findAccount(pluginName, serverName, id)
     if (account) return account
     throw notFound('This account is gone.')
   }
@@ -142,10 +145,13 @@ export function createPluginAccounts(host: HostContext) {
   async function run(action: ProcedurePayload<'pluginAccounts'>): Promise<Answer> {
     let more: Omit<Answer, 'accounts'> = {}
     if (action.action === 'begin') more = await begin(action)
-    else if (action.action !== 'list') {
+    else if (action.action === 'logout') {
+      const account = findAccount(action.pluginName, action.serverName, action.accountId)
+      // Another window may have been first.
+      if (account) remove(account)
+    } else if (action.action !== 'list') {
       const account = requireAccount(action.pluginName, action.serverName, action.accountId)
-      if (action.action === 'logout') remove(account)
-      else if (action.action === 'cancel') cancel(account)
+      if (action.action === 'cancel') cancel(account)
       else
         save(
           readAccounts(host).map((other) =>

@@ -48,6 +48,9 @@ export function usePluginAccounts(plugin: PluginEntry) {
     try {
       await work()
     } catch {
+      // Another window may have signed an account out that is still listed here.
+      const found = await list()
+      if (found) setAccounts(found)
       if (!marks.current.isCancelled) setError(failure)
     }
     marks.current.isBusy = false
