@@ -9,6 +9,7 @@ import { isPluginAvailableOn } from '../../../contracts/settings/installedPlugin
 import { Button } from '../../../frame/controls/Button.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
 import { msg, t } from '../../../frame/text/t.ts'
+import { useCompactLayout } from '../../../runtime/values/viewport.ts'
 import { describePluginIssue } from '../describePluginIssue.ts'
 import type { LocalizedPlugin } from '../localizePlugin.ts'
 import { PluginDetailRow, PluginDetailSection } from '../page/PluginDetailSection.tsx'
@@ -40,6 +41,7 @@ export function MarketplaceEntryView({
   onOpenPlugin,
 }: Props) {
   const { result, busy, error, review, run, clearReview } = controller
+  const isCompact = useCompactLayout()
   const [isRemoving, setRemoving] = useState(false)
   const { catalogId, entryName } = target
   const catalog = result.catalogs.find(({ id }) => id === catalogId)
@@ -71,10 +73,13 @@ export function MarketplaceEntryView({
 
   return (
     <div className="mx-auto w-full max-w-180 space-y-4">
-      <Button autoFocus variant="ghost" className="-ms-2.5" isDisabled={busy} onPress={onBack}>
-        <ArrowLeft />
-        {t('Plugins')}
-      </Button>
+      {/* A phone's own header leads back. */}
+      {!isCompact && (
+        <Button autoFocus variant="ghost" className="-ms-2.5" isDisabled={busy} onPress={onBack}>
+          <ArrowLeft />
+          {t('Plugins')}
+        </Button>
+      )}
       <header className="flex items-center gap-4">
         <PluginIcon pluginId={name} target={{ type: 'catalog', ...target }} className="size-14" />
         <div className="min-w-0 flex-1">

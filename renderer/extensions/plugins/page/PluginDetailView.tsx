@@ -15,6 +15,7 @@ import { FormError } from '../../../frame/controls/FormError.tsx'
 import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
+import { useCompactLayout } from '../../../runtime/values/viewport.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import { PluginAccountsSection, PluginServerConnectButton } from '../accounts/PluginAccountsSection.tsx'
 import { usePluginAccounts } from '../accounts/usePluginAccounts.ts'
@@ -51,6 +52,7 @@ export function PluginDetailView({ plugin: localized, hostPlatform, catalogPacka
   const state = resolvePluginState(plugin, useInstalledPlugins())
   const disabledServers = useDisabledBuiltInMcpServers()
   const accounts = usePluginAccounts(plugin)
+  const isCompact = useCompactLayout()
   const isSupported = isPluginAvailableOn(plugin, hostPlatform)
   const isOn = state?.enabled === true
   const canTry = !host.isRemote && isPluginReadyToTry(plugin, hostPlatform, state, disabledServers)
@@ -58,10 +60,13 @@ export function PluginDetailView({ plugin: localized, hostPlatform, catalogPacka
 
   return (
     <div className="mx-auto w-full max-w-180 space-y-4">
-      <Button autoFocus variant="ghost" className="-ms-2.5" onPress={onBack}>
-        <ArrowLeft />
-        {t('Plugins')}
-      </Button>
+      {/* A phone's own header leads back. */}
+      {!isCompact && (
+        <Button autoFocus variant="ghost" className="-ms-2.5" onPress={onBack}>
+          <ArrowLeft />
+          {t('Plugins')}
+        </Button>
+      )}
       <header className="flex flex-wrap items-center gap-4">
         <PluginIcon pluginId={plugin.name} pluginRoot={plugin.root} className="size-14" />
         <div className="min-w-40 flex-1">
