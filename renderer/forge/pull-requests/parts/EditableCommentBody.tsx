@@ -4,6 +4,7 @@ import { Button } from '../../../frame/controls/Button.tsx'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
 import { TextArea } from '../../../frame/controls/TextArea.tsx'
 import { t } from '../../../frame/text/t.ts'
+import { bringIntoScrollArea } from '../../../frame/util/bringIntoScrollArea.ts'
 import { type KeptEdit, useKeptEdit } from '../scope/useKeptDraft.ts'
 import { ForgeMarkdown } from './ForgeMarkdown.tsx'
 
@@ -45,12 +46,17 @@ export function EditableCommentBody({ body, keptAs, disabled, onSave }: Props) {
     const isSaved = await onSave!(text, before).finally(() => setSaving(false))
     if (isSaved) setEdited(undefined)
   }
+  // One that is only shown again leaves the focus and the page where they are.
+  const isNew = edited.text === edited.before
   return (
     // Escape would close the overlay around the text.
-    <div data-overlay-escape-owner className="flex flex-col gap-2">
+    <div
+      ref={isNew ? bringIntoScrollArea : undefined}
+      data-overlay-escape-owner
+      className="flex flex-col gap-2"
+    >
       <TextArea
-        // One that is only shown again leaves the focus where it is.
-        autoFocus={edited.text === edited.before}
+        autoFocus={isNew}
         autoSize
         fullWidth
         maxRows={12}

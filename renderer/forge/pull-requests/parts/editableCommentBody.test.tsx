@@ -1,0 +1,22 @@
+import { expect, it } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { EditableCommentBody } from './EditableCommentBody.tsx'
+
+it('shows the whole form of a comment that stands at the end', async () => {
+  await render(
+    <section style={{ height: 300, overflow: 'auto' }}>
+      <div style={{ height: 600 }} />
+      <EditableCommentBody
+        body={'One more line\n\n'.repeat(4)}
+        keptAs="comment"
+        disabled={false}
+        onSave={async () => true}
+      />
+    </section>,
+  )
+  await page.getByRole('button', { name: 'Edit comment' }).click()
+  const bottomOf = (element: Element) => element.getBoundingClientRect().bottom
+  const save = page.getByRole('button', { name: 'Save' }).element()
+  expect(bottomOf(save)).toBeLessThanOrEqual(bottomOf(save.closest('section')!))
+})
