@@ -118,6 +118,13 @@ describe('what stands open', () => {
     expect((await ask('/.well-known/quorvane/environment', { name })).status).toBe(status)
   })
 
+  it('keeps of its public address what a link holds', async () => {
+    await call('setRemoteAccessAdvertisedUrl', { url: 'https://proxy.test:444/quorvane?a=1' })
+    const stored = host.notices.findLast(({ name }) => name === 'onSharedSettingsChanged')?.value
+    await call('setRemoteAccessAdvertisedUrl', { url: 'https://lan.test' })
+    expect(stored).toMatchObject({ remoteAccessAdvertisedUrl: 'https://proxy.test:444' })
+  })
+
   it('speaks TLS only, with a key that nobody else can read', async () => {
     const plain = fetch(`http://127.0.0.1:${port}/.well-known/quorvane/environment`)
     await expect(plain).rejects.toThrow()

@@ -229,10 +229,12 @@ export function createRemoteAccess(host: HostContext, { port, names, serve }: Op
           return { revoked }
         }),
         procedure('setRemoteAccessAdvertisedUrl', ({ url }) => {
-          if (url !== '' && parseHttpUrl(url)?.protocol !== 'https:') {
+          const address = parseHttpUrl(url)
+          if (url !== '' && address?.protocol !== 'https:') {
             throw new HostError(400, 'invalid_address', 'The address must begin with https://.')
           }
-          change({ remoteAccessAdvertisedUrl: url })
+          // Pairing links can't keep a path, since the client asks for its files at the root.
+          change({ remoteAccessAdvertisedUrl: address?.origin ?? '' })
           if (open) admitNames()
           return info()
         }),

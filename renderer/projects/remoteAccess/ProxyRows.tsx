@@ -152,6 +152,7 @@ function PublicAddressRow({ take }: Props) {
     setSaving(true)
     try {
       take(await callHost('setRemoteAccessAdvertisedUrl', { url }))
+      setEdit({ of: stored, text: parseHttpUrl(url)?.origin ?? '' }) // Links hold no more of it.
       toast.success(t('Address saved'))
     } catch (failure) {
       toast.danger(translateErrorMessage(failure) || t("The address couldn't be saved."))
