@@ -100,13 +100,14 @@ it('hears how a call came out that the end of its turn had closed', () => {
   expect(readTurns([...turns, late])).toEqual(['command error: make > Killed'])
 })
 
-it('keeps what the user saw of a call that was refused, not what its model is told', () => {
+// Some agents call a step completed once they have heard the answer, whatever it was.
+it.each(['failed', 'completed'] as const)('keeps what the user saw of a refused call that %s', (status) => {
   const mapper = createUpdateMapper('t')
   const edit = { path: 'a', oldText: 'old', newText: 'new' }
   mapper.map(call('1', { kind: 'edit', rawInput: { file: 'a' } }))
   mapper.mapQuestion({ toolCallId: '1', content: [{ type: 'diff', ...edit }], rawInput: { patch: '…' } })
   mapper.refuse('1')
-  const events = mapper.map(update('1', { status: 'failed', content: prints('Do not try again.') }))
+  const events = mapper.map(update('1', { status, content: prints('Do not try again.') }))
   expect(events).toMatchObject([
     {
       type: 'item.completed',

@@ -173,7 +173,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     const call = !known || (isNew && known.isPast) ? startCall(update, speaker) : known
     const { itemId } = call
     const events: RuntimeEvent[] = []
-    call.state = mergeToolCall(call.state, call.isRefused ? { toolCallId, status: update.status } : update)
+    call.state = mergeToolCall(call.state, call.isRefused ? endOfRefused(update) : update)
     const printed = printedText(update)
     // Commands print into their own stream, others into their result.
     const isStreamed = call.type === 'command_execution' && printed !== ''
@@ -362,6 +362,11 @@ export function errorItem(
     { type: 'item.started', threadId, itemId, itemType: 'error', payload },
     { type: 'item.completed', threadId, itemId },
   ]
+}
+
+/** What its model is told is not for the user. Nor was it done, though some agents call it completed. */
+function endOfRefused({ toolCallId, status }: ToolCallUpdate): ToolCallUpdate {
+  return { toolCallId, status: status === 'completed' ? 'failed' : status }
 }
 
 /** What a command printed since the last update, from agents that run a terminal of their own. */
