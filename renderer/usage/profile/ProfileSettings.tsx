@@ -13,6 +13,7 @@ import { ProfileIdentityEditor } from './identity/ProfileIdentityEditor.tsx'
 import { ProfileShareDialog } from './identity/ProfileShareDialog.tsx'
 import { AccountFilterMenu } from './lists/AccountFilterMenu.tsx'
 import { type StatsWindow, useProfileStats } from './loading/useProfileStats.ts'
+import { nameCountedDevices } from './nameCountedDevices.ts'
 import { ProfileDeviceFilter } from './ProfileDeviceFilter.tsx'
 
 type View = 'activity' | 'costs'
@@ -130,6 +131,7 @@ export function ProfileSettings() {
                 loading={stats.tokensLoading && !tokens?.costs}
                 locale={locale}
                 allDevices={selection.scope === 'all' && stats.devices.length > 1}
+                deviceNames={nameCountedDevices(stats)}
               />
               <ProfileSubscriptionUsage selection={selection} currentDeviceId={stats.currentDeviceId} />
             </div>

@@ -33,10 +33,12 @@ type Props = {
   loading: boolean
   locale: string
   allDevices: boolean
+  /** Whose figures these are, unless `allDevices` tells it. */
+  deviceNames?: string | undefined
 }
 
 /** What agents cost and used up, and who of them. */
-export function ProfileCostView({ stats, loading, locale, allDevices }: Props) {
+export function ProfileCostView({ stats, loading, locale, allDevices, deviceNames }: Props) {
   if (loading) return <ProfileCostSkeleton />
   if (!stats || stats.totals.tokens + stats.totals.estimatedSamples + stats.totals.observedSamples === 0) {
     return (
@@ -48,13 +50,14 @@ export function ProfileCostView({ stats, loading, locale, allDevices }: Props) {
       />
     )
   }
-  return <Costs stats={stats} locale={locale} allDevices={allDevices} />
+  return <Costs stats={stats} locale={locale} allDevices={allDevices} deviceNames={deviceNames} />
 }
 
 function Costs({
   stats,
   locale,
   allDevices,
+  deviceNames,
 }: Omit<Props, 'stats' | 'loading'> & { stats: ProfileCostStats }) {
   const bases = listCostBases(stats, locale)
   const [chosenBasis, setChosenBasis] = useState<string>()
@@ -83,7 +86,9 @@ function Costs({
               <p>{t('Tokens of agents that tell no cost count as tokens without a price.')}</p>
             </InfoPopoverButton>
           </h1>
-          <p className="text-xs text-muted">{allDevices ? t('On all your devices') : t('On this device')}</p>
+          <p className="text-xs text-muted">
+            {deviceNames || (allDevices ? t('On all your devices') : t('On this device'))}
+          </p>
         </div>
         {bases.length > 1 && (
           <ProfileFilterMenu
