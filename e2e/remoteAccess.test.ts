@@ -12,6 +12,15 @@ journey(
   async (app) => {
     const { page, press, world } = app
     await letDevicesIn(app)
+    const address = page.getByRole('textbox', { name: 'Public address' })
+    const known = await address.inputValue()
+    const complaint = page.getByText("This isn't a valid address.")
+    await address.fill('http://lan.test')
+    await page.keyboard.press('Enter')
+    await complaint.waitFor()
+    await address.fill(known)
+    await page.keyboard.press('Enter')
+    await complaint.waitFor({ state: 'detached' })
     const link = await scanPairingCode(app)
     expect(new URL(link).hostname).toBe('lan.test')
     const phone = await app.openAnother('phone', link)
@@ -29,6 +38,8 @@ journey(
     const watcher = await app.openAnother('phone', await scanPairingCode(app))
     await watcher.openThread(world.threads.finished)
     await watcher.page.getByText('That was the tour.').waitFor()
+    await watcher.send('Once more')
+    await watcher.page.getByText('Pair it again, with a link for “Work”').waitFor()
 
     await press(page.getByText('Paired devices').first())
     const devices = page.getByRole('listitem').filter({ hasText: 'Last seen' })

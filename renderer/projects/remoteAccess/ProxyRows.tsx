@@ -138,15 +138,18 @@ function PublicAddressRow({ take }: Props) {
   const stored = useSharedSettingsStore((settings) => settings.remoteAccessAdvertisedUrl)
   const [edit, setEdit] = useState<{ of: string; text: string }>()
   const [isSaving, setSaving] = useState(false)
+  const complaint = useRef('')
   // What was typed belongs to the address that it was to replace.
   const text = edit?.of === stored ? edit.text : stored
 
   async function save(): Promise<void> {
     const typed = text.trim()
     const url = typed === '' || typed.includes('://') ? typed : `https://${typed}`
-    if (url === stored || isSaving) return
+    if (isSaving) return
+    toast.close(complaint.current)
+    if (url === stored) return
     if (url !== '' && parseHttpUrl(url)?.protocol !== 'https:') {
-      toast.danger(t("This isn't a valid address. It must begin with https://."))
+      complaint.current = toast.danger(t("This isn't a valid address. It must begin with https://."))
       return
     }
     setSaving(true)
