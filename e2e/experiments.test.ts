@@ -3,7 +3,14 @@ import { join } from 'node:path'
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 import { hoverUntil } from './steps/hoverUntil.ts'
-import { addDecidedExperiment, button, judge, runExperiment, withJudge } from './steps/experiments.ts'
+import {
+  addDecidedExperiment,
+  addExperiment,
+  button,
+  judge,
+  runExperiment,
+  withJudge,
+} from './steps/experiments.ts'
 
 journey(
   'races three candidates, merges the judged winner and discards the rest',
@@ -71,5 +78,16 @@ journey(
     await app.reload()
     await app.openDraft('tides')
     await page.getByRole('button', { name: /Bakers/ }).waitFor()
+  },
+)
+
+journey(
+  'tells of a candidate that has no worktree, and waits for that of another',
+  { on: ['desktop'], seed: (world) => addExperiment(world, { status: 'running' }) },
+  async (app) => {
+    await app.openThread({ title: 'quick' })
+    await app.page.getByText('This candidate has no worktree to work in.').waitFor()
+    await app.openThread({ title: 'steady' })
+    await app.page.getByText("This candidate's worktree isn't ready yet.").waitFor()
   },
 )

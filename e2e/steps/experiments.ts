@@ -79,7 +79,11 @@ export async function judge(app: App): Promise<void> {
 }
 
 /** A crew has won, and the other candidate's worktree could not be removed. */
-export async function addDecidedExperiment({ client, projects, addProject }: World) {
+export const addDecidedExperiment = (world: World) =>
+  addExperiment(world, { status: 'decided', winnerThreadId: 'candidate-0' })
+
+/** Of a crew whose worktree is gone, and an agent. */
+export async function addExperiment({ client, projects, addProject }: World, fields: object) {
   const { id: projectId } = await addProject(projects.tides.path)
   const now = new Date().toISOString()
   const threads = [withBakers, { model: 'steady' }].map((config, index) => ({
@@ -109,11 +113,10 @@ export async function addDecidedExperiment({ client, projects, addProject }: Wor
       ),
     baseBranch: 'main',
     baseCommit: projects.tides.git('rev-parse', 'HEAD').trim(),
-    status: 'decided',
-    winnerThreadId: 'candidate-0',
     candidates,
     createdAt: now,
     updatedAt: now,
+    ...fields,
   }
   return client.post('/api/experiments/spring/command', {
     kind: 'create',

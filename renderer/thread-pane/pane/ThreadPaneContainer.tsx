@@ -55,6 +55,12 @@ function BoundPane({
     groupId === undefined ? undefined : experiments[groupId]?.status,
   )
   const isCandidate = experimentStatus !== undefined
+  // Also of one that couldn't be made.
+  const isWorktreeGone = useExperimentsStore(({ experiments }) =>
+    experiments[groupId ?? '']?.candidates.some(
+      (one) => one.threadId === threadId && one.worktreeState === 'removed',
+    ),
+  )
   // The worktrees go once the winner is merged, but the conversations stay.
   const awaitsWorktree = experimentStatus === 'running' && !worktreePath
   const handleRendered = (surface.paneCount ?? 1) > 1 && !awaitsWorktree
@@ -62,7 +68,12 @@ function BoundPane({
   const isDragging = useIsPaneDragged(threadId)
   const dropIndicator = usePaneDropIndicator(threadId)
 
-  if (awaitsWorktree) return <EmptyState title={t("This candidate's worktree isn't ready yet.")} />
+  if (awaitsWorktree) {
+    const title = isWorktreeGone
+      ? t('This candidate has no worktree to work in.')
+      : t("This candidate's worktree isn't ready yet.")
+    return <EmptyState title={title} />
+  }
   const { pickFiles, importFiles } = resolveHostFileAccess(thread)
   return (
     <ThreadPane
