@@ -72,7 +72,12 @@ journey(
       if (setting === 'desktop') {
         const opened = async () => readFile(join(world.bin, 'opened'), 'utf8').catch(() => '')
         await expect.poll(opened).toContain('/authorize')
+        const firstPage = await opened()
+        // Who has closed the page opens another.
+        await press(row.getByRole('button', { name: 'Sign in' }))
+        await expect.poll(opened).not.toBe(firstPage)
         await fetch((await opened()).trim())
+        await page.getByText('Signed in to guarded.').waitFor()
       } else {
         const link = page.getByRole('link', { name: 'Open the sign-in page' })
         const lastPage = await fetch((await link.getAttribute('href')) ?? '')
@@ -120,6 +125,7 @@ journey('takes over an exported list, and refuses a damaged one', { on: ['browse
   await page.getByText('This file holds no valid MCP servers.').waitFor()
   await importFile(JSON.stringify({ notes: { command: 'notes' }, docs: { url: 'https://docs.example/mcp' } }))
   await mcpServer(app, 'docs').getByText('Off').waitFor()
+  await page.getByText('This file holds no valid MCP servers.').waitFor({ state: 'detached' })
   await press(page.getByRole('button', { name: 'Delete notes' }))
   await mcpServer(app, 'notes').waitFor({ state: 'detached' })
   const [download] = await Promise.all([

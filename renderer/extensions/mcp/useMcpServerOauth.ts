@@ -80,11 +80,16 @@ export function useMcpServerOauth(location: ProjectLocation | undefined, isEnabl
   }
 }
 
+/** The last press for each server. A page that was closed may be opened again, and both end together. */
+const lastAttempts = new Map<string, object>()
+
 async function signIn(
   server: McpServerConfig,
   scope: { projectLocation?: ProjectLocation },
   onPageOpened: () => void,
 ): Promise<boolean> {
+  const attempt = {}
+  lastAttempts.set(server.id, attempt)
   let outcome = await callHost('beginMcpServerOauth', { ...scope, server })
   if (outcome.status === 'redirect') {
     await openSystemBrowserUrl(acceptSignInAddress(outcome.authorizationUrl, server.name))
@@ -93,6 +98,7 @@ async function signIn(
     outcome = await callHost('waitMcpServerOauth', { ...scope, flowId: outcome.flowId })
   }
   const { name } = server
+  if (lastAttempts.get(server.id) !== attempt) return outcome.status !== 'error'
   if (outcome.status === 'error')
     toast.danger(t('Signing in to {name} failed: {message}', { name, message: outcome.message }))
   else toast.success(t('Signed in to {name}.', { name }))

@@ -13,6 +13,7 @@ import { SearchField } from '../../../frame/controls/SearchField.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { offerDownload } from '../../../frame/util/offerDownload.ts'
+import { noteFailedCall, withdrawReports } from '../../../runtime/failureReports.ts'
 import { SETTINGS_HEADING_CLASS } from '../../../settings/SettingsForm.tsx'
 import { McpServerEditorDialog } from '../editor/McpServerEditorDialog.tsx'
 import { McpImportDialog } from '../import/McpImportDialog.tsx'
@@ -219,7 +220,13 @@ function ImportFileButton({ onFile }: { onFile: (file: File) => Promise<void> })
   async function take(file: File | undefined): Promise<void> {
     if (!file || isBusy) return
     setBusy(true)
-    await onFile(file).catch(showFailure)
+    const call = { name: 'importServersFile', args: [] }
+    // What was said of the last file isn't true of this one.
+    withdrawReports(call)
+    await onFile(file).catch((error: unknown) => {
+      noteFailedCall(error, call)
+      showFailure(error)
+    })
     setBusy(false)
   }
   return (
