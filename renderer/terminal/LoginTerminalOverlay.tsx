@@ -5,6 +5,7 @@ import { Dialog } from 'react-aria-components/Dialog'
 import { Modal, ModalOverlay } from 'react-aria-components/Modal'
 import { useClosedByBack } from '../frame/controls/closedByBack.ts'
 import { IconButton } from '../frame/controls/IconButton.tsx'
+import { useClosingPress } from '../frame/controls/useClosingPress.ts'
 import { msg, t } from '../frame/text/t.ts'
 import { type LoginTerminalSession, useLoginTerminalStore } from './sign-in/useLoginTerminalStore.ts'
 import { TerminalSurface, type TerminalSurfaceHandle } from './surface/TerminalSurface.tsx'
@@ -31,6 +32,7 @@ const FOCUS_AFTER_MS = 60
 /** Shows an agent's own sign-in or installer at work. Escape belongs to that program. */
 export function LoginTerminalOverlay() {
   const { active, close } = useLoginTerminalStore()
+  const closesAtPress = useClosingPress(active !== null)
   useClosedByBack(active !== null, close)
   // It keeps its content while it slides out.
   const [shown, setShown] = useState(active)
@@ -39,6 +41,7 @@ export function LoginTerminalOverlay() {
     <ModalOverlay
       isDismissable
       isKeyboardDismissDisabled
+      shouldCloseOnInteractOutside={closesAtPress}
       isOpen={active !== null}
       onOpenChange={close}
       className="login-terminal-backdrop"

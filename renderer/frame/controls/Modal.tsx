@@ -4,6 +4,7 @@ import { t } from '../text/t.ts'
 import { askToDiscard } from './askToDiscard.ts'
 import { useClosedByBack } from './closedByBack.ts'
 import { EditedFormsContext, useAskedBeforeLeaving } from './leavePage.ts'
+import { useClosingPress } from './useClosingPress.ts'
 
 export interface ModalProps {
   isOpen: boolean
@@ -41,6 +42,7 @@ export function Modal({
   async function close() {
     if (!isEdited || (await askToDiscard())) onOpenChange(false)
   }
+  const closesAtPress = useClosingPress(isOpen)
   useClosedByBack(isOpen, () => void (ignoresEscape || close()))
   useAskedBeforeLeaving(isOpen && isEdited, () => isLocked || onOpenChange(false))
   return (
@@ -48,6 +50,7 @@ export function Modal({
       isOpen={isOpen}
       onOpenChange={(opens) => void (opens || close())}
       isDismissable={!isEdited && !isLocked}
+      shouldCloseOnInteractOutside={closesAtPress}
       isKeyboardDismissDisabled={ignoresEscape}
     >
       <KitModal.Container size={size} placement="center" scroll="inside">

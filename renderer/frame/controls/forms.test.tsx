@@ -156,7 +156,11 @@ it('closes a dialog by its button, Escape and a press outside', async () => {
   const ways = [
     () => page.getByRole('button', { name: 'Close' }).click(),
     () => userEvent.keyboard('{Escape}'),
-    () => userEvent.click(document.body, { position: { x: 9, y: 9 } }),
+    async () => {
+      // Sooner it would be the second half of a double press on the opener.
+      await new Promise((resolve) => setTimeout(resolve, 500))
+      await userEvent.click(document.body, { position: { x: 9, y: 9 } })
+    },
   ]
   for (const close of ways) {
     await opener.click()

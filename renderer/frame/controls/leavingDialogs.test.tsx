@@ -112,3 +112,22 @@ it('leaves the page even if it is closed before the keyboard of a phone has let 
   await rerender(dialogWithField(false))
   await expect.poll(backdrop).toBeNull()
 })
+
+it.each(frames)('a $name stays open when its button is pressed twice', async ({ frame }) => {
+  function Opener() {
+    const [isOpen, setOpen] = useState(false)
+    return (
+      <>
+        <button type="button" onClick={() => setOpen(true)}>
+          Open
+        </button>
+        {frame({ isOpen, setOpen, children: null })}
+      </>
+    )
+  }
+  await render(<Opener />)
+  await page.getByRole('button', { name: 'Open' }).dblClick()
+  // Long enough for the second press to have closed it.
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  await expect.element(page.getByRole('dialog', { name: 'Import' })).toBeVisible()
+})

@@ -15,6 +15,7 @@ import { t } from '../../text/t.ts'
 import { askToDiscard } from '../askToDiscard.ts'
 import { useClosedByBack } from '../closedByBack.ts'
 import { EditedFormsContext } from '../leavePage.ts'
+import { useClosingPress } from '../useClosingPress.ts'
 import { dragOffset, endOfDrag, type SheetDrag } from './sheetDrag.ts'
 import { openSheetLevel, useSheetLevel } from './sheetStack.ts'
 import { useSheetFocus } from './useSheetFocus.ts'
@@ -54,6 +55,7 @@ export function MobileSheet({
   const { isShown, isClosing, requestClose } = useSheetPresence({ isOpen, closing, onClose })
   const { isCovered, isNested } = useSheetLevel(id)
   const [editedForms, setEditedForms] = useState(0)
+  const closesAtPress = useClosingPress(isShown)
   const drag = useGrabber({ isClosing, fullScreen, onClose: close })
   const [takesText, setTakesText] = useState(false)
   // Only then: a sheet that opens while its page has the keyboard makes it go.
@@ -83,6 +85,7 @@ export function MobileSheet({
     <ModalOverlay
       isOpen
       isDismissable
+      shouldCloseOnInteractOutside={closesAtPress}
       onOpenChange={(open) => !open && dismiss()}
       className="m-sheet-backdrop"
       data-entered=""

@@ -17,6 +17,12 @@ afterEach(async () => {
 const sheets = () => document.querySelectorAll('.m-sheet').length
 const sheet = () => document.querySelector('.m-sheet')!
 
+async function pressBeside() {
+  // Sooner it would be the second half of a double press on the opener.
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  await userEvent.click(document.body, { position: { x: 9, y: 9 } })
+}
+
 function drag(by: number) {
   const grabber = document.querySelector('.m-sheet-grabber')!
   grabber.setPointerCapture = () => {} // Only real pointers can be captured.
@@ -91,10 +97,7 @@ it('goes back up when it is dragged away from a form that its user then keeps', 
 
 it('closes with Escape and with a press beside it', async () => {
   await render(<Opener />)
-  for (const close of [
-    () => userEvent.keyboard('{Escape}'),
-    () => userEvent.click(document.body, { position: { x: 9, y: 9 } }),
-  ]) {
+  for (const close of [() => userEvent.keyboard('{Escape}'), pressBeside]) {
     await page.getByRole('button', { name: 'Open' }).click()
     await close()
     await expect.poll(sheets).toBe(0)
@@ -124,7 +127,6 @@ it('stands above the keyboard, which a press beside it puts away first', async (
     viewport.dispatchEvent(new Event('resize'))
     return expect.poll(() => sheet().getBoundingClientRect().bottom).toBe(height)
   }
-  const pressBeside = () => userEvent.click(document.body, { position: { x: 9, y: 9 } })
   await page.getByRole('textbox').click()
   await resize(500)
   await pressBeside()
