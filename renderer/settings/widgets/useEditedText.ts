@@ -13,7 +13,14 @@ export function useEditedText(stored: string, write: (text: string) => void, res
     clearTimeout(edit?.timer)
     edit?.write()
   }, [])
-  useEffect(() => flush, [flush])
+  useEffect(() => {
+    // A reload takes the page without leaving the field. Once the page goes, requests don't get out any more.
+    window.addEventListener('beforeunload', flush)
+    return () => {
+      window.removeEventListener('beforeunload', flush)
+      flush()
+    }
+  }, [flush])
 
   return {
     value: typed ?? stored,
