@@ -128,8 +128,9 @@ export function WorkspacesSettingsPage() {
           isOpen
           title={t('Remove workspace?')}
           body={
-            target &&
-            t('The projects of {name} move to {target}.', { name: removing.name, target: target.name })
+            target && projects.some(({ workspaceId }) => workspaceId === removing.id)
+              ? t('The projects of {name} move to {target}.', { name: removing.name, target: target.name })
+              : removing.name
           }
           confirmLabel={t('Remove')}
           onConfirm={() => {
