@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { McpServerConfig } from '../../../contracts/records/extensions/mcpServer.ts'
-import { changeMcpServer, removeMcpServer } from './serverActions.ts'
+import { changeMcpServer, type McpRemoteActions, removeMcpServer, saveMcpServer } from './serverActions.ts'
 
 const server = (name: string): McpServerConfig => ({
   id: name,
@@ -25,3 +25,27 @@ it('keeps every change of a list, however fast they come', async () => {
   ])
   expect(servers).toEqual([{ ...server('third'), enabled: false }])
 })
+
+it.each(['this machine', 'a paired host'])(
+  'keeps what was switched off elsewhere while the editor was open, on %s',
+  async (place) => {
+    const edited = server('notes')
+    let servers: McpServerConfig[] = [{ ...edited, enabled: false, disabledTools: ['delete-all'] }]
+    const source = {
+      servers: [edited],
+      loadServers: async () => servers,
+      saveServers: async (changed: McpServerConfig[]) => void (servers = changed),
+    }
+    const upsert: McpRemoteActions['upsert'] = async (_project, saved) => void (servers = [saved])
+    const isDone = await saveMcpServer({
+      server: { ...edited, description: 'All notes' },
+      destination: source,
+      edited: { server: edited, origin: source },
+      remoteActions: place === 'a paired host' ? ({ upsert } as McpRemoteActions) : undefined,
+    })
+    expect(isDone).toBe(true)
+    expect(servers).toEqual([
+      { ...edited, description: 'All notes', enabled: false, disabledTools: ['delete-all'] },
+    ])
+  },
+)

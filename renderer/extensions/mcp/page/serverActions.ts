@@ -38,13 +38,13 @@ type Save = {
 
 /** Answers whether the editor is done. Failures are told to the user. */
 export async function saveMcpServer({ server, destination, edited, remoteActions }: Save): Promise<boolean> {
-  const disabledTools = edited?.server.disabledTools
-  const saved = { ...server, ...(disabledTools && { disabledTools }) }
   const origin = edited && edited.origin.project?.id !== destination.project?.id ? edited.origin : undefined
   try {
     if (remoteActions) {
-      if (!origin) await remoteActions.upsert(destination.project?.id, saved)
-      else if (edited && formatMcpServersExport([server]) !== formatMcpServersExport([edited.server])) {
+      if (!origin) {
+        const known = edited ? await loadMcpServers(destination) : []
+        await remoteActions.upsert(destination.project?.id, keepSwitches(server, edited?.server, known))
+      } else if (edited && formatMcpServersExport([server]) !== formatMcpServersExport([edited.server])) {
         toast.danger(t("A server can't be changed and moved in one step."), {
           description: t('Save your changes first, then choose another place for it.'),
         })
@@ -53,7 +53,11 @@ export async function saveMcpServer({ server, destination, edited, remoteActions
       return true
     }
     await inTurnOnList(destination.project?.id, async () => {
-      const [servers] = await Promise.all([loadMcpServers(destination), origin && loadMcpServers(origin)])
+      const [servers, former] = await Promise.all([
+        loadMcpServers(destination),
+        origin && loadMcpServers(origin),
+      ])
+      const saved = keepSwitches(server, edited?.server, former ?? servers)
       const isKnown = servers.some(({ id }) => id === saved.id)
       await destination.saveServers?.(
         isKnown ? servers.map((other) => (other.id === saved.id ? saved : other)) : [...servers, saved],
@@ -64,8 +68,23 @@ export async function saveMcpServer({ server, destination, edited, remoteActions
     return false
   }
   // From here on the server is where the user wants it. A failure leaves it in both lists, and says so.
-  if (origin) await removeMcpServer(origin, saved.id, undefined).catch(showFailure)
+  if (origin) await removeMcpServer(origin, server.id, undefined).catch(showFailure)
   return true
+}
+
+/** A tool that was switched off elsewhere while the editor was open must not come back with an edited text. */
+function keepSwitches(
+  server: McpServerConfig,
+  edited: McpServerConfig | undefined,
+  known: readonly McpServerConfig[],
+): McpServerConfig {
+  if (!edited) return server
+  const { enabled, disabledTools } = known.find(({ id }) => id === edited.id) ?? edited
+  return {
+    ...server,
+    ...(server.enabled === edited.enabled && { enabled }),
+    ...(disabledTools && { disabledTools }),
+  }
 }
 
 export function changeMcpServer(
