@@ -10,6 +10,7 @@ import {
 } from '../contracts/records/usage/usageSnapshot.ts'
 import { usePanelStore } from '../state/panels/usePanelStore.ts'
 import '../theme/theme.css'
+import { UsageProviderRow } from './panel/UsageProviderRow.tsx'
 import { useProviderUsageStore } from './snapshots/useProviderUsageStore.ts'
 import { UsagePanel } from './UsagePanel.tsx'
 import { USAGE_PROVIDER_ROWS } from './usageProviders.ts'
@@ -102,6 +103,27 @@ it('signs in with a key, keeps a refused one, and signs out again', async () => 
   await textOf('kimi').toContain('No limits reported')
   await button('Sign out of Kimi Code').click()
   await expect.element(field).toHaveValue('')
+})
+
+it('leaves the buttons of a row usable that has no place of its own', async () => {
+  await render(
+    <UsageProviderRow
+      id="claude"
+      label="Claude"
+      index={0}
+      collapsed
+      draggable={false}
+      snapshot={undefined}
+      refreshing={false}
+      onRefresh={() => {}}
+      onToggleCollapse={() => {}}
+    />,
+  )
+  // The row gets its marks after it is drawn.
+  await new Promise(requestAnimationFrame)
+  const usable = page.getByRole('button', { name: 'Refresh the usage of Claude', disabled: false })
+  await expect.element(usable.first()).toBeVisible()
+  await expect.poll(() => page.getByRole('button').elements()).toHaveLength(3)
 })
 
 it('gives a sign-in up when its browser is closed, and only then', async () => {

@@ -67,7 +67,12 @@ export const UsageProviderRow = memo(function UsageProviderRow(props: Props) {
   const status = usageStatusText(snapshot, { appName: label, providerId: id })
 
   return (
-    <ContentSurface ref={ref} data-usage-provider-id={id} className={isDragging ? 'opacity-40' : ''}>
+    // As a row that can't be moved, it would be one disabled button with all others in it.
+    <ContentSurface
+      ref={draggable ? ref : undefined}
+      data-usage-provider-id={id}
+      className={isDragging ? 'opacity-40' : ''}
+    >
       <div className={`flex items-center gap-1 px-2 ${compact ? 'min-h-13' : 'min-h-toolbar'}`}>
         {draggable && (
           <button
