@@ -1,5 +1,6 @@
 import { locationHostPath } from '../../../renderer/contracts/records/projects/location.ts'
 import type { Project } from '../../../renderer/contracts/records/projects/project.ts'
+import type { Thread } from '../../../renderer/contracts/records/threads/thread.ts'
 import { hasBranch } from '../../git/branches.ts'
 import { checkRef, checkRemote } from '../../git/checkNames.ts'
 import { git } from '../../git/git.ts'
@@ -22,11 +23,11 @@ export async function checkoutOfBranch(
   host: Pick<HostContext, 'catalog' | 'settings'>,
   project: Project,
   { remote, headBranch, signal }: { remote: string; headBranch: string; signal: AbortSignal },
-): Promise<{ worktreePath?: string; isSetupFailed?: boolean }> {
+): Promise<Pick<Thread, 'worktreePath' | 'worktreeBranch'> & { isSetupFailed?: boolean }> {
   const branch = checkRef(headBranch)
   const folder = locationHostPath(project.location)
   const known = await findCheckout(project, branch)
-  if (known) return known.isMain ? {} : { worktreePath: known.path }
+  if (known) return known.isMain ? {} : { worktreePath: known.path, worktreeBranch: branch }
   await git(folder, ['fetch', '--quiet', '--', checkRemote(remote), branch])
   const createBranch = !(await hasBranch(folder, branch))
   const { path } = await addWorktree(folder, {
@@ -36,13 +37,14 @@ export async function checkoutOfBranch(
     copyIgnoredPatterns: project.scripts?.worktreeCopyPatterns,
     ...(createBranch && { startPoint: `${remote}/${branch}` }),
   })
+  const place = { worktreePath: path, worktreeBranch: branch }
   const setupScript = project.scripts?.setupScript
-  if (!setupScript?.trim()) return { worktreePath: path }
+  if (!setupScript?.trim()) return place
   const isSetUp = await runProjectScript(setupScript, {
     cwd: path,
     limitMs: SETUP_LIMIT_MS,
     windowsShellPath: host.settings.read().windowsInternalShellPath,
     signal,
   })
-  return { worktreePath: path, isSetupFailed: !isSetUp }
+  return { ...place, isSetupFailed: !isSetUp }
 }

@@ -49,7 +49,7 @@ describe.skipIf(!hasGh)('watched pull requests', () => {
     await expect.poll(async () => (await threads())[0]?.worktreePath).toBeDefined()
     const [thread] = await threads()
     const worktree = thread!.worktreePath!
-    expect(thread).toMatchObject({ title: 'Fix the checks of #1', projectId })
+    expect(thread).toMatchObject({ title: 'Fix the checks of #1', projectId, worktreeBranch: 'cakes' })
     expect(dirname(worktree)).toBe(join(project.path, '.quorvane', 'worktrees'))
     expect(readFileSync(join(worktree, 'ready'), 'utf8')).toBe('KEY=1\n')
     expect(project.git('-C', worktree, 'rev-parse', 'HEAD', '--abbrev-ref', '@{upstream}').trim()).toBe(
