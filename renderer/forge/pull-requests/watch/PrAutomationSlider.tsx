@@ -66,14 +66,16 @@ export function PrAutomationSlider({
           <SliderThumb className="top-1/2 size-4 rounded-full border-2 border-content bg-accent ring-focus data-focus-visible:ring-2" />
         </SliderTrack>
       </Slider>
-      <div aria-hidden className="flex justify-between text-xs text-muted">
+      <div aria-hidden className="flex text-xs text-muted">
         {levels.map((level, index) => (
-          <span
-            key={level}
-            className={index === shown ? 'font-medium text-foreground' : ''}
-            onClick={isDisabled ? undefined : () => choose(index)}
-          >
-            {t(AUTOMATION_LEVEL_NAMES[level])}
+          // The outer ones share the room, so that the middle one stands below its step.
+          <span key={level} className="first:flex-1 last:flex-1 last:text-end">
+            <span
+              className={index === shown ? 'font-medium text-foreground' : ''}
+              onClick={isDisabled ? undefined : () => choose(index)}
+            >
+              {t(AUTOMATION_LEVEL_NAMES[level])}
+            </span>
           </span>
         ))}
       </div>
