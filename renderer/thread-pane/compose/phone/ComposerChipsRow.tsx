@@ -55,7 +55,7 @@ export function ComposerChipsRow({ hidden, ...surroundings }: DockSurroundings &
     <div ref={root} className="m-thread-chips" data-hidden={hidden || undefined}>
       <SubAgentDock registrationOnly threadId={thread.id} projectLocation={projectLocation} />
       {panel && isPanelShown && (
-        <div className="m-chip-panel" data-open={panel.isOpen || undefined}>
+        <div className="m-chip-panel" data-open={panel.isOpen || undefined} data-keep-clear-of-toasts>
           <ChipPanelContent chipKey={panel.key} onClose={close} {...surroundings} />
         </div>
       )}
