@@ -28,7 +28,7 @@ it('says once what fails again', () => {
   const shown = new Map<string, unknown>()
   attachToastQueue({
     add({ content }) {
-      const key = `${shown.size}-${String(content.title)}`
+      const key = String(shown.size)
       shown.set(key, content.title)
       return key
     },
