@@ -16,7 +16,7 @@ it.each([
   ['an empty address before a good one', { a: { httpUrl: '', url: 'https://a.example' } }, 'invalid-server'],
   ['a switch that is text', { notes: { ...notes, enabled: 'no' } }, 'invalid-server'],
 ])('refuses %s whole', (_name, value, code) => {
-  expect(read(value)).toEqual({ ok: false, code })
+  expect(read(value)).toMatchObject({ ok: false, code })
 })
 
 it('reads what other agents write, and its own export', () => {

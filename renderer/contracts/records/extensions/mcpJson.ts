@@ -14,7 +14,8 @@ export const MAX_MCP_SERVERS_FILE_BYTES = 1_048_576
 
 export type McpServersJson =
   | { ok: true; servers: McpServerConfig[] }
-  | { ok: false; code: 'invalid-json' | 'invalid-shape' | 'invalid-server' }
+  | { ok: false; code: 'invalid-json' | 'invalid-shape' }
+  | { ok: false; code: 'invalid-server'; names: string[] }
 
 /** All servers of a document, or none: half an import would be hard to notice. */
 export function parseMcpServersJson(
@@ -30,7 +31,9 @@ export function parseMcpServersJson(
   const names = new Set(entries.map(([name]) => name.toLowerCase()))
   const servers = entries.flatMap(([name, entry]) => normalizeForeignMcpServer(name, entry, makeId()) ?? [])
   const isComplete = names.size === entries.length && servers.length === entries.length
-  return isComplete ? { ok: true, servers } : { ok: false, code: 'invalid-server' }
+  return isComplete
+    ? { ok: true, servers }
+    : { ok: false, code: 'invalid-server', names: entries.map(([name]) => name) }
 }
 
 const URL_KEYS = ['httpUrl', 'url', 'serverUrl'] as const

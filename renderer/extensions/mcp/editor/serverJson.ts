@@ -1,7 +1,7 @@
 import { formatMcpServersExport, parseMcpServersJson } from '../../../contracts/records/extensions/mcpJson.ts'
 import type { McpServerConfig } from '../../../contracts/records/extensions/mcpServer.ts'
 import { type Message, msg, t } from '../../../frame/text/t.ts'
-import { mcpServerToForm, validateMcpServerForm } from './serverForm.ts'
+import { blankMcpServerForm, mcpServerToForm, validateMcpServerForm } from './serverForm.ts'
 import { validationText } from './validationTexts.ts'
 
 const PARSE_ERRORS: Record<'invalid-json' | 'invalid-shape' | 'invalid-server', Message> = {
@@ -24,7 +24,13 @@ export function readServerJson(
   previousName: string | undefined,
 ): { server: McpServerConfig } | { error: string } {
   const document = parseMcpServersJson(text, () => id)
-  if (!document.ok) return { error: t(PARSE_ERRORS[document.code]) }
+  if (!document.ok) {
+    const [name, another] = document.code === 'invalid-server' ? document.names : []
+    const named = { ...blankMcpServerForm(), ...(name !== undefined && !another && { name }) }
+    const { errors } = validateMcpServerForm(named, takenNames, previousName)
+    const nameError = named.name ? validationText(errors.name) : undefined
+    return { error: nameError ?? t(PARSE_ERRORS[document.code]) }
+  }
   const [server, another] = document.servers
   if (!server || another) return { error: t(PARSE_ERRORS['invalid-shape']) }
   const { valid, errors } = validateMcpServerForm(mcpServerToForm(server), takenNames, previousName)

@@ -1,0 +1,12 @@
+import { expect, it } from 'vitest'
+import { readServerJson } from './serverJson.ts'
+
+it.each([
+  ['a blank in the name', { 'my notes': { command: 'npx' } }, /^Use letters/],
+  ['a built-in name', { chrome: { command: 'npx' } }, /built-in/],
+  ['no command', { notes: {} }, /needs a name, and a command/],
+  ['a server without its name', { command: 'npx', args: [] }, /needs a name, and a command/],
+])('says what is wrong with JSON that has %s', (_case, document, error) => {
+  const read = readServerJson(JSON.stringify(document), 'id', new Set(), undefined)
+  expect(read).toEqual({ error: expect.stringMatching(error) })
+})
