@@ -93,7 +93,7 @@ journey(
 journey(
   'back, reload and fast taps on a phone land where the user expects',
   { on: ['phone'] },
-  async ({ page, world, press, openThread, reload }) => {
+  async ({ page, world, press, openThread, reload, settle }) => {
     const { finished } = world.threads
     const home = page.locator('[data-mobile-home]')
     const thread = page.getByRole('button', { name: 'Thread actions' })
@@ -138,6 +138,13 @@ journey(
     await page.goBack()
     await page.getByRole('dialog').waitFor({ state: 'detached' })
     await page.goBack()
+    await home.waitFor()
+
+    const shortLived = await world.addThread({ title: 'Short-lived', prompt: 'Hello' })
+    await openThread(shortLived)
+    await page.locator('[data-user-message]', { hasText: 'Hello' }).waitFor()
+    await settle({ code: false })
+    await world.command(shortLived, { kind: 'delete' })
     await home.waitFor()
 
     // Back closes a dialog first, then goes up the settings, and only then leaves them.

@@ -38,7 +38,7 @@ export function usePhoneHeader(): Pick<
   const isCompact = useCompactLayout()
   const page = usePhonePage()
   const showsView = isCompact && page === null
-  const isHome = useAppStore(({ view }) => showsView && view.kind === 'home')
+  const isHome = useAppStore((state) => showsView && isAtHome(state))
   const viewTitle = useAppStore((state) => (showsView ? selectViewTitle(state) : undefined))
   const threadId = useAppStore((state) => (showsView ? selectFocusedThread(state)?.id : undefined))
   const subAgent = usePanelStore((panels) => (page === 'subagent' ? panels.subAgentPanelContext : null))
@@ -55,6 +55,10 @@ export function usePhoneHeader(): Pick<
     ),
   }
 }
+
+/** The last thread that was open may have been deleted, here or elsewhere. */
+const isAtHome = (state: AppState) =>
+  state.view.kind === 'home' || (state.view.kind === 'thread' && !selectFocusedPaneId(state))
 
 function selectViewTitle(state: AppState): string | undefined {
   const { view } = state
