@@ -1,10 +1,12 @@
 import { expect, it, vi } from 'vitest'
+import { DEFAULT_KEYBINDINGS } from '../../contracts/settings/keybindings.ts'
 import type { ChangelogRelease } from '../../shell/news/changelog.ts'
 import { pickUsageAlert } from './activity/usageAlertItems.tsx'
 import { buildChangelogHighlights, selectHighlights } from './changelog/highlights.ts'
 import type { DiscoveryHint } from './discovery/discoveryCatalog.tsx'
 import { matchesMcpName } from './discovery/matchesMcpName.ts'
 import { recentFeatureChanges, selectDiscoveryHints } from './discovery/selectDiscoveryHints.ts'
+import { buildTipItems } from './discovery/tipItems.tsx'
 import { isNewsLinkAllowed, parseNewsFeed, pickLocalizedText, selectFeedItems } from './feed/newsFeed.ts'
 
 vi.mock('../../shell/makerServices.ts', () => ({
@@ -166,4 +168,14 @@ it.each([
     { ...snapshot, providerId: 'cursor', status: 'error' as const, windows: full },
   ]
   expect(pickUsageAlert(snapshots, ['codex'])?.window.id).toBe(windowId)
+})
+
+it('offers to begin a thread beside others only where there are others', () => {
+  const tips = (hasPanes: boolean) =>
+    buildTipItems(1, new Set(), DEFAULT_KEYBINDINGS.keybindings, 'linux', hasPanes).map(
+      ({ subject }) => subject,
+    )
+  expect(tips(true)).toContain('thread.new.panel')
+  expect(tips(false)).not.toContain('thread.new.panel')
+  expect(tips(false)).toContain('palette.open')
 })

@@ -4,6 +4,7 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { readBridge } from '../../runtime/bridge.ts'
 import { useKeybindingStore } from '../../shell/keys/useKeybindingStore.ts'
 import { getAppVersion, useWhatsNewStore } from '../../shell/news/useWhatsNewStore.ts'
+import { useAppStore } from '../../state/app/store.ts'
 import { useProviderUsageStore } from '../../usage/snapshots/useProviderUsageStore.ts'
 import { buildInsightItems } from './activity/insightItems.tsx'
 import { buildUsageItems, pickUsageAlert } from './activity/usageAlertItems.tsx'
@@ -33,6 +34,7 @@ export function useNewsSources(visit: NewsLineVisit): {
   const hidden = useMemo(() => new Set([...hiddenIds, ...sessionHiddenIds]), [hiddenIds, sessionHiddenIds])
   const releases = useWhatsNewStore((state) => state.releases)
   const feed = useNewsFeedStore((state) => state.feed)
+  const hasPanes = useAppStore(({ view }) => view.kind === 'thread')
   const bindings = useKeybindingStore((state) => state.keybindings)
   const hasActivity = useSharedSettingsStore((settings) => settings.newsLineActivity)
   const dismissed = useSharedSettingsStore((settings) => settings.dismissedPromotions)
@@ -50,7 +52,7 @@ export function useNewsSources(visit: NewsLineVisit): {
       announcements: buildAnnouncementItems({ feed, context, hidden, appVersion, now }),
       discovery: buildDiscoveryItems({ visit, context, hidden, releases, appVersion }),
       changelog: buildChangelogItems(highlights, visit, hidden),
-      tips: buildTipItems(seed, hidden, bindings, readBridge()?.platform ?? 'linux'),
+      tips: buildTipItems(seed, hidden, bindings, readBridge()?.platform ?? 'linux', hasPanes),
       promotions: buildPromotionItems(dismissed),
     }
     return { sources, highlights }
@@ -64,6 +66,7 @@ export function useNewsSources(visit: NewsLineVisit): {
     releases,
     feed,
     bindings,
+    hasPanes,
     hasActivity,
     dismissed,
     disabledProviders,

@@ -10,10 +10,11 @@ import { useNewsLineStore } from '../useNewsLineStore.ts'
 
 const SEED = 0x85ebca6b
 
-const NEWS_TIPS: readonly { command: string; text: Message }[] = [
+/** `isForPanes`: does nothing while a new thread has the window to itself. */
+const NEWS_TIPS: readonly { command: string; text: Message; isForPanes?: boolean }[] = [
   { command: 'palette.open', text: msg('Find any thread, file or command') },
   { command: 'files.open', text: msg("Show the project's files") },
-  { command: 'thread.new.panel', text: msg('Start a thread beside this one') },
+  { command: 'thread.new.panel', text: msg('Start a thread beside this one'), isForPanes: true },
   { command: 'terminal.toggle', text: msg('Open a terminal in the project') },
   { command: 'git.open', text: msg('Review what was changed') },
   { command: 'browser.toggle', text: msg('Open the browser') },
@@ -25,27 +26,30 @@ export function buildTipItems(
   hidden: ReadonlySet<string>,
   bindings: readonly KeybindingEntry[],
   platform: string,
+  hasPanes: boolean,
 ): NewsItem[] {
   const { hideItem } = useNewsLineStore.getState()
-  return shuffled(NEWS_TIPS, createRandom(seed ^ SEED)).flatMap(({ command, text }): NewsItem[] => {
-    const id = `tip:${command}`
-    const chord = keybindingLabelForCommand(command, bindings, platform)
-    if (!chord || hidden.has(id)) return []
-    return [
-      {
-        id,
-        kind: 'tip',
-        category: 'tip',
-        subject: command,
-        icon: <Lightbulb className="text-success" />,
-        content: (
-          <>
-            {t(text)} <KeyHint>{chord}</KeyHint>
-          </>
-        ),
-        action: { label: t('Try it'), onPress: () => runRegisteredCommand(command) },
-        onDismiss: () => hideItem(id),
-      },
-    ]
-  })
+  return shuffled(NEWS_TIPS, createRandom(seed ^ SEED)).flatMap(
+    ({ command, text, isForPanes }): NewsItem[] => {
+      const id = `tip:${command}`
+      const chord = keybindingLabelForCommand(command, bindings, platform)
+      if (!chord || hidden.has(id) || (isForPanes && !hasPanes)) return []
+      return [
+        {
+          id,
+          kind: 'tip',
+          category: 'tip',
+          subject: command,
+          icon: <Lightbulb className="text-success" />,
+          content: (
+            <>
+              {t(text)} <KeyHint>{chord}</KeyHint>
+            </>
+          ),
+          action: { label: t('Try it'), onPress: () => runRegisteredCommand(command) },
+          onDismiss: () => hideItem(id),
+        },
+      ]
+    },
+  )
 }
