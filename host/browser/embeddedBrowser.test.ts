@@ -29,6 +29,8 @@ const PAGES: Record<string, string> = {
   '/long': `<title>Long</title><body style="margin: 0"><div style="height: 3000px"></div>
     <div id="end" style="height: 400px; background: blue"></div><script>scrollTo(0, 3000)</script>`,
   '/order': `<title>Order</title><script>setTimeout(() => (document.title = confirm('Buy it all?') ? 'Bought' : 'Kept'), 50)</script>`,
+  '/choice': `<title>Choice</title><body style="margin: 0"><select style="width: 200px; height: 40px"
+    onchange="document.title = this.value"><option>Rye<option>Oat<option>Spelt</select>`,
   '/busy': endless('busy', ''),
   '/nagging': endless('nagging', "alert('Stay')"),
 }
@@ -85,6 +87,22 @@ it('lays a page out for the phone that shows it, and takes taps where they are i
   socket.send({ type: 'browser-input', input: { kind: 'tap', x: 100, y: 330 } })
   socket.send({ type: 'browser-input', input: { kind: 'insert-text', text: 'Ada' } })
   await expect.poll(() => titles(host)).toEqual(['Ada'])
+})
+
+it('shows the list of a choice in the page, where a finger can choose from it', async () => {
+  const [host, site] = [await startTestHost(), await startSite()]
+  const socket = await host.client.connect()
+  await host.callAsWindow('browserCreateTab', { url: `${site}/choice` })
+  await expect.poll(() => titles(host)).toEqual(['Choice'])
+  socket.send({ type: 'browser-watch' })
+  await socket.next(({ type }) => type === 'browser-frame')
+  socket.send({ type: 'browser-input', input: { kind: 'tap', x: 100, y: 20 } })
+  await expect
+    .poll(async () => {
+      socket.send({ type: 'browser-input', input: { kind: 'tap', x: 60, y: 80 } })
+      return titles(host)
+    })
+    .toEqual(['Oat'])
 })
 
 it("brings a page's icon along, so that no window asks a stranger for it", async () => {
