@@ -40,6 +40,16 @@ journey(
     await press(page.getByRole('dialog').getByRole('button', { name: 'OK' }))
     await tab(page, 'Ordered').waitFor()
 
+    const { x, y } = (await shownPage(page).boundingBox())!
+    // Where nothing is, so that the next press drags no text that is selected.
+    await at(300, 100)
+    await page.mouse.move(x + 10, y + 76)
+    await page.mouse.down()
+    await page.mouse.move(x + 200, y + 76, { steps: 4 })
+    await page.mouse.up()
+    await page.keyboard.press('Control+C')
+    await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toContain('bread')
+
     await at(300, 100)
     await page.getByRole('textbox', { name: 'Web page' }).and(page.locator(':focus')).waitFor()
     await page.keyboard.press('Control+F')

@@ -2,20 +2,24 @@ import type { PageInput } from '../../renderer/contracts/shell/pageView.ts'
 import type { BrowserInput } from '../../renderer/contracts/wire/frames.ts'
 import type { LivePage } from './livePage.ts'
 
-type Page = Pick<LivePage, 'target' | 'stream'>
+type Page = Pick<LivePage, 'target' | 'stream' | 'drag'>
 
 /** From a desktop window, which knows all that a mouse and a keyboard can do. */
-export async function sendPageInput({ target: page, stream }: Page, input: PageInput): Promise<void> {
+export async function sendPageInput({ target: page, stream, drag }: Page, input: PageInput): Promise<void> {
   // The browser looks for places in its pictures, but turns a wheel by the page's own pixels.
   const drawn = (place: number) => place * stream.density
   switch (input.kind) {
     case 'mouse': {
       const { button, buttons, clicks, modifiers } = input
       const type = { pressed: 'mousePressed', released: 'mouseReleased', moved: 'mouseMoved' }[input.action]
+      const [x, y] = [drawn(input.x), drawn(input.y)]
+      if (drag.follow({ ...input, x, y })) return
+      const ending = drag.ended()
+      if (ending) await ending
       await page.send('Input.dispatchMouseEvent', {
         type,
-        x: drawn(input.x),
-        y: drawn(input.y),
+        x,
+        y,
         button,
         buttons,
         clickCount: clicks,

@@ -7,10 +7,14 @@ import { copyText } from '../../frame/util/copyText.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
 import { browserShortcut } from '../panel/browserShortcut.ts'
 import { keyInput, modifierBits } from './keyInput.ts'
-import { mirrorPointToPage, wheelPixels } from './pagePoint.ts'
+import { mirrorPointToPage, type PagePoint, wheelPixels } from './pagePoint.ts'
 import { PageQuestionDialog } from './PageQuestionDialog.tsx'
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const
+
+/** A page selects and drags only with a move that names its button. */
+const heldButton = (buttons: number) =>
+  buttons & 1 ? 'left' : buttons & 4 ? 'middle' : buttons & 2 ? 'right' : 'none'
 
 /**
  * A web page, drawn by the host's own browser. Pictures come in, and the user's hands go out: a field that nobody sees
@@ -60,11 +64,15 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
   const pointAt = (x: number, y: number) =>
     metadata.current && mirrorPointToPage(canvas.current?.getBoundingClientRect(), metadata.current, x, y)
 
+  const lastPoint = useRef<PagePoint>(undefined)
   const sendMouse = (event: PointerEvent, action: 'pressed' | 'released' | 'moved') => {
-    const point = pointAt(event.clientX, event.clientY)
-    if (!point) return
-    const button = action === 'moved' ? 'none' : (BUTTONS[event.button] ?? 'none')
     const { buttons } = event
+    // What is dragged out of the page stays at its edge, and is let go there.
+    const isDragged = action === 'released' || (action === 'moved' && buttons > 0)
+    const point = pointAt(event.clientX, event.clientY) ?? (isDragged ? lastPoint.current : undefined)
+    if (!point) return
+    lastPoint.current = point
+    const button = action === 'moved' ? heldButton(buttons) : (BUTTONS[event.button] ?? 'none')
     send({
       kind: 'mouse',
       action,
@@ -135,6 +143,7 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
         className="block size-full touch-none bg-white"
         onPointerDown={press}
         onPointerUp={(event) => sendMouse(event, 'released')}
+        onPointerCancel={(event) => sendMouse(event, 'released')}
         onPointerMove={(event) => sendMouse(event, 'moved')}
         onContextMenu={(event) => event.preventDefault()}
       />

@@ -78,8 +78,11 @@ export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewC
 
   const handleKey = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return
-    if (event.key === 'Enter') go(rows[highlight]?.value)
-    else if (event.key === 'Escape') {
+    if (event.key === 'Enter') {
+      // The page has the focus next, and one that takes a line break while it leaves never answers a hand again.
+      event.preventDefault()
+      go(rows[highlight]?.value)
+    } else if (event.key === 'Escape') {
       event.stopPropagation()
       if (isOpen) clearRows()
       else focusPage(input.current, activeTabId)
