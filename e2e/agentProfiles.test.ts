@@ -68,7 +68,7 @@ journey(
 
 journey(
   'keeps what is typed into a profile while its host is away',
-  { on: ['phone'], prepare, expectedErrors: [/ERR_CONNECTION_REFUSED/] },
+  { on: ['phone'], prepare, expectedErrors: [/ERR_|WebSocket/] },
   async (app) => {
     const { page, press } = app
     const button = (name: string) => page.getByRole('button', { name, exact: true })

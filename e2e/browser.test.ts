@@ -26,7 +26,13 @@ journey(
     await page.locator('.quorvane-browser-tab').nth(1).waitFor()
     await page.keyboard.press('Control+L')
     await page.getByRole('combobox', { name: 'Address' }).and(page.locator(':focus')).waitFor()
-    await press(tab(page, 'Bakery shop'))
+    await page.keyboard.type('127.0.0')
+    const suggestions = page.getByRole('listbox', { name: 'Suggestions' })
+    await press(suggestions.getByText('Bakery shop'))
+    await suggestions.waitFor({ state: 'detached' })
+    await tab(page, 'Bakery shop').nth(1).waitFor()
+    await press(page.getByRole('button', { name: 'Close tab' }).last())
+    await tab(page, 'Bakery shop').nth(1).waitFor({ state: 'detached' })
 
     const at = (x: number, y: number) => shownPage(page).click({ position: { x, y } })
     // Opens it behind this page.
@@ -47,8 +53,12 @@ journey(
     await page.mouse.down()
     await page.mouse.move(x + 200, y + 76, { steps: 4 })
     await page.mouse.up()
-    await page.keyboard.press('Control+C')
-    await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toContain('bread')
+    await expect
+      .poll(async () => {
+        await page.keyboard.press('Control+C')
+        return page.evaluate(() => navigator.clipboard.readText())
+      })
+      .toContain('bread')
 
     await at(300, 100)
     await page.getByRole('textbox', { name: 'Web page' }).and(page.locator(':focus')).waitFor()

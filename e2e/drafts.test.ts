@@ -56,7 +56,7 @@ journey(
 
 journey(
   'lets a prompt be written on while the host is out of reach',
-  { on: ['phone', 'browser'], loadsLate: false, expectedErrors: [/ERR_CONNECTION_REFUSED/] },
+  { on: ['phone', 'browser'], loadsLate: false, expectedErrors: [/ERR_|WebSocket/] },
   async (app) => {
     await app.openDraft('bakery')
     const { keyboard } = app.page

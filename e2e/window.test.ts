@@ -241,6 +241,7 @@ journey('a thread that asks or ends out of sight notifies', { on: ['desktop'] },
   await press(page.getByRole('dialog', { name: 'Search' }).getByRole('option', { name: /^Hours/ }))
   await press(question.getByRole('button', { name: 'Cancel' }))
   await question.waitFor({ state: 'detached' })
+  await dialog.locator(':focus').waitFor()
   await page.keyboard.press('Escape')
   await press(question.getByRole('button', { name: 'Cancel' }))
 

@@ -107,6 +107,7 @@ journey('asks on the side, in the panel and in a window', { on: ['desktop'], see
   await sideChat(page).getByText('At once.', { exact: true }).waitFor()
 
   await button(page, 'End the side chat').click()
+  await sideChat(page).waitFor({ state: 'detached' })
   await ask('')
   window = await popOut()
   await sideEditor(window).fill('In a window')

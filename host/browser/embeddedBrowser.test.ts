@@ -96,9 +96,10 @@ it('shows the list of a choice in the page, where a finger can choose from it', 
   await expect.poll(() => titles(host)).toEqual(['Choice'])
   socket.send({ type: 'browser-watch' })
   await socket.next(({ type }) => type === 'browser-frame')
-  socket.send({ type: 'browser-input', input: { kind: 'tap', x: 100, y: 20 } })
   await expect
     .poll(async () => {
+      // Before its first picture a page hears of no tap.
+      socket.send({ type: 'browser-input', input: { kind: 'tap', x: 100, y: 20 } })
       socket.send({ type: 'browser-input', input: { kind: 'tap', x: 60, y: 80 } })
       return titles(host)
     })

@@ -155,7 +155,8 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
         autoComplete="off"
         autoCorrect="off"
         spellCheck={false}
-        className="pointer-events-none absolute top-0 left-0 size-px resize-none opacity-0"
+        // It takes the keys also while a still picture hides the page, as when an address is chosen from the list.
+        className="pointer-events-none visible absolute top-0 left-0 size-px resize-none opacity-0"
         onKeyDown={(event) => handleKey(event.nativeEvent)}
         onKeyUp={(event) => handleKey(event.nativeEvent)}
         onInput={(event) => !(event.nativeEvent as InputEvent).isComposing && typeWhatStands()}

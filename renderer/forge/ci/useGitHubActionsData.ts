@@ -6,7 +6,7 @@ import { isHomeProject, type Project } from '../../contracts/records/projects/pr
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { useIsProjectUnreachable } from '../../projects/machines/useProjectMachines.ts'
+import { useOnlineGeneration } from '../../remote/servers/useOnlineGeneration.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { useSidebarUiStore } from '../../sidebar/useSidebarUiStore.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -79,12 +79,12 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
   const projectKey = project && ciKey(project.id, account ? accountKey(account) : '')
   const inProject = () => projectPayload(project!)
   // What could not be read while the host was away is read once it is back.
-  const isAway = useIsProjectUnreachable(project)
-  const versionOf = (name: keyof typeof versions) => `${versions[name]} ${isAway}`
+  const connection = useOnlineGeneration(project?.remoteServerId)
+  const versionOf = (name: keyof typeof versions) => `${versions[name]} ${connection}`
 
   const accounts = useKeptResource({
     subject: project?.id,
-    version: String(isAway),
+    version: String(connection),
     load: async () => (await callHost('ghListAccounts', { runtime: project!.location })).accounts,
   })
   const [resolvedAccount, setResolvedAccount] = useState<{

@@ -18,7 +18,8 @@ export function keepFocusInDialogs(): () => void {
   }
   const changes = new MutationObserver(returnFocus)
   const closings = new MutationObserver(() => {
-    if (entered.at(-1)?.isConnected === false) setTimeout(returnFocus, RETURN_MS)
+    // The kit does so with a frame, which may take longer on a busy machine.
+    if (entered.at(-1)?.isConnected === false) setTimeout(() => requestAnimationFrame(returnFocus), RETURN_MS)
   })
   closings.observe(document.body, { childList: true })
 

@@ -81,6 +81,8 @@ it.each(frames)('a $name asks before it goes with a form in it', async ({ frame 
   await page.getByRole('button', { name: 'Cancel' }).click()
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
   await expect.element(name).toHaveValue('Oven')
+  // The question gives the focus back with the next frame only.
+  await expect.poll(() => document.activeElement).not.toBe(document.body)
   const staysAtReload = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
   expect(staysAtReload()).toBe(true)
   // For a new build, the page is covered before it is loaded anew.

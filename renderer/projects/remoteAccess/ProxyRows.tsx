@@ -2,7 +2,10 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { parseHttpUrl } from '../../contracts/helpers/parseUrl.ts'
 import type { TailscaleStatus } from '../../contracts/records/hosts/remoteAccess.ts'
-import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import {
+  applyDesktopSettingsPatch,
+  useSharedSettingsStore,
+} from '../../contracts/settings/sharedSettingsStore.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { SwitchLabel } from '../../frame/controls/SwitchLabel.tsx'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
@@ -155,7 +158,10 @@ function PublicAddressRow({ take }: Props) {
     setSaving(true)
     try {
       take(await callHost('setRemoteAccessAdvertisedUrl', { url }))
-      setEdit({ of: stored, text: parseHttpUrl(url)?.origin ?? '' }) // Links hold no more of it.
+      const address = parseHttpUrl(url)?.origin ?? '' // Links hold no more of it.
+      // The settings are read again only later, and what is typed until then would belong to the old address.
+      applyDesktopSettingsPatch({ remoteAccessAdvertisedUrl: address })
+      setEdit({ of: stored, text: address })
       toast.success(t('Address saved'))
     } catch (failure) {
       toast.danger(translateErrorMessage(failure) || t("The address couldn't be saved."))

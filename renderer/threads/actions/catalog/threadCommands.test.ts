@@ -7,7 +7,12 @@ import { runAsHostOriginated } from '../../../remote/catalog/hostOriginated.ts'
 import { setProjectName } from '../projects/projectSettings.ts'
 import { deleteThreadCommand } from '../removal/deleteThreadCommand.ts'
 import { deleteThreadWithWorktree } from '../removal/deleteThreadWithWorktree.ts'
-import { deleteThreadsAndWorktreesCommand, deleteThreadsCommand } from '../removal/removeThreadsCommand.ts'
+import {
+  archiveThreadsCommand,
+  deleteThreadsAndWorktreesCommand,
+  deleteThreadsCommand,
+} from '../removal/removeThreadsCommand.ts'
+import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import {
   refused,
   settled,
@@ -161,6 +166,24 @@ describe('threads that go', () => {
     await settled()
     expect(useAppStore.getState().threads.map(({ id }) => id)).toEqual(['a'])
     expect(host.called('gitRemoveWorktree')).toMatchObject([{ path: '/wt/2' }])
+  })
+
+  it("go one by one where the host keeps one that is an experiment's", async () => {
+    const sent: unknown[] = []
+    startOwningHost(
+      {},
+      {
+        async sendThreadCommand(command) {
+          if (command.kind === 'remove-threads' || command.threadId === 'host-b')
+            throw new RemoteRequestError('It belongs to an experiment.', 409, 'experiment_owned')
+          sent.push(command)
+        },
+      },
+    )
+    archiveThreadsCommand(threads())
+    await settled()
+    expect(ids.map((id) => threadOf(id)?.archived)).toEqual([true, false, true])
+    expect(sent).toHaveLength(2)
   })
 
   it('before their host has heard of them, need no command', async () => {

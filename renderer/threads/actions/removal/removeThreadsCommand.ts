@@ -4,6 +4,7 @@ import { useAppStore } from '../../../state/app/store.ts'
 import { registerHostThreadRemoval } from '../../../state/threads/hostThreadCreation.ts'
 import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
 import { catalogHostAdapter } from '../catalog/catalogHostAdapter.ts'
+import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { archiveThreadCommand } from '../catalog/threadCommands.ts'
 import { findExperimentByCandidateThread } from '../../../automation/useExperimentsStore.ts'
 import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
@@ -109,7 +110,10 @@ async function removeThreadsOnHost(
     cleanupRemovedWorktreeGroups(emptied)
   } catch (error) {
     settleRemovals(false)
-    reportCommandFailure(error)
+    // One may be an experiment's, of which a browser knows nothing. The others can go.
+    if (error instanceof RemoteRequestError && error.code === 'experiment_owned')
+      removeOneByOne(known, removal)
+    else reportCommandFailure(error)
   } finally {
     unpin.forEach((release) => release())
   }

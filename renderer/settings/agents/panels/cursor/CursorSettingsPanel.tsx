@@ -176,14 +176,16 @@ type FieldsProps = { instance: AgentProfile; keyDescription: string; refresh: ()
 function CursorProfileFields({ instance, keyDescription, refresh }: FieldsProps) {
   const host = useAgentHostAdapter()
   const current = profileName(instance)
-  const [name, setName] = useState(current)
+  // Until something is typed, it follows the host, where another window may change it.
+  const [typedName, setName] = useState<string>()
+  const name = typedName ?? current
   const [saving, run] = usePendingAction()
   const isTaken = isProfileNameTaken(name, instance.driver, useAgentProfiles(), instance.id)
   const canSave = host.isOnline && name.trim() !== '' && name.trim() !== current && !isTaken
   async function rename() {
-    const isSaved =
-      !canSave || (await run('rename', () => saveProfile(host, instance, { displayName: name.trim() })))
-    if (!isSaved) setName(current)
+    if (!canSave) return
+    await run('rename', () => saveProfile(host, instance, { displayName: name.trim() }))
+    setName((now) => (now === typedName ? undefined : now))
   }
   return (
     <PanelSection title={t('Profile')} description={t('It signs in with an API key of its own.')}>

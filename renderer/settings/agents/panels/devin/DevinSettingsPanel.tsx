@@ -60,6 +60,9 @@ function DevinProfileEditor({ instance, statuses }: EditorProps) {
   const [name, setName] = useState(profileName(instance))
   const [form, setForm] = useState(() => devinFormFromConfig(instance.config))
   const [saving, run] = usePendingAction()
+  // What is stored is written in another way, so that it can't tell whether something here is new.
+  const entered = JSON.stringify([name.trim(), form])
+  const [saved, setSaved] = useState(entered)
   const view = readDevinProfileConfig(instance.config)
   if (view.status === 'unsupported-format') return <Warning>{view.reason}</Warning>
 
@@ -75,14 +78,17 @@ function DevinProfileEditor({ instance, statuses }: EditorProps) {
     name.trim() !== '' &&
     (!isShared || owner !== undefined) &&
     !(isCloud && validateDevinCloudForm(form.cloud).length > 0)
-  const isEdited =
-    name.trim() !== profileName(instance) ||
-    JSON.stringify(form) !== JSON.stringify(devinFormFromConfig(instance.config))
-  const save = () =>
-    saveAndVerify(host, instance, name.trim(), buildDevinProfileConfig(instance.config, form))
+  const save = async () => {
+    await saveAndVerify(host, instance, name.trim(), buildDevinProfileConfig(instance.config, form))
+    setSaved(entered)
+  }
 
   return (
-    <PanelForm className="space-y-6" isEdited={isEdited} onSubmit={() => canSave && run('save', save)}>
+    <PanelForm
+      className="space-y-6"
+      isEdited={entered !== saved}
+      onSubmit={() => canSave && run('save', save)}
+    >
       <PanelSection
         title={t('Profile')}
         description={t('How this profile signs in, and where it runs.')}
