@@ -40,6 +40,7 @@ journey(
 
     // Its row leaves the done ones now, and would move from under the pointer.
     await button(app, 'Done (1)').waitFor()
+    await expect.poll(() => button(app, 'Note the tides').count()).toBe(1)
     await hoverUntil(button(app, 'Note the tides'), button(app, 'Delete Note the tides'))
     await press(button(app, 'Delete Note the tides'))
     await press(button(app, 'Discard'))

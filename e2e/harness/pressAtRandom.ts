@@ -7,6 +7,7 @@ import { randomNumbers } from './randomNumbers.ts'
 const PRESSABLE = `button, a[href], summary, input, textarea, [contenteditable=true], [role=button], [role^=menuitem],
   [role=option], [role=tab], [role=treeitem], [role=switch], [role=checkbox], [role=radio]`
 const FLOATING = '[role=dialog], [role=alertdialog], [role=menu]'
+const BUTTON = 'button, [role=button]'
 /** After these there is no window left to press, or no host in it. */
 const ENDS_THE_WALK = /^(Quit|Close window|Disconnect|Forget|Sign out)/
 const WORDS = ['rye', '/', '@', 'ä 漢 🙂', '../..', '<b>', ' ']
@@ -81,15 +82,20 @@ export function pressAtRandom(window: AppWindow, seed: number) {
   const moves = [...Array<typeof press>(12).fill(press), write, pressKeyOf(KEYS), pressKeyOf(KEYS)]
   if (setting !== 'phone') moves.push(openMenu, openMenu, runCommand, pressKeyOf(CHORDS), pressKeyOf(CHORDS))
 
+  async function wayOut(buttons: string) {
+    const ways = await targetsInReach(page, buttons)
+    return ways.findLast(({ name }) =>
+      /^((Cancel|Close|Dismiss|Back|Not now|Skip)\b|(Done|Discard)$)/.test(name),
+    )
+  }
+
   /** By Escape, by a button, or by a press beside them. */
   async function leaveDialogs() {
     const open = page.locator(FLOATING).filter({ visible: true })
     for (let attempt = 0; (await open.count()) > 0; attempt += 1) {
       if (attempt === 40) throw new Error(`There is no way out of: ${await open.last().innerText()}`)
-      const ways = await targetsInReach(page, 'button, [role=button]')
-      const way = ways.findLast(({ name }) =>
-        /^((Cancel|Close|Dismiss|Back|Done|Not now|Skip)\b|Discard$)/.test(name),
-      )
+      // One beside them, such as that of a browser's tab, may only bring up the next message.
+      const way = (await wayOut(`:is(${FLOATING}) :is(${BUTTON})`)) ?? (await wayOut(BUTTON))
       if (way && (setting === 'phone' || attempt % 3 === 2)) await pressAt(way)
       else if (setting === 'phone' || attempt % 3 === 2) await pressAt(BESIDE_ALL)
       else await page.keyboard.press('Escape')
