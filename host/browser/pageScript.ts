@@ -10,6 +10,9 @@ export const PAGE_BINDING = { name: TELL, executionContextName: PAGE_WORLD }
 /** Has a page say all of it again. */
 export const LOOK_AGAIN = `() => ${LOOK}()`
 
+/** Whether the script below runs in the page. */
+export const IS_FOLLOWED = `() => typeof ${LOOK} === 'function'`
+
 /**
  * Runs in every page, in a world that the page's own scripts can't reach. The protocol tells neither of titles and
  * icons that scripts set, nor of the pointer's shape.

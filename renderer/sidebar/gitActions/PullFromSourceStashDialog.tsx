@@ -50,7 +50,8 @@ async function stashAndPull(
   const worktreeLocation = locationAtPath(project.location, worktreePath)
   const result = await pullFromSource({ worktreeLocation, sourceBranch, preserveLocalChanges: true })
   const key = gitReviewPanelKey(project.id, worktreePath)
-  refreshWorktreeGitStatus(worktreeLocation, key)
+  // What was read meanwhile shows changes as staged that aren't any more, and a commit would find nothing.
+  await refreshWorktreeGitStatus(worktreeLocation, key)
   const pullStashCommit = (result.conflicting && result.stashCommit) || null
   useGitReviewActionStore.getState().patch(key, { pullStashCommit })
   if (!result.merged) showOutcome(result)

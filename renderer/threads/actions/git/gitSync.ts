@@ -1,4 +1,3 @@
-import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { ProcedurePayload, ProcedureResult } from '../../../contracts/procedures/catalogue.ts'
 import { trackedRemoteOfBranch } from '../../../contracts/records/git/gitStatus.ts'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
@@ -87,10 +86,9 @@ export async function pullAndRefreshStatus(
   }
 }
 
-export function refreshWorktreeGitStatus(projectLocation: ProjectLocation, key: string): void {
+export async function refreshWorktreeGitStatus(projectLocation: ProjectLocation, key: string): Promise<void> {
   const isNewest = beginStatusRead()
-  const stored = callHost('getGitStatus', { projectLocation }).then((status) => {
-    if (isNewest(key)) useGitStatusStore.getState().setWorktreeStatus(key, status)
-  })
-  ignoreFailure(stored) // The status shown stays until the next change.
+  // Without an answer, the status shown stays until the next change.
+  const status = await callHost('getGitStatus', { projectLocation }).catch(() => undefined)
+  if (status && isNewest(key)) useGitStatusStore.getState().setWorktreeStatus(key, status)
 }
