@@ -24,10 +24,10 @@ const SCREENS: Record<string, (app: App) => Promise<unknown>> = {
   ...(hasGh && { 'a pull request': (app) => openPullRequest(app), 'CI runs': openCiRuns }),
   browser: showBrowser,
   async devices(app) {
+    if (app.setting === 'phone') return
     // They belong to a thread.
     await app.openThread(app.world.threads.finished)
     await showBrowser(app)
-    if (app.setting === 'phone') return
     await app.press(app.page.getByRole('button', { name: 'Devices', exact: true }).last())
   },
   'MCP servers': openMcpServers,
