@@ -6,8 +6,6 @@ const ANSWER_LIMIT_MS = 1000
 type Place = { x: number; y: number; modifiers: number }
 type Mouse = Place & { action: 'pressed' | 'released' | 'moved' }
 
-export type PageDrag = ReturnType<typeof followDrags>
-
 /**
  * What is dragged in a page would be handed to the system's own drag and drop, which knows nothing of our mouse: it would
  * never arrive anywhere, and the page would hear of no mouse any more.
