@@ -42,7 +42,7 @@ const called = () => vi.mocked(callHost).mock.calls.map(([name]) => name)
 const WRITE = 'generateCommitMessage'
 const capabilities = { models: [{ id: 'm', label: 'm' }], supportsOneShot: true }
 const writer = { kind: 'writer', label: 'Writer', installed: true, capabilities } as unknown as AgentStatus
-const shipAll = () => commit(review, { addAll: true, pushAfter: true })
+const shipAll = () => commit(review, { pushAfter: true })
 
 function hostAnswers(answer: (name: string) => unknown): void {
   vi.mocked(callHost).mockImplementation(async (...[name]) => answer(name) as never)
@@ -100,7 +100,7 @@ it.each([
   hostAnswers((name) =>
     name === refused ? Promise.reject(new Error('Tired')) : { message: 'Written', statuses: {} },
   )
-  await commit(review, { addAll: true, pushAfter: false })
+  await commit(review, { pushAfter: false })
   expect(called()).toEqual(calls)
   const commits = vi.mocked(callHost).mock.calls.filter(([name]) => name === 'gitCommit')
   expect(commits.map(([, payload]) => payload)).toMatchObject(refused ? [] : [{ addAll: false }])
@@ -119,6 +119,19 @@ it('has an agent title a pull request, and leaves what the user wrote about it',
   const request = { title: 'Theirs', body: 'Mine', baseBranch: 'next' }
   expect(callHost).toHaveBeenCalledWith('ghCreatePr', expect.objectContaining(request))
   expect(panel()).toMatchObject({ prTitle: '', prBody: '', prTargetBranch: null })
+})
+
+it.each<[string, Partial<GitStatusEntry>, boolean]>([
+  ['all changes', {}, true],
+  ['only what is staged, if anything is', { staged: [testChange('b.ts', { staged: true })] }, false],
+  ['only the merge while one is under way', { mergeInProgress: true }, false],
+])('commits %s', async (_name, status, addAll) => {
+  patchTargetStatus(review, status)
+  await commit(review, { pushAfter: false })
+  const { projectLocation } = review
+  expect(vi.mocked(callHost).mock.calls).toEqual([
+    ['gitCommit', { projectLocation, message: 'Mend it', addAll }],
+  ])
 })
 
 it.each<[Partial<GitStatusEntry>, unknown[]]>([

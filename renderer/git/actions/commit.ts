@@ -33,15 +33,20 @@ import { type ActionPhaseHandle, patchPanel, withActionPhase, withFlag } from '.
 import { push } from './sync.ts'
 import { prepareGitEvent } from './trackGitEvents.ts'
 
-export type CommitOptions = {
-  addAll: boolean
+type CommitOptions = {
   pushAfter: boolean
   /** Goes on under the same lock once the commit is pushed. */
   afterPush?: (handle: ActionPhaseHandle) => Promise<void>
 }
 
-/** Without a message an agent writes one first, where one can. A message that wasn't committed stays in its field. */
+/**
+ * Commits what is staged, or else all changes. Without a message an agent writes one first, where one can. A message that
+ * wasn't committed stays in its field.
+ */
 export function commit(review: Review, options: CommitOptions): Promise<void> {
+  const status = getTargetStatus(review)
+  // Changes beside a merge are no part of it.
+  const addAll = status?.staged.length === 0 && !status.mergeInProgress
   const isBlank = getGitReviewPanelState(review.storeKey).commitMessage.trim() === ''
   const { agentStatuses, provider } = writersOf(review)
   const generates = isBlank && commitGenCandidates(agentStatuses, provider).length > 0
@@ -49,9 +54,9 @@ export function commit(review: Review, options: CommitOptions): Promise<void> {
   return withActionPhase(review, generates ? 'generating-message' : 'committing', async (handle) => {
     const { advance } = handle
     await withFlag(review, 'isCommitting', async () => {
-      if (generates) await fillMessageFor(review, options)
+      if (generates) await fillMessageFor(review, addAll)
       advance('committing')
-      await commitTypedMessage(review, options, generates)
+      await commitTypedMessage(review, { addAll, pushAfter: options.pushAfter, wasGenerated: generates })
       if (!options.pushAfter || !getTargetStatus(review)?.hasRemote) return
       advance('pushing')
       await withFlag(review, 'isSyncing', () => push(review))
@@ -63,7 +68,7 @@ export function commit(review: Review, options: CommitOptions): Promise<void> {
 }
 
 /** What is written meanwhile, by an agent say, was neither seen by the user nor is it in the message. */
-async function fillMessageFor(review: Review, { addAll }: CommitOptions): Promise<void> {
+async function fillMessageFor(review: Review, addAll: boolean): Promise<void> {
   const { projectLocation, storeKey, isWorktree } = review
   if (addAll) {
     await callHost('gitStageAll', { projectLocation })
@@ -104,8 +109,7 @@ export function takeMergeMessage(review: Review, template: string | null): void 
 
 async function commitTypedMessage(
   review: Review,
-  { addAll, pushAfter }: CommitOptions,
-  wasGenerated: boolean,
+  { addAll, pushAfter, wasGenerated }: { addAll: boolean; pushAfter: boolean; wasGenerated: boolean },
 ) {
   const { commitMessage, commitGen, pullStashCommit } = getGitReviewPanelState(review.storeKey)
   const message = commitMessage.trim()

@@ -99,8 +99,6 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
     run() {
       if (id !== mode) useSharedSettingsStore.getState().setCommitDefaultAction(id)
       return commit(review, {
-        // Changes beside a merge are no part of it.
-        addAll: status.staged.length === 0 && !status.mergeInProgress,
         pushAfter: id !== 'commit',
         ...(id === 'commit-push-pr' &&
           newPullRequest && { afterPush: (handle) => openPullRequest(review, newPullRequest, handle) }),

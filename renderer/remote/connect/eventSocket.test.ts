@@ -8,6 +8,7 @@ import {
   setConnectionResumePoint,
 } from '../../runtime/connections/connectionSequences.ts'
 import { environmentSessions, type EnvironmentSession } from '../clients/environmentClients.ts'
+import { removeServer } from '../servers/removeServer.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServer } from '../servers/types.ts'
 import { rememberRefreshToken } from '../vault/refreshTokens.ts'
@@ -50,7 +51,11 @@ class FakeSocket {
 let sockets: FakeSocket[]
 const websocketTicket = vi.fn()
 const scheduleServerRefresh = vi.hoisted(() => vi.fn())
-vi.mock('./refresh.ts', () => ({ scheduleServerRefresh, scheduleOwedRefresh: vi.fn() }))
+vi.mock('./refresh.ts', () => ({
+  scheduleServerRefresh,
+  scheduleOwedRefresh: vi.fn(),
+  cancelScheduledRefresh: vi.fn(),
+}))
 const status = () => remoteServers.getState().runtime.desk?.status
 const connect = () => startRemoteServerEventStream(desk)
 const lastSocket = () => sockets.at(-1)!
@@ -107,6 +112,14 @@ it('reads a host again whose agents could not be read', async () => {
   await vi.advanceTimersByTimeAsync(1000)
   lastSocket().open()
   expect(scheduleServerRefresh).toHaveBeenCalledOnce()
+})
+
+it('hangs up on a host that is removed, and leaves it alone', async () => {
+  await connect()
+  lastSocket().open()
+  await removeServer('desk')
+  await vi.advanceTimersByTimeAsync(300_000)
+  expect(sockets.map(({ readyState }) => readyState)).toEqual([3])
 })
 
 it.each([

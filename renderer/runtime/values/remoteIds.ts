@@ -175,6 +175,12 @@ function localThreadEvent(desktopId: string, event: Fields): Fields {
         pending: { ...pending, segments: localSegments(desktopId, pending.segments) },
       }
     }
+    case 'remote-user-notification':
+      if (typeof event.projectId !== 'string') break
+      return {
+        ...withLocalThreadId(desktopId, event),
+        projectId: remoteProjectId(desktopId, event.projectId),
+      }
   }
   return withLocalContent(desktopId, withLocalThreadId(desktopId, event))
 }

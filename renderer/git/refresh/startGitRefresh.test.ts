@@ -1,0 +1,64 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { callHost, readBridge } from '../../runtime/bridge.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { testProject } from '../../state/app/testStore.ts'
+import { testStatus } from '../testStatus.ts'
+import { startGitRefresh } from './startGitRefresh.ts'
+
+vi.mock('../../runtime/bridge.ts', { spy: true })
+
+/** What the host's events reach. */
+const listeners = new Set<(event: unknown) => void>()
+const tell = (event: object) => listeners.forEach((listener) => listener(event))
+let stop: () => void
+
+type Call = [name: string, payload: { projectLocation?: { path: string } }]
+
+async function callsWithin(ms: number): Promise<Call[]> {
+  await vi.advanceTimersByTimeAsync(ms)
+  const calls = vi.mocked(callHost).mock.calls.map(([name, payload]) => [name, payload] as Call)
+  vi.mocked(callHost).mockClear()
+  return calls
+}
+
+beforeEach(async () => {
+  vi.useFakeTimers()
+  vi.stubGlobal('document', { hasFocus: () => true })
+  vi.mocked(callHost).mockResolvedValue({ ...testStatus(), status: testStatus(), statuses: {} } as never)
+  vi.mocked(readBridge).mockReturnValue({
+    onSupervisorEvent(listener: (event: unknown) => void) {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+  } as never)
+  useAppStore.setState({ projects: [testProject('shop'), testProject('site')], threads: [] })
+  stop = startGitRefresh()
+  await callsWithin(1000)
+})
+afterEach(() => {
+  stop()
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+it.each([
+  ['a change in a project', { type: 'git-changed' }, ['/code/shop']],
+  ['new files', { type: 'project-tree-changed' }, ['/code/shop']],
+  ['files that git ignores', { type: 'project-tree-changed', gitChanged: false }, []],
+])('reads what %s means, and only there', async (_what, event, folders) => {
+  tell({ projectId: 'shop', ...event })
+  const calls = await callsWithin(3000)
+  expect(new Set(calls.map(([, payload]) => payload.projectLocation?.path))).toEqual(new Set(folders))
+})
+
+it('follows nothing any more once it has ended', async () => {
+  stop()
+  expect(await callsWithin(1000)).toEqual([
+    ['gitUnwatchProject', { projectId: 'shop' }],
+    ['gitUnwatchProject', { projectId: 'site' }],
+  ])
+  expect(listeners.size).toBe(0)
+  tell({ type: 'git-changed', projectId: 'shop' })
+  useAppStore.setState({ projects: [testProject('new')] })
+  expect(await callsWithin(700_000)).toEqual([])
+})

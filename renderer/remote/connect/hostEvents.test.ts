@@ -1,0 +1,102 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { filesChanged } from '../../git/refresh/filesChanged.ts'
+import { testStatus } from '../../git/testStatus.ts'
+import { remoteProjectId, remoteThreadId } from '../../runtime/values/remoteIds.ts'
+import { schedulePostActionPrRefresh } from '../../sidebar/pullRequests/schedulePostActionPrRefresh.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { testProject, testThread } from '../../state/app/testStore.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { ports } from '../../threads/ports.ts'
+import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
+import { remoteServers } from '../servers/state.ts'
+import { takeHostEvent } from './hostEvents.ts'
+
+vi.mock('../../git/refresh/filesChanged.ts', () => ({ filesChanged: vi.fn() }))
+vi.mock('../../sidebar/pullRequests/schedulePostActionPrRefresh.ts', () => ({
+  schedulePostActionPrRefresh: vi.fn(),
+}))
+vi.mock('./refresh.ts', () => ({ scheduleServerRefresh: vi.fn(), scheduleOwedRefresh: vi.fn() }))
+const notify = vi.fn()
+
+/** Two hosts that count alike: their projects and threads have the same ids. */
+const shop = testProject('shop')
+const thread = testThread('t1', { projectId: 'shop', worktreePath: '/w' })
+const ofDesk = remoteProjectId('desk', 'shop')
+const notice = {
+  threadId: 't1',
+  projectId: 'shop',
+  title: 'Bake',
+  outcome: 'finished',
+  isTerminal: false,
+}
+
+const shownThread = (host: string) =>
+  useAppStore.getState().threads.find(({ id }) => id === remoteThreadId(host, 't1'))
+const hostRow = (host: string) => remoteServers.getState().runtime[host]?.threads[0]
+const statuses = () => ({
+  shown: ['desk', 'laptop'].map((host) => shownThread(host)?.status),
+  rows: ['desk', 'laptop'].map((host) => hostRow(host)?.status),
+})
+
+let seq = 0
+const tell = (event: object) => takeHostEvent('desk', { type: 'event', seq: ++seq, event }, { readySeq: 0 })
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  vi.spyOn(ports, 'showRemoteUserNotification').mockImplementation(notify)
+  useAppStore.setState({ projects: [], threads: [] })
+  useGitStatusStore.setState({ statuses: {}, worktreeStatuses: {} })
+  for (const host of ['desk', 'laptop']) {
+    remoteServers.setState(({ runtime }) => ({
+      runtime: { ...runtime, [host]: { status: 'online', projects: [shop], threads: [thread] } },
+    }))
+    applyRemoteRows(host, [shop], [thread])
+  }
+})
+
+it.each([
+  [
+    'changed files',
+    { type: 'project-tree-changed', projectId: 'shop', worktreePath: '/w' },
+    filesChanged,
+    [ofDesk, '/w'],
+  ],
+  [
+    'a push',
+    { type: 'remote-forge-activity', projectId: 'shop', worktreePath: '/w', branch: 'fix', action: 'push' },
+    schedulePostActionPrRefresh,
+    [
+      {
+        type: 'remote-forge-activity',
+        projectId: ofDesk,
+        worktreePath: '/w',
+        branch: 'fix',
+        action: 'push',
+      },
+    ],
+  ],
+  [
+    'a finished thread',
+    { type: 'remote-user-notification', ...notice },
+    notify,
+    [{ ...notice, threadId: remoteThreadId('desk', 't1'), projectId: ofDesk }],
+  ],
+])('tells of %s under the ids that this window has for them', (_what, event, told, payload) => {
+  tell(event)
+  expect(vi.mocked(told as typeof notify).mock.calls).toEqual([payload])
+})
+
+it.each([
+  [{ type: 'thread-state', threadId: 't1', status: 'working', attention: 'none' }, 'working'],
+  [{ type: 'thread-exited', threadId: 't1', exitCode: 1 }, 'inactive'],
+])('takes %j to the shown thread and to the row of its host, and to no other', (event, status) => {
+  tell({ canResumeWithConfig: false, ...event })
+  expect(statuses()).toEqual({ shown: [status, 'idle'], rows: [status, 'idle'] })
+})
+
+it("keeps a host's git state with its own project", () => {
+  const status = testStatus({ branch: 'fix' })
+  const projects = { shop: { ref: { projectId: 'shop' }, status } }
+  tell({ type: 'remote-git-state', patch: { revision: 1, projects } })
+  expect(useGitStatusStore.getState().statuses).toEqual({ [ofDesk]: status })
+})
