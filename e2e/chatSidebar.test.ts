@@ -30,6 +30,9 @@ journey(
       }
       Object.assign(window, { chrome: { runtime: { sendMessage } } })
     }, record)
+    let letMarkdownLoad = () => {}
+    const mayLoad = new Promise<void>((resolve) => (letMarkdownLoad = resolve))
+    await panel.route(/ItemMarkdownInner/, (route) => mayLoad.then(() => route.continue()))
     await panel.goto(`${origin}/?surface=chat-sidebar`)
     await press(panel.getByRole('button', { name: 'Use here' }))
     await press(panel.getByRole('button', { name: /^Chats: New chat/ }))
@@ -38,6 +41,10 @@ journey(
     await panel.getByText('That was the tour.').waitFor()
     // Their screens are the app's.
     const leadsElsewhere = panel.getByRole('button', { name: /^(Fork from here|Review changes|README\.md)/ })
+    // Messages are plain text at first.
+    expect(await leadsElsewhere.allInnerTexts()).toEqual([])
+    letMarkdownLoad()
+    await panel.locator('code', { hasText: 'edit notes.md' }).waitFor()
     expect(await leadsElsewhere.allInnerTexts()).toEqual([])
     await press(panel.getByRole('button', { name: 'New chat', exact: true }))
     await panel.getByRole('heading', { name: 'Quorvane' }).waitFor()

@@ -108,13 +108,14 @@ function FileChip({
       )}
     </>
   )
-  if (isStatic) {
-    return (
-      <span title={title} className="quorvane-inline-path-chip quorvane-inline-path-chip--static">
-        {content}
-      </span>
-    )
-  }
+  const still = (
+    <span title={title} className="quorvane-inline-path-chip quorvane-inline-path-chip--static">
+      {content}
+    </span>
+  )
+  if (isStatic) return still
+  // Pages without an editor show files and offer no button that would do nothing.
+  const canPress = onOpen || isAttachment || isWebUrl(path)
   return (
     <ResponsiveContextMenuTrigger
       as="span"
@@ -122,17 +123,21 @@ function FileChip({
       items={[{ id: 'download', label: t('Download'), icon: <Download />, isDisabled: !download || isBusy }]}
       onAction={() => download?.()}
     >
-      <button
-        type="button"
-        title={title}
-        aria-busy={isBusy}
-        aria-disabled={isInert || (isAttachment && !download)}
-        disabled={(isInert || isAttachment) && !download}
-        className={`quorvane-inline-path-chip ${isInert ? 'quorvane-inline-path-chip--inert' : ''}`}
-        onClick={handleClick}
-      >
-        {content}
-      </button>
+      {canPress ? (
+        <button
+          type="button"
+          title={title}
+          aria-busy={isBusy}
+          aria-disabled={isInert || (isAttachment && !download)}
+          disabled={(isInert || isAttachment) && !download}
+          className={`quorvane-inline-path-chip ${isInert ? 'quorvane-inline-path-chip--inert' : ''}`}
+          onClick={handleClick}
+        >
+          {content}
+        </button>
+      ) : (
+        still
+      )}
     </ResponsiveContextMenuTrigger>
   )
 }
