@@ -1,6 +1,7 @@
 import {
   appendFileSync,
   chmodSync,
+  lstatSync,
   mkdirSync,
   readFileSync,
   renameSync,
@@ -170,6 +171,14 @@ describe('texts', () => {
     })
     await save('three', saved.modifiedAtMs)
     expect(await names(folder)).toEqual(['link', 'real'])
+
+    // Settings often lie elsewhere, with a link where programs look for them.
+    const absolutePath = join(folder.path, 'link')
+    const read = await call('readExternalFile', { projectLocation, absolutePath })
+    const baseModifiedAtMs = read.modifiedAtMs
+    await call('writeExternalFile', { projectLocation, absolutePath, content: 'four', baseModifiedAtMs })
+    expect(lstatSync(absolutePath).isSymbolicLink()).toBe(true)
+    expect(folder.read('real')).toBe('\uFEFFfour')
   })
 })
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { chmod, open, readFile, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
+import { chmod, open, readFile, realpath, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { ProjectFile } from '../../renderer/contracts/records/projects/projectFile.ts'
 import { HostError } from '../http/hostError.ts'
@@ -37,8 +37,9 @@ type Save = { content: string; baseModifiedAtMs: number }
 
 const inFileQueue = createKeyedQueue()
 
-/** Replaces a text unless somebody else has changed the file since it was read. */
-export function writeTextFile(place: string, save: Save): Promise<{ modifiedAtMs: number }> {
+/** Replaces a text unless somebody else has changed the file since it was read. A link stays one. */
+export async function writeTextFile(path: string, save: Save): Promise<{ modifiedAtMs: number }> {
+  const place = await realpath(path).catch(() => path)
   return inFileQueue(place, () => checkAndWrite(place, save))
 }
 

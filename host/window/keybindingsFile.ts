@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, realpathSync, renameSync, writeFileSync } from 'node:fs'
 import type { StoredKeybindings } from '../../renderer/contracts/procedures/groups/desktop.ts'
 import {
   DEFAULT_KEYBINDINGS,
@@ -27,7 +27,9 @@ export function readKeybindings(path: string): StoredKeybindings {
 
 export function writeKeybindings(path: string, file: KeybindingsFile): StoredKeybindings {
   // A host that is killed meanwhile leaves the old file or the new one.
-  writeFileSync(`${path}.new`, `${JSON.stringify(file, null, 2)}\n`)
-  renameSync(`${path}.new`, path)
+  // Some keep it in a repository with their other settings, and a link here.
+  const place = existsSync(path) ? realpathSync(path) : path
+  writeFileSync(`${place}.new`, `${JSON.stringify(file, null, 2)}\n`)
+  renameSync(`${place}.new`, place)
   return { path, file }
 }
