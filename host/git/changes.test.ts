@@ -151,6 +151,42 @@ describe('staging and reverting', () => {
     expect(folder.read('i')).toBe('new\n')
   })
 
+  it.each([
+    ['a folder', 'conf', 'conf/new', 'conf'],
+    ['a folder with ignored files', 'conf', 'conf/.env', 'conf'],
+    ['a file', 'conf/old', 'conf', 'conf'],
+  ])('keeps %s that took the place of a deleted file', async (_what, deleted, added, inTheWay) => {
+    const folder = testRepository({ [deleted]: 'old', '.gitignore': '.env', other: 'old' })
+    rmSync(join(folder.path, 'conf'), { recursive: true })
+    folder.write({ [added]: 'mine', other: 'new' })
+    const projectLocation = folder.location
+    const refused = expect.stringContaining(`first:\n${inTheWay}`) as string
+    await expect(call('gitRevert', { projectLocation, filePath: deleted })).rejects.toMatchObject({
+      message: refused,
+    })
+    expect(folder.read(added)).toBe('mine')
+    // Of all changes, those are thrown away that the status lists.
+    const all = call('gitRevertAll', { projectLocation })
+    if (added.endsWith('.env')) await expect(all).rejects.toMatchObject({ message: refused })
+    else await all
+    expect([folder.read('other'), folder.read('conf/.env')]).toEqual([
+      'old',
+      added.endsWith('.env') ? 'mine' : undefined,
+    ])
+  })
+
+  it('deletes a new file of which git was told', async () => {
+    const folder = testRepository({ a: '1' })
+    const projectLocation = folder.location
+    for (const name of ['gitRevert', 'gitRevertAll'] as const) {
+      folder.write({ 'in/new': 'x' })
+      folder.git('add', '--intent-to-add', 'in/new')
+      await call(name, { projectLocation, filePath: 'in/new' })
+      expect(folder.read('in/new')).toBeUndefined()
+      expect(folder.git('status', '--porcelain')).toBe('')
+    }
+  })
+
   it('unstages both ends of a rename', async () => {
     const folder = testRepository({ old: 'same\n' })
     folder.git('mv', 'old', 'new')

@@ -4,7 +4,7 @@ import { requireInside } from '../files/projectPath.ts'
 import { HostError } from '../http/hostError.ts'
 import { git, LITERAL } from './git.ts'
 import { stagedRenameSource } from './renames.ts'
-import { removeFile } from './restoreFiles.ts'
+import { findInTheWay, removeFile } from './restoreFiles.ts'
 import { listConflicts, listOpenConflicts } from './unfinished.ts'
 
 /* Moving changes between the folder, the index and nowhere. Clients name a renamed file by its new path only. */
@@ -42,11 +42,13 @@ const SUBMODULE = '160000 '
 
 /** Throws away what is not staged. A file that git doesn't follow is deleted, unless it is ignored. */
 export async function revertFile(folder: string, path: string): Promise<void> {
-  const followed = await git(folder, [LITERAL, 'ls-files', '--stage', '--', checkPath(folder, path)])
+  const [announced] = await forgetAnnounced(folder, checkPath(folder, path))
+  if (announced !== undefined) return removeFile(folder, announced)
+  const followed = await git(folder, [LITERAL, 'ls-files', '--stage', '--', path])
   const isThere = async () => (await lstat(join(folder, path)).catch(() => undefined)) !== undefined
   // A submodule whose folder was deleted gets that back, though empty.
   if (followed !== '' && !(followed.startsWith(SUBMODULE) && (await isThere()))) {
-    await git(folder, [LITERAL, 'restore', '--worktree', '--', path])
+    await restore(folder, [path])
     return
   }
   if (followed === '') await git(folder, [LITERAL, 'clean', '--force', '--quiet', '--', path])
@@ -61,12 +63,36 @@ export async function revertFile(folder: string, path: string): Promise<void> {
 export async function revertAll(folder: string): Promise<void> {
   // Exactly what the status lists. With an ignore file restored, git would call more files new than the user saw.
   const added = (await git(folder, ['ls-files', '--others', '--exclude-standard', '-z'])).split('\0')
-  for (const path of added) if (path !== '' && !path.endsWith('/')) await removeFile(folder, path)
+  const announced = await forgetAnnounced(folder, '.')
+  for (const path of [...added, ...announced])
+    if (path !== '' && !path.endsWith('/')) await removeFile(folder, path)
   const changed = await git(folder, ['diff', '--name-only', '--relative', '--diff-filter=u', '-z'])
-  if (changed !== '') {
+  await restore(folder, changed.split('\0').filter(Boolean))
+}
+
+/** Git would empty files of which it was only told that they will come (`git add -N`). They are as new as others. */
+async function forgetAnnounced(folder: string, path: string): Promise<string[]> {
+  const args = [LITERAL, 'diff', '--name-only', '--relative', '--diff-filter=A', '-z', '--', path]
+  const announced = (await git(folder, args)).split('\0').filter(Boolean)
+  if (announced.length > 0) await reset(folder, announced)
+  return announced
+}
+
+/** Git clears away whatever stands where a file was, also files that nothing keeps. */
+async function restore(folder: string, paths: readonly string[]): Promise<void> {
+  const inTheWay = await Promise.all(paths.map((path) => findInTheWay(folder, path)))
+  const free = paths.filter((_path, index) => inTheWay[index] === undefined)
+  if (free.length > 0) {
     const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul']
-    await git(folder, [LITERAL, 'restore', '--worktree', ...fromInput], { input: changed })
+    await git(folder, [LITERAL, 'restore', '--worktree', ...fromInput], { input: free.join('\0') })
   }
+  const others = [...new Set(inTheWay.filter((path) => path !== undefined))]
+  if (others.length === 0) return
+  throw new HostError(
+    409,
+    'revert_refused',
+    `Deleted files can't come back where others are by now. Move these away first:\n${others.join('\n')}`,
+  )
 }
 
 /** Git itself takes any path in the repository, of which the project may be only a part. */

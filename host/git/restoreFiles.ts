@@ -1,4 +1,4 @@
-import { readdir, rm, rmdir } from 'node:fs/promises'
+import { lstat, readdir, rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { git, LITERAL } from './git.ts'
 import { snapshotFolder, withPrivateIndex, type Snapshot } from './snapshotFolder.ts'
@@ -31,6 +31,25 @@ function isAmong(paths: ReadonlySet<string>, path: string): boolean {
     if (paths.has(`${parent}/`)) return true
   }
   return paths.has(path) || paths.has('./')
+}
+
+/**
+ * What would have to go for a file at that path: something else in the place of one of its folders, or a folder with
+ * files in its own place.
+ */
+export async function findInTheWay(folder: string, path: string): Promise<string | undefined> {
+  for (let parent = dirname(path); parent !== '.'; parent = dirname(parent)) {
+    const found = await lstat(join(folder, parent)).catch(() => undefined)
+    if (found) return found.isDirectory() ? filledFolder(folder, path) : parent
+  }
+  return filledFolder(folder, path)
+}
+
+async function filledFolder(folder: string, path: string): Promise<string | undefined> {
+  const found = await lstat(join(folder, path)).catch(() => undefined)
+  if (!found?.isDirectory()) return undefined
+  const entries = await readdir(join(folder, path), { recursive: true, withFileTypes: true })
+  return entries.some((entry) => !entry.isDirectory()) ? path : undefined
 }
 
 /** Git knows no empty folders, so they go with their last file. */
