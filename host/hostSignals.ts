@@ -20,6 +20,9 @@ export type HostSignals = {
   /** An agent's turn on this folder ended, or the host itself wrote there: git state and trees may differ now. */
   filesChanged(location: ProjectLocation): void
   onFilesChanged(listener: (location: ProjectLocation) => void): () => void
+  /** An agent has stopped working, whatever became of its turn. */
+  turnEnded(turn: { threadId: string; location: ProjectLocation }): void
+  onTurnEnded(listener: (turn: { threadId: string; location: ProjectLocation }) => void): () => void
   /** The thread's row is gone: whoever keeps something for it lets go. */
   threadRemoved(threadId: string): void
   onThreadRemoved(listener: (threadId: string) => void): () => void
@@ -36,6 +39,7 @@ export type HostSignals = {
 
 export function createHostSignals(): HostSignals {
   const files = createSignal<ProjectLocation>()
+  const turns = createSignal<{ threadId: string; location: ProjectLocation }>()
   const threads = createSignal<string>()
   const setups = createSignal<AgentSetup>()
   const runs = createSignal<TerminalRun>()
@@ -43,6 +47,8 @@ export function createHostSignals(): HostSignals {
   return {
     filesChanged: files.send,
     onFilesChanged: files.listen,
+    turnEnded: turns.send,
+    onTurnEnded: turns.listen,
     threadRemoved: threads.send,
     onThreadRemoved: threads.listen,
     agentSetupEnded: setups.send,

@@ -13,7 +13,7 @@ export function createBrowserModule({ browser }: HostContext): HostModule {
     // Signed-in pages are to be seen here, and addresses may hold what signs one in: looking takes the right to act.
     routes: [
       get('/api/browser/state', 'session:operate', state),
-      post('/api/browser/command', 'session:operate', BrowserCommandSchema, async ({ body }) => {
+      post('/api/browser/command', 'session:operate', '4 MB', BrowserCommandSchema, async ({ body }) => {
         await carryOut(body)
         return state()
       }),

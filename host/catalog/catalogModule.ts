@@ -40,25 +40,31 @@ export function createCatalogModule(host: HostContext): HostModule {
 
 function createCommandRoute(host: HostContext): Route {
   const { catalog, events } = host
-  const route = post('/api/projects/command', 'session:operate', ProjectCommandSchema, async (call) => {
-    const { body: command, session, request } = call
-    const folder = command.kind === 'clone' ? await cloneRepository(host, command) : undefined
-    const result = call.commit(() => {
-      const applied =
-        command.kind === 'clone'
-          ? addFolder(host, folder!, command)
-          : applyProjectCommand(host, withStoredSecrets(host, command))
-      const told = {
-        ...applied,
-        ...(applied.project && { project: visibleProject(session, applied.project) }),
-      }
-      if (request.headers[HEADERS.boundedResult]) return told
-      return { ...told, projects: catalog.projects().map((project) => visibleProject(session, project)) }
-    })
-    events.publish({ type: 'remote-projects-changed' })
-    if (command.kind === 'remove') events.publish({ type: 'remote-threads-changed' })
-    return result
-  })
+  const route = post(
+    '/api/projects/command',
+    'session:operate',
+    '4 MB',
+    ProjectCommandSchema,
+    async (call) => {
+      const { body: command, session, request } = call
+      const folder = command.kind === 'clone' ? await cloneRepository(host, command) : undefined
+      const result = call.commit(() => {
+        const applied =
+          command.kind === 'clone'
+            ? addFolder(host, folder!, command)
+            : applyProjectCommand(host, withStoredSecrets(host, command))
+        const told = {
+          ...applied,
+          ...(applied.project && { project: visibleProject(session, applied.project) }),
+        }
+        if (request.headers[HEADERS.boundedResult]) return told
+        return { ...told, projects: catalog.projects().map((project) => visibleProject(session, project)) }
+      })
+      events.publish({ type: 'remote-projects-changed' })
+      if (command.kind === 'remove') events.publish({ type: 'remote-threads-changed' })
+      return result
+    },
+  )
   return {
     ...route,
     operation({ kind }: ProjectCommand, session) {

@@ -86,6 +86,7 @@ export function createCatalogRoutes(host: HostContext, modules: readonly HostMod
     post(
       '/api/catalog/membership',
       'session:read',
+      '1 MB',
       CatalogMembershipRequestSchema,
       ({ body }): CatalogMembership => ({
         reads: BOUNDED_READS,

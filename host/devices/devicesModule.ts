@@ -136,18 +136,24 @@ export function createDevicesModule({ agentPath, signals }: HostContext): HostMo
     capabilities: { deviceWorkspace: { versions: [1], agentSessions: false } },
     routes: [
       get('/api/devices', 'session:read', readInventory),
-      post('/api/threads/:threadId/devices', 'session:operate', DeviceAttachRequestSchema, async (call) => {
-        const { deviceId, access, generation: seen } = call.body
-        const inventory = await readInventory()
-        const device = inventory.devices.find(({ id }) => id === deviceId)
-        if (!device) throw notFound('This device is no longer connected.')
-        if (seen !== inventory.generation) {
-          throw new HostError(409, 'devices_changed', 'The list of devices has changed. Read it again.')
-        }
-        const session: DeviceSession = { id: randomUUID(), access, generation, device }
-        sessions.set(session.id, { ...session, threadId: call.params.threadId })
-        return session
-      }),
+      post(
+        '/api/threads/:threadId/devices',
+        'session:operate',
+        '64 KB',
+        DeviceAttachRequestSchema,
+        async (call) => {
+          const { deviceId, access, generation: seen } = call.body
+          const inventory = await readInventory()
+          const device = inventory.devices.find(({ id }) => id === deviceId)
+          if (!device) throw notFound('This device is no longer connected.')
+          if (seen !== inventory.generation) {
+            throw new HostError(409, 'devices_changed', 'The list of devices has changed. Read it again.')
+          }
+          const session: DeviceSession = { id: randomUUID(), access, generation, device }
+          sessions.set(session.id, { ...session, threadId: call.params.threadId })
+          return session
+        },
+      ),
       get(`${path}/frame`, 'session:operate', ({ params, signal }) => {
         const session = requireSession(params)
         return onDevice(session, () => takeFrame(session, signal))
@@ -158,11 +164,11 @@ export function createDevicesModule({ agentPath, signals }: HostContext): HostMo
         const screen = await onDevice(session, () => requireAdb()(args, signal))
         return { text: describeScreen(screen.toString('utf8')) }
       }),
-      post(`${path}/actions`, 'session:operate', DeviceActionRequestSchema, ({ params, body }) => {
+      post(`${path}/actions`, 'session:operate', '64 KB', DeviceActionRequestSchema, ({ params, body }) => {
         const session = requireSession(params)
         return onDevice(session, () => act(session, body))
       }),
-      post(`${path}/detach`, 'session:operate', AnyBody, ({ params }) => {
+      post(`${path}/detach`, 'session:operate', '64 KB', AnyBody, ({ params }) => {
         requireSession(params)
         sessions.delete(params.sessionId)
       }),

@@ -19,49 +19,64 @@ export function createEnvironmentRoutes(environments: ManagedEnvironments, ticke
   return [
     get('/api/environments', 'session:read', () => ({ environments: environments.list() })),
     get('/api/environments/:id', 'session:read', ({ params }) => one(environments.get(params.id))),
-    post('/api/environments', 'projects:manage', EnvironmentCreateSchema, ({ body }) =>
+    post('/api/environments', 'projects:manage', '64 KB', EnvironmentCreateSchema, ({ body }) =>
       one(environments.create(body)),
     ),
-    post('/api/environments/:id', 'projects:manage', EnvironmentUpdateSchema, ({ params, body }) =>
+    post('/api/environments/:id', 'projects:manage', '64 KB', EnvironmentUpdateSchema, ({ params, body }) =>
       one(environments.update(params.id, body)),
     ),
-    post('/api/environments/:id/delete', 'projects:manage', EnvironmentRevisionSchema, ({ params, body }) =>
-      environments.remove(params.id, body.expectedRevision),
+    post(
+      '/api/environments/:id/delete',
+      'projects:manage',
+      '64 KB',
+      EnvironmentRevisionSchema,
+      ({ params, body }) => environments.remove(params.id, body.expectedRevision),
     ),
-    post('/api/environments/:id/connect', 'session:operate', nothing, ({ params }) =>
+    post('/api/environments/:id/connect', 'session:operate', '64 KB', nothing, ({ params }) =>
       one(environments.connect(params.id)),
     ),
-    post('/api/environments/:id/disconnect', 'session:operate', nothing, ({ params }) =>
+    post('/api/environments/:id/disconnect', 'session:operate', '64 KB', nothing, ({ params }) =>
       one(environments.disconnect(params.id)),
     ),
-    post('/api/environments/:id/upgrade', 'projects:manage', EnvironmentRevisionSchema, ({ params, body }) =>
-      one(environments.upgrade(params.id, body.expectedRevision)),
+    post(
+      '/api/environments/:id/upgrade',
+      'projects:manage',
+      '64 KB',
+      EnvironmentRevisionSchema,
+      ({ params, body }) => one(environments.upgrade(params.id, body.expectedRevision)),
     ),
-    post('/api/environments/:id/trust-probe', 'projects:manage', nothing, ({ params }) =>
+    post('/api/environments/:id/trust-probe', 'projects:manage', '64 KB', nothing, ({ params }) =>
       environments.probe(params.id),
     ),
     post(
       '/api/environments/:id/trust-accept',
       'projects:manage',
+      '64 KB',
       EnvironmentTrustSchema,
       ({ params, body }) => one(environments.trust(params.id, body)),
     ),
-    post('/api/environments/:id/adopt-legacy', 'projects:manage', nothing, () => {
+    post('/api/environments/:id/adopt-legacy', 'projects:manage', '64 KB', nothing, () => {
       throw new HostError(404, 'legacy_connection_not_found', 'There is no earlier connection with this id.')
     }),
-    post('/api/environments/:id/pairing', 'session:operate', nothing, async ({ params, session }) => ({
-      pairing: await environments.pair(params.id, environmentPath(params.id), session.scopes),
-    })),
-    post('/api/environments/:id/websocket-ticket', 'session:read', nothing, ({ params, session }) =>
+    post(
+      '/api/environments/:id/pairing',
+      'session:operate',
+      '64 KB',
+      nothing,
+      async ({ params, session }) => ({
+        pairing: await environments.pair(params.id, environmentPath(params.id), session.scopes),
+      }),
+    ),
+    post('/api/environments/:id/websocket-ticket', 'session:read', '64 KB', nothing, ({ params, session }) =>
       tickets.issue(params.id, session),
     ),
-    post('/api/environments/:id/media-ticket', 'session:read', nothing, ({ params, session }) =>
+    post('/api/environments/:id/media-ticket', 'session:read', '64 KB', nothing, ({ params, session }) =>
       tickets.issue(params.id, session),
     ),
-    post('/api/environments/:id/media-renew', 'session:read', TicketSchema, ({ params, body }) =>
+    post('/api/environments/:id/media-renew', 'session:read', '64 KB', TicketSchema, ({ params, body }) =>
       tickets.renew(params.id, body.ticket),
     ),
-    post('/api/environments/:id/media-release', 'session:read', TicketSchema, ({ body }) =>
+    post('/api/environments/:id/media-release', 'session:read', '64 KB', TicketSchema, ({ body }) =>
       tickets.release(body.ticket),
     ),
   ]

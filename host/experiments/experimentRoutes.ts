@@ -8,7 +8,7 @@ import { readExperiments } from './experimentStore.ts'
 export function createExperimentRoutes({ host, feed }: ThreadParts): Route[] {
   return [
     get('/api/experiments', 'session:read', () => readExperiments(host.store)),
-    post('/api/experiments/:id/command', 'session:operate', ExperimentCommandSchema, (call) => {
+    post('/api/experiments/:id/command', 'session:operate', '16 MB', ExperimentCommandSchema, (call) => {
       const { body, params, commit } = call
       if (body.experimentId !== params.id)
         throw new HostError(400, 'invalid_request', 'The command is for another experiment.')

@@ -1,12 +1,9 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { createWriteStream } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
-import type { IncomingMessage } from 'node:http'
 import { join, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { HostError } from '../http/hostError.ts'
 
-const MAX_BYTES = 512 * 1024 * 1024
 const MAX_NAME_BYTES = 200
 
 /** Clients recognise files in `.quorvane/attachments` as what the user sent along. */
@@ -16,15 +13,13 @@ export const attachmentsFolder = (dataDir: string) => join(dataDir, '.quorvane',
 export async function storeAttachment(
   dataDir: string,
   { threadId, name }: { threadId: string; name: string },
-  bytes: IncomingMessage,
+  bytes: AsyncIterable<Buffer>,
 ): Promise<string> {
-  // Refused on its way, the sender would hear of a broken connection instead.
-  if (Number(bytes.headers['content-length']) > MAX_BYTES) throw tooLarge()
   const folder = join(threadFolder(dataDir, threadId), randomUUID())
   await mkdir(folder, { recursive: true, mode: 0o700 })
   const path = join(folder, safeName(name))
   try {
-    await pipeline(bytes, limitTo(MAX_BYTES), createWriteStream(path, { flags: 'wx' }))
+    await pipeline(bytes, createWriteStream(path, { flags: 'wx' }))
   } catch (error) {
     await rm(folder, { recursive: true, force: true })
     throw error
@@ -59,17 +54,4 @@ function safeName(name: string): string {
     .subarray(-MAX_NAME_BYTES)
     .toString('utf8')
     .replace(/^\uFFFD+/, '')
-}
-
-const tooLarge = () => new HostError(413, 'body_too_large', 'The file is too large to attach.')
-
-function limitTo(maxBytes: number) {
-  return async function* (chunks: AsyncIterable<Buffer>) {
-    let size = 0
-    for await (const chunk of chunks) {
-      size += chunk.length
-      if (size > maxBytes) throw tooLarge()
-      yield chunk
-    }
-  }
 }

@@ -77,10 +77,10 @@ export function createFilesModule(host: HostContext): HostModule {
       procedure('relocateProject', ({ projectId, path }) => relocateProject(host, projectId, path)),
     ]),
     routes: [
-      upload('/api/files/attachment', 'session:operate', async ({ query, request }) => {
+      upload('/api/files/attachment', 'session:operate', '512 MB', async ({ query, bytes }) => {
         const threadId = query.get('threadId')
         if (!threadId) throw new HostError(400, 'invalid_request', 'An attachment belongs to a thread.')
-        return { path: await storeAttachment(dataDir, { threadId, name: query.get('name') ?? '' }, request) }
+        return { path: await storeAttachment(dataDir, { threadId, name: query.get('name') ?? '' }, bytes) }
       }),
       ...createImageRoutes(host),
       ...createMediaRoutes(host),

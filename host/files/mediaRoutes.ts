@@ -43,27 +43,33 @@ export function createMediaRoutes(host: HostContext): Route[] {
   }
 
   return [
-    post('/api/files/media-ticket', 'session:read', MediaSourceRequestSchema, async ({ body, session }) => {
-      const place = await findFile(host, body, session)
-      const isDownload = body.disposition === 'attachment'
-      const contentType = isDownload ? 'application/octet-stream' : mediaType(place)
-      if (contentType === undefined) {
-        throw new HostError(415, 'unsupported_media_type', 'Files of this kind have no preview.')
-      }
-      const found = await stat(place).catch(() => undefined)
-      if (!found?.isFile()) throw notFound(`"${body.path}" doesn't exist.`)
-      const ticket = newSecret()
-      const expiresAt = Date.now() + LIFETIME_MS
-      sources.set(ticket, { place, contentType, isDownload, expiresAt, sessionId: session.id })
-      const answer: MediaTicket = { ticket, expiresAt: new Date(expiresAt).toISOString(), contentType }
-      return { ...answer, sizeBytes: found.size }
-    }),
-    post('/api/files/media-renew', 'session:read', TicketSchema, ({ body: { ticket } }) => {
+    post(
+      '/api/files/media-ticket',
+      'session:read',
+      '64 KB',
+      MediaSourceRequestSchema,
+      async ({ body, session }) => {
+        const place = await findFile(host, body, session)
+        const isDownload = body.disposition === 'attachment'
+        const contentType = isDownload ? 'application/octet-stream' : mediaType(place)
+        if (contentType === undefined) {
+          throw new HostError(415, 'unsupported_media_type', 'Files of this kind have no preview.')
+        }
+        const found = await stat(place).catch(() => undefined)
+        if (!found?.isFile()) throw notFound(`"${body.path}" doesn't exist.`)
+        const ticket = newSecret()
+        const expiresAt = Date.now() + LIFETIME_MS
+        sources.set(ticket, { place, contentType, isDownload, expiresAt, sessionId: session.id })
+        const answer: MediaTicket = { ticket, expiresAt: new Date(expiresAt).toISOString(), contentType }
+        return { ...answer, sizeBytes: found.size }
+      },
+    ),
+    post('/api/files/media-renew', 'session:read', '64 KB', TicketSchema, ({ body: { ticket } }) => {
       const source = find(ticket)
       source.expiresAt = Date.now() + LIFETIME_MS
       return { ticket, expiresAt: new Date(source.expiresAt).toISOString() }
     }),
-    post('/api/files/media-release', 'session:read', TicketSchema, ({ body }) => {
+    post('/api/files/media-release', 'session:read', '64 KB', TicketSchema, ({ body }) => {
       sources.delete(body.ticket)
     }),
     get('/api/files/media', 'ticket', async ({ query, request }) => {

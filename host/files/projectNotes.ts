@@ -45,8 +45,12 @@ export function createNotesRoutes({ store, catalog }: HostContext): Route[] {
       notes: read(params.projectId),
       guardedWrites: 1,
     })),
-    post('/api/projects/:projectId/notes', 'session:operate', SaveSchema, ({ params, body, commit }) =>
-      commit(() => ({ result: save(params.projectId, body) })),
+    post(
+      '/api/projects/:projectId/notes',
+      'session:operate',
+      '16 MB',
+      SaveSchema,
+      ({ params, body, commit }) => commit(() => ({ result: save(params.projectId, body) })),
     ),
   ]
 }

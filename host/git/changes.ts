@@ -4,7 +4,7 @@ import { requireInside } from '../files/projectPath.ts'
 import { HostError } from '../http/hostError.ts'
 import { git, LITERAL } from './git.ts'
 import { stagedRenameSource } from './renames.ts'
-import { findInTheWay, removeFile } from './restoreFiles.ts'
+import { findInTheWay, refuseOver, removeFile } from './restoreFiles.ts'
 import { listConflicts, listOpenConflicts } from './unfinished.ts'
 
 /* Moving changes between the folder, the index and nowhere. Clients name a renamed file by its new path only. */
@@ -78,7 +78,6 @@ async function forgetAnnounced(folder: string, path: string): Promise<string[]> 
   return announced
 }
 
-/** Git clears away whatever stands where a file was, also files that nothing keeps. */
 async function restore(folder: string, paths: readonly string[]): Promise<void> {
   const inTheWay = await Promise.all(paths.map((path) => findInTheWay(folder, path)))
   const free = paths.filter((_path, index) => inTheWay[index] === undefined)
@@ -86,13 +85,7 @@ async function restore(folder: string, paths: readonly string[]): Promise<void> 
     const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul']
     await git(folder, [LITERAL, 'restore', '--worktree', ...fromInput], { input: free.join('\0') })
   }
-  const others = [...new Set(inTheWay.filter((path) => path !== undefined))]
-  if (others.length === 0) return
-  throw new HostError(
-    409,
-    'revert_refused',
-    `Deleted files can't come back where others are by now. Move these away first:\n${others.join('\n')}`,
-  )
+  refuseOver(inTheWay)
 }
 
 /** Git itself takes any path in the repository, of which the project may be only a part. */

@@ -1,7 +1,10 @@
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, it } from 'vitest'
+import { FileCheckpoints } from './fileCheckpoints.ts'
 import { hostForFolders, testFolder, testRepository } from './testRepository.ts'
 
-const { call } = hostForFolders()
+const { call, host } = hostForFolders()
 
 it('gives files back as they were at a message, and touches nothing else', async () => {
   const folder = testRepository({
@@ -64,6 +67,43 @@ it('keeps the first state of a message, and takes that of the next for a turn th
     baseCheckpointItemId: 'm1',
   })
   expect(late.checkpoint.commit).toBe(second)
+})
+
+it('takes back only what the turns have changed, and brings it back at a press', async () => {
+  const folder = testRepository({ code: 'one\n', 'my notes': 'one\n', gone: 'one\n' })
+  const location = folder.location
+  const threadId = 't4'
+  const checkpoints = new FileCheckpoints(host().store)
+  const turn = async (message: string, files: Record<string, string>) => {
+    await checkpoints.create(folder.path, threadId, message)
+    folder.write(files)
+    await checkpoints.endTurn(folder.path, threadId)
+  }
+  await turn('m1', { code: 'by the agent\n', 'made/by agent': 'x' })
+  folder.write({ 'my notes': 'mine\n', 'mine/too': 'mine\n' })
+  await turn('m2', { 'made/by agent': 'y', 'made/also': 'z' })
+  rmSync(join(folder.path, 'gone'))
+  folder.write({ 'mine/last': 'mine\n' })
+
+  const at = { threadId, projectLocation: location, checkpointItemId: 'm1' }
+  const files = ['code', 'made/also', 'made/by agent']
+  expect(await call('listFilesToRevert', at)).toEqual({ files })
+  const reverted = await checkpoints.revert(folder.path, threadId, 'm1')
+  expect(reverted?.files).toEqual(files)
+  expect(folder.git('status', '--porcelain', '--untracked-files=all')).toBe(
+    ' D gone\n M "my notes"\n?? mine/last\n?? mine/too\n',
+  )
+
+  // What somebody has changed since then is theirs.
+  folder.write({ code: 'mine by now\n' })
+  const copy = { ...at, checkpointItemId: reverted!.copyItemId }
+  await expect(call('restoreFileCheckpoint', copy)).rejects.toThrow('left as they are:\ncode')
+  expect([...files, 'mine/last'].map((path) => folder.read(path))).toEqual([
+    'mine by now\n',
+    'z',
+    'y',
+    'mine\n',
+  ])
 })
 
 it('offers none outside a repository', async () => {

@@ -1,20 +1,31 @@
-import { createHash } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
 import type {
   FileCheckpoint,
   FileCheckpointTurn,
 } from '../../renderer/contracts/records/threads/fileCheckpoint.ts'
-import { notFound } from '../http/hostError.ts'
+import { HostError, notFound } from '../http/hostError.ts'
 import type { Store } from '../store/openStore.ts'
 import { git, runGit } from './git.ts'
 import { requireRepository } from './repository.ts'
-import { restoreFiles } from './restoreFiles.ts'
+import { changesBetween, restoreFiles } from './restoreFiles.ts'
 import { snapshotFolder, type Snapshot } from './snapshotFolder.ts'
 
-/** `before` a message was sent, or `after` the turn that it began. Both may be told by the same item. */
-type Moment = 'before' | 'after'
+/**
+ * `before` a message was sent, or `after` the turn that it began, by the item that a client names. Both may be told by the
+ * same item. At the `end` of each turn the host itself looks, by its message. A revert keeps a `copy` of the files and
+ * what it made of them.
+ */
+type Moment = 'before' | 'after' | 'end' | 'copy' | 'reverted'
+
+/** What a revert did, and the name under which `restore` takes it back. */
+export type FilesReverted = { files: string[]; copyItemId: string }
+
+/** By thread. Turns end in one place and are asked about in others. */
+const ending = new Map<string, Promise<unknown>>()
 
 type Row = {
   key: number
+  thread_id: string
   moment: Moment
   item_id: string
   base_item_id: string | null
@@ -53,13 +64,52 @@ export class FileCheckpoints {
     const { commonDir } = await requireRepository(folder)
     const known = this.#find(threadId, 'after', itemId)
     if (known) return asTurn(known)
-    // Clients may ask late. What was there before the next message is then nearer to the turn's end than now.
-    const base = this.#find(threadId, 'before', baseItemId)
-    const next = base && this.#all(threadId).find(({ moment, key }) => moment === 'before' && key > base.key)
-    const snapshot = next ? asSnapshot(next) : await snapshotFolder(folder)
+    await ending.get(threadId)
+    const snapshot = this.#endOf(threadId, baseItemId) ?? (await snapshotFolder(folder))
     return asTurn(
       await this.#keep(threadId, 'after', { itemId, baseItemId, repository: commonDir, snapshot }),
     )
+  }
+
+  /** What changes from now on, until the next message, is not the agent's work. */
+  async endTurn(folder: string, threadId: string): Promise<void> {
+    const message = this.#all(threadId).findLast(({ moment }) => moment === 'before')
+    if (!message) return
+    const { item_id: itemId, repository } = message
+    const end = snapshotFolder(folder).then((snapshot) => {
+      // A message that was sent during a turn gets the end of its own turn later.
+      this.#drop(threadId, 'end', itemId)
+      return this.#keep(threadId, 'end', { itemId, repository, snapshot })
+    })
+    ending.set(
+      threadId,
+      end.catch(() => undefined),
+    )
+    try {
+      await end
+    } finally {
+      ending.delete(threadId)
+    }
+  }
+
+  /** The files that a revert to this moment would change: those of the agent's turns since. */
+  async filesToRevert(folder: string, threadId: string, itemId: string): Promise<string[]> {
+    return this.#filesSince(folder, threadId, this.#require(threadId, itemId), await snapshotFolder(folder))
+  }
+
+  /** Takes back what the agent's turns have changed since. What others did between them stays. */
+  async revert(folder: string, threadId: string, itemId: string): Promise<FilesReverted | undefined> {
+    const row = this.#require(threadId, itemId)
+    const present = await snapshotFolder(folder)
+    const files = await this.#filesSince(folder, threadId, row, present)
+    if (files.length === 0) return undefined
+    const { repository } = row
+    const copyItemId = randomUUID()
+    await this.#keep(threadId, 'copy', { itemId: copyItemId, repository, snapshot: present })
+    await restoreFiles(folder, asSnapshot(row), new Set(files))
+    const snapshot = await snapshotFolder(folder)
+    await this.#keep(threadId, 'reverted', { itemId: copyItemId, repository, snapshot })
+    return { files, copyItemId }
   }
 
   list(threadId: string): { checkpoints: FileCheckpoint[]; turns: FileCheckpointTurn[] } {
@@ -71,9 +121,28 @@ export class FileCheckpoints {
   }
 
   async restore(folder: string, threadId: string, itemId: string): Promise<void> {
-    const row = this.#find(threadId, 'before', itemId) ?? this.#find(threadId, 'after', itemId)
-    if (!row) throw notFound('There is no checkpoint of the files for this message.')
-    await restoreFiles(folder, asSnapshot(row))
+    const copy = this.#find(threadId, 'copy', itemId)
+    if (copy) return this.#undoRevert(folder, copy)
+    await restoreFiles(folder, asSnapshot(this.#require(threadId, itemId)))
+  }
+
+  async #undoRevert(folder: string, copy: Row): Promise<void> {
+    const { thread_id: threadId, item_id: itemId, tree } = copy
+    const reverted = this.#find(threadId, 'reverted', itemId)?.tree
+    const { tree: present } = await snapshotFolder(folder)
+    const files = await changesBetween(folder, reverted ?? present, tree)
+    const changed = new Set(
+      (await changesBetween(folder, reverted ?? present, present)).map(({ path }) => path),
+    )
+    const wanted = files.flatMap(({ path }) => (changed.has(path) ? [] : path))
+    await restoreFiles(folder, asSnapshot(copy), new Set(wanted))
+    const left = files.flatMap(({ path }) => (changed.has(path) ? path : []))
+    if (left.length === 0) return
+    throw new HostError(
+      409,
+      'files_changed',
+      `These files have changed since, and were left as they are:\n${left.join('\n')}`,
+    )
   }
 
   /** Lets go of all that was kept for a thread; git then cleans up in its own time. */
@@ -120,6 +189,40 @@ export class FileCheckpoints {
         new Date().toISOString(),
       )
     return this.#find(threadId, moment, itemId)!
+  }
+
+  async #filesSince(folder: string, threadId: string, row: Row, present: Snapshot): Promise<string[]> {
+    await ending.get(threadId)
+    const byAgent = new Set<string>()
+    for (const message of this.#all(threadId)) {
+      const isLater = row.moment === 'before' ? message.key >= row.key : message.key > row.key
+      if (message.moment !== 'before' || !isLater) continue
+      const { tree } = this.#endOf(threadId, message.item_id) ?? present
+      for (const { path } of await changesBetween(folder, message.tree, tree)) byAgent.add(path)
+    }
+    const changes = await changesBetween(folder, present.tree, row.tree)
+    return changes.flatMap(({ path }) => (byAgent.has(path) ? path : []))
+  }
+
+  /** What was there before the next message is nearer to a turn's end than what is there now. */
+  #endOf(threadId: string, messageItemId: string): Snapshot | undefined {
+    const message = this.#find(threadId, 'before', messageItemId)
+    const end =
+      this.#find(threadId, 'end', messageItemId) ??
+      (message && this.#all(threadId).find(({ moment, key }) => moment === 'before' && key > message.key))
+    return end && asSnapshot(end)
+  }
+
+  #require(threadId: string, itemId: string): Row {
+    const row = this.#find(threadId, 'before', itemId) ?? this.#find(threadId, 'after', itemId)
+    if (!row) throw notFound('There is no checkpoint of the files for this message.')
+    return row
+  }
+
+  #drop(threadId: string, moment: Moment, itemId: string): void {
+    this.#store
+      .prepare('DELETE FROM file_checkpoints WHERE thread_id = ? AND moment = ? AND item_id = ?')
+      .run(threadId, moment, itemId)
   }
 
   #find(threadId: string, moment: Moment, itemId: string): Row | undefined {

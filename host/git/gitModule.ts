@@ -22,6 +22,11 @@ export function createGitModule(host: HostContext): HostModule {
   const recovered = recoverInterruptedPulls(host).catch((error: Error) => host.log('git', error.message))
   const stopListening = [
     signals.onFilesChanged((location) => feed.touch(location)),
+    signals.onTurnEnded(({ threadId, location }) => {
+      checkpoints
+        .endTurn(locationHostPath(location), threadId)
+        .catch((error: Error) => host.log('git', error.message))
+    }),
     signals.onThreadRemoved((threadId) => {
       checkpoints.forget(threadId).catch((error: Error) => host.log('git', error.message))
     }),

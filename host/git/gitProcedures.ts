@@ -205,6 +205,9 @@ export function createGitProcedures(
       return { checkpoint: await checkpoints.finalize(folder, threadId, { itemId, baseItemId }) }
     }),
     procedure('listFileCheckpoints', ({ threadId }) => checkpoints.list(threadId)),
+    procedure('listFilesToRevert', async ({ threadId, checkpointItemId, projectLocation }) => ({
+      files: await checkpoints.filesToRevert(locationHostPath(projectLocation), threadId, checkpointItemId),
+    })),
     procedure('restoreFileCheckpoint', ({ threadId, checkpointItemId, projectLocation }) =>
       change(projectLocation, (folder) => checkpoints.restore(folder, threadId, checkpointItemId)),
     ),

@@ -1,21 +1,28 @@
 import { lstat, readdir, rm, rmdir } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
+import { HostError } from '../http/hostError.ts'
 import { git, LITERAL } from './git.ts'
 import { snapshotFolder, withPrivateIndex, type Snapshot } from './snapshotFolder.ts'
 
-/** Gives the folder's files the state of a snapshot. Ignored files, the index and branches stay as they are. */
-export async function restoreFiles(folder: string, { tree, leftOut }: Snapshot): Promise<void> {
+/**
+ * Gives the folder's files the state of a snapshot, or only those that are named. Ignored files, the index and branches stay
+ * as they are.
+ */
+export async function restoreFiles(
+  folder: string,
+  { tree, leftOut }: Snapshot,
+  only?: ReadonlySet<string>,
+): Promise<void> {
   const { tree: present } = await snapshotFolder(folder)
   const older = new Set(leftOut)
-  const args = ['diff-tree', '-r', '-z', '--name-status', '--no-renames', '--relative', present, tree]
-  const fields = (await git(folder, args)).split('\0')
-  const wanted: string[] = []
-  for (let index = 0; index + 1 < fields.length; index += 2) {
-    const path = fields[index + 1]!
-    if (fields[index] !== 'D') wanted.push(path)
-    // What the snapshot left out may no longer be ignored or large. It is not new for that, and nothing keeps it.
-    else if (!isAmong(older, path)) await removeFile(folder, path)
-  }
+  const changes = (await changesBetween(folder, present, tree)).filter(({ path }) => !only || only.has(path))
+  // What the snapshot left out may no longer be ignored or large. It is not new for that, and nothing keeps it.
+  const added = changes.flatMap(({ path, isGone }) => (isGone && !isAmong(older, path) ? path : []))
+  const wanted = changes.flatMap(({ path, isGone }) => (isGone ? [] : path))
+  const leaving = new Set(added)
+  const inTheWay = await Promise.all(wanted.map((path) => findInTheWay(folder, path, leaving)))
+  refuseOver(inTheWay)
+  for (const path of added) await removeFile(folder, path)
   if (wanted.length === 0) return
   await withPrivateIndex(folder, async (env) => {
     await git(folder, ['read-tree', tree], { env })
@@ -24,6 +31,20 @@ export async function restoreFiles(folder: string, { tree, leftOut }: Snapshot):
       input: wanted.join('\0'),
     })
   })
+}
+
+/** The files under the folder that differ in two trees, and whether the second one lacks them. */
+export async function changesBetween(
+  folder: string,
+  from: string,
+  to: string,
+): Promise<{ path: string; isGone: boolean }[]> {
+  if (from === to) return []
+  const args = ['diff-tree', '-r', '-z', '--name-status', '--no-renames', '--relative', from, to]
+  const fields = (await git(folder, args)).split('\0')
+  return fields.flatMap((path, index) =>
+    index % 2 === 1 && path !== '' ? { path, isGone: fields[index - 1] === 'D' } : [],
+  )
 }
 
 function isAmong(paths: ReadonlySet<string>, path: string): boolean {
@@ -35,21 +56,35 @@ function isAmong(paths: ReadonlySet<string>, path: string): boolean {
 
 /**
  * What would have to go for a file at that path: something else in the place of one of its folders, or a folder with
- * files in its own place.
+ * files in its own place. Git would clear it away without a word.
  */
-export async function findInTheWay(folder: string, path: string): Promise<string | undefined> {
+export async function findInTheWay(
+  folder: string,
+  path: string,
+  leaving: ReadonlySet<string> = new Set(),
+): Promise<string | undefined> {
   for (let parent = dirname(path); parent !== '.'; parent = dirname(parent)) {
     const found = await lstat(join(folder, parent)).catch(() => undefined)
-    if (found) return found.isDirectory() ? filledFolder(folder, path) : parent
+    if (found?.isDirectory()) break
+    if (found) return leaving.has(parent) ? undefined : parent
   }
-  return filledFolder(folder, path)
-}
-
-async function filledFolder(folder: string, path: string): Promise<string | undefined> {
   const found = await lstat(join(folder, path)).catch(() => undefined)
   if (!found?.isDirectory()) return undefined
   const entries = await readdir(join(folder, path), { recursive: true, withFileTypes: true })
-  return entries.some((entry) => !entry.isDirectory()) ? path : undefined
+  const isStaying = entries.some(
+    (entry) => !entry.isDirectory() && !leaving.has(relative(folder, join(entry.parentPath, entry.name))),
+  )
+  return isStaying ? path : undefined
+}
+
+export function refuseOver(inTheWay: readonly (string | undefined)[]): void {
+  const paths = [...new Set(inTheWay.filter((path) => path !== undefined))]
+  if (paths.length === 0) return
+  throw new HostError(
+    409,
+    'revert_refused',
+    `Deleted files can't come back where others are by now. Move these away first:\n${paths.join('\n')}`,
+  )
 }
 
 /** Git knows no empty folders, so they go with their last file. */

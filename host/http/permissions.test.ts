@@ -1,4 +1,5 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { request } from 'node:http'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { hostForFolders, testFolder, testRepository } from '../git/testRepository.ts'
@@ -162,6 +163,31 @@ describe('a body', () => {
   it('is small without a token', async () => {
     const body = { grantType: 'refresh_token', refreshToken: 'x'.repeat(100_000) }
     await expect(host().client.post('/oauth/token', body)).rejects.toMatchObject({ status: 413 })
+  })
+
+  it.each([
+    ['a viewer, whatever it asks', 5, ['session:read'], 'getGitDiffBatch'],
+    ['a question that needs little', 2, undefined, 'getGitStatus'],
+  ] as const)('is refused when it is too large for %s', async (_name, megabytes, scopes, procedure) => {
+    const client = scopes ? await host().pair(scopes) : host().client
+    const payload = { more: 'x'.repeat(megabytes * 1024 * 1024) }
+    await expect(client.call(procedure, payload)).rejects.toMatchObject({ status: 413 })
+  })
+
+  it('counts with all others that the same client sends', async () => {
+    const viewer = await pairViewer()
+    const unfinished = Array.from({ length: 12 }, () => {
+      const sent = request(`${host().address}/api/git/call`, {
+        method: 'POST',
+        headers: { authorization: `Bearer ${viewer.accessToken}` },
+      })
+      sent.on('error', () => {}).write(' '.repeat(4_000_000))
+      return new Promise<number>((resolve) =>
+        sent.once('response', ({ statusCode = 0 }) => resolve(statusCode)).once('close', () => resolve(0)),
+      ).finally(() => sent.destroy())
+    })
+    expect(await Promise.race(unfinished)).toBe(429)
+    await expect(host().client.get('/api/snapshot')).resolves.toBeDefined()
   })
 
   it('is refused when it is nested without end', async () => {

@@ -2,8 +2,10 @@ import * as z from 'zod'
 import { nonEmpty } from '../../renderer/contracts/kit.ts'
 import { procedureDescriptor } from '../../renderer/contracts/procedures/catalogue.ts'
 import { isRemoteRoutedProcedure, RemoteOwnerRouteTable } from '../../renderer/contracts/procedures/routes.ts'
+import type { Scope } from '../../renderer/contracts/wire/scopes.ts'
 import { HostError, notFound } from './hostError.ts'
 import type { Procedure } from './procedure.ts'
+import { bytesOf, tooLarge } from './readBody.ts'
 import { parseRequest } from './readJsonBody.ts'
 import { post, type Route } from './route.ts'
 import { requireScope, type Session } from './session.ts'
@@ -12,23 +14,37 @@ const CallSchema = z.object({ procedure: nonEmpty, payload: z.unknown() })
 
 /** The one road of all catalogue procedures. Each has its own scope, which only its name can tell. */
 export function createProcedureRoute(procedures: ReadonlyMap<string, Procedure>): Route {
-  const route = post('/api/git/call', 'session:read', CallSchema, async ({ body, session, signal }) => {
-    const name = requireAllowed(body.procedure, session)
-    const procedure = procedures.get(name)
-    if (!procedure) throw notFound(`This host does not offer "${name}".`)
-    const payload = parseRequest(procedureDescriptor(name)!.payloadSchema, body.payload)
-    const result = await procedure.handle(payload, { session, signal })
-    // Clients refuse a `result` from a procedure that has none, null included.
-    return result === undefined ? {} : { result }
-  })
+  const route = post(
+    '/api/git/call',
+    'session:read',
+    '64 MB',
+    CallSchema,
+    async ({ body, session, signal }) => {
+      const name = requireAllowed(body.procedure, session)
+      const procedure = procedures.get(name)
+      if (!procedure) throw notFound(`This host does not offer "${name}".`)
+      const payload = parseRequest(procedureDescriptor(name)!.payloadSchema, body.payload)
+      const result = await procedure.handle(payload, { session, signal })
+      // Clients refuse a `result` from a procedure that has none, null included.
+      return result === undefined ? {} : { result }
+    },
+  )
   return {
     ...route,
-    operation(body: z.output<typeof CallSchema>, session) {
+    // The name stands in the body, so before it is read all that counts is who asks.
+    size: ({ scopes }) => Math.max(...scopes.map((scope) => LARGEST_PAYLOADS.get(scope) ?? 0)),
+    operation(body: z.output<typeof CallSchema>, session, length) {
       const name = requireAllowed(body.procedure, session)
-      const { scope, mutation } = RemoteOwnerRouteTable[name]
+      const { scope, size, mutation } = RemoteOwnerRouteTable[name]
+      if (length > bytesOf(size)) throw tooLarge()
       return mutation || scope === 'session:operate' ? name : undefined
     },
   }
+}
+
+const LARGEST_PAYLOADS = new Map<Scope, number>()
+for (const { scope, size } of Object.values(RemoteOwnerRouteTable)) {
+  LARGEST_PAYLOADS.set(scope, Math.max(bytesOf(size), LARGEST_PAYLOADS.get(scope) ?? 0))
 }
 
 function requireAllowed(name: string, session: Session) {

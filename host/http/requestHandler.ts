@@ -6,7 +6,8 @@ import type { HostLog } from '../hostContext.ts'
 import type { PassThrough } from '../hostModule.ts'
 import type { CommandReceipts } from './commandReceipts.ts'
 import { HostError } from './hostError.ts'
-import { readJsonBody } from './readJsonBody.ts'
+import { bytesOf, type HeldBytes, readLimited, readText, refuseTooLarge } from './readBody.ts'
+import { parseJsonBody } from './readJsonBody.ts'
 import { admitOtherOrigins, answerPreflight, isFromOtherOrigin } from './otherOrigins.ts'
 import { refuseForeignHost, type HostNames } from './requestGuards.ts'
 import { requestUrl } from './requestUrl.ts'
@@ -29,6 +30,7 @@ type Options = {
 /** Takes every request: refuses foreign ones, finds the row that answers, and tells errors the one way. */
 export function createRequestHandler(options: Options): RequestListener {
   const { routes, servePage, names, log } = options
+  const held: HeldBytes = new Map()
   return (request, response) => {
     const answer = async () => {
       refuseForeignHost(request, names)
@@ -39,7 +41,7 @@ export function createRequestHandler(options: Options): RequestListener {
       const passThrough = options.passThroughs.find((each) => each.claims(url.pathname))
       if (passThrough) return passThrough.answer(request, response)
       const { route, params } = routes.match(request.method ?? 'GET', url.pathname)
-      await answerRoute(options, { route, params, url, request, response })
+      await answerRoute(options, { route, params, url, request, response, held })
     }
     answer().catch((error: unknown) => {
       if (!(error instanceof HostError) && !response.destroyed) {
@@ -60,31 +62,42 @@ type RoutedRequest = {
   url: URL
   request: IncomingMessage
   response: ServerResponse
+  held: HeldBytes
 }
 
 async function answerRoute({ sessions, receipts }: Options, routed: RoutedRequest): Promise<void> {
-  const { route, params, url, request, response } = routed
+  const { route, params, url, request, response, held } = routed
   const session = authorize(route, url, request, sessions)
-  const maxBytes = session === NOBODY ? MAX_OPEN_BODY_BYTES : MAX_BODY_BYTES
-  const body = route.body && (await readJsonBody(request, route.body, maxBytes))
+  const { size = '0 KB' } = route
+  const maxBytes = typeof size === 'function' ? size(session) : bytesOf(size)
+  refuseTooLarge(request, maxBytes)
+  const text = route.body ? await readText(request, maxBytes, session, held) : ''
+  const body = route.body && parseJsonBody(text, route.body)
   const gone = new AbortController()
   response.once('close', () => gone.abort())
 
   const commandId = request.headers[HEADERS.commandId]
   // A command's id names one operation on one thing, so the path and the kind belong to it.
-  const operation = route.operation ? route.operation(body, session) : usualOperation(route, body)
+  const operation = route.operation
+    ? route.operation(body, session, text.length)
+    : usualOperation(route, body)
   const isCommand = typeof commandId === 'string' && operation !== undefined
   const command = isCommand ? `${url.pathname} ${operation} ${commandId}` : undefined
   const result = await receipts.run(command, (commit) =>
-    route.handle({ params, query: url.searchParams, body, session, request, signal: gone.signal, commit }),
+    route.handle({
+      params,
+      query: url.searchParams,
+      body,
+      session,
+      request,
+      bytes: readLimited(request, maxBytes),
+      signal: gone.signal,
+      commit,
+    }),
   )
   if (result instanceof RawAnswer) await sendRaw(response, result)
   else sendJson(request, response, result)
 }
-
-const MAX_BODY_BYTES = 64 * 1024 * 1024
-/** Every program on this machine can send these. */
-const MAX_OPEN_BODY_BYTES = 8 * 1024
 
 /** Reads and pairings leave no receipt: it would hand their answer to whoever names the id. */
 function usualOperation({ method, scope }: Route, body: unknown): string | undefined {

@@ -2,6 +2,7 @@ import type { IncomingMessage } from 'node:http'
 import type { Readable } from 'node:stream'
 import type * as z from 'zod'
 import type { Scope } from '../../renderer/contracts/wire/scopes.ts'
+import type { BodySize } from './readBody.ts'
 import type { Session } from './session.ts'
 
 /**
@@ -17,6 +18,9 @@ export type Route = {
    * the request itself, and takes it from everywhere.
    */
   scope: Scope | 'open' | 'ticket'
+  /** The most that its body may hold: for a command little, for what users write or paste what that takes. */
+  size?: BodySize | ((session: Session) => number)
+  /** Absent where the handler reads `bytes` by itself. */
   body?: z.ZodType
   /** Lets in a request without a token, such as an image's that names a ticket. It then has no session. */
   admits?(query: URLSearchParams): boolean
@@ -24,7 +28,7 @@ export type Route = {
    * For a row that does several things: checks the permission for the one that is asked for and names it, or names
    * nothing when it is a read. A repeated command is answered from its receipt and never gets to `handle`.
    */
-  operation?(body: unknown, session: Session): string | undefined
+  operation?(body: unknown, session: Session, bodyLength: number): string | undefined
   handle(call: RouteCall<Record<string, string>, unknown>): unknown
 }
 
@@ -35,6 +39,8 @@ export type RouteCall<Params, Body> = {
   /** Without any scope on a route that needs no token. */
   session: Session
   request: IncomingMessage
+  /** What an upload brings. Too much of it ends with an error. */
+  bytes: AsyncIterable<Buffer>
   /** Aborts when the client goes away. */
   signal: AbortSignal
   /**
@@ -80,27 +86,30 @@ export function get<Path extends string>(
 export function post<Path extends string, Schema extends z.ZodType>(
   path: Path,
   scope: Route['scope'],
+  size: BodySize,
   body: Schema,
   handle: Handler<Path, z.output<Schema>>,
 ): Route {
-  return { method: 'POST', path, scope, body, handle: handle as Route['handle'] }
+  return { method: 'POST', path, scope, size, body, handle: handle as Route['handle'] }
 }
 
 /** It leaves no receipt: what is gone can be removed again. */
 export function remove<Path extends string, Schema extends z.ZodType>(
   path: Path,
   scope: Route['scope'],
+  size: BodySize,
   body: Schema,
   handle: Handler<Path, z.output<Schema>>,
 ): Route {
-  return { method: 'DELETE', path, scope, body, handle: handle as Route['handle'] }
+  return { method: 'DELETE', path, scope, size, body, handle: handle as Route['handle'] }
 }
 
-/** A POST whose body the handler reads from `request` itself, such as a file. */
+/** A POST whose body the handler reads from `bytes` itself, such as a file. */
 export function upload<Path extends string>(
   path: Path,
   scope: Route['scope'],
+  size: BodySize,
   handle: Handler<Path, undefined>,
 ): Route {
-  return { method: 'POST', path, scope, handle: handle as Route['handle'] }
+  return { method: 'POST', path, scope, size, handle: handle as Route['handle'] }
 }

@@ -19,7 +19,7 @@ const TokenRequestSchema = z.discriminatedUnion('grantType', [
 
 export function createSessionRoutes(sessions: Sessions, socketTickets: Tickets<Session>): Route[] {
   return [
-    post('/oauth/token', 'ticket', TokenRequestSchema, ({ body, request }) => {
+    post('/oauth/token', 'ticket', '8 KB', TokenRequestSchema, ({ body, request }) => {
       if (body.grantType === 'refresh_token') return sessions.refresh(body.refreshToken)
       const scopes = body.scopes ? normalizeScopes(body.scopes) : DEFAULT_PAIRING_SCOPES
       return sessions.pair(
@@ -28,7 +28,7 @@ export function createSessionRoutes(sessions: Sessions, socketTickets: Tickets<S
         describeClient(request.headers['user-agent'], body.client),
       )
     }),
-    post('/api/auth/websocket-ticket', 'session:read', z.unknown(), ({ session }) => ({
+    post('/api/auth/websocket-ticket', 'session:read', '8 KB', z.unknown(), ({ session }) => ({
       ticket: socketTickets.issue(session),
     })),
   ]

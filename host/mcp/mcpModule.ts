@@ -54,18 +54,28 @@ export function createMcpModule(host: HostContext): HostModule {
     routes: [
       // A server's arguments are commands and may hold secrets too: only those see them who may change them.
       get('/api/settings/mcp-servers', 'session:operate', visible),
-      post('/api/settings/mcp-servers/command', 'session:operate', McpServersCommandSchema, (call) => {
-        const { body: command, session } = call
-        const scopes = command.kind === 'move' ? [command.source, command.destination] : [command.scope]
-        // As for all else that a project's settings hold. Moved to the user's list, a server could be read there.
-        if (scopes.some(({ kind }) => kind === 'project')) requireScope(session, 'projects:manage')
-        return call.commit(() => {
-          runMcpServersCommand(host, command)
-          return visible()
-        })
-      }),
-      post('/api/settings/mcp-servers/operation', 'session:operate', McpServerOperationSchema, ({ body }) =>
-        operate(body),
+      post(
+        '/api/settings/mcp-servers/command',
+        'session:operate',
+        '4 MB',
+        McpServersCommandSchema,
+        (call) => {
+          const { body: command, session } = call
+          const scopes = command.kind === 'move' ? [command.source, command.destination] : [command.scope]
+          // As for all else that a project's settings hold. Moved to the user's list, a server could be read there.
+          if (scopes.some(({ kind }) => kind === 'project')) requireScope(session, 'projects:manage')
+          return call.commit(() => {
+            runMcpServersCommand(host, command)
+            return visible()
+          })
+        },
+      ),
+      post(
+        '/api/settings/mcp-servers/operation',
+        'session:operate',
+        '4 MB',
+        McpServerOperationSchema,
+        ({ body }) => operate(body),
       ),
     ],
     procedures: onKnownFolders(host, [

@@ -81,11 +81,17 @@ export function serveMemory(
     capabilities: { memoryCatalog: { versions: [1] } },
     procedures: [procedure('memoryCommand', (command, { signal }) => run(command, signal))],
     routes: [
-      post('/api/memory/catalog', 'session:operate', MemoryCommandSchema, async ({ body, signal }) => ({
-        action: body.action,
-        result: await run(body, signal),
-      })),
-      post('/api/memory/sync', 'session:operate', z.unknown(), async ({ body }) => {
+      post(
+        '/api/memory/catalog',
+        'session:operate',
+        '4 MB',
+        MemoryCommandSchema,
+        async ({ body, signal }) => ({
+          action: body.action,
+          result: await run(body, signal),
+        }),
+      ),
+      post('/api/memory/sync', 'session:operate', '64 MB', z.unknown(), async ({ body }) => {
         const { enabled, syncEnabled } = settings.read().memory
         if (!enabled || !syncEnabled) return { synced: false }
         const state = MemoryStateSchema.safeParse(body)

@@ -54,6 +54,7 @@ export function createPortsModule({ dataDir, sessions, signals }: HostContext): 
       post(
         '/api/ports/forward',
         'ports:forward',
+        '64 KB',
         TargetSchema,
         async ({ body: { targetPort }, session, request }) => {
           const ports = await readPorts().catch(() => [])
@@ -69,15 +70,23 @@ export function createPortsModule({ dataDir, sessions, signals }: HostContext): 
           }
         },
       ),
-      post('/api/ports/enter', 'ports:forward', ForwardSchema, ({ body: { id }, session, request }) => {
-        if (canFollow(request)) return { enterPath: forwards.enterPath(id, session.id) }
-        throw new HostError(
-          409,
-          'forward_browser_unavailable',
-          'Forwarded ports open only where this host is reached under an address of its own.',
-        )
-      }),
-      post('/api/ports/unforward', 'ports:forward', ForwardSchema, ({ body: { id } }) => forwards.stop(id)),
+      post(
+        '/api/ports/enter',
+        'ports:forward',
+        '64 KB',
+        ForwardSchema,
+        ({ body: { id }, session, request }) => {
+          if (canFollow(request)) return { enterPath: forwards.enterPath(id, session.id) }
+          throw new HostError(
+            409,
+            'forward_browser_unavailable',
+            'Forwarded ports open only where this host is reached under an address of its own.',
+          )
+        },
+      ),
+      post('/api/ports/unforward', 'ports:forward', '64 KB', ForwardSchema, ({ body: { id } }) =>
+        forwards.stop(id),
+      ),
       get('/forward/:id/:entry', 'ticket', async ({ params: { id, entry }, request }) => {
         const from = { hostName: hostNameOf(request), isSecure: isSecure(request) }
         const location = await forwards.entryAddress(id, entry, from)

@@ -64,13 +64,13 @@ export function serveProfile(
   return {
     routes: [
       get('/api/profile/devices', 'session:read', devices),
-      post('/api/profile/core-stats', 'session:read', ProfileStatsRequestSchema, ({ body }) =>
+      post('/api/profile/core-stats', 'session:read', '64 KB', ProfileStatsRequestSchema, ({ body }) =>
         coreStats(body),
       ),
-      post('/api/profile/token-stats', 'session:read', ProfileStatsRequestSchema, ({ body }) =>
+      post('/api/profile/token-stats', 'session:read', '64 KB', ProfileStatsRequestSchema, ({ body }) =>
         tokenStats(body),
       ),
-      post('/api/profile/identity', 'session:operate', ProfileIdentitySchema, ({ body }) =>
+      post('/api/profile/identity', 'session:operate', '64 KB', ProfileIdentitySchema, ({ body }) =>
         changeIdentity(body),
       ),
     ],

@@ -95,7 +95,7 @@ export function createPushModule(host: HostContext, network?: PushNetwork): Host
     close: unsubscribe,
     routes: [
       get('/api/push/config', 'session:read', () => ({ publicKey: vapidKeys().publicKey })),
-      post('/api/push/register', 'session:read', PushRegistrationSchema, ({ body, session }) => {
+      post('/api/push/register', 'session:read', '64 KB', PushRegistrationSchema, ({ body, session }) => {
         const { deviceId, webPushSubscription: subscription, webAppBasePath: basePath = '/', wishes } = body
         if (
           !subscription ||
@@ -107,10 +107,16 @@ export function createPushModule(host: HostContext, network?: PushNetwork): Host
         const device = { sessionId: session.id, basePath, subscription, wishes }
         writeHostValue(store, DEVICES, { ...readDevices(), [deviceId]: device })
       }),
-      post('/api/push/unregister', 'session:read', z.object({ deviceId: nonEmpty }), ({ body, session }) => {
-        // Nobody silences another's device.
-        keepDevices((id, device) => id !== body.deviceId || device.sessionId !== session.id)
-      }),
+      post(
+        '/api/push/unregister',
+        'session:read',
+        '64 KB',
+        z.object({ deviceId: nonEmpty }),
+        ({ body, session }) => {
+          // Nobody silences another's device.
+          keepDevices((id, device) => id !== body.deviceId || device.sessionId !== session.id)
+        },
+      ),
     ],
   }
 }

@@ -75,7 +75,7 @@ export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): 
     get('/api/schedules/runs', 'session:read', ({ query }) => ({
       runs: records.runsOf(query.get('id') ?? '').map(toldRun),
     })),
-    post('/api/schedules/command', 'session:operate', CommandSchema, ({ body, commit }) => {
+    post('/api/schedules/command', 'session:operate', '4 MB', CommandSchema, ({ body, commit }) => {
       switch (body.kind) {
         case 'create':
           return commit(() => ({ schedule: scheduler.create(checked(body.task)) }))
@@ -89,7 +89,7 @@ export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): 
           return body satisfies never
       }
     }),
-    post('/api/schedules/runs/command', 'session:operate', RunCommandSchema, async ({ body }) =>
+    post('/api/schedules/runs/command', 'session:operate', '64 KB', RunCommandSchema, async ({ body }) =>
       body.kind === 'cancel'
         ? { cancelled: await scheduler.cancelRun(body.id) }
         : { run: changeState(body.payload) },

@@ -80,6 +80,7 @@ export function createSettingsModule(host: HostContext): HostModule {
       post(
         '/api/settings/agent-profiles/command',
         'session:operate',
+        '4 MB',
         AgentProfileCommandSchema,
         ({ body }) => {
           runProfileCommand(host, body)
@@ -87,7 +88,7 @@ export function createSettingsModule(host: HostContext): HostModule {
         },
       ),
       get('/api/settings', 'session:read', visible),
-      post('/api/settings', 'session:operate', DesktopSettingsPatchSchema, ({ body }) => {
+      post('/api/settings', 'session:operate', '16 MB', DesktopSettingsPatchSchema, ({ body }) => {
         save(patchSharedSettings(settings.read(), body))
         return visible()
       }),

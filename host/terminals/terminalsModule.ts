@@ -78,19 +78,28 @@ export function createTerminalsModule({ dataDir, events, settings, signals }: Ho
   return {
     capabilities: { terminalCursorSync: { versions: [1, 2] } },
     routes: [
-      post('/api/terminal/start', 'terminal:operate', threadProcedures.startShell.payloadSchema, ({ body }) =>
-        startShell(body),
+      post(
+        '/api/terminal/start',
+        'terminal:operate',
+        '1 MB',
+        threadProcedures.startShell.payloadSchema,
+        ({ body }) => startShell(body),
       ),
       post(
         '/api/threads/:id/terminal/write',
         'terminal:operate',
+        '16 MB',
         z.object({ data: text }),
         ({ params, body }) => terminals.write(params.id, body.data),
       ),
-      post('/api/threads/:id/terminal/resize', 'terminal:operate', TerminalSizeSchema, ({ params, body }) =>
-        terminals.resize(params.id, body),
+      post(
+        '/api/threads/:id/terminal/resize',
+        'terminal:operate',
+        '64 KB',
+        TerminalSizeSchema,
+        ({ params, body }) => terminals.resize(params.id, body),
       ),
-      post('/api/threads/:id/terminal/close', 'terminal:operate', z.unknown(), ({ params }) =>
+      post('/api/threads/:id/terminal/close', 'terminal:operate', '64 KB', z.unknown(), ({ params }) =>
         terminals.close(params.id),
       ),
     ],

@@ -1,8 +1,12 @@
+import { randomUUID } from 'node:crypto'
 import { expect, it, vi } from 'vitest'
+import { HOME_PROJECT_ID } from '../../renderer/contracts/records/projects/project.ts'
+import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
 import { hostForFolders, testRepository } from '../git/testRepository.ts'
 import { inCheckoutQueue } from '../git/checkoutQueue.ts'
 import type { Store } from '../store/openStore.ts'
 import { config, driveThread, script } from '../testing/driveThread.ts'
+import { readConversation } from '../testing/readHistory.ts'
 
 /* A write that fails leaves the store as a kill at that moment would, and can be aimed. */
 
@@ -30,6 +34,36 @@ it.each(['queue', 'steer'])('keeps a message of the %s until the history has it'
   await thread.answer('allow')
   await thread.until('error').finally(mend)
   expect((await thread.history()).followUpQueue).toMatchObject({ items: [{ prompt: 'precious' }] })
+})
+
+it.each([
+  ['starts the agent', 'command'],
+  ['wakes it', 'start'],
+  ['finds it idle', 'send'],
+])('has a message done once that could not be stored at first, and %s', async (_how, road) => {
+  const projectLocation = { kind: 'posix', path: '/' }
+  const thread = await driveThread(host().client, script({ say: 'Ready' }))
+  await thread.until('finished')
+  if (road !== 'send') await thread.post('close')
+  const threadId = road === 'command' ? randomUUID() : thread.threadId
+  const path = road === 'start' ? '/api/threads/start' : `/api/threads/${threadId}/${road}`
+  const common = { kind: 'start', projectId: HOME_PROJECT_ID, agentKind: PRACTICE_AGENT_KIND, config }
+  const body = {
+    ...common,
+    threadId,
+    projectLocation,
+    userMessageItemId: 'm',
+    prompt: script({ say: 'Done' }),
+  }
+  const send = () => host().client.post(path, body, { commandId: `${threadId}:${road}` })
+  const mend = failInserts('command_receipts')
+  await expect(send().finally(mend)).rejects.toMatchObject({ status: 500 })
+  await send()
+  const said = async () =>
+    (await readConversation(host().client, threadId)).filter((line) => line.startsWith('agent'))
+  await expect.poll(said).toContain('agent: Done')
+  await host().client.post(`/api/threads/${threadId}/close`, {})
+  expect((await said()).filter((line) => line === 'agent: Done')).toHaveLength(1)
 })
 
 it('lets a turn end while the disk is full, and tells so once there is room', async () => {

@@ -1,4 +1,5 @@
 import { readFileSync, statSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { basename, extname, isAbsolute, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { ContentBlock, PromptCapabilities } from '@agentclientprotocol/sdk/unstable'
@@ -28,6 +29,7 @@ export type PromptInput = {
   readThread?: (threadId: string) => string
 }
 
+/** Models refuse a message with a picture of any other kind. */
 const IMAGE_TYPES: Readonly<Record<string, string>> = {
   '.png': 'image/png',
   '.jpg': 'image/jpeg',
@@ -35,6 +37,8 @@ const IMAGE_TYPES: Readonly<Record<string, string>> = {
   '.gif': 'image/gif',
   '.webp': 'image/webp',
 }
+
+const MODEL_IMAGE_TYPES = new Set(Object.values(IMAGE_TYPES))
 
 /** No model takes a larger one; the agent is told where it lies. */
 const MAX_IMAGE_BYTES = 20 * 1024 * 1024
@@ -66,8 +70,9 @@ export function toPromptBlocks(
     appContext ?? '',
   ]
   const said = segments.length
-    ? segments.flatMap((segment) => toBlocks(segment, cwd, capabilities))
+    ? joinTexts(commandFirst(segments).map((segment) => toBlocks(segment, cwd, capabilities)))
     : [text(prompt)]
+  said.push(...typedFileLinks(segments.length ? segments : [{ kind: 'text', content: prompt }], cwd))
   const known = background.filter(Boolean).map((part) => ({ ...text(part), _meta: { background: true } }))
   return isSlashCommand(said) ? [...said, ...known] : [...known, ...said]
 }
@@ -77,6 +82,63 @@ export function isSlashCommand([first]: readonly ContentBlock[]): boolean {
   return first?.type === 'text' && first.text.startsWith('/')
 }
 
+/** Clients put attachments before the text. */
+function commandFirst(segments: readonly PromptSegment[]): readonly PromptSegment[] {
+  const isAttachment = ({ kind }: PromptSegment) => kind === 'attachment'
+  const written = segments.filter((segment) => !isAttachment(segment))
+  const [first] = written
+  const start = first?.kind === 'text' ? first.content : first?.kind === 'skill' ? first.invocation : ''
+  return start.startsWith('/') ? [...written, ...segments.filter(isAttachment)] : segments
+}
+
+/** Agents may put a line break between two blocks, which would tear a sentence apart at each mention. */
+function joinTexts(blocksOfSegments: readonly ContentBlock[][]): ContentBlock[] {
+  const joined: ContentBlock[] = []
+  for (const block of blocksOfSegments.flat()) {
+    const last = joined.at(-1)
+    if (block.type === 'text' && last?.type === 'text') joined.splice(-1, 1, text(last.text + block.text))
+    else joined.push(block)
+  }
+  return joined
+}
+
+/** A large paste may hold thousands of words like these, and each costs a look at the disk. */
+const MAX_TYPED_PATHS = 100
+
+/**
+ * The files that a typed "@path" means. The text itself stays as it is written: most words after an "@" are code, and
+ * only the disk can tell.
+ */
+function typedFileLinks(segments: readonly PromptSegment[], cwd: string): ContentBlock[] {
+  const words = segments.flatMap((segment) =>
+    segment.kind === 'text' && !segment.selection
+      ? [...segment.content.matchAll(/(?<!\S)@([^\s@]+)/g)].map(([, word = '']) => word)
+      : [],
+  )
+  return [...new Set(words)].slice(0, MAX_TYPED_PATHS).flatMap((word) => {
+    const bare = word.replace(/[.,;:!?)\]"'`]+$/, '')
+    if (!/[^./\\~]/.test(bare)) return []
+    const path = [bare, bare.replace(/(?::\d+)+$/, '')]
+      .map((name) =>
+        name.startsWith('~/') ? join(homedir(), name.slice(2)) : isAbsolute(name) ? name : join(cwd, name),
+      )
+      .find(isMeant)
+    return path ? [fileLink(path)] : []
+  })
+}
+
+/** A folder only counts when it is written as one: "@test" above a method is no mention of the folder "test". */
+function isMeant(path: string): boolean {
+  const found = statSync(path, { throwIfNoEntry: false })
+  return found !== undefined && (found.isFile() || (found.isDirectory() && /[/\\]$/.test(path)))
+}
+
+const fileLink = (path: string): ContentBlock => ({
+  type: 'resource_link',
+  name: basename(path),
+  uri: pathToFileURL(path).href,
+})
+
 function toBlocks(segment: PromptSegment, cwd: string, { image }: PromptCapabilities): ContentBlock[] {
   switch (segment.kind) {
     case 'text':
@@ -85,10 +147,11 @@ function toBlocks(segment: PromptSegment, cwd: string, { image }: PromptCapabili
     case 'attachment': {
       const path = isAbsolute(segment.path) ? segment.path : join(cwd, segment.path)
       const mimeType = ('mimeType' in segment && segment.mimeType) || IMAGE_TYPES[extname(path).toLowerCase()]
-      if (segment.kind === 'attachment' && image && mimeType?.startsWith('image/') && canEmbed(path)) {
+      const isPicture = mimeType !== undefined && MODEL_IMAGE_TYPES.has(mimeType)
+      if (segment.kind === 'attachment' && image && isPicture && canEmbed(path)) {
         return [{ type: 'image', mimeType, data: readFileSync(path).toString('base64') }]
       }
-      return [{ type: 'resource_link', name: basename(path), uri: pathToFileURL(path).href }]
+      return [fileLink(path)]
     }
     case 'skill':
       // An agent that is asked in words may never have heard of the skill.

@@ -2,9 +2,9 @@ import type { ProcedureResult } from '../../renderer/contracts/procedures/catalo
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { inCheckoutQueue } from '../git/checkoutQueue.ts'
-import { FileCheckpoints } from '../git/fileCheckpoints.ts'
+import { FileCheckpoints, type FilesReverted } from '../git/fileCheckpoints.ts'
 import type { Commit } from '../http/commandReceipts.ts'
-import { notFound } from '../http/hostError.ts'
+import { HostError, notFound } from '../http/hostError.ts'
 import type { ThreadParts } from './threadParts.ts'
 
 /** Takes files and conversation back to before a message. */
@@ -23,12 +23,14 @@ export async function revertCheckpoint(
   const hasFiles = checkpoints
     .list(threadId)
     .checkpoints.some((known) => known.checkpointItemId === checkpointItemId)
+  let reverted: FilesReverted | undefined
   if (hasFiles) {
     const location = threads.locationOf(threadId)
     const folder = locationHostPath(location)
     try {
-      await inCheckoutQueue(folder, () => checkpoints.restore(folder, threadId, checkpointItemId))
+      reverted = await inCheckoutQueue(folder, () => checkpoints.revert(folder, threadId, checkpointItemId))
     } catch (error) {
+      if (error instanceof HostError) throw error
       host.log('threads', `Files could not be taken back: ${error instanceof Error ? error.message : error}`)
       return { outcome: 'failed' }
     }
@@ -40,7 +42,7 @@ export async function revertCheckpoint(
   // Restoring the files bears repetition; the message can be found only once.
   return commit(() => {
     truncateConversation(parts, threadId, isMessage ? placed.position - 1 : placed.position)
-    return { outcome: 'completed' }
+    return { outcome: 'completed', ...reverted }
   })
 }
 

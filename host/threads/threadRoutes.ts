@@ -44,12 +44,12 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
     return commit
   }
   return [
-    post('/api/threads/start', 'session:operate', StartSchema, ({ body, commit }) => {
+    post('/api/threads/start', 'session:operate', '64 MB', StartSchema, ({ body, commit }) => {
       const { threadId } = body
       if (!threadId) throw notFound('A start needs the id of its thread.')
       return apart(commit)(() => startThread(parts, { ...body, threadId }))
     }),
-    post('/api/threads/:threadId/command', 'session:operate', z.looseObject({}), async (call) => {
+    post('/api/threads/:threadId/command', 'session:operate', '64 MB', z.looseObject({}), async (call) => {
       const { body, params, commit } = call
       const command = parseRequest(ThreadCommandSchema, { ...body, threadId: params.threadId })
       switch (command.kind) {
@@ -76,34 +76,42 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       for (const threadId of threadsAtRest(command)) ignoreFailure(threads.close(threadId))
       return {}
     }),
-    post('/api/threads/:threadId/send', 'session:operate', InputSchema, ({ params, body, commit }) =>
+    post('/api/threads/:threadId/send', 'session:operate', '64 MB', InputSchema, ({ params, body, commit }) =>
       apart(commit)(() => {
         requireThread(host, params.threadId)
         threads.send({ ...body, threadId: params.threadId })
         return {}
       }),
     ),
-    post('/api/threads/:threadId/steer/set', 'session:operate', SteerSchema, async ({ params, body }) => {
-      await threads.steer({ ...body, threadId: params.threadId })
-    }),
-    post('/api/threads/:threadId/steer/clear', 'session:operate', nothing, ({ params }) =>
+    post(
+      '/api/threads/:threadId/steer/set',
+      'session:operate',
+      '64 MB',
+      SteerSchema,
+      async ({ params, body }) => {
+        await threads.steer({ ...body, threadId: params.threadId })
+      },
+    ),
+    post('/api/threads/:threadId/steer/clear', 'session:operate', '64 KB', nothing, ({ params }) =>
       followUps.steer(params.threadId, null),
     ),
-    post('/api/threads/:threadId/interrupt', 'session:operate', nothing, ({ params }) =>
+    post('/api/threads/:threadId/interrupt', 'session:operate', '64 KB', nothing, ({ params }) =>
       threads.interrupt(params.threadId),
     ),
-    post('/api/threads/:threadId/close', 'session:operate', nothing, ({ params }) =>
+    post('/api/threads/:threadId/close', 'session:operate', '64 KB', nothing, ({ params }) =>
       threads.close(params.threadId),
     ),
     post(
       '/api/threads/:threadId/checkpoint-revert',
       'session:operate',
+      '64 KB',
       z.object({ checkpointItemId: nonEmpty, operationKey: nonEmpty }),
       ({ params, body, commit }) => revertCheckpoint(parts, params.threadId, body.checkpointItemId, commit),
     ),
     post(
       '/api/threads/:threadId/runtime/truncate',
       'session:operate',
+      '64 KB',
       z.object({ itemId: nonEmpty }),
       async ({ params, body }) => {
         const placed = histories.items.get(params.threadId, body.itemId)
@@ -112,8 +120,12 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
         truncateConversation(parts, params.threadId, placed.position)
       },
     ),
-    post('/api/threads/:threadId/requests/resolve', 'requests:resolve', AnswerSchema, ({ params, body }) =>
-      threads.answer(params.threadId, body.requestId, body.response),
+    post(
+      '/api/threads/:threadId/requests/resolve',
+      'requests:resolve',
+      '4 MB',
+      AnswerSchema,
+      ({ params, body }) => threads.answer(params.threadId, body.requestId, body.response),
     ),
   ]
 }

@@ -184,7 +184,10 @@ export function createThreadSupervisor(
           return next
         })
       },
-      onTurnEnded: () => signals.filesChanged(location),
+      onTurnEnded() {
+        signals.filesChanged(location)
+        signals.turnEnded({ threadId: thread.id, location })
+      },
       onFailed: () => followUps.holdAll(thread.id),
       onTitle: (title) => adoptTitle(thread.id, title),
       onGone() {

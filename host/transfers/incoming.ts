@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { constants, existsSync } from 'node:fs'
 import { cp, mkdir, open, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
-import type { IncomingMessage } from 'node:http'
 import { hostname } from 'node:os'
 import { basename, join } from 'node:path'
 import * as z from 'zod'
@@ -26,8 +25,6 @@ import {
   repositoryIdentities,
   unpackWork,
 } from './workBundle.ts'
-
-const MAX_PIECE_BYTES = 8 * 1024 * 1024
 
 type Commit = Extract<ThreadTransferStep, { kind: 'commit' }>
 type Piece = { offset: number; total: number; sha256: string }
@@ -139,7 +136,7 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
     },
 
     /** A piece may come again when its answer was lost. */
-    async receive(transferId: string, { offset, total, sha256 }: Piece, request: IncomingMessage) {
+    async receive(transferId: string, { offset, total, sha256 }: Piece, bytes: AsyncIterable<Buffer>) {
       keepForNow(transferId)
       const place = placeOf(transferId)
       await mkdir(place, { recursive: true, mode: 0o700 })
@@ -150,7 +147,7 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
       else if (known !== expected) {
         throw new HostError(409, 'thread_transfer_mismatch', 'This piece belongs to another package.')
       }
-      const piece = await readPiece(request)
+      const piece = await readPiece(bytes)
       const file = await open(join(place, 'package'), constants.O_RDWR | constants.O_CREAT, 0o600)
       try {
         const { size } = await file.stat()
@@ -262,15 +259,8 @@ async function readPlan(place: string): Promise<Plan | undefined> {
   return text === undefined ? undefined : PlanSchema.safeParse(parseJson(text)).data
 }
 
-async function readPiece(request: IncomingMessage): Promise<Buffer> {
+async function readPiece(bytes: AsyncIterable<Buffer>): Promise<Buffer> {
   const chunks: Buffer[] = []
-  let size = 0
-  for await (const chunk of request as AsyncIterable<Buffer>) {
-    size += chunk.length
-    if (size > MAX_PIECE_BYTES) {
-      throw new HostError(413, 'thread_transfer_chunk_too_large', 'This piece of the package is too large.')
-    }
-    chunks.push(chunk)
-  }
+  for await (const chunk of bytes) chunks.push(chunk)
   return Buffer.concat(chunks)
 }

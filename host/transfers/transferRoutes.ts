@@ -50,7 +50,7 @@ export function createTransferRoutes(parts: ThreadParts): Route[] {
 
   return [
     {
-      ...post('/api/thread-transfers/command', 'session:read', ThreadTransferStepSchema, ({ body }) =>
+      ...post('/api/thread-transfers/command', 'session:read', '1 MB', ThreadTransferStepSchema, ({ body }) =>
         perform(body),
       ),
       operation(body, session) {
@@ -63,12 +63,13 @@ export function createTransferRoutes(parts: ThreadParts): Route[] {
     upload(
       '/api/thread-transfers/:transferId/package',
       'session:operate',
-      async ({ params, query, request }) => {
+      '8 MB',
+      async ({ params, query, bytes }) => {
         await ready
         return incoming.receive(
           params.transferId,
           parseRequest(PieceSchema, Object.fromEntries(query)),
-          request,
+          bytes,
         )
       },
     ),

@@ -151,21 +151,27 @@ export const createStandInDevices: CreateHostModule = () => {
     capabilities: { deviceWorkspace: { versions: [1] }, deviceLivePreview: { versions: [1] } },
     routes: [
       get('/api/devices', 'session:read', inventory),
-      post('/api/threads/:threadId/devices', 'session:operate', DeviceAttachRequestSchema, (call) => {
-        const { deviceId, access, generation } = call.body
-        const device = devices.find(({ id }) => id === deviceId)!
-        const session = { id: randomUUID(), access, generation, device, threadId: call.params.threadId }
-        sessions.set(session.id, session)
-        return session
-      }),
-      post('/api/threads/:threadId/devices/adopt', 'session:operate', z.unknown(), () => ({})),
+      post(
+        '/api/threads/:threadId/devices',
+        'session:operate',
+        '64 KB',
+        DeviceAttachRequestSchema,
+        (call) => {
+          const { deviceId, access, generation } = call.body
+          const device = devices.find(({ id }) => id === deviceId)!
+          const session = { id: randomUUID(), access, generation, device, threadId: call.params.threadId }
+          sessions.set(session.id, session)
+          return session
+        },
+      ),
+      post('/api/threads/:threadId/devices/adopt', 'session:operate', '64 KB', z.unknown(), () => ({})),
       get(`${path}/frame`, 'session:operate', ({ params }) => {
         sessionOf(params)
         const base64 = readFileSync(join(folder, 'still.jpg')).toString('base64')
         return { id: randomUUID(), mimeType: 'image/jpeg', base64 }
       }),
       get(`${path}/accessibility`, 'session:operate', () => ({ text: 'Button "Order" (clickable)' })),
-      post(`${path}/actions`, 'session:operate', DeviceActionRequestSchema, ({ params, body }) => {
+      post(`${path}/actions`, 'session:operate', '64 KB', DeviceActionRequestSchema, ({ params, body }) => {
         const session = sessionOf(params)
         log({ device: session.device.id, ...body })
         if (body.kind === 'start') {
@@ -187,10 +193,10 @@ export const createStandInDevices: CreateHostModule = () => {
         if (control.type === 'appearance') controls = { ...controls, appearance: control.value }
         return { controls }
       }),
-      post(`${path}/detach`, 'session:operate', z.unknown(), ({ params }) => {
+      post(`${path}/detach`, 'session:operate', '64 KB', z.unknown(), ({ params }) => {
         sessions.delete(sessionOf(params).id)
       }),
-      post(`${path}/preview`, 'session:operate', z.unknown(), ({ params }) => {
+      post(`${path}/preview`, 'session:operate', '64 KB', z.unknown(), ({ params }) => {
         const { id, generation, access, device } = sessionOf(params)
         if (hasFault('unsupported')) throw new HostError(501, 'unsupported', 'There are no live pictures.')
         if (hasFault('broken')) throw new HostError(503, 'broken', 'The simulator did not answer.')
@@ -205,19 +211,25 @@ export const createStandInDevices: CreateHostModule = () => {
         previews.set(preview.id, preview)
         return preview
       }),
-      post(`${path}/preview/renew`, 'session:operate', PreviewIdSchema, ({ params, body }) => {
+      post(`${path}/preview/renew`, 'session:operate', '64 KB', PreviewIdSchema, ({ params, body }) => {
         if (hasFault('lost')) sessions.delete(sessionOf(params).id)
         return previewOf(sessionOf(params), body)
       }),
       // Its session may have gone first.
-      post(`${path}/preview/close`, 'session:operate', PreviewIdSchema, ({ body }) => {
+      post(`${path}/preview/close`, 'session:operate', '64 KB', PreviewIdSchema, ({ body }) => {
         previews.delete(body.previewId)
       }),
-      post(`${path}/preview/websocket-ticket`, 'session:operate', PreviewIdSchema, ({ params, body }) => {
-        const ticket = randomUUID()
-        tickets.set(ticket, { preview: previewOf(sessionOf(params), body), channel: body.channel ?? '' })
-        return { ticket, expiresAt: Date.now() + 10_000 }
-      }),
+      post(
+        `${path}/preview/websocket-ticket`,
+        'session:operate',
+        '64 KB',
+        PreviewIdSchema,
+        ({ params, body }) => {
+          const ticket = randomUUID()
+          tickets.set(ticket, { preview: previewOf(sessionOf(params), body), channel: body.channel ?? '' })
+          return { ticket, expiresAt: Date.now() + 10_000 }
+        },
+      ),
     ],
     passThrough: {
       claims: (asked) => /^\/api\/threads\/[^/]+\/devices\/[^/]+\/preview\/vendor\/.*ws$/.test(asked),

@@ -42,17 +42,23 @@ export function servePrWatches(
       const watch = watcher.find(query.get('projectId') ?? '', Number(query.get('prNumber')))
       return { watch: watch ?? null }
     }),
-    post('/api/pr-watches', 'session:operate', OrderSchema, ({ body, commit }) => commit(() => save(body))),
-    post('/api/pr-watches/scoped', 'session:operate', ScopedOrderSchema, ({ body, commit }) =>
+    post('/api/pr-watches', 'session:operate', '4 MB', OrderSchema, ({ body, commit }) =>
       commit(() => save(body)),
     ),
-    post('/api/pr-watches/check', 'session:operate', OnPrSchema, ({ body }) =>
+    post('/api/pr-watches/scoped', 'session:operate', '4 MB', ScopedOrderSchema, ({ body, commit }) =>
+      commit(() => save(body)),
+    ),
+    post('/api/pr-watches/check', 'session:operate', '64 KB', OnPrSchema, ({ body }) =>
       watcher.lookAt(body.projectId, body.prNumber),
     ),
-    post('/api/pr-watches/agent', 'session:operate', AgentSchema, ({ body: { projectId, ...agent } }) =>
-      watcher.changeAgent(projectId, agent),
+    post(
+      '/api/pr-watches/agent',
+      'session:operate',
+      '4 MB',
+      AgentSchema,
+      ({ body: { projectId, ...agent } }) => watcher.changeAgent(projectId, agent),
     ),
-    remove('/api/pr-watches', 'session:operate', OnPrSchema, ({ body }) =>
+    remove('/api/pr-watches', 'session:operate', '4 MB', OnPrSchema, ({ body }) =>
       watcher.remove(body.projectId, body.prNumber),
     ),
   ]

@@ -21,8 +21,12 @@ export type RemoteOwnerKind =
 
 export type RemoteRouteScope = Extract<Scope, 'session:read' | 'session:operate' | 'projects:manage'>
 
+/** The most that a payload may hold. Those who may only read send little; users write and paste much. */
+export type PayloadSize = '64 KB' | '1 MB' | '4 MB' | '64 MB'
+
 export type RemoteRouteEntry = {
   readonly scope: RemoteRouteScope
+  readonly size: PayloadSize
   readonly owner: RemoteOwnerKind
   readonly timeout?: 'long'
   readonly mutation?: true
@@ -32,6 +36,7 @@ const routes = [
   {
     owner: 'desktop',
     scope: 'session:read',
+    size: '64 KB',
     names: [
       'getProviderUsage',
       'resolveLinkMetadata',
@@ -46,6 +51,7 @@ const routes = [
   {
     owner: 'desktop',
     scope: 'session:operate',
+    size: '4 MB',
     names: [
       'hexVoice',
       'refreshProviderUsage',
@@ -69,14 +75,21 @@ const routes = [
       'pluginAccounts',
     ],
   },
-  { owner: 'desktop', scope: 'projects:manage', names: ['listImportableSessions'] },
+  {
+    owner: 'desktop',
+    scope: 'projects:manage',
+    size: '4 MB',
+    names: ['listImportableSessions'],
+  },
   {
     owner: 'thread',
     scope: 'session:read',
+    size: '64 KB',
     names: [
       'listThreadSessionActions',
       'getThreadFollowUpQueue',
       'listFileCheckpoints',
+      'listFilesToRevert',
       'subagentSubscribe',
       'subagentUnsubscribe',
       'readTerminalScrollback',
@@ -88,34 +101,48 @@ const routes = [
   {
     owner: 'thread',
     scope: 'session:operate',
+    size: '4 MB',
     names: [
       'invokeThreadSessionAction',
       'rollbackThreadConversation',
-      'queueThreadFollowUp',
       'removeQueuedThreadFollowUp',
       'reorderQueuedThreadFollowUp',
-      'editQueuedThreadFollowUp',
       'steerQueuedThreadFollowUp',
       'pauseThreadFollowUps',
       'resumeThreadFollowUps',
       'createFileCheckpoint',
       'finalizeFileCheckpoint',
       'restoreFileCheckpoint',
-      'stageThreadInput',
       'controlMcpApp',
       'createRevertAnchor',
       'restoreToRevertAnchor',
-      'extractContext',
       'cancelExtractContext',
       'connectThreadVoice',
       'disconnectThreadVoice',
     ],
   },
-  { owner: 'project', scope: 'session:operate', names: ['gitWatchWorktrees', 'gitUnwatchProject'] },
-  { owner: 'project', scope: 'projects:manage', names: ['relocateProject'] },
+  {
+    owner: 'thread',
+    scope: 'session:operate',
+    size: '64 MB',
+    names: ['queueThreadFollowUp', 'editQueuedThreadFollowUp', 'stageThreadInput', 'extractContext'],
+  },
+  {
+    owner: 'project',
+    scope: 'session:operate',
+    size: '4 MB',
+    names: ['gitWatchWorktrees', 'gitUnwatchProject'],
+  },
+  {
+    owner: 'project',
+    scope: 'projects:manage',
+    size: '4 MB',
+    names: ['relocateProject'],
+  },
   {
     owner: 'projectLocation',
     scope: 'session:read',
+    size: '1 MB',
     names: [
       'searchProjectFiles',
       'listProjectTree',
@@ -124,7 +151,6 @@ const routes = [
       'detectSetupScript',
       'getGitStatus',
       'getGitDiff',
-      'getGitDiffBatch',
       'getGitFileContent',
       'gitListBranches',
       'gitListWorktrees',
@@ -164,12 +190,14 @@ const routes = [
       'ghGetWorkflowDefinition',
     ],
   },
+  // Names each new file, and a forgotten folder of packages has many.
+  { owner: 'projectLocation', scope: 'session:read', size: '4 MB', names: ['getGitDiffBatch'] },
   {
     owner: 'projectLocation',
     scope: 'session:operate',
+    size: '4 MB',
     names: [
       'prewarmAgent',
-      'writeProjectFile',
       'createProjectEntry',
       'renameProjectEntry',
       'moveProjectEntry',
@@ -187,7 +215,6 @@ const routes = [
       'gitInit',
       'gitAddRemote',
       'generateCommitMessage',
-      'generateTitle',
       'generatePrSummary',
       'gitFetch',
       'gitPull',
@@ -230,24 +257,37 @@ const routes = [
       'ghCancelWorkflowRun',
       'ghDeleteWorkflowRun',
       'gitWatchProject',
-      'startThread',
-      'ensureThreadRunning',
       'lspStart',
     ],
   },
   {
     owner: 'projectLocation',
+    scope: 'session:operate',
+    size: '64 MB',
+    names: ['writeProjectFile', 'generateTitle', 'startThread', 'ensureThreadRunning'],
+  },
+  {
+    owner: 'projectLocation',
     scope: 'projects:manage',
-    names: ['readAbsoluteFile', 'readExternalFile', 'writeExternalFile'],
+    size: '4 MB',
+    names: ['readAbsoluteFile', 'readExternalFile'],
+  },
+  {
+    owner: 'projectLocation',
+    scope: 'projects:manage',
+    size: '64 MB',
+    names: ['writeExternalFile'],
   },
   {
     owner: 'optionalProjectLocation',
     scope: 'session:read',
+    size: '64 KB',
     names: ['scanSkills', 'listPlugins', 'refreshPlugins', 'discoverExternalMcpServers', 'getMcpOauthStatus'],
   },
   {
     owner: 'optionalProjectLocation',
     scope: 'session:operate',
+    size: '4 MB',
     names: [
       'setSkillEnabled',
       'deleteSkill',
@@ -261,14 +301,45 @@ const routes = [
   {
     owner: 'worktreeLocation',
     scope: 'session:operate',
+    size: '4 MB',
     names: ['gitPullFromSource', 'gitAbortMerge', 'gitFinishMerge'],
   },
-  { owner: 'parentLocation', scope: 'projects:manage', names: ['cloneRepo'] },
-  { owner: 'location', scope: 'session:read', names: ['workflowGetRun', 'workflowAgentChat'] },
-  { owner: 'skillLocations', scope: 'session:operate', names: ['importSkills'] },
-  { owner: 'runtime', scope: 'session:read', names: ['ghListAccounts', 'ghListRepos'] },
-  { owner: 'none', scope: 'projects:manage', names: ['browseHostDirectory'] },
-] as const satisfies readonly { owner: RemoteOwnerKind; scope: RemoteRouteScope; names: readonly string[] }[]
+  {
+    owner: 'parentLocation',
+    scope: 'projects:manage',
+    size: '4 MB',
+    names: ['cloneRepo'],
+  },
+  {
+    owner: 'location',
+    scope: 'session:read',
+    size: '64 KB',
+    names: ['workflowGetRun', 'workflowAgentChat'],
+  },
+  {
+    owner: 'skillLocations',
+    scope: 'session:operate',
+    size: '4 MB',
+    names: ['importSkills'],
+  },
+  {
+    owner: 'runtime',
+    scope: 'session:read',
+    size: '64 KB',
+    names: ['ghListAccounts', 'ghListRepos'],
+  },
+  {
+    owner: 'none',
+    scope: 'projects:manage',
+    size: '4 MB',
+    names: ['browseHostDirectory'],
+  },
+] as const satisfies readonly {
+  owner: RemoteOwnerKind
+  scope: RemoteRouteScope
+  size: PayloadSize
+  names: readonly string[]
+}[]
 
 export type RoutedProcedureName = (typeof routes)[number]['names'][number]
 
@@ -360,11 +431,12 @@ const mutations: ReadonlySet<RoutedProcedureName> = new Set<RoutedProcedureName>
 ])
 
 export const RemoteOwnerRouteTable = Object.fromEntries(
-  routes.flatMap(({ owner, scope, names }) =>
+  routes.flatMap(({ owner, scope, size, names }) =>
     names.map((name) => {
       const entry: RemoteRouteEntry = {
         scope,
         owner,
+        size,
         ...(long.has(name) && { timeout: 'long' }),
         ...(mutations.has(name) && { mutation: true }),
       }

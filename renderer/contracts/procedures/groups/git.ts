@@ -67,6 +67,11 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     result: () =>
       z.object({ checkpoints: z.array(FileCheckpointSchema), turns: z.array(FileCheckpointTurnSchema) }),
   },
+  /** The files that going back to the message would change. */
+  listFilesToRevert: {
+    payload: () => onThread.extend({ checkpointItemId: nonEmpty, projectLocation: ProjectLocationSchema }),
+    result: () => z.object({ files: z.array(nonEmpty) }),
+  },
   restoreFileCheckpoint: {
     payload: () => onThread.extend({ checkpointItemId: nonEmpty, projectLocation: ProjectLocationSchema }),
     result: VOID_RESULT,

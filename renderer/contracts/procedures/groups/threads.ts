@@ -88,7 +88,13 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
   revertCheckpoint: {
     transport: 'main-local',
     payload: () => onThread.extend({ checkpointItemId: nonEmpty, operationKey: nonEmpty }),
-    result: () => z.object({ outcome: z.enum(['completed', 'completed_local_only', 'failed', 'ambiguous']) }),
+    result: () =>
+      z.object({
+        outcome: z.enum(['completed', 'completed_local_only', 'failed', 'ambiguous']),
+        /** Those that were taken back. `restoreFileCheckpoint` undoes that by the name of the copy. */
+        files: z.array(nonEmpty).optional(),
+        copyItemId: nonEmpty.optional(),
+      }),
   },
 
   controlThreadExecution: {
