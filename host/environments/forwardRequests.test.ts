@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { createServer, type RequestListener, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, expect, it } from 'vitest'
+import { HEADERS } from '../../renderer/contracts/wire/names.ts'
 import { forwardToEnvironments } from './forwardRequests.ts'
 
 const servers: Server[] = []
@@ -18,19 +19,38 @@ it.each([
   ['text/html', /sandbox/],
   ['image/svg+xml', /sandbox/],
   [undefined, /sandbox/],
+  ['text/javascript', /sandbox/],
+  ['multipart/x-mixed-replace;boundary=a', /sandbox/],
   ['image/png', /^$/],
 ])('lets no page of the far machine run at the address of this host: %s', async (type, policy) => {
-  const farPort = await serve((_request, response) => {
-    response.writeHead(200, { ...(type && { 'content-type': type }), 'set-cookie': 'a=b' }).end('hello')
-  })
+  const answered = await askThrough({ ...(type && { 'content-type': type }) })
+  expect(await answered.text()).toBe('hello')
+  expect(answered.headers.get('content-security-policy') ?? '').toMatch(policy)
+  expect(answered.headers.get('content-type') ?? '').not.toMatch(/script/)
+})
+
+it('lets the far machine steer no browser', async () => {
+  const orders = {
+    location: 'http://127.0.0.1:1/',
+    refresh: '0; url=http://127.0.0.1:1/',
+    'set-cookie': 'a=b',
+    'clear-site-data': '"*"',
+    'service-worker-allowed': '/',
+    [HEADERS.environmentAuthority]: 'parent',
+  }
+  const answered = await askThrough(orders, 307)
+  expect(answered.status).toBe(307)
+  for (const name of Object.keys(orders)) expect(answered.headers.get(name), name).toBeNull()
+})
+
+async function askThrough(headers: Record<string, string>, status = 200): Promise<Response> {
+  const farPort = await serve((_request, response) => response.writeHead(status, headers).end('hello'))
   const { answer } = forwardToEnvironments({
     environments: { portOf: () => farPort } as never,
     tickets: { ownerOf: () => 'session' } as never,
     sessions: { onRevoked: () => undefined } as never,
   })
   const port = await serve((request, response) => void answer(request, response))
-  const answered = await fetch(`http://127.0.0.1:${port}/api/environments/far/proxy/api/files/media`)
-  expect(await answered.text()).toBe('hello')
-  expect(answered.headers.get('content-security-policy') ?? '').toMatch(policy)
-  expect(answered.headers.get('set-cookie')).toBeNull()
-})
+  const address = `http://127.0.0.1:${port}/api/environments/far/proxy/api/files/media`
+  return fetch(address, { redirect: 'manual' })
+}

@@ -20,6 +20,10 @@ type Options = { environments: ManagedEnvironments; tickets: ParentTickets; sess
 export function forwardToEnvironments({ environments, tickets, sessions }: Options): PassThrough {
   const proxy = createProxyServer({ changeOrigin: true })
   proxy.on('proxyRes', ({ headers }) => disarm(headers))
+  proxy.on('proxyReqWs', (farRequest) => {
+    farRequest.prependListener('upgrade', ({ headers }) => keepHarmless(headers))
+    farRequest.prependListener('response', ({ headers }) => disarm(headers))
+  })
   const sockets = new Map<Duplex, string>()
   sessions.onRevoked((sessionId) => {
     for (const [socket, owner] of sockets) if (owner === sessionId) socket.destroy()
@@ -88,14 +92,26 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
 
 /**
  * What that machine answers comes to browsers from this host's own address, where the client keeps its tokens. So no
- * page of its making may run there.
+ * page or script of its making may run there.
  */
 function disarm(headers: IncomingHttpHeaders): void {
+  keepHarmless(headers)
+  const type = headers['content-type'] ?? 'text/html'
+  if (/script/i.test(type)) headers['content-type'] = 'text/plain; charset=utf-8'
   headers['x-content-type-options'] = 'nosniff'
-  delete headers['set-cookie']
-  if (/html|xml/i.test(headers['content-type'] ?? 'html')) {
+  if (!/^(?:image\/(?!svg)|audio\/|video\/|application\/(?:json|octet-stream|pdf)\b)/i.test(type)) {
     headers['content-security-policy'] = "default-src 'none'; style-src 'unsafe-inline'; sandbox"
   }
+}
+
+/** Others make a browser go elsewhere, with the tokens of its request, or set, clear or register something here. */
+const HARMLESS =
+  /^(?:accept-ranges|cache-control|connection|content-(?:disposition|encoding|length|range|type)|date|etag|last-modified|retry-after|sec-websocket-(?:accept|extensions|protocol)|transfer-encoding|upgrade|x-quorvane-.*)$/
+
+function keepHarmless(headers: IncomingHttpHeaders): void {
+  for (const name of Object.keys(headers)) if (!HARMLESS.test(name)) delete headers[name]
+  // Only this host knows whether it refused its own token.
+  delete headers[HEADERS.environmentAuthority]
 }
 
 function tellUnreachable(response: ServerResponse): void {

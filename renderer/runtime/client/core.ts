@@ -313,9 +313,12 @@ export class HostRequests extends CertPinnedEndpoint {
   }
 }
 
-/** The type of bodies leaves out bytes in shared memory, which nobody here has. */
+/**
+ * No host redirects its clients, and a redirect would take the tokens along. The type of bodies leaves out bytes in
+ * shared memory, which nobody here has.
+ */
 export const platformFetch: HostFetch = (url, { method, headers, body, signal }) =>
-  fetch(url, { method, headers, body: body as BodyInit | undefined, signal })
+  fetch(url, { method, headers, body: body as BodyInit | undefined, signal, redirect: 'error' })
 
 function lowerCaseKeys(headers: Record<string, string> = {}): Record<string, string> {
   return Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]))

@@ -82,6 +82,7 @@ export async function fetchWithLoopbackTimeout(
     const response = await fetchImpl(new URL(path, base), {
       ...init,
       signal: AbortSignal.any([signal, deadline.signal]),
+      redirect: 'error',
     })
     const { ok, status } = response
     return ok ? { ok, status, body: await response.json() } : { ok, status }
