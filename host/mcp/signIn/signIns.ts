@@ -5,6 +5,7 @@ import { parseHttpUrl, parseUrl } from '../../../renderer/contracts/helpers/pars
 import type { ProcedureResult } from '../../../renderer/contracts/procedures/catalogue.ts'
 import type { SecretStore } from '../../secrets/secretStore.ts'
 import type { Loopback } from '../loopback.ts'
+import { fetchWithin } from './fetchWithin.ts'
 import { createOauthProvider } from './oauthProvider.ts'
 import { showSignInPage } from './signInPage.ts'
 import {
@@ -212,7 +213,7 @@ function openFlow(parts: Pick<Flow, 'target' | 'provider' | 'state'>): Flow {
 /** Servers tell where and for what to sign in when they are asked without. */
 async function readChallenge(url: string, headers: Readonly<Record<string, string>>) {
   const { extractWWWAuthenticateParams } = await loadLibrary()
-  const response = await fetch(url, {
+  const response = await fetchWithin(new URL(url), {
     method: 'POST',
     headers: {
       ...headers,

@@ -4,6 +4,7 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { McpServerTransport } from '../../../renderer/contracts/records/extensions/mcpServer.ts'
 import type { Loopback } from '../loopback.ts'
+import { fetchWithin } from './fetchWithin.ts'
 import type { SignIns } from './signIns.ts'
 
 type RemoteServer = Exclude<McpServerTransport, { type: 'stdio' }>
@@ -16,7 +17,6 @@ export type SignedInGateway = {
 
 /** Of one connection, not of what passes through. */
 const OWN_HEADERS = ['host', 'connection', 'authorization', 'content-length', 'transfer-encoding', 'expect']
-const MAX_REDIRECTS = 3
 const MAX_HEAD_BYTES = 64 * 1024
 
 export function createSignedInGateway(loopback: Loopback, signIns: SignIns): SignedInGateway {
@@ -108,18 +108,4 @@ async function readBody(request: IncomingMessage): Promise<Buffer | undefined> {
   const pieces: Buffer[] = []
   for await (const piece of request as AsyncIterable<Buffer>) pieces.push(piece)
   return pieces.length > 0 ? Buffer.concat(pieces) : undefined
-}
-
-/** Follows a server to its other pages, and takes the token nowhere else. */
-async function fetchWithin(address: URL, init: { body: Buffer | undefined } & Omit<RequestInit, 'body'>) {
-  let url = address
-  for (let hops = 0; ; hops += 1) {
-    const response = await fetch(url, { ...init, redirect: 'manual' } as RequestInit)
-    const location = response.headers.get('location')
-    const next = location === null ? undefined : new URL(location, url)
-    const mayFollow = (response.status === 307 || response.status === 308) && next?.origin === url.origin
-    if (!next || !mayFollow || hops === MAX_REDIRECTS) return response
-    await response.body?.cancel()
-    url = next
-  }
 }
