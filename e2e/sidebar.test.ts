@@ -59,6 +59,7 @@ journey(
     }
     const sections = page.getByRole('navigation', { name: 'Threads' }).getByRole('group')
     const projectNames = () => sections.evaluateAll((all) => all.map(({ ariaLabel }) => ariaLabel))
+    const others = ['handbook', 'web shop', 'orders (old)']
     const project = (name: string) => sections.getByText(name, { exact: true })
     await chooseListView(app, 'Grouped by project')
     await chooseListView(app, 'Manual order')
@@ -76,13 +77,13 @@ journey(
     await page.locator('[data-dnd-dragging]').waitFor({ state: 'detached' })
     await press(page.getByRole('button', { name: /^tides/, expanded: true }))
     await dropOn(page, project('tides'), project('bakery'), { x: 0.5, y: 0.3 }, '[data-dnd-dragging]')
-    await expect.poll(projectNames).toEqual(['Home', 'tides', 'bakery', 'handbook'])
+    await expect.poll(projectNames).toEqual(['Home', 'tides', 'bakery', ...others])
     await page.locator('[data-dnd-dragging]').waitFor({ state: 'detached' })
     await app.settle()
     await app.reload()
     await expect.poll(() => isAbove(lower, upper)).toBe(true)
     await page.getByRole('button', { name: /^tides/, expanded: false }).waitFor()
-    await expect.poll(projectNames).toEqual(['Home', 'tides', 'bakery', 'handbook'])
+    await expect.poll(projectNames).toEqual(['Home', 'tides', 'bakery', ...others])
 
     // By keys, beside panes that would take the row too.
     await app.openThread(finished)

@@ -7,12 +7,14 @@ import { sharedFolder } from '../harness/sharedFolder.ts'
 import { SHELVES, sourcesVersion, type TestBuild } from '../harness/testBuild.ts'
 import { emptyPlace, type Place, removePlace } from './place.ts'
 import {
+  filesWithPaths,
   makeRepositories,
   PROJECT_NAMES,
   projectPath,
-  WORKTREE_BRANCH,
+  repositoryPath,
   worktreePath,
 } from './repositories.ts'
+import { TALK_SCRIPTS } from './roughTalk.ts'
 import { addRestingThreads } from './threads.ts'
 import { worldOn } from './world.ts'
 
@@ -33,6 +35,7 @@ export async function copyWorld(build: TestBuild, place: Place, { fresh = false 
   for (const part of ['home', 'remotes', fresh ? 'fresh-data' : 'data']) {
     cpSync(join(source, part), part === 'fresh-data' ? place.dataDir : join(place.folder, part), {
       recursive: true,
+      verbatimSymlinks: true,
     })
   }
   relocateRepositories(place, madeAt)
@@ -58,8 +61,11 @@ export function changeHostSettings(place: Place, change: object): void {
 
 async function makeWorld(build: TestBuild, to: string): Promise<void> {
   const place = emptyPlace()
+  const scripts = join(place.folder, 'scripts.json')
+  writeFileSync(scripts, JSON.stringify(TALK_SCRIPTS))
+  const env = { ...place.env, PRACTICE_SCRIPTS: scripts }
   const start = (dataDir: string) =>
-    runHost({ ...build, dataDir, env: place.env, agentPath: place.bin, log: () => undefined })
+    runHost({ ...build, dataDir, env, agentPath: place.bin, log: () => undefined })
   makeRepositories(place)
   const [unused, host] = await Promise.all([start(join(place.folder, 'fresh-data')), start(place.dataDir)])
   try {
@@ -70,19 +76,15 @@ async function makeWorld(build: TestBuild, to: string): Promise<void> {
     await Promise.all([unused.close(), host.close()])
   }
   writeFileSync(join(place.folder, 'made-at'), place.folder)
-  cpSync(place.folder, to, { recursive: true })
+  cpSync(place.folder, to, { recursive: true, verbatimSymlinks: true })
   removePlace(place)
 }
 
 function relocateRepositories(place: Place, madeAt: string): void {
-  const files = [
-    ...PROJECT_NAMES.map((name) => join(projectPath(place, name), '.git', 'config')),
-    join(projectPath(place, 'bakery'), '.git', 'worktrees', WORKTREE_BRANCH, 'gitdir'),
-    join(worktreePath(place), '.git'),
-  ]
-  for (const file of files) writeFileSync(file, readFileSync(file, 'utf8').replaceAll(madeAt, place.folder))
+  for (const file of filesWithPaths(place))
+    writeFileSync(file, readFileSync(file, 'utf8').replaceAll(madeAt, place.folder))
   // Copied files have changed for git, which would write an index at its first look, and the host would look again.
-  for (const path of [...PROJECT_NAMES.map((name) => projectPath(place, name)), worktreePath(place)])
+  for (const path of [...PROJECT_NAMES.map((name) => repositoryPath(place, name)), worktreePath(place)])
     spawnSync('git', ['update-index', '-q', '--refresh'], { cwd: path, env: place.env })
 }
 

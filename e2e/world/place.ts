@@ -17,9 +17,9 @@ export type Checkout = {
   path: string
   git(...args: string[]): string
   read(file: string): string
-  write(files: Record<string, string>): void
+  write(files: Record<string, string | Uint8Array>): void
   /** Writes the files and commits all changes. */
-  commit(message: string, files?: Record<string, string>): void
+  commit(message: string, files?: Record<string, string | Uint8Array>): void
 }
 
 const inUse = new Set<string>()
@@ -52,7 +52,7 @@ export function removePlace({ folder }: Pick<Place, 'folder'>): void {
 export function checkoutAt({ env }: Place, path: string): Checkout {
   const git = (...args: string[]) =>
     execFileSync('git', args, { cwd: path, env, encoding: 'utf8', stdio: 'pipe' })
-  const write = (files: Record<string, string>) => {
+  const write = (files: Record<string, string | Uint8Array>) => {
     for (const [name, text] of Object.entries(files)) {
       mkdirSync(dirname(join(path, name)), { recursive: true })
       writeFileSync(join(path, name), text)

@@ -1,11 +1,22 @@
-import { mkdirSync, rmSync } from 'node:fs'
+import { mkdirSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Checkout, checkoutAt, type Place } from './place.ts'
+import { DECOMPOSED, DELIVERIES, longLog, OVERVIEW, PAGE, PICTURE, ROUGH_FILES, TOOLS } from './roughFiles.ts'
 
-export const PROJECT_NAMES = ['bakery', 'tides', 'handbook'] as const
-export type ProjectName = (typeof PROJECT_NAMES)[number]
+/** The repository of each project, and where in it the project lies. */
+const PROJECTS = {
+  bakery: ['bakery'],
+  tides: ['tides'],
+  handbook: ['handbook'],
+  'web shop': ['mill', 'apps/web shop'],
+  'orders (old)': ['orders (old)'],
+} as const
+export type ProjectName = keyof typeof PROJECTS
+export const PROJECT_NAMES = Object.keys(PROJECTS) as ProjectName[]
 
-export const projectPath = ({ home }: Place, name: ProjectName) => join(home, 'code', name)
+export const projectPath = ({ home }: Place, name: ProjectName) => join(home, 'code', ...PROJECTS[name])
+export const repositoryPath = ({ home }: Place, name: ProjectName) => join(home, 'code', PROJECTS[name][0])
+const SUBMODULE = 'apps/web shop/vendor/scales'
 
 export const WORKTREE_BRANCH = 'gift-cards'
 export const worktreePath = ({ home }: Place) =>
@@ -21,13 +32,27 @@ export function makeRepositories(place: Place): void {
     'README.md': '# Handbook\n\nHow we work, in as few words as we can.\n\n- [Releases](releases.md)\n',
     'releases.md': '# Releases\n\n1. Run the tests.\n2. Tag the commit.\n3. Tell the shop before it opens.\n',
   })
+  makeMill(place)
+  makeOrders(place)
+  makeWarehouse(place)
 }
+
+/** Where git keeps whole paths, which a copy has to change. */
+export const filesWithPaths = (place: Place) => [
+  ...PROJECT_NAMES.map((name) => join(repositoryPath(place, name), '.git', 'config')),
+  join(repositoryPath(place, 'web shop'), '.git', 'modules', SUBMODULE, 'config'),
+  join(projectPath(place, 'bakery'), '.git', 'worktrees', WORKTREE_BRANCH, 'gitdir'),
+  join(worktreePath(place), '.git'),
+]
 
 /** One commit ahead of its remote, with changes of every kind, a second branch and a worktree. */
 function makeBakery(place: Place): void {
   const bakery = init(place, 'bakery')
+  bakery.write({ ...ROUGH_FILES, ...TOOLS, 'logs/orders.log': longLog() })
+  symlinkSync('../README.md', join(bakery.path, 'docs/start.md'))
+  symlinkSync('../handbook', join(bakery.path, 'handbook'))
   bakery.commit('Take orders for bread', {
-    '.gitignore': 'node_modules/\n.env\n',
+    '.gitignore': 'node_modules/\n.env\n*.log\n',
     'README.md':
       '# Bakery\n\nThe web shop of a small bakery: order today, pick up tomorrow.\n\n```sh\nnpm test\n```\n',
     'package.json': `${JSON.stringify({ name: 'bakery', type: 'module', scripts: { test: 'node --test' } }, null, 2)}\n`,
@@ -55,6 +80,11 @@ function makeBakery(place: Place): void {
   bakery.write({
     'src/cart.ts': `import { discountFor } from './discounts.ts'\n${CART.replace('return sum', 'return sum - discountFor(sum)')}`,
     'src/discounts.ts': DISCOUNTS,
+    'src/pages/[id].tsx': PAGE.replace('Array<T>', 'readonly T[]'),
+    'docs/Überblick.md': `${OVERVIEW}| Dinkel | 斯佩尔特 | الحنطة |\n`,
+    [DECOMPOSED]: '# Gebäck für Gäste\n\nBrezel, Hörnchen, Mandelbögen.\n',
+    'docs/deliveries.csv': DELIVERIES.replace('7', '9'),
+    'public/copy (1).png': PICTURE,
     '.env': 'SHOP_PORT=3000\n',
   })
   rmSync(join(bakery.path, 'src/legacyPrices.ts'))
@@ -72,15 +102,78 @@ function makeTides(place: Place): void {
   tides.git('reset', '--hard', 'HEAD~')
 }
 
-function init(place: Place, name: ProjectName): Checkout {
-  const checkout = checkoutAt(place, projectPath(place, name))
+/** A project in a folder of a bigger repository, with a submodule. */
+function makeMill(place: Place): void {
+  const scales = startRepository(place, remotePath(place, 'scales'))
+  scales.commit('Weigh loaves', { 'scales.c': 'int weigh(char **loaves);\n' })
+
+  const mill = init(place, 'web shop')
+  mill.write({
+    'README.md': '# Mill\n\nEverything around the flour, in one repository.\n',
+    'packages/flour/index.js': "export const FLOURS = ['rye', 'spelt']\n",
+    'apps/web shop/README.md': `# Web shop\n\n![Bread](public/bread%20(1).png)\n\nStart with [the page](src/[id].tsx).\n`,
+    'apps/web shop/src/[id].tsx': PAGE,
+    'apps/web shop/public/bread (1).png': PICTURE,
+  })
+  // Relative to the repository, so that a copy of the world finds it.
+  const from = join('..', '..', '..', 'remotes', 'scales')
+  mill.git('-c', 'protocol.file.allow=always', 'submodule', 'add', from, SUBMODULE)
+  mill.commit('Start the mill')
+  mill.write({
+    'apps/web shop/src/[id].tsx': PAGE.replace('Product #', 'Bread #'),
+    'packages/flour/index.js': "export const FLOURS = ['rye', 'spelt', 'oats']\n",
+  })
+}
+
+/** In the middle of a rebase, which waits for somebody to settle a conflict. */
+function makeOrders(place: Place): void {
+  const orders = init(place, 'orders (old)')
+  const prices = (rye: string) => ({ 'price list.csv': `bread;price\nrye;${rye}\nspelt;4,80\n` })
+  orders.commit('List the prices', prices('4,20'))
+  orders.git('switch', '--create', 'feature/spring-prices')
+  orders.commit('Note the season', { NOTES: 'Spring\n' })
+  orders.commit('Spring prices', prices('4,50'))
+  orders.commit('Close in August', { NOTES: 'Spring\nClosed in August\n' })
+  orders.git('switch', 'main')
+  orders.commit('Cheaper rye', prices('3,90'))
+  orders.git('switch', 'feature/spring-prices')
+  try {
+    orders.git('rebase', 'main')
+  } catch {
+    // Git reports the conflict as a failure.
+  }
+}
+
+/** Three thousand small files, which only those worlds check out that want them. */
+function makeWarehouse(place: Place): void {
+  const warehouse = startRepository(place, join(place.folder, 'warehouse'))
+  const shelf = (number: number) => `shelves/${String(number % 60).padStart(2, '0')}`
+  warehouse.commit(
+    'Count the stock',
+    Object.fromEntries(
+      Array.from({ length: 3000 }, (_, number) => [
+        `${shelf(number)}/box ${number}.json`,
+        `{ "box": ${number}, "loaves": ${(number * 7) % 40} }\n`,
+      ]),
+    ),
+  )
+  warehouse.git('clone', '--bare', '--no-local', '--template=', '.', remotePath(place, 'warehouse.git'))
+  rmSync(warehouse.path, { recursive: true })
+}
+
+const remotePath = ({ folder }: Place, name: string) => join(folder, 'remotes', name)
+
+function startRepository(place: Place, path: string): Checkout {
+  const checkout = checkoutAt(place, path)
   mkdirSync(checkout.path, { recursive: true })
   checkout.git('init', '--template=')
   return checkout
 }
 
-function publish({ folder }: Place, checkout: Checkout, name: ProjectName): void {
-  const remote = join(folder, 'remotes', `${name}.git`)
+const init = (place: Place, name: ProjectName) => startRepository(place, repositoryPath(place, name))
+
+function publish(place: Place, checkout: Checkout, name: ProjectName): void {
+  const remote = remotePath(place, `${name}.git`)
   checkout.git('init', '--bare', '--template=', remote)
   checkout.git('remote', 'add', 'origin', remote)
   checkout.git('push', '--all', '--set-upstream', 'origin')

@@ -1,3 +1,4 @@
+import { BUTTON_TALK, LONG_TALK } from './roughTalk.ts'
 import { WORKTREE_BRANCH } from './repositories.ts'
 import { type NewThread, scripted, type World } from './world.ts'
 
@@ -7,6 +8,14 @@ const AN_HOUR_MS = 3_600_000
 export async function addRestingThreads(world: World): Promise<void> {
   const add = adderFor(world)
   const { threads, command } = world
+  for (const [name, project, talk] of [
+    ['long', 'web shop', LONG_TALK],
+    ['rough', 'bakery', BUTTON_TALK],
+  ] as const) {
+    for (const [turn, [prompt]] of talk.entries())
+      await (turn ? world.prompt(threads[name], prompt) : add(name, { project, prompt, trusted: true }))
+    await command(threads[name], { kind: 'acknowledge' })
+  }
   await add('archived', { project: 'handbook', prompt: 'Read releases.md' })
   await command(threads.archived, { kind: 'archive' })
   await add('done', { prompt: 'Run git log --oneline', trusted: true })

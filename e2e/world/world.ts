@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ScriptStep } from '../../host/agents/practice/script.ts'
 import { PRACTICE_AGENT_KIND } from '../../host/agents/practiceAgent.ts'
@@ -37,6 +38,8 @@ const THREADS = {
   interrupted: named(5, 'Check the spring tides'),
   done: named(6, 'Look over the last commits'),
   archived: named(7, 'Tidy the release notes'),
+  rough: named(12, 'Why does <Button> want an Array<string>?'),
+  long: named(13, 'Move src/**/*.js to TypeScript, module by module'),
   // Only with the option `live`.
   idle: named(8, 'List the chapters'),
   working: named(9, 'Speed up the checkout'),
@@ -81,6 +84,17 @@ export function worldOn(place: Place, client: TestClient) {
     worktree: checkoutAt(place, worktreePath(place)),
     threads: THREADS,
     addProject,
+    /** A project with three thousand files. Most tests do without, and are quicker for it. */
+    async addWarehouse(): Promise<Checkout> {
+      const checkout = checkoutAt(place, join(place.home, 'code', 'warehouse'))
+      checkoutAt(place, place.home).git(
+        'clone',
+        join(place.folder, 'remotes', 'warehouse.git'),
+        checkout.path,
+      )
+      await addProject(checkout.path)
+      return checkout
+    },
     readThread,
     waitForThread,
 

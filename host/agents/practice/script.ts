@@ -1,6 +1,8 @@
+import { readFileSync } from 'node:fs'
 import {
   RequestError,
   type PromptResponse,
+  type SessionUpdate,
   type StopReason,
   type Usage,
 } from '@agentclientprotocol/sdk/unstable'
@@ -17,6 +19,8 @@ export type ScriptStep =
   | { think: string }
   | { run: string }
   | { ask: string }
+  /** Reports these as they stand, such as what another agent once reported. */
+  | { updates: SessionUpdate[] }
   /** So many chunks as fast as they go. */
   | { flood: number; text?: string }
   /** So many words, each the time at which it was said: `t1700000000000.0`. */
@@ -47,7 +51,13 @@ const SCRIPT = /(?:^|\n)script\s+(\[.*\])\s*$/s
 
 export function readScript(prompt: string): ScriptStep[] | undefined {
   const steps = SCRIPT.exec(prompt.trim())?.[1]
-  return steps === undefined ? undefined : (JSON.parse(steps) as ScriptStep[])
+  return steps === undefined ? preparedScripts()[prompt.trim()] : (JSON.parse(steps) as ScriptStep[])
+}
+
+/** By prompt: for conversations in which users say only what a user would. */
+function preparedScripts(): Record<string, ScriptStep[] | undefined> {
+  const file = process.env.PRACTICE_SCRIPTS
+  return file ? (JSON.parse(readFileSync(file, 'utf8')) as Record<string, ScriptStep[]>) : {}
 }
 
 export async function play(
@@ -78,6 +88,10 @@ async function playStep(
     )
   if ('run' in step) return turn.run(step.run)
   if ('wait' in step) return turn.pause(step.wait)
+  if ('updates' in step) {
+    for (const update of step.updates) await turn.update(update)
+    return
+  }
   if ('delegate' in step)
     return turn.delegate(step.delegate, step.delegate, (helper) => play(helper, step.steps, ''))
   if ('crossagents' in step) {
