@@ -11,11 +11,14 @@ type GitOptions = {
   env?: Record<string, string>
   /** Ends git when nobody waits for the answer any more. Only for reading. */
   signal?: AbortSignal | undefined
+  /** More of it is refused. */
+  maxBytes?: number
 }
 
 export type GitResult = { exitCode: number; output: Buffer; errors: string }
 
 const MAX_OUTPUT_BYTES = 128 * 1024 * 1024
+export const OUTPUT_TOO_LARGE = 'git_output_too_large'
 /** A git that says nothing for so long is stuck. What may take longer tells of its progress. */
 const MAX_SILENCE_MS = 15 * 60_000
 /** What git starts in the background may hold its output open. */
@@ -81,7 +84,7 @@ async function runWhenFree(folder: string, args: readonly string[], options: Git
 }
 
 function runOnce(folder: string, args: readonly string[], options: GitOptions): Promise<GitResult> {
-  const { input, env, signal } = options
+  const { input, env, signal, maxBytes = MAX_OUTPUT_BYTES } = options
   if (args.some((arg) => arg.includes('\0'))) {
     return Promise.reject(new HostError(400, 'invalid_path', 'No file or branch can have this name.'))
   }
@@ -101,7 +104,7 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
     const collect = (chunks: Buffer[]) => (chunk: Buffer) => {
       silence.refresh()
       size += chunk.length
-      if (size <= MAX_OUTPUT_BYTES) chunks.push(chunk)
+      if (size <= maxBytes) chunks.push(chunk)
       else child.kill()
     }
     child.stdout.on('data', collect(output))
@@ -114,8 +117,8 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
     const finish = (exitCode: number | null) => {
       clearTimeout(leftOpen)
       clearTimeout(silence)
-      if (size > MAX_OUTPUT_BYTES) {
-        reject(new HostError(413, 'git_output_too_large', 'Git printed more than can be shown.'))
+      if (size > maxBytes) {
+        reject(new HostError(413, OUTPUT_TOO_LARGE, 'Git printed more than can be shown.'))
         return
       }
       // Each report of progress overwrites the one before.

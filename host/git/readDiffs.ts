@@ -2,7 +2,8 @@ import { lstat, readFile, readlink } from 'node:fs/promises'
 import type { ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import { resolveProjectEntry } from '../files/projectPath.ts'
 import { addedFileDiff } from './addedFileDiff.ts'
-import { git, gitSucceeds, LITERAL, runGit } from './git.ts'
+import { HostError } from '../http/hostError.ts'
+import { git, gitSucceeds, LITERAL, OUTPUT_TOO_LARGE, runGit } from './git.ts'
 import { stagedRenameSource } from './renames.ts'
 
 type Place = { folder: string; location: ProjectLocation; signal?: AbortSignal | undefined }
@@ -108,11 +109,21 @@ const withoutMentions = (patch: string) => patch.replace(/(\n\* Unmerged path .*
 
 type FileContents = { oldContent?: string; newContent?: string }
 
-/** The whole file on both sides of a change; a side where it doesn't exist or is no text is missing. */
-export async function readContents(
-  { folder, location }: Place,
-  { filePath, staged }: File,
-): Promise<FileContents> {
+/** As for new files: larger ones would only stall the viewer. */
+const MAX_CONTENT_BYTES = 5 * 1024 * 1024
+
+/**
+ * The whole file on both sides of a change; a side where it doesn't exist or is no text is missing. Of a file that is too
+ * large both are: one alone would look as if the file were new or gone.
+ */
+export async function readContents(place: Place, file: File): Promise<FileContents> {
+  return readSides(place, file).catch((error: unknown) => {
+    if (error instanceof HostError && error.code === OUTPUT_TOO_LARGE) return {}
+    throw error
+  })
+}
+
+async function readSides({ folder, location }: Place, { filePath, staged }: File): Promise<FileContents> {
   const oldPath = staged ? await stagedRenameSource(folder, filePath) : undefined
   const place = await resolveProjectEntry(location, filePath)
   const [oldContent, newContent] = await Promise.all(
@@ -127,14 +138,19 @@ export async function readContents(
 }
 
 async function readBlob(folder: string, name: string): Promise<string | undefined> {
-  const { exitCode, output } = await runGit(folder, ['cat-file', 'blob', name])
+  const { exitCode, output } = await runGit(folder, ['cat-file', 'blob', name], {
+    maxBytes: MAX_CONTENT_BYTES,
+  })
   return exitCode === 0 ? asText(output) : undefined
 }
 
 async function readWorkingFile(place: string): Promise<string | undefined> {
   const found = await lstat(place).catch(() => undefined)
   if (found?.isSymbolicLink()) return readlink(place)
-  return found?.isFile() ? asText(await readFile(place)) : undefined
+  if (!found?.isFile()) return undefined
+  if (found.size > MAX_CONTENT_BYTES)
+    throw new HostError(413, OUTPUT_TOO_LARGE, 'The file is too large to show.')
+  return asText(await readFile(place))
 }
 
 function asText(bytes: Buffer): string | undefined {

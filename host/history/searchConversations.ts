@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import type { ConversationSearchPage } from '../../renderer/contracts/records/threads/conversationSearch.ts'
 import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
 import type { HostContext } from '../hostContext.ts'
@@ -6,35 +7,38 @@ import { messageText } from './messageText.ts'
 
 const PAGE = 30
 const AROUND = 60
+/** Nobody looks for more, and each place in a text may have to be compared with all of it. */
+const MAX_QUERY_LENGTH = 200
+/** How many items are looked at before others have their turn. */
+const SLICE = 500
 
 /** Finds what users and agents said, newest first. A plain look at every message: there is no index to keep. */
-export function searchConversations(
+export async function searchConversations(
   { store, catalog }: HostContext,
-  query: string,
-  cursor: string | null,
-): ConversationSearchPage {
-  const wanted = query.trim()
+  { query, cursor, signal }: { query: string; cursor: string | null; signal: AbortSignal },
+): Promise<ConversationSearchPage> {
+  const wanted = query.trim().slice(0, MAX_QUERY_LENGTH)
   if (wanted === '') throw new HostError(400, 'invalid_request', 'There is nothing to search for.')
   const before = cursor === null ? Number.MAX_SAFE_INTEGER : Number(cursor)
   if (!Number.isSafeInteger(before))
     throw new HostError(400, 'invalid_cursor', 'Search again from the start.')
 
-  // The database finds candidates; JSON may hold the same words in other places.
-  const pattern = `%${JSON.stringify(wanted)
-    .slice(1, -1)
-    .replace(/[\\%_]/g, '\\$&')}%`
-  const rows = store
-    .prepare(
-      `SELECT key, id, thread_id AS threadId, type, payload, streams FROM items
-       WHERE type IN ('user_message', 'assistant_message') AND key < ?
-         AND (payload LIKE ? ESCAPE '\\' OR streams LIKE ? ESCAPE '\\')
-       ORDER BY key DESC LIMIT ${PAGE + 1}`,
-    )
-    .all<{ key: number; id: string; threadId: string; type: string; payload: string; streams: string }>(
-      before,
-      pattern,
-      pattern,
-    )
+  // The database finds candidates; JSON may hold the same words in other places. `LIKE` takes minutes over a long text
+  // that repeats itself.
+  const candidate = JSON.stringify(wanted).slice(1, -1)
+  const newest = store.prepare('SELECT max(key) AS key FROM items').get<{ key: number | null }>()?.key ?? 0
+  const findInSlice = store.prepare(
+    `SELECT key, id, thread_id AS threadId, type, payload, streams FROM items
+     WHERE key < ?1 AND key >= ?2 AND type IN ('user_message', 'assistant_message')
+       AND (instr(lower(payload), lower(?3)) OR instr(lower(streams), lower(?3)))
+     ORDER BY key DESC LIMIT ?4`,
+  )
+  const rows: FoundRow[] = []
+  for (let end = Math.min(before, newest + 1); end > 0 && rows.length <= PAGE; end -= SLICE) {
+    rows.push(...findInSlice.all<FoundRow>(end, end - SLICE, candidate, PAGE + 1 - rows.length))
+    await setImmediate()
+    if (signal.aborted) break
+  }
   const entries = rows.slice(0, PAGE).flatMap((row) => {
     const thread = catalog.thread(row.threadId)
     const project = thread && catalog.project(thread.projectId)
@@ -55,6 +59,8 @@ export function searchConversations(
   const nextCursor = rows.length > PAGE ? String(rows[PAGE - 1]!.key) : null
   return { entries, nextCursor, indexing: false }
 }
+
+type FoundRow = { key: number; id: string; threadId: string; type: string; payload: string; streams: string }
 
 function textOf({ type, payload, streams }: { type: string; payload: string; streams: string }): string {
   if (type === 'assistant_message') {

@@ -1,6 +1,5 @@
 import type { IncomingMessage } from 'node:http'
 import { HostError } from './hostError.ts'
-import type { Session } from './session.ts'
 
 /** The most that a route takes. */
 export type BodySize = `${number} ${'KB' | 'MB'}`
@@ -10,11 +9,8 @@ export function bytesOf(size: BodySize): number {
   return Number(count) * (unit === 'MB' ? 1024 * 1024 : 1024)
 }
 
-/** Beyond this a client's requests are taken one at a time. */
+/** Beyond this a client's bodies are taken one at a time. */
 const MAX_HELD_BYTES = 32 * 1024 * 1024
-
-/** Counts what the unfinished requests of each client hold in memory. */
-export type HeldBytes = Map<string, number>
 
 /** The pieces of a body as they come, with an error once there are too many. */
 export async function* readLimited(request: IncomingMessage, maxBytes: number): AsyncGenerator<Buffer> {
@@ -34,29 +30,24 @@ export function refuseTooLarge(request: IncomingMessage, maxBytes: number): void
 export async function readText(
   request: IncomingMessage,
   maxBytes: number,
-  { id }: Session,
-  held: HeldBytes,
+  countHeld: (bytes: number) => number,
 ): Promise<string> {
   const chunks: Buffer[] = []
   let size = 0
-  const count = (bytes: number) => {
-    const all = (held.get(id) ?? 0) + bytes
-    if (all > 0) held.set(id, all)
-    else held.delete(id)
-    return all
-  }
   try {
     for await (const chunk of readLimited(request, maxBytes)) {
       size += chunk.length
-      if (count(chunk.length) > Math.max(MAX_HELD_BYTES, size)) {
-        throw new HostError(429, 'too_many_requests', 'This client sends too much at once. Try again.')
-      }
+      if (countHeld(chunk.length) > Math.max(MAX_HELD_BYTES, size)) throw tooMuch()
       chunks.push(chunk)
     }
     return Buffer.concat(chunks).toString('utf8')
   } finally {
-    count(-size)
+    countHeld(-size)
   }
 }
+
+export const tooMuch = () =>
+  new HostError(429, TOO_MUCH, 'This client asks for too much at once. Try again in a moment.')
+export const TOO_MUCH = 'too_many_requests'
 
 export const tooLarge = () => new HostError(413, 'body_too_large', 'The request is too large.')

@@ -6,7 +6,7 @@ import type { HostLog } from '../hostContext.ts'
 import type { PassThrough } from '../hostModule.ts'
 import type { CommandReceipts } from './commandReceipts.ts'
 import { HostError } from './hostError.ts'
-import { bytesOf, type HeldBytes, readLimited, readText, refuseTooLarge } from './readBody.ts'
+import { bytesOf, readLimited, readText, refuseTooLarge, TOO_MUCH, tooMuch } from './readBody.ts'
 import { parseJsonBody } from './readJsonBody.ts'
 import { admitOtherOrigins, answerPreflight, isFromOtherOrigin } from './otherOrigins.ts'
 import { refuseForeignHost, type HostNames } from './requestGuards.ts'
@@ -16,6 +16,7 @@ import { isReservedPath, type RouteTable } from './routeTable.ts'
 import type { PageServer } from './servePage.ts'
 import { requireScope, type Session } from './session.ts'
 import type { Sessions } from './sessions.ts'
+import { createTally, type Tally } from './tally.ts'
 
 type Options = {
   routes: RouteTable
@@ -30,7 +31,7 @@ type Options = {
 /** Takes every request: refuses foreign ones, finds the row that answers, and tells errors the one way. */
 export function createRequestHandler(options: Options): RequestListener {
   const { routes, servePage, names, log } = options
-  const held: HeldBytes = new Map()
+  const load = { requests: createTally(), bytes: createTally() }
   return (request, response) => {
     const answer = async () => {
       refuseForeignHost(request, names)
@@ -41,7 +42,7 @@ export function createRequestHandler(options: Options): RequestListener {
       const passThrough = options.passThroughs.find((each) => each.claims(url.pathname))
       if (passThrough) return passThrough.answer(request, response)
       const { route, params } = routes.match(request.method ?? 'GET', url.pathname)
-      await answerRoute(options, { route, params, url, request, response, held })
+      await answerRoute(options, { route, params, url, request, response, load })
     }
     answer().catch((error: unknown) => {
       if (!(error instanceof HostError) && !response.destroyed) {
@@ -62,16 +63,25 @@ type RoutedRequest = {
   url: URL
   request: IncomingMessage
   response: ServerResponse
-  held: HeldBytes
+  load: { requests: Tally; bytes: Tally }
 }
 
+/** A window asks for six things at once, and a client may have some windows. */
+const MAX_REQUESTS_AT_ONCE = 64
+
 async function answerRoute({ sessions, receipts }: Options, routed: RoutedRequest): Promise<void> {
-  const { route, params, url, request, response, held } = routed
+  const { route, params, url, request, response, load } = routed
   const session = authorize(route, url, request, sessions)
+  if (session !== NOBODY) {
+    // An answer that nobody fetches is held in memory, too.
+    response.once('close', () => load.requests.add(session.id, -1))
+    if (load.requests.add(session.id, 1) > MAX_REQUESTS_AT_ONCE) throw tooMuch()
+  }
   const { size = '0 KB' } = route
   const maxBytes = typeof size === 'function' ? size(session) : bytesOf(size)
   refuseTooLarge(request, maxBytes)
-  const text = route.body ? await readText(request, maxBytes, session, held) : ''
+  const countHeld = (bytes: number) => load.bytes.add(session.id, bytes)
+  const text = route.body ? await readText(request, maxBytes, countHeld) : ''
   const body = route.body && parseJsonBody(text, route.body)
   const gone = new AbortController()
   response.once('close', () => gone.abort())
@@ -148,6 +158,8 @@ export function sendError(response: ServerResponse, error: unknown): void {
   response.writeHead(status, {
     'content-type': 'application/json; charset=utf-8',
     'cache-control': 'no-store',
+    // Nothing was done, so clients may send it again.
+    ...(code === TOO_MUCH && { [HEADERS.notAdmitted]: '1', 'retry-after': '1' }),
   })
   response.end(JSON.stringify({ error: { code, message } }))
 }
