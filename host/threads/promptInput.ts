@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync, type Stats, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, extname, isAbsolute, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -115,22 +115,31 @@ function typedFileLinks(segments: readonly PromptSegment[], cwd: string): Conten
       ? [...segment.content.matchAll(/(?<!\S)@([^\s@]+)/g)].map(([, word = '']) => word)
       : [],
   )
-  return [...new Set(words)].slice(0, MAX_TYPED_PATHS).flatMap((word) => {
+  const paths = [...new Set(words)].slice(0, MAX_TYPED_PATHS).flatMap((word) => {
     const bare = word.replace(/[.,;:!?)\]"'`]+$/, '')
-    if (!/[^./\\~]/.test(bare)) return []
-    const path = [bare, bare.replace(/(?::\d+)+$/, '')]
-      .map((name) =>
-        name.startsWith('~/') ? join(homedir(), name.slice(2)) : isAbsolute(name) ? name : join(cwd, name),
-      )
-      .find(isMeant)
-    return path ? [fileLink(path)] : []
+    const isName = /[^./\\~]/.test(bare)
+    const found = [bare, bare.replace(/(?::\d+)+$/, '')].map((name) => placeOf(name, cwd)).find(isMeant)
+    return isName && found ? [found] : []
   })
+  return [...new Set(paths)].map(fileLink)
 }
+
+const placeOf = (name: string, cwd: string) =>
+  name.startsWith('~/') ? join(homedir(), name.slice(2)) : isAbsolute(name) ? name : join(cwd, name)
 
 /** A folder only counts when it is written as one: "@test" above a method is no mention of the folder "test". */
 function isMeant(path: string): boolean {
-  const found = statSync(path, { throwIfNoEntry: false })
+  const found = lookAt(path)
   return found !== undefined && (found.isFile() || (found.isDirectory() && /[/\\]$/.test(path)))
+}
+
+/** What can't be a path, as it is too long or holds a NUL, is none. */
+function lookAt(path: string): Stats | undefined {
+  try {
+    return statSync(path)
+  } catch {
+    return undefined
+  }
 }
 
 const fileLink = (path: string): ContentBlock => ({
@@ -145,7 +154,7 @@ function toBlocks(segment: PromptSegment, cwd: string, { image }: PromptCapabili
       return segment.content ? [text(segment.content)] : []
     case 'file':
     case 'attachment': {
-      const path = isAbsolute(segment.path) ? segment.path : join(cwd, segment.path)
+      const path = placeOf(segment.path, cwd)
       const mimeType = ('mimeType' in segment && segment.mimeType) || IMAGE_TYPES[extname(path).toLowerCase()]
       const isPicture = mimeType !== undefined && MODEL_IMAGE_TYPES.has(mimeType)
       if (segment.kind === 'attachment' && image && isPicture && canEmbed(path)) {
@@ -182,7 +191,7 @@ function toBlocks(segment: PromptSegment, cwd: string, { image }: PromptCapabili
  * agent to miss: its message still counts.
  */
 function canEmbed(path: string): boolean {
-  const found = statSync(path, { throwIfNoEntry: false })
+  const found = lookAt(path)
   return found !== undefined && found.isFile() && found.size <= MAX_IMAGE_BYTES
 }
 

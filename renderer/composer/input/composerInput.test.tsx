@@ -124,11 +124,11 @@ it('makes a chip of a mention, which keys pass and delete as one character', asy
   await keyboard('{ArrowUp}{Enter}')
   expect(onSubmit).not.toHaveBeenCalled()
   await keyboard('{ArrowLeft}{ArrowLeft}x{ArrowRight}y')
-  expect(content()).toEqual([text('see x'), file('b.ts'), text('y\u00A0')])
+  expect(content()).toEqual([text('see x'), file('b.ts'), text('y ')])
   await keyboard('{Backspace}{Backspace}')
-  expect(content()).toEqual([text('see x\u00A0')])
+  expect(content()).toEqual([text('see x ')])
   await keyboard(`${UNDO}z`)
-  expect(content()).toEqual([text('see x'), file('b.ts'), text('z\u00A0')])
+  expect(content()).toEqual([text('see x'), file('b.ts'), text('z ')])
 })
 
 it('never shows a slow answer to an older query, and offers nothing inside a word', async () => {
@@ -154,7 +154,7 @@ it('waits for the files of what was typed before it takes the first', async () =
   await keyboard('see @')
   await expect.element(page.getByRole('option', { name: 'first.md' })).toBeVisible()
   await keyboard('notes{Enter}')
-  await expect.poll(content).toEqual([text('see '), file('notes.md'), text('\u00A0')])
+  await expect.poll(content).toEqual([text('see '), file('notes.md'), text(' ')])
   expect(onSubmit).not.toHaveBeenCalled()
 })
 
@@ -247,11 +247,11 @@ it('pastes plain text with its references, as one step, and hands images to the 
   const { content, paste } = await open({ onPasteImage })
   await keyboard('()' + '{ArrowLeft}')
   paste((data) => {
-    data.setData('text/plain', 'one\r\n@src/a.ts')
+    data.setData('text/plain', 'one\r\n$audit')
     data.setData('text/html', '<span data-selection-text="hidden">one</span>')
   })
   await keyboard('x')
-  expect(content()).toEqual([text('(one\n'), file('src/a.ts'), text(' x)')])
+  expect(content()).toEqual([text('(one\n'), skill, text(' x)')])
   await keyboard(UNDO + UNDO)
   paste((data) => data.items.add(new File(['x'], 'a.png', { type: 'image/png' })))
   expect([content(), onPasteImage.mock.calls.length]).toEqual([[text('()')], 1])
@@ -323,7 +323,7 @@ it('moves what it refers to by cut and paste', async () => {
   })
   const before = [
     text('see '),
-    file('src/a.ts'),
+    file('docs/My notes (1).md'),
     text(' and '),
     { kind: 'thread', threadId: 't', title: 'My cart' },
   ]
@@ -331,5 +331,5 @@ it('moves what it refers to by cut and paste', async () => {
   await keyboard('{Control>}ax{/Control}')
   expect(content()).toEqual([])
   await keyboard('{Control>}v{/Control}')
-  expect(content()).toEqual([...before, text(' ')])
+  expect(content()).toEqual(before)
 })

@@ -1,6 +1,6 @@
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import { pathBaseName } from '../../runtime/values/fileTypes.ts'
-import { isMentionPath, skillSegmentFromFields } from '../../runtime/values/segments.ts'
+import { skillSegmentFromFields } from '../../runtime/values/segments.ts'
 import {
   createDiffCommentChip,
   createFileMentionChip,
@@ -21,7 +21,7 @@ export function parseComposerDom(root: Node): PromptSegment[] {
   const segments: PromptSegment[] = []
   let text = ''
   const flush = () => {
-    segments.push(...splitAtMentions(text))
+    if (text !== '') segments.push({ kind: 'text', content: text })
     text = ''
   }
   const visit = (node: Node) => {
@@ -102,23 +102,6 @@ function diffCommentSegment(path: string, data: DOMStringMap): PromptSegment | u
   if (!line || !body || (side !== 'old' && side !== 'new') || (staged !== 'true' && staged !== 'false'))
     return undefined
   return { kind: 'diff_comment', path, lineNumber: Number(line), side, staged: staged === 'true', body }
-}
-
-/** A typed "@path" counts like a chosen one. */
-function splitAtMentions(text: string): PromptSegment[] {
-  const segments: PromptSegment[] = []
-  let from = 0
-  const addTextUpTo = (end: number) =>
-    end > from && segments.push({ kind: 'text', content: text.slice(from, end) })
-  for (const { 0: mention, index } of text.matchAll(/(?<!\S)@[^\s@]+(?!\S)/g)) {
-    const path = mention.slice(1)
-    if (!isMentionPath(path)) continue
-    addTextUpTo(index)
-    segments.push({ kind: 'file', path })
-    from = index + mention.length
-  }
-  addTextUpTo(text.length)
-  return segments
 }
 
 function segmentMarkup(segment: PromptSegment): Node | string {

@@ -1,9 +1,9 @@
-import { segmentPromptText } from '../../runtime/values/segments.ts'
 import { editorRange, selectRange } from './caret.ts'
 import { CHIP_SELECTOR, isChip } from './chips.ts'
 import { type ComposerEditor, replaceRange } from './createComposerEditor.ts'
 import { historyDirectionOf } from './createComposerUndoHistory.ts'
-import { normalizeComposerDom, parseComposerDom } from './dom.ts'
+import { normalizeComposerDom } from './dom.ts'
+import { copyFromEditor } from './pasteIntoEditor.ts'
 
 export type EditorIntake = {
   /** Text from outside, to take the place of the selection. */
@@ -76,8 +76,7 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
     const range = editorRange(root)
     if (!range || range.collapsed || !event.clipboardData) return undefined
     event.preventDefault()
-    const text = parseComposerDom(range.cloneContents()).map(segmentPromptText).join('')
-    event.clipboardData.setData('text/plain', text.replaceAll('\u00A0', ' '))
+    event.clipboardData.setData('text/plain', copyFromEditor(range))
     return range
   }
   on('copy', copy)

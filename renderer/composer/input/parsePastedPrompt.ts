@@ -1,5 +1,5 @@
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
-import { isMentionPath, skillSegmentFromFields, threadMentionLabel } from '../../runtime/values/segments.ts'
+import { skillSegmentFromFields, threadMentionLabel } from '../../runtime/values/segments.ts'
 import type {
   McpMention,
   MentionCandidates,
@@ -20,13 +20,15 @@ export type PastePiece =
   | { kind: 'plugin'; plugin: PluginMention }
   | { kind: 'mcp'; server: McpMention }
   | { kind: 'thread'; thread: ThreadMention }
-  | { kind: 'file'; path: string; isFolder: boolean }
 
 /** Without a piece, the label is known and stays text. */
 type Label = { label: string; piece?: PastePiece }
 type Found = { end: number; piece?: PastePiece }
 
-/** Finds in pasted text what the user could have chosen from the lists. Code is left alone. */
+/**
+ * Finds in pasted text what the user could have chosen from the lists. Code is left alone, and so is a name in other
+ * letters: the agent would read what nobody wrote. Paths stay text, as only their host knows which are there.
+ */
 export function parsePastedPrompt(
   text: string,
   context: PasteContext,
@@ -50,7 +52,7 @@ export function parsePastedPrompt(
     }
     if (index === 0 ? !context.startsAtTokenBoundary : /\S/.test(text.charAt(index - 1))) return undefined
     if (character === '$') return findLabel(text, index + 1, skillLabels)
-    return findLabel(text, index + 1, mentionLabels) ?? findPath(text, index + 1)
+    return findLabel(text, index + 1, mentionLabels)
   }
 
   const pieces: PastePiece[] = []
@@ -83,10 +85,8 @@ export function buildMentionLabelIndex(candidates: MentionCandidates): Label[] {
   return longestFirst([
     ...pluginMentions
       .filter(({ command }) => skillSegmentFromFields(command))
-      .flatMap((plugin) => under([plugin.name, ...(plugin.searchAliases ?? [])], { kind: 'plugin', plugin })),
-    ...mcpMentions.flatMap((server) =>
-      under([server.name, ...(server.searchAliases ?? [])], { kind: 'mcp', server }),
-    ),
+      .flatMap((plugin) => under([plugin.name], { kind: 'plugin', plugin })),
+    ...mcpMentions.flatMap((server) => under([server.name], { kind: 'mcp', server })),
     ...under(crewMentions.map(({ label }) => label)),
     ...threadMentions.flatMap((thread) =>
       under([threadMentionLabel(thread), thread.threadId], { kind: 'thread', thread }),
@@ -97,7 +97,7 @@ export function buildMentionLabelIndex(candidates: MentionCandidates): Label[] {
 /** Labels of one length keep their order. */
 function longestFirst(labels: readonly Label[]): Label[] {
   return labels
-    .map(({ label, piece }) => ({ label: label.trim().toLowerCase(), piece }))
+    .map(({ label, piece }) => ({ label: label.trim(), piece }))
     .filter(({ label }) => label !== '')
     .toSorted((a, b) => b.label.length - a.label.length)
 }
@@ -108,19 +108,9 @@ const TOKEN_END = /[.,;:!?)\]"']*(?:\s|$)/y
 function findLabel(text: string, index: number, labels: readonly Label[]): Found | undefined {
   const match = labels.find(({ label }) => {
     TOKEN_END.lastIndex = index + label.length
-    return text.slice(index, index + label.length).toLowerCase() === label && TOKEN_END.test(text)
+    return text.startsWith(label, index) && TOKEN_END.test(text)
   })
   return match && { end: index + match.label.length, piece: match.piece }
-}
-
-function findPath(text: string, index: number): Found | undefined {
-  const word = /[^\s@]+(?!\S)/y
-  word.lastIndex = index
-  const path = word.exec(text)?.[0].replace(/(?<=\w|\/)[.,;:!?)\]"']+$/, '') ?? ''
-  const isFolder = /[/\\]$/.test(path)
-  return isFolder || isMentionPath(path)
-    ? { end: index + path.length, piece: { kind: 'file', path, isFolder } }
-    : undefined
 }
 
 export function parseLeadingSlashCommand(

@@ -1,10 +1,25 @@
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import { segmentPromptText } from '../../runtime/values/segments.ts'
 import { CHIP_CHARACTER, editorRange, textAround } from './caret.ts'
-import { createFileMentionChip, createMcpChip, createSlashChip, createThreadMentionChip } from './chips.ts'
+import { createMcpChip, createSlashChip, createThreadMentionChip } from './chips.ts'
 import { type ComposerEditor, replaceRange } from './createComposerEditor.ts'
-import { mentionDisplayName } from './dom.ts'
+import { parseComposerDom, restoreComposerDom } from './dom.ts'
 import type { MentionCandidates } from './mentions/buildMentionResults.ts'
 import { parsePastedPrompt, type PasteContext, type PastePiece } from './parsePastedPrompt.ts'
+
+/**
+ * What was copied last, with the chips that its text alone can't bring back: a name may hold blanks. Kept here and not
+ * on the clipboard, where a page could put a chip with a text that nobody sees.
+ */
+let copied: { text: string; segments: PromptSegment[] } | undefined
+
+export function copyFromEditor(range: Range): string {
+  const segments = parseComposerDom(range.cloneContents())
+  const text = segments.map(segmentPromptText).join('')
+  copied = { text, segments }
+  return text
+}
 
 /** Puts plain text in the place of the selection. Returns the MCP servers that it needs switched on. */
 export function pasteIntoEditor(
@@ -15,14 +30,15 @@ export function pasteIntoEditor(
 ): string[] {
   const range = editorRange(editor.root)
   if (!text || !range) return []
-  const context = pasteContextAt(editor.root, range)
-  const { pieces, enableMcpServerIds } = parsePastedPrompt(
-    text.replace(/\r\n?/g, '\n'),
-    context,
-    commands,
-    candidates,
-  )
+  const lines = text.replace(/\r\n?/g, '\n')
   const fragment = new DocumentFragment()
+  if (copied?.text === lines && copied.segments.some(({ kind }) => kind !== 'text')) {
+    restoreComposerDom(fragment, copied.segments)
+    editor.edit(() => replaceRange(range, fragment))
+    return []
+  }
+  const context = pasteContextAt(editor.root, range)
+  const { pieces, enableMcpServerIds } = parsePastedPrompt(lines, context, commands, candidates)
   appendPastePieces(fragment, pieces)
   editor.edit(() => replaceRange(range, fragment))
   return enableMcpServerIds
@@ -57,7 +73,5 @@ function pieceMarkup(piece: PastePiece): Node | string {
       return createMcpChip(piece.server)
     case 'thread':
       return createThreadMentionChip(piece.thread)
-    case 'file':
-      return createFileMentionChip(piece.path, mentionDisplayName(piece.path), piece.isFolder)
   }
 }

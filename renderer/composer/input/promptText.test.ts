@@ -42,18 +42,16 @@ describe('pasted text', () => {
       candidates,
     )
   const show = (piece: PastePiece) =>
-    piece.kind === 'text'
-      ? piece.content
-      : `[${piece.kind === 'file' ? piece.path : piece.kind === 'mcp' ? piece.server.id : piece.kind}]`
+    piece.kind === 'text' ? piece.content : `[${piece.kind === 'mcp' ? piece.server.id : piece.kind}]`
 
   it.each<[string, string, Partial<PasteContext>?]>([
-    ['use @Git hub, @git.', 'use [hub], [git].'],
-    ['@git.txt and @src/ and @alice', '[git.txt] and [src/] and @alice'],
-    ['see @docs/a.md, then @fix login', 'see [docs/a.md], then [thread] '],
+    ['use @git hub, @git.', 'use [hub], [git].'],
+    ['@git.txt, @git/hub, @pytest.fixture and @alice', '@git.txt, @git/hub, @pytest.fixture and @alice'],
+    ['see @fix login, then @Fix login', 'see @fix login, then [thread] '],
     ['@git', '[git]', { followedByWhitespace: true }],
     ['@git x@git', '@git x@git', { startsAtTokenBoundary: false }],
     ['@Mr.Review please', '@Mr.Review please'],
-    ['/review with $audit $auditor', '[slash_command] with [slash_command] $auditor'],
+    ['/review with $audit $AUDIT $auditor', '[slash_command] with [slash_command] $AUDIT $auditor'],
     ['/skill:audit it', '[slash_command] it'],
     ['/review it', '/review it', { atEditorStart: false }],
     ['~~~~\n@git\n~~~\n@git\n~~~~~ \n@git ', '~~~~\n@git\n~~~\n@git\n~~~~~ \n[git] '],

@@ -129,8 +129,3 @@ export function segmentsToPromptText(segments: readonly PromptSegment[]): string
     .join('')
     .trim()
 }
-
-/** Whether the word after an "@" names a file rather than a person. */
-export function isMentionPath(word: string): boolean {
-  return /^(?:[./]|~\/|[a-z]:[/\\])|\.[^/\\]*$/i.test(word)
-}

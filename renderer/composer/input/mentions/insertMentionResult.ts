@@ -13,21 +13,19 @@ export function insertMentionResult(editor: ComposerEditor, result: MentionResul
   return result.type === 'mcp' && !result.enabled ? [result.path] : []
 }
 
-const NO_BREAK_SPACE = '\u00A0'
-
 function resultMarkup(result: MentionResult): (Node | string)[] {
   const { path, name } = result
   switch (result.type) {
     case 'crew':
       return [`@${name} `]
     case 'thread':
-      return [createThreadMentionChip({ threadId: path, title: name }), NO_BREAK_SPACE]
+      return [createThreadMentionChip({ threadId: path, title: name }), ' ']
     case 'plugin':
-      return [createSlashChip({ pluginId: path, pluginName: name, ...result.command }), NO_BREAK_SPACE]
+      return [createSlashChip({ pluginId: path, pluginName: name, ...result.command }), ' ']
     case 'mcp':
-      return result.enabled ? [createMcpChip({ id: path, name }), NO_BREAK_SPACE] : []
+      return result.enabled ? [createMcpChip({ id: path, name }), ' '] : []
     case 'file':
     case 'directory':
-      return [createFileMentionChip(path, name, result.type === 'directory'), NO_BREAK_SPACE]
+      return [createFileMentionChip(path, name, result.type === 'directory'), ' ']
   }
 }

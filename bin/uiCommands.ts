@@ -1,0 +1,26 @@
+import type { PromptInput } from '../host/threads/promptInput.ts'
+import { realTexts } from './realTexts.ts'
+
+/** What tests in a browser have Node do for them. */
+export const uiCommands = {
+  realTexts(_context: unknown, count: number) {
+    const seed = Number(process.env.QUORVANE_SEED ?? Date.now() % 100_000)
+    return { seed, texts: realTexts(seed, count) }
+  },
+  /** Each message as its agent gets it, in pieces. */
+  async promptTexts(_context: unknown, inputs: string) {
+    const { toPromptBlocks } = await import('../host/threads/promptInput.ts')
+    return (JSON.parse(inputs) as PromptInput[]).map((input) =>
+      toPromptBlocks(input, import.meta.dirname).map((block) =>
+        block.type === 'text' ? block.text : JSON.stringify(block),
+      ),
+    )
+  },
+}
+
+declare module 'vitest/browser' {
+  interface BrowserCommands {
+    realTexts: (count: number) => Promise<{ seed: number; texts: string[] }>
+    promptTexts: (inputs: string) => Promise<string[][]>
+  }
+}

@@ -1,0 +1,42 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { expect, it } from 'vitest'
+import { testFolder } from '../git/testRepository.ts'
+import { config } from '../testing/driveThread.ts'
+import { toPromptBlocks } from './promptInput.ts'
+
+it('gives text to the letter, and links the files that it names', () => {
+  const cwd = testFolder().path
+  mkdirSync(join(cwd, 'docs'))
+  writeFileSync(join(cwd, 'docs/a.md'), '')
+  const content =
+    'See @docs/a.md:3, @docs/a.md. @docs is no folder here, nor:\n  @pytest.fixture\n  @types/node @\0 '
+  const long = `@${'x'.repeat(5000)} `
+  const written = [
+    { kind: 'text' as const, content: long + content },
+    { kind: 'mcp' as const, id: 'm', name: 'github' },
+  ]
+  const link = { type: 'resource_link', name: 'a.md', uri: pathToFileURL(join(cwd, 'docs/a.md')).href }
+  expect(toPromptBlocks({ prompt: '', config, segments: written }, cwd)).toEqual([
+    { type: 'text', text: `${long}${content}@github` },
+    link,
+  ])
+})
+
+it('keeps a command before its attachments, and gives a model only pictures that it can read', () => {
+  const cwd = testFolder().path
+  const attach = (path: string) => {
+    writeFileSync(join(cwd, path), 'x')
+    return { kind: 'attachment' as const, path }
+  }
+  const segments = [attach('a.png'), attach('a.svg'), { ...attach('a.tiff'), mimeType: 'image/tiff' }]
+  const typesOf = (content: string) =>
+    toPromptBlocks({ prompt: '', config, segments: [...segments, { kind: 'text', content }] }, cwd, {
+      image: true,
+    })
+      .map(({ type }) => type)
+      .join(' ')
+  expect(typesOf('/review it')).toBe('text image resource_link resource_link')
+  expect(typesOf('Look')).toBe('image resource_link resource_link text')
+})
