@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { testProject } from '../../state/app/testStore.ts'
 import { testStatus } from '../testStatus.ts'
 import { startGitRefresh } from './startGitRefresh.ts'
@@ -49,6 +50,15 @@ it.each([
   tell({ projectId: 'shop', ...event })
   const calls = await callsWithin(3000)
   expect(new Set(calls.map(([, payload]) => payload.projectLocation?.path))).toEqual(new Set(folders))
+})
+
+it('has open files read anew where their folder changed', () => {
+  const refreshOpenBuffers = vi.fn(async () => undefined)
+  const { location } = testProject('shop')
+  const rootContext = { projectId: 'shop', projectLocation: location, projectName: 'shop', rootLabel: 'shop' }
+  useFileEditorStore.setState({ rootContext, refreshOpenBuffers })
+  for (const projectId of ['site', 'shop']) tell({ type: 'project-tree-changed', projectId })
+  expect(refreshOpenBuffers).toHaveBeenCalledOnce()
 })
 
 it('follows nothing any more once it has ended', async () => {

@@ -49,6 +49,8 @@ class FakeSocket {
 }
 
 let sockets: FakeSocket[]
+const recoverWatchedThreads = vi.hoisted(() => vi.fn())
+vi.mock('../history/recoverWatchedThreads.ts', () => ({ recoverWatchedThreads }))
 const websocketTicket = vi.fn()
 const scheduleServerRefresh = vi.hoisted(() => vi.fn())
 vi.mock('./refresh.ts', () => ({
@@ -198,6 +200,7 @@ it('goes on after the last event that came in order', async () => {
   lastSocket().tell({ type: 'ready', seq: 9, epoch: 'one' }, event(10))
   expect(connectionSequence('desk')).toBe(10)
   expect(scheduleServerRefresh).toHaveBeenCalled()
+  expect(recoverWatchedThreads).toHaveBeenLastCalledWith('desk', { isFull: true })
 })
 
 it('notices a host that restarted after events were lost, though its rows were read before', async () => {

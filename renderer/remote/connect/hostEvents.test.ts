@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import { toast } from '../../frame/toast/toast.ts'
 import { filesChanged } from '../../git/refresh/filesChanged.ts'
 import { testStatus } from '../../git/testStatus.ts'
 import { remoteProjectId, remoteThreadId } from '../../runtime/values/remoteIds.ts'
@@ -9,13 +10,17 @@ import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { ports } from '../../threads/ports.ts'
 import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
 import { remoteServers } from '../servers/state.ts'
+import { applyBoundedSnapshot } from './applySnapshot.ts'
 import { takeHostEvent } from './hostEvents.ts'
+import { forgetHostGitState } from './hostGitState.ts'
+import { scheduleServerRefresh } from './refresh.ts'
 
 vi.mock('../../git/refresh/filesChanged.ts', () => ({ filesChanged: vi.fn() }))
 vi.mock('../../sidebar/pullRequests/schedulePostActionPrRefresh.ts', () => ({
   schedulePostActionPrRefresh: vi.fn(),
 }))
 vi.mock('./refresh.ts', () => ({ scheduleServerRefresh: vi.fn(), scheduleOwedRefresh: vi.fn() }))
+const warn = vi.spyOn(toast, 'warning').mockReturnValue('')
 const notify = vi.fn()
 
 /** Two hosts that count alike: their projects and threads have the same ids. */
@@ -46,6 +51,7 @@ beforeEach(() => {
   vi.spyOn(ports, 'showRemoteUserNotification').mockImplementation(notify)
   useAppStore.setState({ projects: [], threads: [] })
   useGitStatusStore.setState({ statuses: {}, worktreeStatuses: {} })
+  forgetHostGitState('desk')
   for (const host of ['desk', 'laptop']) {
     remoteServers.setState(({ runtime }) => ({
       runtime: { ...runtime, [host]: { status: 'online', projects: [shop], threads: [thread] } },
@@ -81,9 +87,34 @@ it.each([
     notify,
     [{ ...notice, threadId: remoteThreadId('desk', 't1'), projectId: ofDesk }],
   ],
+  [
+    'new threads',
+    { type: 'remote-threads-changed' },
+    scheduleServerRefresh,
+    ['desk', { includeAgentStatuses: false }],
+  ],
+  [
+    'an agent that was found',
+    { type: 'agent-detected' },
+    scheduleServerRefresh,
+    ['desk', { includeAgentStatuses: true }],
+  ],
+  [
+    'a cleanup script that failed',
+    { type: 'worktree-cleanup-failed', projectName: 'Shop' },
+    warn,
+    [expect.stringContaining('Shop')],
+  ],
 ])('tells of %s under the ids that this window has for them', (_what, event, told, payload) => {
   tell(event)
   expect(vi.mocked(told as typeof notify).mock.calls).toEqual([payload])
+})
+
+it('says nothing of threads in projects that are hidden here', () => {
+  remoteServers.setState({ excludedProjectIds: { desk: ['shop'] } })
+  tell({ type: 'remote-user-notification', ...notice })
+  remoteServers.setState({ excludedProjectIds: {} })
+  expect(notify).not.toHaveBeenCalled()
 })
 
 it.each([
@@ -94,9 +125,15 @@ it.each([
   expect(statuses()).toEqual({ shown: [status, 'idle'], rows: [status, 'idle'] })
 })
 
-it("keeps a host's git state with its own project", () => {
+it.each([
+  ['a patch', (git: object) => tell({ type: 'remote-git-state', patch: git })],
+  [
+    'its first page',
+    (gitState: object) =>
+      applyBoundedSnapshot('desk', { snapshotSeq: 1, workspaces: [], gitState } as never, 0),
+  ],
+])("keeps a host's git state with its own project, from %s", (_source, take) => {
   const status = testStatus({ branch: 'fix' })
-  const projects = { shop: { ref: { projectId: 'shop' }, status } }
-  tell({ type: 'remote-git-state', patch: { revision: 1, projects } })
+  take({ revision: 1, projects: { shop: { ref: { projectId: 'shop' }, status } } })
   expect(useGitStatusStore.getState().statuses).toEqual({ [ofDesk]: status })
 })
