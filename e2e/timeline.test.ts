@@ -165,6 +165,7 @@ journey(
     const exists = (name: string) => existsSync(join(world.projects.handbook.path, name))
     await expect.poll(() => exists('late.txt')).toBe(true)
     await world.waitForThread(thread, ({ status }) => status === 'finished' || status === 'idle')
+    world.projects.handbook.write({ 'mine.txt': 'written by hand' })
 
     const dialog = page.getByRole('dialog')
     const prompts = page.locator('[data-user-message]')
@@ -174,13 +175,17 @@ journey(
       await expect
         .poll(() => dialog.getByText("Files can't be restored").count())
         .toBe(canRestoreFiles ? 0 : 1)
+      if (canRestoreFiles)
+        await expect.poll(() => dialog.getByRole('listitem').allTextContents()).toEqual(['late.txt'])
       await press(dialog.getByRole('button', { name: 'Revert', exact: true }))
       await dialog.waitFor({ state: 'detached' })
       await expect.poll(() => prompts.filter({ hasText: text }).count()).toBe(0)
       await expect.poll(() => page.getByRole('textbox', { name: 'Message' }).textContent()).toContain(text)
     }
     await revert('touch late.txt', true)
-    expect([exists('early.txt'), exists('late.txt')]).toEqual([true, false])
+    expect(['early.txt', 'mine.txt', 'late.txt'].map(exists)).toEqual([true, true, false])
+    await press(page.getByRole('button', { name: 'Undo', exact: true }))
+    await expect.poll(() => exists('late.txt')).toBe(true)
     // Nobody recorded the files before this one.
     await revert('touch early.txt', false)
     expect(exists('early.txt')).toBe(true)

@@ -1,10 +1,11 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
+import { openStore } from '../store/openStore.ts'
 import { FileCheckpoints } from './fileCheckpoints.ts'
 import { hostForFolders, testFolder, testRepository } from './testRepository.ts'
 
-const { call, host } = hostForFolders()
+const { call } = hostForFolders()
 
 it('gives files back as they were at a message, and touches nothing else', async () => {
   const folder = testRepository({
@@ -71,9 +72,8 @@ it('keeps the first state of a message, and takes that of the next for a turn th
 
 it('takes back only what the turns have changed, and brings it back at a press', async () => {
   const folder = testRepository({ code: 'one\n', 'my notes': 'one\n', gone: 'one\n' })
-  const location = folder.location
   const threadId = 't4'
-  const checkpoints = new FileCheckpoints(host().store)
+  const checkpoints = new FileCheckpoints(openStore(':memory:'))
   const turn = async (message: string, files: Record<string, string>) => {
     await checkpoints.create(folder.path, threadId, message)
     folder.write(files)
@@ -85,9 +85,8 @@ it('takes back only what the turns have changed, and brings it back at a press',
   rmSync(join(folder.path, 'gone'))
   folder.write({ 'mine/last': 'mine\n' })
 
-  const at = { threadId, projectLocation: location, checkpointItemId: 'm1' }
   const files = ['code', 'made/also', 'made/by agent']
-  expect(await call('listFilesToRevert', at)).toEqual({ files })
+  expect(await checkpoints.filesToRevert(folder.path, threadId, 'm1')).toEqual(files)
   const reverted = await checkpoints.revert(folder.path, threadId, 'm1')
   expect(reverted?.files).toEqual(files)
   expect(folder.git('status', '--porcelain', '--untracked-files=all')).toBe(
@@ -96,8 +95,8 @@ it('takes back only what the turns have changed, and brings it back at a press',
 
   // What somebody has changed since then is theirs.
   folder.write({ code: 'mine by now\n' })
-  const copy = { ...at, checkpointItemId: reverted!.copyItemId }
-  await expect(call('restoreFileCheckpoint', copy)).rejects.toThrow('left as they are:\ncode')
+  const broughtBack = checkpoints.restore(folder.path, threadId, reverted!.copyItemId)
+  await expect(broughtBack).rejects.toThrow('left as they are:\ncode')
   expect([...files, 'mine/last'].map((path) => folder.read(path))).toEqual([
     'mine by now\n',
     'z',

@@ -290,8 +290,11 @@ describe('a session', () => {
     await expect
       .poll(async () => (await thread.lines()).at(-1))
       .toBe('agent: Done. The git panel shows the change.')
+    await thread.until('finished')
+    await writeFile(join(folder, 'mine.md'), 'written after the turn')
     const answer = await thread.post('checkpoint-revert', { checkpointItemId: 'user-2', operationKey: 'k' })
-    expect(answer).toEqual({ outcome: 'completed' })
+    expect(answer).toMatchObject({ outcome: 'completed', files: ['README.md'] })
+    expect(await readFile(join(folder, 'mine.md'), 'utf8')).toBe('written after the turn')
     expect(await readFile(join(folder, 'README.md'), 'utf8')).toBe('# A small project\n')
     const { thread: row } = await thread.history()
     expect(row).toMatchObject({ status: 'inactive', canResumeWithConfig: true })

@@ -13,6 +13,8 @@ export type CheckpointRevertDialogProps = {
   isInFlight: boolean
   checkpointGuard?: CheckpointGuard
   canRestoreFiles: boolean
+  /** What goes back besides the conversation. Absent until the host has looked. */
+  files?: readonly string[]
   errorMessage?: string
   onDontAskAgainChange: (dontAskAgain: boolean) => void
   onClose: () => void
@@ -46,9 +48,10 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
       <div className="flex flex-col gap-3">
         <p>
           {t(
-            'Everything after it is removed from the conversation, and files go back to how they were then.',
+            'Everything after it is removed from the conversation, and what the agent did to your files is taken back.',
           )}
         </p>
+        {canRestoreFiles && props.files && <FilesGoingBack files={props.files} />}
         {!canRestoreFiles && (
           <p className={`${NOTE} bg-default text-foreground`}>
             {t("Files can't be restored for this message; only the conversation is reverted.")}
@@ -57,9 +60,11 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
         {takesOthersWork && (
           <p className={`${NOTE} bg-warning-soft text-warning-soft-foreground`}>
             {checkpointGuard.sharedThreadCount === 1
-              ? t('Another thread works in the same folder. Its changes since then are lost too.')
+              ? t(
+                  'Another thread works in the same folder. What it did there at the same time is taken back too.',
+                )
               : t(
-                  '{count, plural, one {# other thread works in the same folder. Its changes since then are lost too.} other {# other threads work in the same folder. Their changes since then are lost too.}}',
+                  '{count, plural, one {# other thread works in the same folder. What it did there at the same time is taken back too.} other {# other threads work in the same folder. What they did there at the same time is taken back too.}}',
                   { count: checkpointGuard.sharedThreadCount },
                 )}
           </p>
@@ -75,5 +80,30 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
         )}
       </div>
     </Modal>
+  )
+}
+
+const MAX_SHOWN = 200
+
+function FilesGoingBack({ files }: { files: readonly string[] }) {
+  if (files.length === 0) return <p className="text-muted">{t('No file needs to go back.')}</p>
+  return (
+    <div className="flex flex-col gap-1">
+      <p className="text-muted">
+        {t('{count, plural, one {This file goes back:} other {These # files go back:}}', {
+          count: files.length,
+        })}
+      </p>
+      <ul tabIndex={0} className={`${NOTE} bg-default max-h-40 overflow-auto font-mono text-xs`}>
+        {files.slice(0, MAX_SHOWN).map((path) => (
+          <li key={path} className="whitespace-pre">
+            {path}
+          </li>
+        ))}
+        {files.length > MAX_SHOWN && (
+          <li className="font-sans">{t('{count} more', { count: files.length - MAX_SHOWN })}</li>
+        )}
+      </ul>
+    </div>
   )
 }

@@ -1,5 +1,7 @@
 import type { ProcedurePayload, ProcedureResult } from '../../contracts/procedures/catalogue.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { getThread } from '../../state/selectors/records.ts'
@@ -14,7 +16,11 @@ export type CheckpointActions = {
   ) => Promise<ProcedureResult<'revertCheckpoint'>>
 }
 
-export type CheckpointRevertRequest = { itemId: string; userItemId: string }
+export type CheckpointRevertRequest = {
+  itemId: string
+  userItemId: string
+  projectLocation?: ProjectLocation | undefined
+}
 
 const hostActions: CheckpointActions = {
   revertCheckpoint: (request) => callHost('revertCheckpoint', request),
@@ -29,7 +35,7 @@ export function createCheckpointReverter(threadId: string) {
   let isRunning = false
 
   return async function performCheckpointRevert(
-    { itemId, userItemId }: CheckpointRevertRequest,
+    { itemId, userItemId, projectLocation }: CheckpointRevertRequest,
     actions = hostActions,
   ): Promise<boolean> {
     if (isRunning) return false
@@ -39,7 +45,7 @@ export function createCheckpointReverter(threadId: string) {
     const operationKey = unansweredKeys.get(itemId) ?? crypto.randomUUID()
     unansweredKeys.set(itemId, operationKey)
     isRunning = true
-    const { outcome } = await actions
+    const { outcome, files, copyItemId } = await actions
       .revertCheckpoint({ threadId, checkpointItemId: itemId, operationKey })
       .finally(() => (isRunning = false))
     unansweredKeys.delete(itemId)
@@ -54,9 +60,31 @@ export function createCheckpointReverter(threadId: string) {
       const description = t('The agent may still remember what was removed.')
       toast.warning(t('Reverted here only'), { description, timeout: 0 })
     }
+    if (files?.length && copyItemId && projectLocation) {
+      offerFilesBack(files, { threadId, checkpointItemId: copyItemId, projectLocation })
+    }
     if (content?.length) useDraftRestoreStore.getState().restore(threadId, content)
     const thread = getThread(threadId)
     trackCheckpointReverted(thread, outcome === 'completed' ? 'complete' : 'local_only')
     return true
   }
+}
+
+const MAX_NAMED = 3
+
+/** Stays until it is closed: nothing else brings them back. */
+function offerFilesBack(files: readonly string[], copy: ProcedurePayload<'restoreFileCheckpoint'>): void {
+  const unnamed = files.length - MAX_NAMED
+  const names = files.slice(0, MAX_NAMED).join('\n')
+  toast.info(
+    t('{count, plural, one {# file went back} other {# files went back}}', { count: files.length }),
+    {
+      description: unnamed > 0 ? `${names}\n${t('{count} more', { count: unnamed })}` : names,
+      timeout: 0,
+      actionProps: {
+        children: t('Undo'),
+        onPress: () => void callHost('restoreFileCheckpoint', copy).catch(showFailure),
+      },
+    },
+  )
 }

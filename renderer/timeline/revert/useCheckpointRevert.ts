@@ -1,8 +1,10 @@
 import { useState } from 'react'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { readStoredText, writeStoredText } from '../../contracts/settings/storedValues.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { callHost } from '../../runtime/bridge.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { loadThreadFileCheckpoints } from '../../threads/actions/messages/threadFileCheckpoints.ts'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
@@ -19,6 +21,7 @@ const SKIP_CONFIRMATION_KEY = 'quorvane-skip-revert-confirmation'
 type Question = CheckpointRevertRequest & {
   /** Decided when asking: the records go with the revert, while the dialog is still to be seen. */
   canRestoreFiles: boolean
+  files?: readonly string[]
   dontAskAgain: boolean
   isInFlight: boolean
   error?: string
@@ -44,7 +47,7 @@ export function useCheckpointRevert(
   const change = (patch: Partial<Question>) => setQuestion((current) => current && { ...current, ...patch })
 
   async function revert(request: CheckpointRevertRequest): Promise<boolean> {
-    const isDone = await performCheckpointRevert(request, checkpointActions)
+    const isDone = await performCheckpointRevert({ ...request, projectLocation }, checkpointActions)
     if (isDone) context?.onContentHeightChange?.()
     return isDone
   }
@@ -68,8 +71,14 @@ export function useCheckpointRevert(
     setQuestion({ itemId, userItemId, canRestoreFiles, dontAskAgain: false, isInFlight: false })
     setOpen(true)
     await load()
-    if (canRestoreFiles || !restoresFiles()) return
-    setQuestion((current) => (current?.itemId === itemId ? { ...current, canRestoreFiles: true } : current))
+    if (!projectLocation || !restoresFiles()) return
+    const show = (found: Partial<Question>) =>
+      setQuestion((current) => (current?.itemId === itemId ? { ...current, ...found } : current))
+    show({ canRestoreFiles: true })
+    // A host that can't tell them takes them back all the same.
+    ignoreFailure(
+      callHost('listFilesToRevert', { threadId, checkpointItemId: itemId, projectLocation }).then(show),
+    )
   })
 
   async function confirm(): Promise<void> {
@@ -90,6 +99,7 @@ export function useCheckpointRevert(
   const dialog: CheckpointRevertDialogProps = {
     isOpen,
     canRestoreFiles: question?.canRestoreFiles ?? false,
+    ...(question?.files && { files: question.files }),
     dontAskAgain: question?.dontAskAgain ?? false,
     isInFlight: question?.isInFlight ?? false,
     errorMessage: question?.error,
