@@ -4,6 +4,7 @@ import type { Session } from '../http/session.ts'
 import type { Sessions } from '../http/sessions.ts'
 
 const LIFETIME_MS = 10 * 60_000
+const MAX_GRANTS = 10_000
 
 type Grant = { environmentId: string; sessionId: string; expiresAt: number }
 type Ticket = { ticket: string; expiresAt: string }
@@ -30,7 +31,11 @@ export function createParentTickets(sessions: Sessions): ParentTickets {
   }
   function keep(ticket: string, grant: Omit<Grant, 'expiresAt'>): Ticket {
     const expiresAt = Date.now() + LIFETIME_MS
-    for (const [key, old] of grants) if (old.expiresAt < Date.now()) grants.delete(key)
+    for (const [key, old] of grants) {
+      if (old.expiresAt >= Date.now() && grants.size < MAX_GRANTS) break
+      grants.delete(key)
+    }
+    grants.delete(hashSecret(ticket)) // One that is renewed goes to the end, where the youngest are.
     grants.set(hashSecret(ticket), { ...grant, expiresAt })
     return { ticket, expiresAt: new Date(expiresAt).toISOString() }
   }

@@ -202,3 +202,10 @@ it('ends although somebody is still connected to another host through this one',
   await passing.close()
   rmSync(dataDir, { recursive: true })
 })
+
+it('gives one client no more sockets than it can have windows', async () => {
+  const viewer = await host.pair(['session:read'])
+  const opened = await Promise.allSettled(Array.from({ length: 70 }, () => viewer.connect()))
+  expect(opened.filter(({ status }) => status === 'fulfilled')).toHaveLength(64)
+  for (const each of opened) if (each.status === 'fulfilled') await each.value.close()
+})

@@ -25,6 +25,8 @@ type Options = {
 /** A client that reads this slowly is cut off; it comes back and resumes or starts over from the snapshot. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024
 const MAX_MESSAGE_BYTES = 1024 * 1024
+/** A client has one for each of its windows. */
+const MAX_SOCKETS = 64
 const MAX_TIMER_MS = 2 ** 31 - 1
 const ASK_EVERY_MS = 30_000
 const MAX_UNANSWERED = 3
@@ -71,12 +73,8 @@ export function serveEventSockets(options: Options): EventSockets {
     }
     const query = admittedQuery(request, names)
     const session = query && tickets.redeem(query.get(SOCKET_QUERY.ticket))
-    if (!session || !sessions.exists(session.id)) {
-      // Somebody who never closes the other half would hold it for ever.
-      stream.once('finish', () => stream.destroy())
-      stream.end('HTTP/1.1 401 Unauthorized\r\nconnection: close\r\ncontent-length: 0\r\n\r\n')
-      return
-    }
+    if (!session || !sessions.exists(session.id)) return refuse(stream, '401 Unauthorized')
+    if ((perSession.get(session.id)?.size ?? 0) >= MAX_SOCKETS) return refuse(stream, '429 Too Many Requests')
     sockets.handleUpgrade(request, stream, head, (socket) => {
       const present = perSession.get(session.id) ?? new Set()
       perSession.set(session.id, present.add(socket))
@@ -102,6 +100,12 @@ export function serveEventSockets(options: Options): EventSockets {
       await Promise.all(closed)
     },
   }
+}
+
+function refuse(stream: Duplex, status: string): void {
+  // Somebody who never closes the other half would hold it for ever.
+  stream.once('finish', () => stream.destroy())
+  stream.end(`HTTP/1.1 ${status}\r\nconnection: close\r\ncontent-length: 0\r\n\r\n`)
 }
 
 /**

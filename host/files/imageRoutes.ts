@@ -42,7 +42,7 @@ export function createImageRoutes(host: HostContext): Route[] {
     post(
       '/api/files/image-ticket',
       'session:read',
-      '64 KB',
+      '8 KB',
       z.object({ path: nonEmpty }),
       async ({ body, session }) => {
         await findImage(body.path, session)

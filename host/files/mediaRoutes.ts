@@ -21,6 +21,7 @@ import { resolveProjectPath } from './projectPath.ts'
 
 /** Clients renew a ticket while its player is open. */
 const LIFETIME_MS = 10 * 60_000
+const MAX_SOURCES = 10_000
 
 type Source = {
   place: string
@@ -46,7 +47,7 @@ export function createMediaRoutes(host: HostContext): Route[] {
     post(
       '/api/files/media-ticket',
       'session:read',
-      '64 KB',
+      '8 KB',
       MediaSourceRequestSchema,
       async ({ body, session }) => {
         const place = await findFile(host, body, session)
@@ -59,17 +60,18 @@ export function createMediaRoutes(host: HostContext): Route[] {
         if (!found?.isFile()) throw notFound(`"${body.path}" doesn't exist.`)
         const ticket = newSecret()
         const expiresAt = Date.now() + LIFETIME_MS
+        if (sources.size >= MAX_SOURCES) sources.delete(sources.keys().next().value!)
         sources.set(ticket, { place, contentType, isDownload, expiresAt, sessionId: session.id })
         const answer: MediaTicket = { ticket, expiresAt: new Date(expiresAt).toISOString(), contentType }
         return { ...answer, sizeBytes: found.size }
       },
     ),
-    post('/api/files/media-renew', 'session:read', '64 KB', TicketSchema, ({ body: { ticket } }) => {
+    post('/api/files/media-renew', 'session:read', '8 KB', TicketSchema, ({ body: { ticket } }) => {
       const source = find(ticket)
       source.expiresAt = Date.now() + LIFETIME_MS
       return { ticket, expiresAt: new Date(source.expiresAt).toISOString() }
     }),
-    post('/api/files/media-release', 'session:read', '64 KB', TicketSchema, ({ body }) => {
+    post('/api/files/media-release', 'session:read', '8 KB', TicketSchema, ({ body }) => {
       sources.delete(body.ticket)
     }),
     get('/api/files/media', 'ticket', async ({ query, request }) => {

@@ -1,5 +1,8 @@
 import { newSecret } from './secrets.ts'
 
+/** More than all clients together use before they expire. */
+const MAX_ISSUED = 10_000
+
 /** Short-lived secrets for requests that cannot carry a header, such as sockets and images. */
 export type Tickets<Grant> = {
   issue(grant: Grant): string
@@ -14,7 +17,7 @@ export function createTickets<Grant>(options: { lifetimeMs: number; once: boolea
       const now = Date.now()
       // Tickets are kept in the order of issue, so the old ones come first.
       for (const [ticket, { expiresAt }] of issued) {
-        if (expiresAt > now) break
+        if (expiresAt > now && issued.size < MAX_ISSUED) break
         issued.delete(ticket)
       }
       const ticket = newSecret()

@@ -86,8 +86,8 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   const { accessToken } = sessions.pair(sessions.issuePairingToken(), SCOPES, phone)
   const session = sessions.authenticate(accessToken)!
   const module = createPushModule(host, { ca, mayConnect: () => true })
-  const call = (path: string, body: unknown) =>
-    module.routes!.find((route) => route.path === path)!.handle({ body, session } as never)
+  const call = (path: string, body: unknown, by = { id: session.id }) =>
+    module.routes!.find((route) => route.path === path)!.handle({ body, session: by } as never)
   const endpoint = `https://localhost:${(service.address() as AddressInfo).port}/phone`
   call('/api/push/register', subscriptionAt(endpoint))
   const tell = async (news: Partial<ThreadNotice> = {}) => {
@@ -109,6 +109,13 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   host.events.publish(notice)
   expect(await tell({ outcome: 'finished' })).toMatchObject({ message: { body: 'Finished', silent: true } })
   call('/api/push/register', subscriptionAt(endpoint))
+
+  // A device says itself which one it is.
+  const other = sessions.pair(sessions.issuePairingToken(), ['session:read'], phone)
+  const { id: otherId } = sessions.authenticate(other.accessToken)!
+  call('/api/push/register', subscriptionAt(`${endpoint}-other`), { id: otherId })
+  expect(Object.keys(readHostValue(store, 'push-devices') ?? {})).toEqual([session.id, otherId])
+  sessions.revoke(otherId)
 
   module.sessionConnected!(session.id)
   host.events.publish(notice)

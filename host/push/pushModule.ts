@@ -1,6 +1,5 @@
 import { generateVAPIDKeys } from 'web-push'
 import * as z from 'zod'
-import { nonEmpty } from '../../renderer/contracts/kit.ts'
 import { ThreadNoticeSchema, type ThreadNotice } from '../../renderer/contracts/records/hosts/hostEvent.ts'
 import {
   PushRegistrationSchema,
@@ -95,8 +94,8 @@ export function createPushModule(host: HostContext, network?: PushNetwork): Host
     close: unsubscribe,
     routes: [
       get('/api/push/config', 'session:read', () => ({ publicKey: vapidKeys().publicKey })),
-      post('/api/push/register', 'session:read', '64 KB', PushRegistrationSchema, ({ body, session }) => {
-        const { deviceId, webPushSubscription: subscription, webAppBasePath: basePath = '/', wishes } = body
+      post('/api/push/register', 'session:read', '8 KB', PushRegistrationSchema, ({ body, session }) => {
+        const { webPushSubscription: subscription, webAppBasePath: basePath = '/', wishes } = body
         if (
           !subscription ||
           !isPushEndpoint(subscription.endpoint, network?.mayConnect) ||
@@ -105,17 +104,17 @@ export function createPushModule(host: HostContext, network?: PushNetwork): Host
           throw new HostError(422, 'push_not_supported', 'This host sends messages to web browsers only.')
         }
         const device = { sessionId: session.id, basePath, subscription, wishes }
-        writeHostValue(store, DEVICES, { ...readDevices(), [deviceId]: device })
+        // One for each pairing, and under its own name: a device says itself which one it is, and may lie. A browser that
+        // paired anew still has its address, which nobody else knows.
+        keepDevices(
+          (_id, other) =>
+            other.sessionId !== session.id && other.subscription.endpoint !== subscription.endpoint,
+        )
+        writeHostValue(store, DEVICES, { ...readDevices(), [session.id]: device })
       }),
-      post(
-        '/api/push/unregister',
-        'session:read',
-        '64 KB',
-        z.object({ deviceId: nonEmpty }),
-        ({ body, session }) => {
-          // Nobody silences another's device.
-          keepDevices((id, device) => id !== body.deviceId || device.sessionId !== session.id)
-        },
+      // Nobody silences another's device.
+      post('/api/push/unregister', 'session:read', '8 KB', z.unknown(), ({ session }) =>
+        keepDevices((_id, device) => device.sessionId !== session.id),
       ),
     ],
   }
