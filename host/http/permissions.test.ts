@@ -73,6 +73,10 @@ describe('a viewer', () => {
     }
   })
 
+  it.each(['ghListAccounts', 'ghListRepos'])("doesn't learn with %s what else the user has", async (name) => {
+    await expect((await pairViewer()).call(name)).rejects.toMatchObject(refused)
+  })
+
   it.each(['readTerminalScrollback', 'readTerminalSnapshot'])(
     'needs the terminal permission for %s',
     async (name) => {

@@ -31,9 +31,9 @@ it('holds every procedure once, with its transport, arguments and result', () =>
   )
   expect(tally(descriptors.map(([, { transport }]) => transport))).toEqual({
     'main-local': 150,
-    supervisor: 240,
+    supervisor: 241,
   })
-  expect(tally(kinds)).toEqual({ value: 159, void: 77, unchecked: 154 })
+  expect(tally(kinds)).toEqual({ value: 160, void: 77, unchecked: 154 })
   expect(withoutArguments).toHaveLength(37)
 })
 
@@ -66,7 +66,7 @@ it('routes what may run on another desktop', () => {
   expect(tally(routes.map(({ owner }) => owner))).toEqual({
     projectLocation: 113,
     desktop: 29,
-    thread: 29,
+    thread: 30,
     optionalProjectLocation: 12,
     worktreeLocation: 3,
     project: 3,
@@ -78,8 +78,8 @@ it('routes what may run on another desktop', () => {
   })
   expect(tally(routes.map(({ scope }) => scope))).toEqual({
     'session:operate': 118,
-    'session:read': 71,
-    'projects:manage': 7,
+    'session:read': 70,
+    'projects:manage': 9,
   })
   expect(
     tally(routes.map(({ timeout, mutation }) => `${timeout ?? ''}${mutation ? '+mutation' : ''}`)),
@@ -252,5 +252,5 @@ it('names procedures to the desktop shell by their channels', () => {
 it('offers every procedure as a function that hands its name and arguments on', async () => {
   const procedures: HostProcedures = createProcedureFunctions((name, args) => Promise.resolve([name, args]))
   await expect(procedures.dbSetState('view', '{}')).resolves.toEqual(['dbSetState', ['view', '{}']])
-  expect(Object.keys(procedures)).toHaveLength(390)
+  expect(Object.keys(procedures)).toHaveLength(391)
 })

@@ -322,9 +322,10 @@ const routes = [
     size: '4 MB',
     names: ['importSkills'],
   },
+  // For cloning: they name all that the user's account may see, private or not.
   {
     owner: 'runtime',
-    scope: 'session:read',
+    scope: 'projects:manage',
     size: '64 KB',
     names: ['ghListAccounts', 'ghListRepos'],
   },
