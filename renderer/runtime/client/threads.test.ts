@@ -47,6 +47,65 @@ test('the same start, sent again, carries the same command id', async () => {
   })
 })
 
+const whole = {
+  prompt: 'Fix it',
+  segments: [{ kind: 'file' as const, path: 'src/[id].tsx' }],
+  config: { model: 'm', effort: 'high' },
+  clientContext: { conversationSnapshot: { text: 'Before' } },
+}
+const answered = {
+  ...whole,
+  userMessageItemId: 'user-1',
+  modelSwitchItemId: 'switch-1',
+  questionAnswer: { questions: [{ header: '', question: 'Which?', selected: [{ label: 'This' }] }] },
+}
+const placed = { agentKind: 'practice', agentInstanceId: 'a1', presentationMode: 'gui' as const }
+const toNewThread = {
+  ...whole,
+  ...placed,
+  userMessageItemId: 'user-1',
+  projectId: 'p1',
+  worktreePath: '/wt',
+  worktreeBranch: 'fix',
+  isNewWorktree: true as const,
+  title: 'Fix',
+  groupId: 'g1',
+  groupName: 'Group',
+  parentThreadId: 't0',
+  prNumber: 7,
+  workspaceId: 'w1',
+  initialSize: { cols: 80, rows: 24 },
+}
+const toRunningThread = {
+  ...answered,
+  ...placed,
+  projectLocation: { kind: 'posix' as const, path: '/repo' },
+  initialSize: { cols: 80, rows: 24 },
+  sessionRef: { providerSessionId: 's1', discoveredAt: '' },
+  previousTurnModel: 'm0',
+  providerSwitch: { fromAgentKind: 'x', handoffItemId: 'h1', contextStrategy: 'context-file' as const },
+  ensureRunning: true,
+}
+
+test.each<[string, (client: HostProjects) => Promise<unknown>, object]>([
+  ['message', (client) => client.sendThreadInput({ threadId: 't1', ...answered }), answered],
+  ['steering message', (client) => client.setPendingSteer({ threadId: 't1', ...whole }), whole],
+  [
+    'first message',
+    (client) => client.startNewThread({ threadId: 't1', ...toNewThread }),
+    { kind: 'start', ...toNewThread },
+  ],
+  [
+    'message that wakes the agent',
+    (client) => client.startThread({ threadId: 't1', ...toRunningThread }),
+    { threadId: 't1', ...toRunningThread },
+  ],
+])('a %s arrives whole', async (_what, send, body) => {
+  const { client, requests } = await hostThatAnswers()
+  await send(client)
+  expect(requests.map((request) => request.body)).toEqual([body])
+})
+
 test('every message has a command id: its own, or one made for it', async () => {
   const { client, requests } = await hostThatAnswers({})
   await client.sendThreadInput({ ...input, userMessageItemId: 'user-1' })

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
 import { isManagedRootHost } from '../../../remote/catalog/managedHost.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import { testProject } from '../../../state/app/testStore.ts'
 import { pendingGuiLaunches } from '../../../state/threads/launchTracking.ts'
 import {
   hostGone,
@@ -57,6 +59,55 @@ describe('a message to an agent', () => {
     expect([...host.called('sendThreadInput'), ...host.called('startThread')]).toEqual(
       expect.arrayContaining([expect.objectContaining({ userMessageItemId: message?.id, prompt: 'Go on' })]),
     )
+  })
+
+  it.each([
+    ['takes it', accept, 'sendThreadInput', {}],
+    [
+      'must be started again',
+      sessionEnded,
+      'startThread',
+      {
+        agentKind: 'codex',
+        presentationMode: 'gui',
+        previousTurnModel: 'm1',
+        initialSize: DEFAULT_TERMINAL_SIZE,
+        mcpServers: [],
+        projectLocation: testProject('p1').location,
+        sessionRef: { providerSessionId: 's1', discoveredAt: '' },
+      },
+    ],
+  ])('brings all that belongs to it when the agent %s', async (_how, send, procedure, start) => {
+    const config = { model: 'm2', effort: 'high' }
+    showChat({ config })
+    useAppStore
+      .getState()
+      .hydrateThreadRuntimeItems('t1', [
+        { id: 'm', type: 'user_message', state: 'completed', payload: { model: 'm1' }, streams: {} },
+      ])
+    const host = startFakeHost({ sendThreadInput: send, startThread: accept })
+    const input = {
+      segments: [
+        { kind: 'text' as const, content: 'Look at ' },
+        { kind: 'file' as const, path: 'src/[id].tsx' },
+      ],
+      clientContext: { browserFocus: { activeTab: { tabId: 1, url: 'http://localhost/' } } },
+      questionAnswer: { questions: [{ header: '', question: 'Which?', selected: [{ label: 'This' }] }] },
+    }
+    const { segments, ...options } = input
+    await sendPromptToThread('t1', 'Look at src/[id].tsx', segments, options)
+    const [, marker, message] = itemsOf('t1')
+    expect(host.called(procedure)).toEqual([
+      {
+        threadId: 't1',
+        prompt: 'Look at src/[id].tsx',
+        config,
+        userMessageItemId: message?.id,
+        modelSwitchItemId: marker?.id,
+        ...input,
+        ...start,
+      },
+    ])
   })
 
   it('asks the host for the thread again only when the agent was busy before', async () => {
