@@ -20,7 +20,7 @@ import { ChipSlots } from './ChipSlots.tsx'
 import { type ComposerEditor, createComposerEditor } from './createComposerEditor.ts'
 import type { HistoryDirection } from './createComposerUndoHistory.ts'
 import { chipBeforeCaret, listenToEditor } from './listenToEditor.ts'
-import type { MentionCandidates, MentionResult } from './mentions/buildMentionResults.ts'
+import { asksForFile, type MentionCandidates, type MentionResult } from './mentions/buildMentionResults.ts'
 import { insertMentionResult } from './mentions/insertMentionResult.ts'
 import { MentionPopoverList } from './mentions/MentionPopoverList.tsx'
 import { useMentionResults } from './mentions/useMentionResults.ts'
@@ -89,8 +89,9 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
 
   /** Until a search is answered, its list still shows the files of the last one: not what a fast typist means. */
   function chooseByKey(active: MentionResult): void {
-    const isFile = active.type === 'file' || active.type === 'directory'
-    if (isFile && list.isPending && list.activeIndex === 0) awaitedQuery.current = mention?.query
+    const query = mention?.query ?? ''
+    const isFile = active.type === 'file' || active.type === 'directory' || asksForFile(query)
+    if (isFile && list.isPending && list.activeIndex === 0) awaitedQuery.current = query
     else choose(active)
   }
 

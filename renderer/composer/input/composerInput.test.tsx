@@ -158,6 +158,13 @@ it('waits for the files of what was typed before it takes the first', async () =
   expect(onSubmit).not.toHaveBeenCalled()
 })
 
+it('takes the file whose name was typed, not a thread called like it', async () => {
+  const { content } = await open({ threadMentions: [{ threadId: 't', title: 'cart.ts', updatedAt: '' }] })
+  search.mockImplementation(async (query: string) => found(query && 'cart.ts'))
+  await keyboard('@cart.ts{Enter}')
+  await expect.poll(content).toEqual([file('cart.ts'), text(' ')])
+})
+
 it('asks for a switched-off server instead of mentioning it', async () => {
   const onMcpMentionSelect = vi.fn()
   const { content } = await open({

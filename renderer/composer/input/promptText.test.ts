@@ -75,6 +75,16 @@ it('offers three recent threads, and for a query those that begin with it first'
   ])
 })
 
+it('puts files first only for a query that names one', () => {
+  const files = [{ type: 'file' as const, path: 'src/cart.ts', name: 'cart.ts' }]
+  const types = (query: string) =>
+    buildMentionResults(files, query, { threadMentions: [thread('cart.ts')] }).map(({ type }) => type)
+  expect([types('cart'), types('cart.ts')]).toEqual([
+    ['thread', 'file'],
+    ['file', 'thread'],
+  ])
+})
+
 describe('commands', () => {
   registerProviderSlashCommands('own', {
     buildCommands: builtInSlashCommands,

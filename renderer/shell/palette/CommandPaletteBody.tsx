@@ -8,6 +8,7 @@ import { resultRowId } from './PaletteRow.tsx'
 import { PALETTE_SCOPES, type PaletteResult, type PaletteScope } from './paletteResults.ts'
 import { PaletteScopeBar } from './PaletteScopeBar.tsx'
 import { usePaletteSearch } from './usePaletteSearch.ts'
+import { useSteadySections } from './useSteadySections.ts'
 
 const ROW_STEPS: Record<string, number> = { ArrowDown: 1, ArrowUp: -1, PageDown: 8, PageUp: -8 }
 
@@ -16,11 +17,13 @@ export function CommandPaletteBody({ text, onTextChange }: PaletteText) {
   const [scope, setScope] = useState<PaletteScope>('all')
   // By key: a late answer of a host moves rows, and the chosen one must stay chosen.
   const [activeKey, setActiveKey] = useState<string>()
-  const search = usePaletteSearch(text, scope)
-  const rows = search.sections.flatMap(({ results }) => results)
+  const found = usePaletteSearch(text, scope)
+  const { sections, firstRow } = useSteadySections(found.sections, `${scope} ${text}`)
+  const search = { ...found, sections }
+  const rows = sections.flatMap(({ results }) => results)
   const activeIndex = Math.max(
     0,
-    rows.findIndex(({ key }) => key === activeKey),
+    rows.findIndex(({ key }) => key === (activeKey ?? firstRow)),
   )
   const active = rows[activeIndex]
 

@@ -42,6 +42,11 @@ export function buildMentionResults(
 ): MentionResult[] {
   const query = typed.trim().toLowerCase()
   const begins = (name: string) => name.toLowerCase().startsWith(query)
+  const found: MentionResult[] = files.map((file) => ({
+    ...file,
+    detail: file.path.replace(/[/\\]?[^/\\]+[/\\]?$/, ''),
+  }))
+  const threads = matchingThreads(threadMentions, query).map(threadResult)
   const isNamed = ({ name, searchAliases = [] }: Named) => begins(name) || searchAliases.some(begins)
   return [
     ...pluginMentions
@@ -53,10 +58,12 @@ export function buildMentionResults(
     ...crewMentions
       .filter(({ label }) => begins(label))
       .map(({ label, detail }) => ({ type: 'crew' as const, path: label, name: label, detail })),
-    ...matchingThreads(threadMentions, query).map(threadResult),
-    ...files.map((file) => ({ ...file, detail: file.path.replace(/[/\\]?[^/\\]+[/\\]?$/, '') })),
+    ...(asksForFile(typed) ? [...found, ...threads] : [...threads, ...found]),
   ]
 }
+
+/** "@cart.ts" means the file, whatever threads are called. */
+export const asksForFile = (query: string): boolean => /[./\\]/.test(query)
 
 function matchingThreads(threads: readonly ThreadMention[], query: string): ThreadMention[] {
   if (!query) return threads.slice(0, RECENT_THREADS)

@@ -15,6 +15,6 @@ export function useMentionResults(
     sources.projectId,
   )
   const results = query === undefined ? [] : buildMentionResults(entries, query, sources)
-  const listKey = JSON.stringify([query, results.map(({ type, path }) => [type, path])])
-  return { results, isPending, ...useActiveIndex(listKey, results.length) }
+  const keys = results.map(({ type, path }) => `${type}:${path}`)
+  return { results, isPending, ...useActiveIndex(query, keys) }
 }

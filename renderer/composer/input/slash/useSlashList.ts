@@ -17,8 +17,8 @@ export function useSlashList(
   const [slashQuery, setSlashQuery] = useState<string>()
   const filteredCommands = filterSlashCommands(commands, slashQuery)
   const { activeIndex, setActiveIndex } = useActiveIndex(
-    `${slashQuery} ${filteredCommands.length}`,
-    filteredCommands.length,
+    slashQuery,
+    filteredCommands.map(({ section, id }) => `${section}:${id}`),
   )
   const isShown = filteredCommands.length > 0
 

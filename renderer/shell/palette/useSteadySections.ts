@@ -1,0 +1,32 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { PaletteSection } from './paletteResults.ts'
+
+/** A quick answer may still lead, as nobody has read the list by then. */
+const READING_TAKES_MS = 400
+
+type Read = { searchKey: string; categories: readonly string[]; firstRow: string | undefined }
+
+/**
+ * Once the user has had time to look, what comes late stands below what was there, and the first row stays the one that
+ * Enter takes. `searchKey` is another for another search.
+ */
+export function useSteadySections(found: readonly PaletteSection[], searchKey: string) {
+  const [lastRead, setRead] = useState<Read>()
+  const read = lastRead?.searchKey === searchKey ? lastRead : undefined
+  const placeOf = ({ category }: PaletteSection) =>
+    (read?.categories.includes(category) ? read.categories.indexOf(category) : read?.categories.length) ?? 0
+  const sections = found.toSorted((a, b) => placeOf(a) - placeOf(b))
+
+  const shown = sections.map(({ category }) => category)
+  const shownKey = shown.join()
+  const noteRead = useEffectEvent(() => {
+    const firstRow = read?.firstRow ?? sections[0]?.results[0]?.key
+    setRead({ searchKey, categories: shown, firstRow })
+  })
+  useEffect(() => {
+    const timer = setTimeout(noteRead, READING_TAKES_MS)
+    return () => clearTimeout(timer)
+  }, [searchKey, shownKey])
+
+  return { sections, firstRow: read?.firstRow }
+}
