@@ -4,6 +4,7 @@ import { HostError } from '../http/hostError.ts'
 import { checkRef, checkRemote } from './checkNames.ts'
 import { git, gitSucceeds } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
+import { isKeptElsewhere } from './keptElsewhere.ts'
 import { currentBranch, readTracking } from './readHead.ts'
 import { readRemotes } from './remotes.ts'
 import { requireRepository } from './repository.ts'
@@ -95,7 +96,12 @@ export async function deleteBranch(
   if (expectedOwnerToken !== undefined && (await hasBranch(folder, branch))) {
     await requireOwner(folder, branch, expectedOwnerToken)
   }
-  await takeBranch(folder, ['branch', force ? '-D' : '-d', '--', branch])
+  // Git itself only asks whether the branch is merged into the one that happens to be checked out.
+  if (!force && (await hasBranch(folder, branch)) && !(await isKeptElsewhere(folder, branch))) {
+    const sentence = `The branch "${branch}" is not fully merged: it has commits that are nowhere else.`
+    throw new HostError(409, 'branch_not_merged', sentence)
+  }
+  await takeBranch(folder, ['branch', '-D', '--', branch])
 }
 
 function withoutStart(text: string, start: string): string | undefined {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { expect, it } from 'vitest'
-import { hostForFolders, testFolder, testRepository } from '../git/testRepository.ts'
+import { hostForFolders, testFolder, testRepository, type TestFolder } from '../git/testRepository.ts'
 import { config, driveThread } from '../testing/driveThread.ts'
 
 const { host, call } = hostForFolders()
@@ -63,22 +63,34 @@ it('binds a new worktree to the thread that waits for it, though its client neve
 })
 
 it.each([
-  ['with its branch', {}, ''],
-  ['but not the unmerged branch of a pull request', { prNumber: 7 }, 'work'],
-])('cleans a worktree up and removes it, %s', async (_name, row, branchLeft) => {
-  const { folder, worktree, thread, remove } = await threadInWorktree(row)
+  ['the branch that has commits of its own', () => undefined, 'work'],
+  ['no branch that was merged', (folder: TestFolder) => folder.git('merge', '--quiet', 'work'), ''],
+  [
+    'no branch that was merged as one commit',
+    (folder: TestFolder) => {
+      folder.write({ other: 'later' })
+      folder.git('add', 'other')
+      folder.git('commit', '--quiet', '--message=later')
+      folder.git('merge', '--quiet', '--squash', 'work')
+      folder.git('commit', '--quiet', '--message=squashed')
+    },
+    '',
+  ],
+  [
+    'no branch that was pushed',
+    (folder: TestFolder) => folder.git('update-ref', 'refs/remotes/origin/work', 'work'),
+    '',
+  ],
+])('cleans a worktree up, removes it, and leaves %s', async (_name, prepare, branchLeft) => {
+  const { folder, worktree, thread, remove } = await threadInWorktree()
+  worktree.write({ a: 'worked more' })
+  worktree.git('commit', '--quiet', '--all', '--message=more work')
+  prepare(folder)
   await remove()
-  expect(folder.read('cleaned')).toBe('worked')
+  expect(folder.read('cleaned')).toBe('worked more')
   expect(existsSync(worktree.path)).toBe(false)
   expect(folder.git('branch', '--list', 'work').trim()).toBe(branchLeft)
   await expect(thread.history()).rejects.toMatchObject({ status: 404 })
-})
-
-it('keeps an unmerged branch that an agent only switched to', async () => {
-  const { folder, worktree, remove } = await threadInWorktree()
-  worktree.git('switch', '--quiet', '--create', 'mine')
-  await remove()
-  expect(folder.git('branch', '--list', 'mine').trim()).toBe('mine')
 })
 
 it('fails and keeps the threads when their worktree cannot be removed', async () => {

@@ -83,7 +83,7 @@ async function removeFolder(
     windowsShellPath: host.settings.read().windowsInternalShellPath,
     onCleanupFailed: () =>
       host.events.publish({ type: 'worktree-cleanup-failed', projectName: project.name }),
-    hasPullRequest: users.some(({ prNumber }) => prNumber !== undefined),
+    onBranchKept: (branch) => host.events.publish({ type: 'worktree-branch-kept', branch }),
   })
   host.signals.filesChanged(project.location)
 }

@@ -70,6 +70,7 @@ export const hostEventSchema = lazy(() =>
     z.looseObject({ type: z.literal('git-changed') }),
     z.looseObject({ type: z.literal('project-tree-changed') }),
     z.object({ type: z.literal('worktree-cleanup-failed'), projectName: text }),
+    z.object({ type: z.literal('worktree-branch-kept'), branch: text }),
     JudgeProgressEventSchema,
     z.looseObject({ type: z.literal('lsp-message') }),
     z.looseObject({ type: z.literal('lsp-status') }),

@@ -34,7 +34,7 @@ export async function removeProjectWorktree(
 ): Promise<boolean> {
   const branch = worktreeBranchForPath(project.id, worktreePath) || branchHint
   // The store forgets it as soon as the host tells that the worktree has gone.
-  const pullRequest = useGitStatusStore.getState().prData[worktreeKey(project.id, worktreePath)]
+  const force = branch !== undefined && isMerged(project.id, worktreePath, branch)
   await runWorktreeCleanup(project, worktreePath)
   const owner = expectedOwnerToken ? { expectedOwnerToken } : {}
   try {
@@ -52,11 +52,18 @@ export async function removeProjectWorktree(
       return false
     }
   }
-  const force = !pullRequest || pullRequest.state === 'merged'
   return !branch || keepsBranch || deleteWorktreeBranch(project, { branch, force, ...owner })
 }
 
-/** A branch with an open pull request may hold commits that are nowhere else: git decides whether it may go. */
+/** The forge has merged all of it, which the repository itself may not know yet. */
+function isMerged(projectId: string, worktreePath: string, branch: string): boolean {
+  const { prData, branches } = useGitStatusStore.getState()
+  const pullRequest = prData[worktreeKey(projectId, worktreePath)]
+  const local = branches[projectId]?.branches.find(({ name, isRemote }) => name === branch && !isRemote)
+  return pullRequest?.state === 'merged' && pullRequest.headSha === local?.commit
+}
+
+/** Without `force` the host keeps it if commits would be lost. */
 async function deleteWorktreeBranch(
   project: Project,
   request: { branch: string; force: boolean; expectedOwnerToken?: string },

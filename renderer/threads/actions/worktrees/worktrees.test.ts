@@ -54,9 +54,10 @@ describe('a worktree that goes', () => {
   })
 
   it.each([
-    ['was gone already', { gitRemoveWorktree: refuse('Worktree not found') }, undefined, true, true],
+    ['was gone already', { gitRemoveWorktree: refuse('Worktree not found') }, undefined, true, false],
     // The store hears of the removal first.
-    ['has an open pull request', { gitRemoveWorktree: forgetPullRequests }, 'open', true, false],
+    ['was merged by its pull request', { gitRemoveWorktree: forgetPullRequests }, 'merged', true, true],
+    ['has an open pull request', {}, 'open', true, false],
     [
       'has commits that are nowhere else',
       { gitDeleteBranch: refuse('not fully merged') },
@@ -73,7 +74,10 @@ describe('a worktree that goes', () => {
       ...functions,
     })
     useAppStore.setState({ projects: [project] })
-    useGitStatusStore.setState({ prData: pullRequest ? { '/wt': { state: pullRequest } as never } : {} })
+    useGitStatusStore.setState({
+      prData: pullRequest ? { '/wt': { state: pullRequest, headSha: 'c' } as never } : {},
+      branches: { p1: { branches: [{ name: 'login', commit: 'c' }] } as never },
+    })
     expect(await removeProjectWorktree(project, '/wt', { branchHint: 'login' })).toBe(isGone)
     expect(host.called('gitDeleteBranch').map((call) => call.force)).toEqual(
       force === undefined ? [] : [force],

@@ -1,0 +1,32 @@
+import { git, runGit } from './git.ts'
+import { OWN_IDENTITY } from './ownIdentity.ts'
+import { readBranchNote } from './worktreeOwner.ts'
+
+/** Whether a branch can go without any loss: others have its commits, or a merge has taken over what they change. */
+export async function isKeptElsewhere(folder: string, branch: string): Promise<boolean> {
+  const own = `refs/heads/${branch}`
+  const listRefs = async (...args: string[]) =>
+    (await git(folder, ['for-each-ref', '--format=%(refname)', ...args])).split('\n').filter(Boolean)
+  const places = ['refs/heads', 'refs/remotes', 'refs/tags']
+  if ((await listRefs(`--contains=${own}`, ...places)).some((ref) => ref !== own)) return true
+  const source = await readBranchNote(folder, branch, 'source')
+  const targets = await listRefs(
+    ...(source ? [`refs/heads/${source}`, `refs/remotes/*/${source}`] : []),
+    'refs/remotes/*/HEAD',
+  )
+  for (const target of targets) if (await hasTakenOver(folder, target, own)) return true
+  return false
+}
+
+/** Forges can make one new commit of a branch, or copies of its commits. */
+async function hasTakenOver(folder: string, target: string, branch: string): Promise<boolean> {
+  const base = (await runGit(folder, ['merge-base', target, branch])).output.toString().trim()
+  if (base === '') return false
+  const squash = ['commit-tree', `${branch}^{tree}`, '-p', base, '-m', 'squashed']
+  const squashed = (await git(folder, squash, { env: OWN_IDENTITY })).trim()
+  for (const commit of [squashed, branch]) {
+    const missing = await git(folder, ['cherry', target, commit])
+    if (missing !== '' && !/^\+/m.test(missing)) return true
+  }
+  return false
+}
