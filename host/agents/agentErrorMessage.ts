@@ -1,11 +1,12 @@
 import { RequestError } from '@agentclientprotocol/sdk/unstable'
+import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import { HostError } from '../http/hostError.ts'
 import type { AgentDefinition } from './agentTable.ts'
 
 /** What an agent's failure says to a person. The protocol's own words for it help nobody. */
 export function agentErrorMessage(error: unknown): string | undefined {
   if (!(error instanceof Error)) return undefined
-  const message = error.message.replace(/^Internal error(: |$)/, '')
+  const message = messageWithin(error.message.replace(/^Internal error(: |$)/, ''))
   const details = error instanceof RequestError ? detailsOf(error.data) : undefined
   return message || details
 }
@@ -14,6 +15,17 @@ export function agentErrorMessage(error: unknown): string | undefined {
 export function agentRefusal({ label }: Pick<AgentDefinition, 'label'>, error: unknown): HostError {
   if (error instanceof HostError) return error
   return new HostError(502, 'agent_failed', agentErrorMessage(error) ?? `${label} failed without saying why.`)
+}
+
+/** Some agents pass on what their model's service answered, as it came. */
+function messageWithin(text: string): string {
+  if (!text.startsWith('{')) return text
+  try {
+    const message = valueAtPath(JSON.parse(text), ['error', 'message'])
+    return typeof message === 'string' && message ? message : text
+  } catch {
+    return text
+  }
 }
 
 function detailsOf(data: unknown): string | undefined {

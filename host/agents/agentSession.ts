@@ -22,6 +22,7 @@ import { AgentCommands } from '../terminals/agentCommands.ts'
 import { startAgentProcess, type AgentProcess } from './agentProcess.ts'
 import type { AgentDefinition } from './agentTable.ts'
 import { withSkillMarks } from './capabilities.ts'
+import { CLAUDE_MESSAGES, retryOfClaude, troubleOfUpdate } from './modelTrouble.ts'
 import { trackBackgroundCommands, type BackgroundCommands } from './backgroundCommands.ts'
 import {
   contextLimit,
@@ -31,6 +32,7 @@ import {
   type SessionAnswer,
   type SessionChoice,
 } from './sessionOptions.ts'
+import { trackSteeredMessages, type SteeredMessages } from './steeredMessages.ts'
 import { createTurnMeter, usageOfModelCall, type Spent, type TurnMeter } from './usage/turnMeter.ts'
 
 /** What an agent reports and asks while it works. */
@@ -45,6 +47,8 @@ export type SessionListener = {
   onElicitation(request: CreateElicitationRequest): Promise<CreateElicitationResponse>
   onCommandOutput(terminalId: string, text: string): void
   onBackgroundTasks?(tasks: BackgroundTask[]): void
+  /** The model's service fails, and the agent asks it again. */
+  onRetry?(message: string): void
 }
 
 export type SessionStart = {
@@ -84,8 +88,11 @@ export type AgentSession = {
   prompt(prompt: ContentBlock[]): Promise<StopReason>
   /** What was used up since this was last asked. */
   takeSpent(): Spent
-  /** Hands a message to the running turn. False when the agent cannot take one now. */
-  steer(prompt: ContentBlock[]): Promise<boolean>
+  /**
+   * Hands a message to the running turn. False when the agent cannot take one now. `onRead` is called when its model reads
+   * it, which never happens when the turn is stopped before.
+   */
+  steer(prompt: ContentBlock[], onRead?: () => void): Promise<boolean>
   cancel(): Promise<void>
   close(): Promise<void>
 }
@@ -96,12 +103,18 @@ const CAPABILITIES: ClientCapabilities = {
   elicitation: { form: {}, url: {} },
   auth: { terminal: true },
   session: { notices: {}, configOptions: { boolean: {} } },
-  // How agents told of a login in a terminal before the protocol could.
-  _meta: { 'terminal-auth': true },
+  _meta: {
+    // How agents told of a login in a terminal before the protocol could.
+    'terminal-auth': true,
+    // What a command prints comes while it runs, not with its end.
+    terminal_output_delta: true,
+  },
 }
 
 /** The protocol's code for "sign in first". */
 const AUTH_REQUIRED = -32000
+/** The agent's program has ended, and its adapter knows the session no more. */
+const SESSION_LOST = -32002
 
 /** The agent runs but opens no session before someone signs in. It has told how. */
 export class SignInMissingError extends Error {
@@ -131,6 +144,9 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     isAsOffered: start.resume === undefined,
     isChanging: false,
     meter: createTurnMeter(definition),
+    steered: trackSteeredMessages(),
+    hasFailed: false,
+    failure: '',
   }
   let isReplaying = false
   let models: SessionAnswer['models']
@@ -141,6 +157,14 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     if (update.sessionUpdate === 'subagent_update') subSessionIds.add(update.sessionId)
     // Its model, mode and title are not those of the thread.
     if (subSessionIds.has(sessionId)) return listener.onUpdate(update, sessionId)
+    const trouble = troubleOfUpdate(update)
+    if (trouble?.kind === 'retry') listener.onRetry?.(trouble.message)
+    else if (trouble) state.hasFailed = trouble.kind === 'failure'
+    if (state.hasFailed && update.sessionUpdate === 'agent_message_chunk' && !update.messageId) {
+      if (update.content.type === 'text') state.failure += update.content.text
+      return
+    }
+    state.steered.note(update)
     state.meter.note(update)
     const counted = usageOfModelCall(update)
     if (counted) {
@@ -174,6 +198,12 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
           state.signIn = kind === 'none' ? 'missing' : 'authenticated'
           listener.onOptionsChanged()
         })
+        .onNotification(CLAUDE_MESSAGES.method, readClaudeMessage, ({ params: message }) => {
+          const { type, command_uuid: messageId, state: fate } = message
+          if (type === 'command_lifecycle') state.steered.noteFate(String(messageId), String(fate))
+          const retry = retryOfClaude(message)
+          if (retry) listener.onRetry?.(retry)
+        })
         .onRequest(methods.client.session.requestPermission, ({ params }) => listener.onPermission(params))
         .onRequest(methods.client.elicitation.create, ({ params }) => listener.onElicitation(params))
         .onRequest(methods.client.terminal.create, ({ params }) => {
@@ -188,13 +218,24 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
         .onRequest(methods.client.terminal.release, ({ params }) => commands.release(params.terminalId)),
   })
   process.exited.then(() => commands.releaseAll()).catch(() => undefined)
-  try {
-    isReplaying = start.resume !== undefined
-    const opened = await openSession(process, start)
+
+  async function open(resume: string | undefined): Promise<Opened> {
+    isReplaying = resume !== undefined
+    const opened = await openSession(process, { ...start, resume })
     isReplaying = false
     state.choices = readSessionChoices(opened.answer)
     models = opened.answer.models
-    return describeSession(process, opened, state, background)
+    return opened
+  }
+
+  try {
+    const opened = await open(start.resume)
+    return describeSession(process, opened, state, background, async () => {
+      if ((await open(opened.id)).isResumed) return
+      // It has forgotten what was said. Whoever starts it anew tells it.
+      await process.stop()
+      throw new Error(`${definition.label} has lost this conversation. Send your message again.`)
+    })
   } catch (error) {
     const needsSignIn = error instanceof RequestError && isSignInMissing(error)
     const reason = needsSignIn ? new SignInMissingError(process.about, error) : await process.explain(error)
@@ -209,6 +250,10 @@ type SessionState = {
   isAsOffered: boolean
   isChanging: boolean
   meter: TurnMeter
+  steered: SteeredMessages
+  /** The running turn has failed, as far as the agent tells, with what it says of it. */
+  hasFailed: boolean
+  failure: string
   signIn?: AgentSession['signIn']
 }
 
@@ -217,6 +262,11 @@ const ACCOUNT_TOLD = '_auth/status_update'
 
 function readAccountKind(params: unknown): unknown {
   return (params as { authStatus?: { kind?: unknown } } | undefined)?.authStatus?.kind
+}
+
+function readClaudeMessage(params: unknown): Record<string, unknown> {
+  const { message } = (params ?? {}) as { message?: Record<string, unknown> }
+  return message ?? {}
 }
 
 type Opened = { id: string; answer: SessionAnswer; isResumed: boolean }
@@ -261,7 +311,42 @@ function describeSession(
   { id, isResumed }: Opened,
   state: SessionState,
   background: BackgroundCommands,
+  reopen: () => Promise<void>,
 ): AgentSession {
+  let wanted: ThreadConfig | undefined
+
+  async function configure(config: ThreadConfig): Promise<boolean> {
+    const changed = new Set<OptionRole>()
+    state.isChanging = true
+    try {
+      while (true) {
+        // Looked up anew each time: another model may come with other efforts.
+        const change = wantedChanges(state.choices, config).find(({ choice }) => !changed.has(choice.role))
+        if (!change) break
+        const { choice, value } = change
+        changed.add(choice.role)
+        state.isAsOffered = false
+        const answered = await changeChoice(agent, id, choice, value)
+        state.choices = answered ?? withCurrent(state.choices, choice.role, value)
+      }
+    } finally {
+      state.isChanging = false
+    }
+    return changed.size > 0
+  }
+
+  /** An agent whose program has crashed is opened again, and asked once more. */
+  async function revived<T>(ask: () => Promise<T>): Promise<T> {
+    try {
+      return await ask()
+    } catch (error) {
+      if (!(error instanceof RequestError) || error.code !== SESSION_LOST) throw error
+      await reopen()
+      if (wanted) await configure(wanted)
+      return ask()
+    }
+  }
+
   return {
     id,
     about,
@@ -281,46 +366,53 @@ function describeSession(
     get signIn() {
       return state.signIn
     },
-    async configure(config) {
-      const changed = new Set<OptionRole>()
-      state.isChanging = true
-      try {
-        while (true) {
-          // Looked up anew each time: another model may come with other efforts.
-          const change = wantedChanges(state.choices, config).find(({ choice }) => !changed.has(choice.role))
-          if (!change) break
-          const { choice, value } = change
-          changed.add(choice.role)
-          state.isAsOffered = false
-          const answered = await changeChoice(agent, id, choice, value)
-          state.choices = answered ?? withCurrent(state.choices, choice.role, value)
-        }
-      } finally {
-        state.isChanging = false
-      }
-      return changed.size > 0
+    configure(config) {
+      wanted = config
+      return revived(() => configure(config))
     },
     async prompt(prompt) {
-      const { stopReason, usage } = await agent.request(methods.agent.session.prompt, {
-        sessionId: id,
-        prompt,
-      })
-      if (usage) state.meter.noteAnswer(usage)
-      if (stopReason !== 'cancelled') background.endTurn()
-      return stopReason
+      const { steered } = state
+      let wasCutOff = true
+      Object.assign(state, { hasFailed: false, failure: '' })
+      try {
+        const { stopReason, usage } = await revived(() => {
+          steered.begin()
+          return agent.request(methods.agent.session.prompt, { sessionId: id, prompt })
+        })
+        if (usage) state.meter.noteAnswer(usage)
+        if (stopReason === 'cancelled') return stopReason
+        background.endTurn()
+        if (state.hasFailed) throw new Error(state.failure.trim())
+        wasCutOff = false
+        return stopReason
+      } finally {
+        state.hasFailed = false
+        steered.end(wasCutOff)
+      }
     },
     takeSpent: state.meter.take,
-    async steer(prompt) {
+    async steer(prompt, onRead) {
       const { steering } = (about._meta ?? {}) as { steering?: { supported?: boolean } }
       if (!steering?.supported) return false
-      const answer = await agent.request<{ outcome?: string }>('_session/steering', {
-        sessionId: id,
-        prompt,
-        _meta: { steering: { idleBehavior: 'promptRequired' } },
-      })
-      return answer.outcome === 'injected'
+      const handed = state.steered.hand(onRead)
+      try {
+        const answer = await agent.request<{ outcome?: string }>('_session/steering', {
+          sessionId: id,
+          prompt,
+          _meta: { steering: { idleBehavior: 'promptRequired' } },
+        })
+        if (answer.outcome === 'injected') return true
+      } catch (error) {
+        state.steered.refused(handed)
+        throw error
+      }
+      state.steered.refused(handed)
+      return false
     },
-    cancel: () => agent.notify(methods.agent.session.cancel, { sessionId: id }),
+    cancel() {
+      state.steered.stop()
+      return agent.notify(methods.agent.session.cancel, { sessionId: id })
+    },
     async close() {
       if (about.agentCapabilities?.sessionCapabilities?.close) {
         const closed = agent.request(methods.agent.session.close, { sessionId: id }).catch(() => undefined)

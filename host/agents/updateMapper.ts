@@ -39,6 +39,8 @@ export type UpdateMapper = {
   refuse(toolCallId: string): void
   /** The user stops the turn: no call that ends badly from now on has failed by itself. */
   stop(): void
+  /** The agent asks its model's service again. Said in one place, until the model goes on. */
+  retry(message: string): RuntimeEvent[]
   /** What a command prints that the host runs for the agent. */
   terminalOutput(terminalId: string, text: string): RuntimeEvent[]
   /** Whether the agent has begun something that it has not ended. */
@@ -76,6 +78,7 @@ const MAX_JOINED_IMAGES = { count: 24, length: 6_000_000 }
 export function createUpdateMapper(threadId: string): UpdateMapper {
   const texts = new Map<Speaker, OpenText>()
   let isStopping = false
+  let retryId: string | undefined
   const plans = new Map<Speaker, string>()
   const subAgents = createSubAgentSessions(threadId)
   const calls = new Map<string, OpenCall>()
@@ -253,6 +256,14 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     return events
   }
 
+  /** Nobody needs to know of trouble that has passed. */
+  function endRetry(): RuntimeEvent[] {
+    if (!retryId) return []
+    const itemId = retryId
+    retryId = undefined
+    return [{ type: 'item.completed', threadId, itemId, payload: { message: '' } }]
+  }
+
   function showTerminal(terminalId: string, itemId: string): RuntimeEvent[] {
     const known = terminals.get(terminalId)
     if (known?.itemId) return []
@@ -264,58 +275,71 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     return { type: 'content.delta' as const, threadId, itemId, stream: 'command_output', delta }
   }
 
+  function map(update: SessionUpdate, subSessionId: string | undefined): RuntimeEvent[] {
+    const speaker = speakerOf(update, subSessionId)
+    switch (update.sessionUpdate) {
+      case 'agent_message_chunk':
+        return appendText('assistant_text', update, speaker ?? awaitedSubAgent())
+      case 'agent_thought_chunk':
+        return appendText('reasoning_text', update, speaker ?? awaitedSubAgent())
+      case 'tool_call':
+        return changeCall(withoutTag(update), speaker, true)
+      case 'tool_call_update': {
+        const { toolCallId: _id, _meta: _unshown, ...rest } = withoutTag(update)
+        const isNews = Object.values(rest).some((value) => value != null) || printedText(update) !== ''
+        return isNews ? changeCall(withoutTag(update), speaker) : []
+      }
+      case 'plan':
+        return showPlan(
+          update.entries.map(({ content, status }) => ({ step: content, status })),
+          speaker,
+        )
+      case 'subagent_update': {
+        const isNew = subAgents.itemOf(update.sessionId) === undefined
+        const events = subAgents.change(update, speaker)
+        const itemId = subAgents.itemOf(update.sessionId)
+        const leftOpen = subAgents.isRunning(itemId) ? [] : settle((other) => other === itemId)
+        return [...(isNew ? closeText(speaker) : []), ...leftOpen, ...events]
+      }
+      case 'session_message':
+        return subAgents.message(update)
+      case 'usage_update': {
+        // A sub-agent has a context of its own.
+        if (speaker) return []
+        const { used, size, cost } = update
+        return [
+          {
+            type: 'context.updated',
+            threadId,
+            usage: { usedTokens: used, ...(size > 0 && { maxTokens: size }) },
+          },
+          ...(cost ? [{ type: 'usage.spent' as const, threadId, cost }] : []),
+        ]
+      }
+      case 'notice': {
+        const message = [update.title, update.description].filter(Boolean).join('\n')
+        return update.severity === 'error'
+          ? errorItem(threadId, { message })
+          : errorItem(threadId, { message, severity: 'warning' })
+      }
+      default:
+        // The rest concerns the session, not its timeline, or was never asked for.
+        return []
+    }
+  }
+
   return {
     map(update, subSessionId) {
-      const speaker = speakerOf(update, subSessionId)
-      switch (update.sessionUpdate) {
-        case 'agent_message_chunk':
-          return appendText('assistant_text', update, speaker ?? awaitedSubAgent())
-        case 'agent_thought_chunk':
-          return appendText('reasoning_text', update, speaker ?? awaitedSubAgent())
-        case 'tool_call':
-          return changeCall(withoutTag(update), speaker, true)
-        case 'tool_call_update': {
-          const { toolCallId: _id, _meta: _unshown, ...rest } = withoutTag(update)
-          const isNews = Object.values(rest).some((value) => value != null) || printedText(update) !== ''
-          return isNews ? changeCall(withoutTag(update), speaker) : []
-        }
-        case 'plan':
-          return showPlan(
-            update.entries.map(({ content, status }) => ({ step: content, status })),
-            speaker,
-          )
-        case 'subagent_update': {
-          const isNew = subAgents.itemOf(update.sessionId) === undefined
-          const events = subAgents.change(update, speaker)
-          const itemId = subAgents.itemOf(update.sessionId)
-          const leftOpen = subAgents.isRunning(itemId) ? [] : settle((other) => other === itemId)
-          return [...(isNew ? closeText(speaker) : []), ...leftOpen, ...events]
-        }
-        case 'session_message':
-          return subAgents.message(update)
-        case 'usage_update': {
-          // A sub-agent has a context of its own.
-          if (speaker) return []
-          const { used, size, cost } = update
-          return [
-            {
-              type: 'context.updated',
-              threadId,
-              usage: { usedTokens: used, ...(size > 0 && { maxTokens: size }) },
-            },
-            ...(cost ? [{ type: 'usage.spent' as const, threadId, cost }] : []),
-          ]
-        }
-        case 'notice': {
-          const message = [update.title, update.description].filter(Boolean).join('\n')
-          return update.severity === 'error'
-            ? errorItem(threadId, { message })
-            : errorItem(threadId, { message, severity: 'warning' })
-        }
-        default:
-          // The rest concerns the session, not its timeline, or was never asked for.
-          return []
-      }
+      const events = map(update, subSessionId)
+      return subSessionId || !events.some(({ type }) => type === 'item.started' || type === 'content.delta')
+        ? events
+        : [...endRetry(), ...events]
+    },
+    retry(message) {
+      if (retryId) return [{ type: 'item.updated', threadId, itemId: retryId, payload: { message } }]
+      retryId = `retry-${randomUUID()}`
+      const payload = { message, severity: 'warning' }
+      return [{ type: 'item.started', threadId, itemId: retryId, itemType: 'error', payload }]
     },
     mapQuestion({ rawInput, ...call }, sessionId) {
       const known = calls.get(call.toolCallId)?.state.rawInput
@@ -344,7 +368,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       const ofSubAgents = subAgents.endTurn(end)
       const ofTurn = settle((speaker) => !subAgents.isRunning(speaker), end === 'cancelled' ? end : 'failed')
       isStopping = false
-      return [...ofTurn, ...ofSubAgents]
+      return [...endRetry(), ...ofTurn, ...ofSubAgents]
     },
   }
 }

@@ -13,6 +13,8 @@ export type WaitingInput = FollowUp &
     segments?: PromptSegment[]
     /** It was sent, not queued, and after the queue was paused, if it is. */
     skipsPause?: boolean
+    /** Meant for the running turn, behind another one that its agent has not read yet. */
+    steers?: boolean
   }
 
 /**
@@ -23,10 +25,12 @@ export type FollowUps = {
   queue(threadId: string): FollowUpQueue | null
   add(input: SteerInput): void
   /** Keeps a message that was sent while the agent works. It goes before those that were queued. */
-  addSent(input: ThreadInput): void
+  addSent(input: ThreadInput, mark?: Pick<WaitingInput, 'steers'>): void
   /** Whether the message with this id waits. */
   holds(threadId: string, userMessageItemId: string): boolean
   remove(threadId: string, id: string): void
+  /** The agent has read this one, wherever it waits. */
+  forget(threadId: string, id: string): void
   /** Null moves to the end. */
   move(threadId: string, id: string, beforeId: string | null): void
   edit(
@@ -75,7 +79,7 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
   }
 
   function pause(threadId: string, items = read(threadId).items): void {
-    write(threadId, { items: items.map(({ skipsPause: _no, ...item }) => item), paused: true })
+    write(threadId, { items: items.map(({ skipsPause: _no, steers: _nor, ...item }) => item), paused: true })
   }
 
   const steering = (threadId: string) => states.read(threadId).pendingSteer as WaitingInput | undefined
@@ -106,15 +110,19 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
       const queue = read(input.threadId)
       writeGrown(input.threadId, { ...queue, items: [...queue.items, toWaitingInput(input)] })
     },
-    addSent(input) {
+    addSent(input, mark) {
       const queue = read(input.threadId)
       const place = queue.items.findLastIndex((item) => item.skipsPause) + 1
-      const items = queue.items.toSpliced(place, 0, { ...toWaitingInput(input), skipsPause: true })
+      const items = queue.items.toSpliced(place, 0, { ...toWaitingInput(input), ...mark, skipsPause: true })
       writeGrown(input.threadId, { ...queue, items })
     },
     holds: (threadId, itemId) =>
       [steering(threadId), ...read(threadId).items].some((item) => item?.userMessageItemId === itemId),
     remove: (threadId, id) => void take(threadId, id),
+    forget(threadId, id) {
+      if (steering(threadId)?.id === id) steer(threadId, null)
+      else if (read(threadId).items.some((item) => item.id === id)) take(threadId, id)
+    },
     move(threadId, id, beforeId) {
       const { queue, item } = find(threadId, id)
       const items = without(queue, id)

@@ -165,6 +165,7 @@ export class ThreadSession {
           onUpdate: (update, subSessionId) => this.#onUpdate(update, subSessionId),
           onBackgroundTasks: (tasks) =>
             feed.record(threadId, [{ type: 'background_tasks.changed', threadId, tasks }]),
+          onRetry: (message) => this.#report(this.#mapper.retry(message)),
           onOptionsChanged: () => this.#tellOptions(),
           onPermission: (request) => this.#askPermission(request),
           onElicitation: (request) => {
@@ -213,9 +214,10 @@ export class ThreadSession {
     this.#work = this.#workOff().catch((error: unknown) => this.#fail(error))
   }
 
-  async steer(input: PromptInput): Promise<boolean> {
+  /** False when the agent takes nothing now. What it has taken it may still forget, until it has read it. */
+  async steer(input: PromptInput, onRead: () => void): Promise<boolean> {
     if (!this.#session || !this.#isWorking) return false
-    return this.#session.steer(this.#toBlocks(input))
+    return this.#session.steer(this.#toBlocks(input), onRead)
   }
 
   answer(requestId: string, response: unknown): boolean {

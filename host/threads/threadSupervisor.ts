@@ -273,11 +273,19 @@ export function createThreadSupervisor(
   async function steerNow(session: ThreadSession, threadId: string, input: WaitingInput): Promise<void> {
     if (!session.isWorking) return session.wake()
     // Without steering the message waits for the end of the turn.
-    if (!(await session.steer(input).catch(() => false))) return
+    await session.steer(input, () => noteRead(session, threadId, input)).catch(() => false)
+  }
+
+  /** Until now it stood as waiting: an agent that is stopped has forgotten what it was handed and did not read. */
+  function noteRead(session: ThreadSession, threadId: string, input: WaitingInput): void {
     inOneWrite(() => {
+      followUps.forget(threadId, input.id)
       recordMessage(threadId, input)
-      if (followUps.steering(threadId)?.id === input.id) followUps.steer(threadId, null)
     })
+    const next = (followUps.queue(threadId)?.items as WaitingInput[] | undefined)?.find(
+      ({ steers }) => steers,
+    )
+    if (next) ignoreFailure(steerNow(session, threadId, followUps.promote(threadId, next.id)))
   }
 
   async function close(threadId: string): Promise<void> {
@@ -353,7 +361,7 @@ export function createThreadSupervisor(
       const session = live(input.threadId)
       if (followUps.steering(input.threadId)) {
         // Many agents take nothing during a turn. The earlier message must not give way to this one.
-        followUps.addSent(input)
+        followUps.addSent(input, { steers: true })
         return session.wake()
       }
       const waiting = toWaitingInput(input)
@@ -366,7 +374,7 @@ export function createThreadSupervisor(
     wake: (threadId) => sessions.get(threadId)?.wake(),
     async interrupt(threadId) {
       // Whoever stops the agent does not want the next message sent at once.
-      if (followUps.queue(threadId)) followUps.pause(threadId)
+      followUps.holdAll(threadId)
       const session = sessions.get(threadId)
       await (session?.isReady ? session.interrupt() : close(threadId))
     },

@@ -64,6 +64,28 @@ it('holds a sent message back when the user stops the agent', async () => {
   expect((await thread.history()).followUpQueue).toMatchObject(waiting)
 })
 
+it('gives a running turn what it takes, and shows it where the agent read it', async () => {
+  const thread = await driveThread(host().client, script({ listen: 500 }))
+  await expect.poll(async () => (await thread.history()).runtimeItems.length).toBeGreaterThan(1)
+  await thread.post('steer/set', { prompt: 'Tea, please', config })
+  expect(await thread.lines()).not.toContain('user: Tea, please')
+  await thread.until('finished')
+  expect((await thread.lines()).slice(-2)).toEqual(['user: Tea, please', 'agent: Tea, please'])
+  expect((await thread.history()).pendingSteer).toBeFalsy()
+})
+
+it('keeps what a stopped agent was handed and never read', async () => {
+  const thread = await driveThread(host().client, script({ listen: 60_000 }))
+  await expect.poll(async () => (await thread.history()).runtimeItems.length).toBeGreaterThan(1)
+  for (const prompt of ['one', 'two']) await thread.post('steer/set', { prompt, config })
+  await thread.post('interrupt')
+  await thread.until('finished')
+  expect(await thread.history()).toMatchObject({
+    followUpQueue: { paused: true, items: [{ prompt: 'one' }, { prompt: 'two' }] },
+  })
+  expect(await thread.lines()).not.toContain('user: one')
+})
+
 it.each(['send', 'steer/set'])('shows what came by %s as waiting after a restart', async (road) => {
   const thread = await busyThread()
   await thread.post(road, { prompt: later, config })

@@ -6,6 +6,7 @@ import {
   methods,
   ndJsonStream,
   PROTOCOL_VERSION,
+  RequestError,
   type ContentBlock,
   type McpServer,
   type SessionConfigOption,
@@ -40,8 +41,8 @@ const readSteering = (params: unknown) => params as { sessionId: string; prompt:
 
 function requireSession(sessionId: string): Session {
   const session = sessions.get(sessionId)
-  if (session) return session
-  throw new Error(`There is no session ${sessionId}.`)
+  if (session && !session.isLost) return session
+  throw RequestError.resourceNotFound(sessionId)
 }
 
 const app = agent({ name: 'practice' })

@@ -30,6 +30,8 @@ export type ScriptStep =
   /** Says these variables of its process, as JSON. */
   | { variables: string[] }
   | { wait: number }
+  /** Takes messages meanwhile, and repeats them afterwards. */
+  | { listen: number }
   /** Says this by itself, once the turn has ended. */
   | { afterwards: string }
   /** A sub-agent takes these steps. */
@@ -44,6 +46,8 @@ export type ScriptStep =
   | { fail: string }
   | { signIn: true }
   | { crash: number }
+  /** Its program ends, and its adapter goes on without the conversation. */
+  | { lose: string }
   /** Answers nothing any more, not even when it is asked to stop. */
   | { silence: true }
 
@@ -88,6 +92,11 @@ async function playStep(
     )
   if ('run' in step) return turn.run(step.run)
   if ('wait' in step) return turn.pause(step.wait)
+  if ('listen' in step) {
+    const heard: string[] = (turn.session.heard = [])
+    await turn.show({ title: 'Listen', kind: 'other' }, {}, step.listen)
+    return turn.say(heard.join())
+  }
   if ('updates' in step) {
     for (const update of step.updates) await turn.update(update)
     return
@@ -120,6 +129,9 @@ async function playStep(
         content: { type: 'text', text: step.text ?? `${index} ` },
       })
     }
+  } else if ('lose' in step) {
+    turn.session.isLost = true
+    throw new RequestError(-32603, step.lose)
   } else if ('fail' in step) throw new RequestError(-32603, step.fail)
   else if ('signIn' in step) throw RequestError.authRequired()
   else if ('crash' in step) process.exit(step.crash)

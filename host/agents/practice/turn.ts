@@ -31,6 +31,7 @@ export type PracticeSession = {
   usedTokens: number
   /** What the user has said meanwhile. There only during work that looks at it. */
   heard?: string[]
+  isLost?: boolean
   mcpServers: readonly McpServer[]
 }
 

@@ -1,17 +1,22 @@
 import { randomUUID } from 'node:crypto'
 
 /** What the model does next. */
-export type Move = { text: string } | { tool: string; input: object; namespace?: string }
+export type Move = Answer | Trouble
 
-/** How one kind of model service streams a move. */
-export type Dialect = { path: RegExp; events(move: Move): object[]; last?: string }
+export type Answer = { text: string } | { tool: string; input: object; namespace?: string }
+
+/** What a service does that gives no answer: it refuses, or keeps everybody waiting. */
+export type Trouble = { status: number; error: string } | 'silence'
+
+/** How one kind of model service streams an answer. */
+export type Dialect = { path: RegExp; events(move: Answer): object[]; last?: string }
 
 /** What every answer is said to have used. */
 export const TOKENS = { input: 1000, output: 20 }
 
 const newId = (prefix: string) => `${prefix}_${randomUUID().replaceAll('-', '').slice(0, 20)}`
 
-function anthropic(move: Move): object[] {
+function anthropic(move: Answer): object[] {
   const usage = { input_tokens: TOKENS.input, output_tokens: TOKENS.output }
   const message = {
     id: newId('msg'),
@@ -41,7 +46,7 @@ function anthropic(move: Move): object[] {
   ]
 }
 
-function chatCompletions(move: Move): object[] {
+function chatCompletions(move: Answer): object[] {
   const chunk = { id: newId('chat'), object: 'chat.completion.chunk', created: 1, model: 'stand-in' }
   const call = 'tool' in move && { name: move.tool, arguments: JSON.stringify(move.input) }
   const delta =
@@ -59,7 +64,7 @@ function chatCompletions(move: Move): object[] {
   ]
 }
 
-function responses(move: Move): object[] {
+function responses(move: Answer): object[] {
   const id = newId('resp')
   const usage = {
     input_tokens: TOKENS.input,
@@ -96,7 +101,7 @@ function responses(move: Move): object[] {
   ]
 }
 
-function gemini(move: Move): object[] {
+function gemini(move: Answer): object[] {
   const part = 'text' in move ? { text: move.text } : { functionCall: { name: move.tool, args: move.input } }
   const usageMetadata = {
     promptTokenCount: TOKENS.input,

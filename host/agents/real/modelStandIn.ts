@@ -15,6 +15,7 @@ export type ModelStandIn = {
 }
 
 const CUE = /cue-([a-z]+)/g
+const JSON_TYPE = { 'content-type': 'application/json' }
 const TOOL_RESULT = /"tool_result"|"role":"tool"|"function_call_output"|"functionResponse"/
 
 export async function startModelStandIn(): Promise<ModelStandIn> {
@@ -27,15 +28,22 @@ export async function startModelStandIn(): Promise<ModelStandIn> {
     const name = cue?.[1]
     asked.push({ name, conversation, tools: toolNames(body.tools) })
     const move = moves.get(name ?? '')
-    return move && !TOOL_RESULT.test(conversation.slice(cue?.index)) ? move : { text: `Done with ${name}.` }
+    const isDone = TOOL_RESULT.test(conversation.slice(cue?.index))
+    return move && !isDone ? move : { text: `Done with ${name}.` }
   }
 
   const server = createServer((request, response) => {
     void text(request).then((body) => {
       const dialect = DIALECTS.find(({ path }) => path.test(request.url!.split('?')[0]!))
       if (!dialect || request.method !== 'POST') return response.writeHead(404).end('{}')
+      const move = decide(JSON.parse(body) as Record<string, unknown>)
+      if (move === 'silence') return undefined
+      if ('error' in move) {
+        const error = { type: 'invalid_request_error', message: move.error }
+        return response.writeHead(move.status, JSON_TYPE).end(JSON.stringify({ type: 'error', error }))
+      }
       response.writeHead(200, { 'content-type': 'text/event-stream' })
-      for (const event of dialect.events(decide(JSON.parse(body) as Record<string, unknown>))) {
+      for (const event of dialect.events(move)) {
         response.write(
           `${'type' in event ? `event: ${String(event.type)}\n` : ''}data: ${JSON.stringify(event)}\n\n`,
         )

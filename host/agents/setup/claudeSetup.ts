@@ -5,6 +5,7 @@ import {
 } from '../../../renderer/contracts/records/agents/agentProfileConfig.ts'
 import type { ProviderCapabilities } from '../../../renderer/contracts/records/agents/capabilities.ts'
 import { CLAUDE_CONTEXT_WINDOWS } from '../../../renderer/contracts/records/agents/contextWindows.ts'
+import { CLAUDE_MESSAGES } from '../modelTrouble.ts'
 import {
   chosenContextTokens,
   offerContextWindows,
@@ -30,10 +31,13 @@ export function claudeSetup(chosen: Chosen): AgentSetup {
       ...(alias && modelVariables(alias.id)),
       ...(local && routeVariables(local)),
     },
-    // Untouched, the switch leaves it to what the user has told the agent itself.
-    ...(chromeIntegration !== undefined && {
-      sessionMeta: { claudeCode: { options: { extraArgs: { [chrome]: null } } } },
-    }),
+    sessionMeta: {
+      claudeCode: {
+        emitRawSDKMessages: CLAUDE_MESSAGES.wanted,
+        // Untouched, the switch leaves it to what the user has told the agent itself.
+        ...(chromeIntegration !== undefined && { options: { extraArgs: { [chrome]: null } } }),
+      },
+    },
     offer: (told) =>
       local
         ? offerOnly(told, local.model, local.baseModel)

@@ -1,0 +1,44 @@
+import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable'
+import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
+import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
+
+/*
+ * What agents tell of trouble with their model's service. The protocol has no words for it, so each has its own. Without
+ * them a failure looks like an answer, and minutes of new attempts like work.
+ */
+
+export type ModelTrouble =
+  /** The agent asks its service again by itself. */
+  | { kind: 'retry'; message: string }
+  /** The turn has failed, though it will be reported as ended. What the agent says next is why. */
+  | { kind: 'failure' }
+  | { kind: 'none' }
+
+/** From Codex, which tells the state of its conversation beside the updates. */
+export function troubleOfUpdate(update: SessionUpdate): ModelTrouble | undefined {
+  if (update.sessionUpdate !== 'session_info_update') return undefined
+  const error = valueAtPath(update._meta, ['codex', 'error'])
+  if (isRecord(error) && error.willRetry === true) {
+    const { message, additionalDetails } = error
+    return { kind: 'retry', message: [message, additionalDetails].filter(isText).join('\n') }
+  }
+  const status = valueAtPath(update._meta, ['codex', 'threadStatus', 'type'])
+  if (status === undefined) return undefined
+  return { kind: status === 'systemError' ? 'failure' : 'none' }
+}
+
+/** From Claude, which passes on the messages of its program that are asked for. */
+export const CLAUDE_MESSAGES = {
+  method: '_claude/sdkMessage',
+  wanted: [{ type: 'system', subtype: 'api_retry' }, { type: 'command_lifecycle' }],
+}
+
+export function retryOfClaude(message: Record<string, unknown>): string | undefined {
+  if (message.subtype !== 'api_retry') return undefined
+  const { attempt, max_retries: limit, error_status: status, error } = message
+  const reason = [status, isText(error) && error !== 'unknown' && error.replaceAll('_', ' ')]
+  const cause = reason.filter(Boolean).join(' ') || 'no connection'
+  return `The model's service gave no answer (${cause}). Attempt ${String(attempt)} of ${String(limit)} follows.`
+}
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''

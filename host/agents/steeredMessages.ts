@@ -1,0 +1,76 @@
+import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable'
+
+/**
+ * The messages that were handed to a running turn. Its model reads them between two of its steps. An agent that is
+ * stopped before has forgotten them, though it had taken them.
+ */
+export type SteeredMessages = {
+  /** A turn begins, with a message that some agents report like those that are handed over later. */
+  begin(): void
+  hand(onRead?: () => void): Handed
+  refused(handed: Handed): void
+  note(update: SessionUpdate): void
+  /** From agents that tell what becomes of each message. */
+  noteFate(messageId: string, fate: string): void
+  /** Nothing that comes now shows that a message was read. */
+  stop(): void
+  end(wasCutOff: boolean): void
+}
+
+type Handed = { onRead?: (() => void) | undefined; isStepOver: boolean }
+
+export function trackSteeredMessages(): SteeredMessages {
+  const unread = new Set<Handed>()
+  /** Agents name a message themselves, and tell the names in the order in which they were given it. */
+  let unnamed: (Handed | undefined)[] = []
+  const named = new Map<string, Handed | undefined>()
+  let tellsFates = false
+  let isStopping = false
+
+  function read(handed: Handed | undefined): void {
+    if (handed && unread.delete(handed)) handed.onRead?.()
+  }
+
+  return {
+    begin() {
+      isStopping = false
+      unread.clear()
+      unnamed = [undefined]
+    },
+    hand(onRead) {
+      const handed = { onRead, isStepOver: false }
+      unread.add(handed)
+      unnamed.push(handed)
+      return handed
+    },
+    refused(handed) {
+      unread.delete(handed)
+      unnamed = unnamed.filter((other) => other !== handed)
+    },
+    note(update) {
+      if (tellsFates || isStopping) return
+      const { sessionUpdate: kind } = update
+      const isOutput =
+        kind === 'agent_message_chunk' || kind === 'agent_thought_chunk' || kind === 'tool_call'
+      const endsStep =
+        kind === 'usage_update' ||
+        (kind === 'tool_call_update' && (update.status === 'completed' || update.status === 'failed'))
+      if (endsStep) for (const handed of unread) handed.isStepOver = true
+      if (isOutput) for (const handed of [...unread].filter(({ isStepOver }) => isStepOver)) read(handed)
+    },
+    noteFate(messageId, fate) {
+      tellsFates = true
+      if (fate === 'queued') named.set(messageId, unnamed.shift())
+      else if (fate === 'started') read(named.get(messageId))
+      else named.delete(messageId)
+    },
+    stop: () => void (isStopping = true),
+    end(wasCutOff) {
+      const left = [...unread]
+      unread.clear()
+      named.clear()
+      unnamed = []
+      if (!wasCutOff) for (const { onRead } of left) onRead?.()
+    },
+  }
+}
