@@ -7,10 +7,8 @@ export type SlashCommandOffer = { hasEffort: boolean; supportsFast: boolean; can
 export type ComposerControlTarget = 'model' | 'crew' | 'effort'
 
 /** What a command does in the composer, without reaching the agent. */
-export type SlashCommandAction =
-  | { kind: 'open-control'; target: ComposerControlTarget }
-  | { kind: 'toggle-fast' }
-  | { kind: 'set-mode'; mode: 'plan' | 'agent' }
+export type SlashCommandAction = { kind: 'open-control'; target: ComposerControlTarget } | ConfigChange
+export type ConfigChange = { kind: 'toggle-fast' } | { kind: 'set-mode'; mode: 'plan' | 'agent' }
 
 export function builtInSlashCommands(
   { hasEffort, supportsFast, canPlan = true }: SlashCommandOffer,
@@ -45,7 +43,7 @@ const actions = new Map<string, SlashCommandAction>([
   ['/agent', { kind: 'set-mode', mode: 'agent' }],
 ])
 
-/** A command followed by more text is a prompt like any other. */
+/** For a command alone; `resolveLeadingChange` knows those before a task. */
 export function resolveBuiltInSlashAction(text: string): SlashCommandAction | undefined {
   return actions.get(text.trim().toLowerCase())
 }

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import { segmentsToPromptText } from '../../runtime/values/segments.ts'
 import { builtInSlashCommands } from '../builtInSlashCommands.ts'
 import { registerProviderSlashCommands } from '../registries.ts'
 import { createEditHistory } from './createEditHistory.ts'
@@ -9,6 +10,7 @@ import { parsePastedPrompt, type PasteContext, type PastePiece } from './parsePa
 import { buildComposerSlashCommands } from './slash/buildComposerSlashCommands.ts'
 import {
   prepareSlashSegments,
+  resolveLeadingChange,
   resolveLocalSlashAction,
   resolveSideChatCommand,
 } from './slash/prepareSlashSegments.ts'
@@ -125,6 +127,20 @@ describe('commands', () => {
         .map(({ kind }) => kind)
         .join(' '),
     ).toBe(kinds)
+  })
+
+  it.each<[string, object, unknown]>([
+    ['/plan the cart', { canPlan: true }, [{ kind: 'set-mode', mode: 'plan' }, 'the cart']],
+    ['/AGENT do it', { canPlan: true }, [{ kind: 'set-mode', mode: 'agent' }, 'do it']],
+    ['/fast lane', { supportsFast: true }, [{ kind: 'toggle-fast' }, 'lane']],
+    ['/fast lane', {}, undefined],
+    ['/plan the cart', { canPlan: false }, undefined],
+    ['/plan ', {}, undefined],
+    ['/model opus', {}, undefined],
+    ['/plans/a.md is wrong', {}, undefined],
+  ])('takes what %j says of the task that follows (%j)', (typed, context, expected) => {
+    const change = resolveLeadingChange([text(typed)], { ...gui, ...context })
+    expect(change && [change.action, segmentsToPromptText(change.segments)]).toEqual(expected)
   })
 
   it('keeps for itself only what the agent leaves to it', () => {

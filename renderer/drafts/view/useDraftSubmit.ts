@@ -2,15 +2,17 @@ import { useRef, useState } from 'react'
 import { hasPlanMode } from '../../agents/modelOptions.ts'
 import { agentAuthMissing } from '../../agents/presentationStatus.ts'
 import { pickedElementSegments } from '../../composer/attachments/pickedElementSegments.ts'
-import type { SlashCommandAction } from '../../composer/builtInSlashCommands.ts'
+import type { ConfigChange, SlashCommandAction } from '../../composer/builtInSlashCommands.ts'
 import { useClientContextCapture } from '../../composer/clientContextCapture.ts'
 import {
   prepareSlashSegments,
+  resolveLeadingChange,
   resolveLocalSlashAction,
 } from '../../composer/input/slash/prepareSlashSegments.ts'
 import { requestComposerControl } from '../../composer/useComposerControlRequests.ts'
 import type { ComposerDraft } from '../../composer/useComposerDraft.ts'
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
+import type { ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
@@ -53,21 +55,31 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
   async function submit(): Promise<void> {
     if (isRunning.current || voice.isActive || content.attachments.hasPendingUploads() || !selection) return
     const written = content.read()
-    const slash = { ...selection, canPlan: hasPlanMode(choice.agent?.capabilities) }
+    const { agent } = choice
+    const slash = {
+      ...selection,
+      canPlan: hasPlanMode(agent?.capabilities),
+      supportsFast: agent !== undefined && isFastAvailable(agent.capabilities, selection.config.model),
+    }
+    const typed = prepareSlashSegments(written.segments, draft.commands, slash)
+    const change = resolveLeadingChange(typed, slash)
     const segments = [
       ...attachmentSegments(written.attachments),
       ...pickedElementSegments(written.attachments, selection.presentationMode),
-      ...prepareSlashSegments(written.segments, draft.commands, slash),
+      ...(change?.segments ?? typed),
     ]
     const prompt = segmentsToPromptText(segments)
     if (!hasPromptContent(prompt, segments)) return
-    const action = resolveLocalSlashAction(prompt, slash)
+    const action = change ? undefined : resolveLocalSlashAction(prompt, slash)
     if (action) {
       content.replace({ ...written, segments: [] })
       return runLocalAction(action, draft)
     }
-    if (candidates) await startExperiment({ prompt, segments, candidates, content: written })
-    else await launch({ prompt, segments })
+    const adapt = (given: ThreadConfig) => (change ? changeConfig(given, change.action) : given)
+    if (candidates) {
+      const adapted = candidates.map((candidate) => ({ ...candidate, config: adapt(candidate.config) }))
+      await startExperiment({ prompt, segments, candidates: adapted, content: written })
+    } else await launch({ prompt, segments }, adapt)
   }
 
   async function startExperiment(start: Omit<DraftExperimentStart, 'project' | 'baseBranch'>): Promise<void> {
@@ -85,6 +97,7 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
 
   async function launch(
     message: Pick<DraftLaunchRequest, 'prompt' | 'segments' | 'threadId'>,
+    adapt = (given: ThreadConfig) => given,
   ): Promise<boolean> {
     if (isRunning.current || blockedReason || !selection || !config) return false
     isRunning.current = true
@@ -96,7 +109,13 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
       setLastPresentationMode(agentKind, presentationMode)
     return submitDraftLaunch({
       project,
-      request: { ...message, agentKind, config, presentationMode, ...draft.worktree.requestFields() },
+      request: {
+        ...message,
+        agentKind,
+        config: adapt(config),
+        presentationMode,
+        ...draft.worktree.requestFields(),
+      },
       content: content.read(),
       isOffRecord: props.isolatedDraft !== undefined || message.threadId !== undefined,
       onStart,
@@ -119,6 +138,11 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
     submit: () => void submit().catch(showFailure),
     startVoice: liveVoice && (() => voice.start(liveVoice, (threadId) => launch({ prompt: '', threadId }))),
   }
+}
+
+/** For the one thread that starts with the command. */
+function changeConfig(config: ThreadConfig, change: ConfigChange): ThreadConfig {
+  return change.kind === 'set-mode' ? { ...config, mode: change.mode } : { ...config, fast: !config.fast }
 }
 
 function runLocalAction(action: SlashCommandAction, { composerKey, choice }: Draft): void {

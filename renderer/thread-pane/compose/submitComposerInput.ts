@@ -3,6 +3,7 @@ import { pickedElementSegments } from '../../composer/attachments/pickedElementS
 import type { SlashCommandAction } from '../../composer/builtInSlashCommands.ts'
 import {
   prepareSlashSegments,
+  resolveLeadingChange,
   resolveLocalSlashAction,
   resolveSideChatCommand,
 } from '../../composer/input/slash/prepareSlashSegments.ts'
@@ -13,6 +14,8 @@ import { crewBindingFromConfig } from '../../contracts/records/agents/crewBindin
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import { hasPromptContent, segmentsToPromptText } from '../../runtime/values/segments.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { isFastAvailable } from '../../state/config/threadConfigFields.ts'
+import { getThread } from '../../state/selectors/records.ts'
 import { normalizeThreadConfig } from '../../state/config/normalizeThreadConfig.ts'
 import { attachmentSegments } from '../../state/drafts/draftAttachments.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
@@ -34,21 +37,26 @@ export type SubmitContext = DeliveryContext & {
 
 /** What Enter means: a command of the composer's own, a side chat, or a message for the agent. Never rejects. */
 export async function submitComposerInput(content: DraftContent, context: SubmitContext): Promise<void> {
-  const { thread, availableCommands, usesPendingSteerPath, followUpBehavior } = context
-  const { id: threadId, agentKind, presentationMode } = thread
+  const { thread, agentStatus, availableCommands, usesPendingSteerPath, followUpBehavior } = context
+  const { id: threadId, agentKind, presentationMode, config } = thread
   const slash = {
     agentKind,
     presentationMode,
     supportsSideChat: canOpenSideChat(threadId, presentationMode),
-    canPlan: hasPlanMode(context.agentStatus?.capabilities),
+    canPlan: hasPlanMode(agentStatus?.capabilities),
+    supportsFast: agentStatus !== undefined && isFastAvailable(agentStatus.capabilities, config.model),
   }
   const attached = [
     ...attachmentSegments(content.attachments),
     ...pickedElementSegments(content.attachments, presentationMode),
   ]
   const typed = prepareSlashSegments(content.segments, availableCommands, slash)
+  const change = resolveLeadingChange(typed, slash)
   const deliver = (intent: SubmitIntent, segments: PromptSegment[]) =>
-    deliverSubmission({ content, intent, segments, prompt: segmentsToPromptText(segments) }, context)
+    deliverSubmission(
+      { content, intent, segments, prompt: segmentsToPromptText(segments) },
+      change ? { ...context, thread: getThread(threadId) ?? thread } : context,
+    )
 
   const sideChat = resolveSideChatCommand(typed, slash)
   if (sideChat?.prompt) return deliver('side-chat', [...attached, ...sideChat.segments])
@@ -58,10 +66,11 @@ export async function submitComposerInput(content: DraftContent, context: Submit
     return
   }
 
-  const segments = [...attached, ...typed]
+  const segments = [...attached, ...(change?.segments ?? typed)]
   const prompt = segmentsToPromptText(segments)
   if (!hasPromptContent(prompt, segments) || !context.canSubmit) return
-  const action = resolveLocalSlashAction(prompt, slash)
+  if (change) runLocalAction(change.action, context)
+  const action = change ? undefined : resolveLocalSlashAction(prompt, slash)
   if (!action) return deliver(usesPendingSteerPath ? followUpBehavior : 'send', segments)
   dropCommand(threadId, content)
   runLocalAction(action, context)

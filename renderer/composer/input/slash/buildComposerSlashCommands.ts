@@ -13,6 +13,8 @@ export type SlashContext = {
   supportsSideChat?: boolean
   /** False for an agent without a plan mode, which would go to work at once. */
   canPlan?: boolean
+  /** Whether the model has a fast mode. */
+  supportsFast?: boolean
 }
 
 export type SlashCommandOptions = SlashContext &

@@ -1,7 +1,11 @@
 import type { SlashCommandEntry } from '../../../contracts/records/agents/capabilities.ts'
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import { segmentsToPromptText, skillSegmentFromFields } from '../../../runtime/values/segments.ts'
-import { resolveBuiltInSlashAction, type SlashCommandAction } from '../../builtInSlashCommands.ts'
+import {
+  type ConfigChange,
+  resolveBuiltInSlashAction,
+  type SlashCommandAction,
+} from '../../builtInSlashCommands.ts'
 import { getProviderSlashCommands } from '../../registries.ts'
 import { SIDE_CHAT_COMMAND, type SlashContext } from './buildComposerSlashCommands.ts'
 import { commandLabel } from './matchSlashCommand.ts'
@@ -16,6 +20,7 @@ export function prepareSlashSegments(
 ): PromptSegment[] {
   const isOwn =
     resolveSideChatCommand(segments, context) ??
+    resolveLeadingChange(segments, context) ??
     resolveLocalSlashAction(segmentsToPromptText(segments), context)
   return isOwn ? [...segments] : bindLeadingSkill(segments, commands)
 }
@@ -29,6 +34,21 @@ export function resolveLocalSlashAction(
   const provider = agentKind ? getProviderSlashCommands(agentKind) : undefined
   const action = (provider?.resolveLocalAction ?? resolveBuiltInSlashAction)(text)
   return action?.kind === 'set-mode' && !canPlan ? undefined : action
+}
+
+export type LeadingChange = { action: ConfigChange; segments: PromptSegment[] }
+
+/** "/plan" before a task sets the mode in which the agent takes it. `segments` are the task. */
+export function resolveLeadingChange(
+  segments: readonly PromptSegment[],
+  context: SlashContext,
+): LeadingChange | undefined {
+  const leading = leadingName(segments)
+  const action = leading?.sign === '/' ? resolveLocalSlashAction(`/${leading.name}`, context) : undefined
+  if (!leading || !action || action.kind === 'open-control') return undefined
+  if (action.kind === 'toggle-fast' && !context.supportsFast) return undefined
+  const rest = segments.toSpliced(leading.index, 1, ...textSegments(leading.rest.trimStart()))
+  return segmentsToPromptText(rest) ? { action, segments: rest } : undefined
 }
 
 export type SideChatCommand = { kind: 'open-side-chat'; prompt: string; segments: PromptSegment[] }
