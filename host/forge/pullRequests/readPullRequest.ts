@@ -27,7 +27,11 @@ import {
   toSummary,
 } from './records.ts'
 
-export const COMMENT = `id body createdAt url author { ${ACTOR} } ${REACTION_GROUPS}`
+const MEMBERS = ['OWNER', 'MEMBER', 'COLLABORATOR']
+const membership = (authorAssociation: string) =>
+  MEMBERS.includes(authorAssociation) ? { isByMember: true } : {}
+
+export const COMMENT = `id body createdAt url authorAssociation author { ${ACTOR} } ${REACTION_GROUPS}`
 export const CommentSchema = z
   .object({
     id: z.string(),
@@ -35,9 +39,14 @@ export const CommentSchema = z
     createdAt: z.string(),
     url: z.string(),
     author: ActorSchema,
+    authorAssociation: z.string(),
     reactionGroups: ReactionGroupsSchema,
   })
-  .transform(({ reactionGroups: reactions, ...comment }) => ({ ...comment, reactions }))
+  .transform(({ reactionGroups: reactions, authorAssociation, ...comment }) => ({
+    ...comment,
+    ...membership(authorAssociation),
+    reactions,
+  }))
 
 const ReviewSchema = z
   .object({
@@ -47,8 +56,13 @@ const ReviewSchema = z
     submittedAt: z.string().nullable(),
     url: z.string(),
     author: ActorSchema,
+    authorAssociation: z.string(),
   })
-  .transform((review) => ({ ...review, submittedAt: review.submittedAt ?? '' }))
+  .transform(({ authorAssociation, ...review }) => ({
+    ...review,
+    ...membership(authorAssociation),
+    submittedAt: review.submittedAt ?? '',
+  }))
 
 const GitActor = z.object({
   name: z.string().nullable(),
@@ -191,7 +205,7 @@ const LISTS = {
   comments: { field: 'comments(first: 100, after: $after)', nodes: COMMENT, schema: CommentSchema },
   reviews: {
     field: 'reviews(first: 100, after: $after)',
-    nodes: `id state body submittedAt url author { ${ACTOR} }`,
+    nodes: `id state body submittedAt url authorAssociation author { ${ACTOR} }`,
     schema: ReviewSchema,
   },
   commits: {

@@ -39,6 +39,18 @@ export const outlastsHead = (cause: string): boolean => cause !== CHECKS
 type Remark = Pick<PrComment, 'id' | 'author' | 'body'>
 
 /**
+ * Anybody may comment on a public pull request. The agent commits and pushes with nobody watching, so it hears only of those
+ * who may do that themselves.
+ */
+const isHeard = (viewer: string) => (said: Pick<PrComment, 'author' | 'isByMember'>) =>
+  said.isByMember === true || said.author.login === viewer
+
+const heardThreads = ({ threads, viewer }: Pick<SeenPullRequest, 'threads' | 'viewer'>) =>
+  threads
+    .map((thread) => ({ ...thread, comments: thread.comments.filter(isHeard(viewer)) }))
+    .filter(({ comments }) => comments.length > 0)
+
+/**
  * What others say in the conversation, or with a review. Programs report there, and the user talks with people; neither
  * asks for an agent.
  */
@@ -46,9 +58,9 @@ export function listRemarks({ details, viewer }: Pick<SeenPullRequest, 'details'
   const reviews = details.reviews.filter(
     ({ state }) => state === 'CHANGES_REQUESTED' || state === 'COMMENTED',
   )
-  return [...details.comments, ...reviews].filter(
-    ({ author, body }) => author.login !== viewer && !author.isBot && body.trim() !== '',
-  )
+  return [...details.comments, ...reviews]
+    .filter(isHeard(viewer))
+    .filter(({ author, body }) => author.login !== viewer && !author.isBot && body.trim() !== '')
 }
 
 const UNFINISHED = new Set(['', 'IN_PROGRESS', 'PENDING', 'QUEUED', 'EXPECTED', 'WAITING', 'REQUESTED'])
@@ -64,11 +76,11 @@ const isFailed = (check: PrCheck) =>
  */
 export function sortOwnReplies(
   { ownReplies: known }: Pick<StoredWatch, 'ownReplies'>,
-  { threads, viewer }: SeenPullRequest,
+  seen: SeenPullRequest,
   isAgentAtWork: boolean,
 ): Record<string, boolean> {
-  const replies = threads.filter(
-    ({ comments }) => comments.length > 1 && comments.at(-1)!.author.login === viewer,
+  const replies = heardThreads(seen).filter(
+    ({ comments }) => comments.length > 1 && comments.at(-1)!.author.login === seen.viewer,
   )
   // What was there before the watch may be either, and an agent for nothing costs more than a reminder.
   const isByUser = known !== undefined && !isAgentAtWork
@@ -94,8 +106,8 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
     thread.comments.length > 1 &&
     thread.comments.at(-1)!.author.login === viewer &&
     !stored.ownReplies?.[commentCause(thread)]
-  const waiting = open.filter(
-    (thread) => thread.comments.length > 0 && !isByAgent(thread) && !isHandled(commentCause(thread)),
+  const waiting = heardThreads({ threads: open, viewer }).filter(
+    (thread) => !isByAgent(thread) && !isHandled(commentCause(thread)),
   )
   const remarks = listRemarks(seen).filter(
     (remark) => !stored.oldRemarks?.includes(remark.id) && !isHandled(remarkCause(remark)),
@@ -126,7 +138,7 @@ type Causes = {
   remarks?: readonly Remark[]
 }
 
-/** Whoever may comment on a pull request can write what stands here, so it is quoted and called what it is. */
+/** Others wrote what stands here, so it is quoted and called what it is. */
 function fixPrompt(
   watch: PrWatch,
   pr: PrSummary,

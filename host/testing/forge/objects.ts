@@ -95,10 +95,12 @@ export function pullRequestObject(
   const person = (login: string | undefined) => (login ? personObject(login, people) : null)
   const files = () => repository.changedFiles(pullRequest)
   const sum = (side: 'additions' | 'deletions') => files().reduce((total, file) => total + file[side], 0)
+  const association = (login: string) => (people.some((one) => one.login === login) ? 'MEMBER' : 'NONE')
   const comment = (one: ForgeComment, __typename: string) => ({
     ...one,
     __typename,
     author: person(one.author),
+    authorAssociation: association(one.author),
     url: `${url}/pull/${pullRequest.number}#${one.id}`,
     viewerDidAuthor: one.author === viewer,
     viewerCanUpdate: one.author === viewer,
@@ -167,6 +169,7 @@ export function pullRequestObject(
       pullRequest.reviews.map((review) => ({
         ...review,
         author: person(review.author),
+        authorAssociation: association(review.author),
         url: `${url}/pull/${pullRequest.number}#${review.id}`,
       })),
     ),

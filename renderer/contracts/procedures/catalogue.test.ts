@@ -84,7 +84,7 @@ it('routes what may run on another desktop', () => {
   expect(
     tally(routes.map(({ timeout, mutation }) => `${timeout ?? ''}${mutation ? '+mutation' : ''}`)),
   ).toEqual({
-    '': 134,
+    '': 135,
     long: 22,
     '+mutation': 23,
     'long+mutation': 17,

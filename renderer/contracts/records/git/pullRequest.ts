@@ -141,13 +141,23 @@ export const PrCommentSchema = lazy(() =>
     createdAt: text,
     url: text,
     author: PrAuthorSchema,
+    /** Whether the author may write to the repository. Anybody may comment on a public one. */
+    isByMember: flag.optional(),
     reactions: z.array(PrReactionSchema).optional(),
   }),
 )
 export type PrComment = z.infer<typeof PrCommentSchema>
 
 export const PrReviewSchema = lazy(() =>
-  z.object({ id: text, state: text, body: text, submittedAt: text, url: text, author: PrAuthorSchema }),
+  z.object({
+    id: text,
+    state: text,
+    body: text,
+    submittedAt: text,
+    url: text,
+    author: PrAuthorSchema,
+    isByMember: flag.optional(),
+  }),
 )
 export type PrReview = z.infer<typeof PrReviewSchema>
 
