@@ -28,7 +28,7 @@ describe.skipIf(!hasGh)('pull requests', () => {
       const { bakery } = forgeOf(world)
       await openPushedWorktree(app)
       await press(page.getByRole('button', { name: 'Create pull request', exact: true }))
-      await page.getByText('#4 Sell gift cards').waitFor()
+      await page.getByText('#1205 Sell gift cards').waitFor()
       const created = bakery.pullRequests.at(-1)!
       expect(created.body).toBe('A card is good for **three years**.')
 
@@ -62,7 +62,7 @@ describe.skipIf(!hasGh)('pull requests', () => {
       // The user's own branch follows, and the thread has done its work.
       await expect
         .poll(() => world.projects.bakery.git('log', '-1', '--format=%s'))
-        .toContain('Sell gift cards (#4)')
+        .toContain('Sell gift cards (#1205)')
       await expect.poll(async () => (await world.readThread(world.threads.inWorktree)).done).toBe(true)
     },
   )

@@ -56,7 +56,9 @@ describe.skipIf(!hasGh)('reviews', () => {
 
   journey('runs a failed check again', { prepare: installForge, on: ['browser', 'phone'] }, async (app) => {
     const { page, press, world } = app
-    const run = forgeOf(world).bakery.runs.find(({ conclusion }) => conclusion === 'failure')!
+    const run = forgeOf(world).bakery.runs.find(
+      (one) => one.head_branch === 'pick-up-times' && one.conclusion === 'failure',
+    )!
     await openPullRequest(app)
     await press(page.getByRole('button', { name: 'Show the run of browser' }))
     const detail = page.getByRole('region', { name: 'Workflow run' })

@@ -4,6 +4,7 @@ import { type Forge, startForge } from '../../host/testing/forge/startForge.ts'
 import type { ForgeRepository } from '../../host/testing/forge/repository.ts'
 import { checkoutAt, type Place } from './place.ts'
 import { projectPath } from './repositories.ts'
+import { addRoughPullRequest } from './roughPullRequest.ts'
 
 export type WorldForge = Forge & { bakery: ForgeRepository; tides: ForgeRepository }
 
@@ -46,6 +47,7 @@ export async function installForge(place: Place): Promise<WorldForge> {
   const world = { ...forge, bakery: serve('bakery'), tides: serve('tides') }
   forges.set(place.folder, world)
   addPullRequests(world)
+  addRoughPullRequest(world.bakery)
   return world
 }
 

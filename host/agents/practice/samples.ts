@@ -26,6 +26,8 @@ export const MARKDOWN = `# Retrying requests
 
 A request can fail for reasons that pass. **Retry** those, *never* the others, and ~~hope~~ measure. The function is \`retry()\`; [README.md](README.md) and \`README.md:1\` lead to a file, [this link](https://example.com/) to the web.[^1]
 
+Agents also write code as plain words: retry<T> returns Promise<T>, <Button> calls it, **/*.test.ts finds its tests, and $HOME/bin, C:\\Users\\me, char **argv and ^[a-z]*$ mean what they say. 等待时间每次加倍。 وهكذا ينجح الطلب.
+
 ## What to do
 
 1. Decide what is safe to repeat

@@ -29,7 +29,7 @@ export async function showTools(turn: Turn): Promise<void> {
   await turn.say('One call of every kind. They are made up: nothing in your project changes.')
   await turn.show(
     { title: 'Search for retry', kind: 'search', name: 'Grep', input: { pattern: 'retry' } },
-    { output: 'src/retry.ts:1\nsrc/client.ts:14\nsrc/client.ts:52' },
+    { output: 'src/retry.ts:1\nsrc/pages/[id].tsx:14\nsrc/copy (1).ts:52' },
   )
   await turn.show(
     { title: 'Read src/retry.ts', kind: 'read', name: 'Read', path, input: { path } },
@@ -59,7 +59,12 @@ export async function showTools(turn: Turn): Promise<void> {
   await edit(path, SOURCE_BEFORE, SOURCE_AFTER)
   await edit(path, SOURCE_AFTER, SOURCE_AFTER.replace('100 *', '250 *'))
   await turn.show({ title: 'Delete src/oldRetry.ts', kind: 'delete', path: old }, {})
-  await showCommand(turn, 'npm test', '\x1b[32m✓\x1b[0m retry.test.ts (4 tests)\n\nTests  4 passed\n', 0)
+  await showCommand(
+    turn,
+    'npm test -- "**/*.test.ts"',
+    '\x1b[32m✓\x1b[0m retry.test.ts (4 tests)\n\nTests  4 passed\n',
+    0,
+  )
   await showCommand(
     turn,
     'npm run lint',
