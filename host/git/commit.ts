@@ -8,18 +8,23 @@ import { git, gitSucceeds } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { requireRepository } from './repository.ts'
 import { withPrivateIndex } from './snapshotFolder.ts'
-import { settleConflicts, unfinishedCommand } from './unfinished.ts'
+import { goOnWithSequence, settleConflicts, unfinishedCommand } from './unfinished.ts'
 
 /** Commits what is staged under the folder, or everything there. */
 export async function commit(folder: string, options: { message: string; addAll: boolean }): Promise<void> {
   const problem = await settleConflicts(folder)
   if (problem !== undefined) throw new HostError(409, 'open_conflicts', problem)
-  if (options.addAll) await stageAll(folder)
+  const isStep = (await unfinishedCommand(folder)) === 'rebase'
+  const hasStaged = () => gitSucceeds(folder, ['diff', '--cached', '--quiet']).then((isSame) => !isSame)
+  // A rebase that stopped for an edit waits for whatever was changed since.
+  if (options.addAll || (isStep && !(await hasStaged()))) await stageAll(folder)
   try {
-    await commitStaged(folder, options.message)
+    // A step may have been committed elsewhere, or need nothing any more.
+    if (!isStep || (await hasStaged())) await commitStaged(folder, options.message)
   } catch (error) {
     throw error instanceof GitFailure ? await explain(error, folder) : error
   }
+  await goOnWithSequence(folder)
 }
 
 async function commitStaged(folder: string, message: string): Promise<void> {

@@ -187,6 +187,40 @@ describe('an unfinished merge', () => {
     expect(folder.git('show', 'HEAD:a')).toBe('resolved\n')
   })
 
+  it.each(['rebase', 'cherry-pick'])(
+    'is finished by the commits of its steps when it is a %s',
+    async (command) => {
+      const folder = testRepository({ a: '1\n' })
+      const commitAs = (text: string) => {
+        folder.write({ a: `${text}\n` })
+        folder.git('commit', '--quiet', '--all', `--message=${text}`)
+      }
+      folder.git('switch', '--quiet', '--create', 'work')
+      for (const text of ['one', 'two', 'three']) commitAs(text)
+      folder.git('switch', '--quiet', 'main')
+      commitAs('main')
+      if (command === 'rebase') folder.git('switch', '--quiet', 'work')
+      expect(() => folder.git(command, command === 'rebase' ? 'main' : 'main..work')).toThrow()
+
+      const projectLocation = folder.location
+      const resolve = async (text: string) => {
+        const { mergeInProgress, mergeMessage } = await call('getGitStatus', { projectLocation })
+        expect({ mergeInProgress, mergeMessage }).toEqual({ mergeInProgress: true, mergeMessage: text })
+        folder.write({ a: `main and ${text}\n` })
+        await call('gitCommit', { projectLocation, message: `${text}, settled`, addAll: false })
+      }
+      await expect(resolve('one')).rejects.toMatchObject({ code: 'sequence_stopped' })
+      await expect(resolve('two')).rejects.toMatchObject({ code: 'sequence_stopped' })
+      await resolve('three')
+      expect(folder.git('status', '--branch', '--porcelain')).toBe(
+        `## ${command === 'rebase' ? 'work' : 'main'}\n`,
+      )
+      expect(folder.git('log', '-4', '--format=%s')).toBe(
+        'three, settled\ntwo, settled\none, settled\nmain\n',
+      )
+    },
+  )
+
   it.each(['merge', 'rebase', 'cherry-pick'])('is given up as a whole when it is a %s', async (command) => {
     const folder = conflicting(command)
     const abort = () => call('gitAbortMerge', { worktreeLocation: folder.location })

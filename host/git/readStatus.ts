@@ -1,4 +1,3 @@
-import { existsSync, readFileSync } from 'node:fs'
 import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitFileChange, GitStatusEntry } from '../../renderer/contracts/records/git/gitStatus.ts'
@@ -7,6 +6,7 @@ import { readHead } from './readHead.ts'
 import { readUntracked } from './readUntracked.ts'
 import { describeRemote, mainRemote, readRemotes } from './remotes.ts'
 import { findRepository, type Repository } from './repository.ts'
+import { unfinishedCommand, unfinishedMessage } from './unfinished.ts'
 import { withSecondLook } from './withSecondLook.ts'
 
 type Options = { detail?: 'summary' | 'full' | undefined; signal?: AbortSignal | undefined }
@@ -50,7 +50,7 @@ async function lookAt(folder: string, { detail = 'full', signal }: Options): Pro
     behind,
     totalInsertions: sum([...staged.files, ...unstaged], 'insertions'),
     totalDeletions: sum([...staged.files, ...unstaged], 'deletions'),
-    ...mergeState(repository, changed.conflicts.length > 0),
+    ...(await mergeState(folder, repository, changed.conflicts.length > 0)),
     conflictFiles,
     staged: staged.files,
     unstaged,
@@ -86,16 +86,16 @@ const NOT_A_REPOSITORY: GitStatusEntry = {
 }
 
 /**
- * Conflicts can also come from changes that were put back after a merge. To the user that is the same state: files
- * to resolve, and a way back.
+ * Conflicts can also come from changes that were put back after a merge, and a rebase stops like one. To the user that is
+ * all the same state: files to resolve, a commit, and a way back.
  */
-function mergeState({ gitDir }: Repository, hasConflicts: boolean): Partial<GitStatusEntry> {
-  const isMerging = existsSync(join(gitDir, 'MERGE_HEAD'))
-  if (!isMerging) return { mergeInProgress: hasConflicts }
-  const messageFile = join(gitDir, 'MERGE_MSG')
-  const message = existsSync(messageFile) ? readFileSync(messageFile, 'utf8') : ''
-  // Git appends the list of conflicts as comments, which belong to an editor.
-  const mergeMessage = message.replace(/^#.*\n?/gm, '').trim()
+async function mergeState(
+  folder: string,
+  repository: Repository,
+  hasConflicts: boolean,
+): Promise<Partial<GitStatusEntry>> {
+  if (!(await unfinishedCommand(folder))) return { mergeInProgress: hasConflicts }
+  const mergeMessage = unfinishedMessage(repository)
   return { mergeInProgress: true, ...(mergeMessage && { mergeMessage }) }
 }
 

@@ -1,7 +1,9 @@
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { git, LITERAL } from './git.ts'
-import { requireRepository } from './repository.ts'
+import { HostError } from '../http/hostError.ts'
+import { git, LITERAL, runGit } from './git.ts'
+import { GitFailure } from './gitFailure.ts'
+import { requireRepository, type Repository } from './repository.ts'
 
 /** What git keeps while a command waits for the user. A rebase comes first, since its steps look like the others. */
 const SIGNS = [
@@ -16,6 +18,41 @@ const SIGNS = [
 export async function unfinishedCommand(folder: string): Promise<(typeof SIGNS)[number][1] | undefined> {
   const { gitDir } = await requireRepository(folder)
   return SIGNS.find(([name]) => existsSync(join(gitDir, name)))?.[1]
+}
+
+/** For the next commit, as git would put it into an editor. */
+export function unfinishedMessage({ gitDir }: Repository): string | undefined {
+  const file = ['MERGE_MSG', 'rebase-merge/message'].map((name) => join(gitDir, name)).find(existsSync)
+  // Git appends the list of conflicts as comments, which belong to an editor.
+  const message = file && readFileSync(file, 'utf8').replace(/^#.*\n?/gm, '')
+  return message?.trim() || undefined
+}
+
+/** Several commits are on their way, and a commit made by hand is only one step of that. */
+async function unfinishedSequence(folder: string): Promise<string | undefined> {
+  if ((await unfinishedCommand(folder)) === 'rebase') return 'rebase'
+  const { gitDir } = await requireRepository(folder)
+  const steps = join(gitDir, 'sequencer/todo')
+  if (!existsSync(steps)) return undefined
+  return readFileSync(steps, 'utf8').startsWith('revert') ? 'revert' : 'cherry-pick'
+}
+
+/** After a step was committed. Until the last one, a rebase leaves its branch where it was. */
+export async function goOnWithSequence(folder: string): Promise<void> {
+  const command = await unfinishedSequence(folder)
+  if (command === undefined) return
+  const args = [command, '--continue']
+  const result = await runGit(folder, args)
+  const isWaiting = (await unfinishedSequence(folder)) !== undefined
+  if (!isWaiting && result.exitCode === 0) return
+  if (isWaiting && (result.exitCode === 0 || (await listConflicts(folder)).length > 0)) {
+    throw new HostError(
+      409,
+      'sequence_stopped',
+      `This step of the ${command} is committed, and the next one waits for you. Resolve its conflicts, then commit again.`,
+    )
+  }
+  throw new GitFailure(args, result)
 }
 
 export async function listConflicts(folder: string): Promise<string[]> {

@@ -134,6 +134,14 @@ it.each<[string, Partial<GitStatusEntry>, boolean]>([
   ])
 })
 
+it("leaves the message of a rebase's step with that step", async () => {
+  const waiting = Object.assign(new Error('The next one waits.'), { code: 'sequence_stopped' })
+  hostAnswers((name) => (name === 'gitCommit' ? Promise.reject(waiting) : {}))
+  await shipAll()
+  expect(panel().commitMessage).toBe('')
+  expect(called()).toEqual(['gitCommit'])
+})
+
 it.each<[Partial<GitStatusEntry>, unknown[]]>([
   [{ tracking: '' }, [{ setUpstream: true }]],
   [{}, [{ setUpstream: false }]],

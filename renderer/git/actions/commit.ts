@@ -124,6 +124,10 @@ async function commitTypedMessage(
     message,
     addAll: addAll && !isAllStaged,
     ...(stash && { reapplyStashCommit: stash }),
+  }).catch((error: unknown) => {
+    // Committed all the same: the message belongs to that step, and the next one brings its own.
+    if (isRecord(error) && error.code === 'sequence_stopped') patchPanel(review, { commitMessage: '' })
+    throw error
   })
 
   // The host knows of changes that were set aside before this window was opened.

@@ -96,7 +96,7 @@ function FilesGoingBack({ files }: { files: readonly string[] }) {
       </p>
       <ul tabIndex={0} className={`${NOTE} bg-default max-h-40 overflow-auto font-mono text-xs`}>
         {files.slice(0, MAX_SHOWN).map((path) => (
-          <li key={path} className="whitespace-pre">
+          <li key={path} className="wrap-anywhere">
             {path}
           </li>
         ))}
