@@ -24,6 +24,7 @@ import { patchPanel } from '../actions/runPanelAction.ts'
 import { type Choice, SplitButton } from '../commit/SplitButton.tsx'
 import type { Review } from '../reviewTarget.ts'
 import { useGitReviewPanelState } from '../useGitReviewActionStore.ts'
+import { isAllPushed } from './askToPushFirst.ts'
 import { PrChecksSummary } from './PrChecksSummary.tsx'
 
 type Props = { review: Review; prKey: string; branch: string }
@@ -137,7 +138,15 @@ export function PrStatusRow({ review, prKey, branch }: Props) {
       )}
       {/* Leave to merge past the rules is given for one pull request. */}
       {state === 'open' && (
-        <OpenActions key={`${prKey}#${number}`} actions={actions} isBusy={isBusy} merge={merge} />
+        <OpenActions
+          key={`${prKey}#${number}`}
+          actions={actions}
+          isBusy={isBusy}
+          merge={merge}
+          onMerge={async (...how) => {
+            if (await isAllPushed(review, summary)) await actions.handleMergePr(...how)
+          }}
+        />
       )}
     </section>
   )
@@ -180,9 +189,14 @@ function DraftActions({ actions, isBusy, canMarkReady }: DraftProps) {
   )
 }
 
-type OpenProps = { actions: PrActions; isBusy: boolean; merge: ReturnType<typeof usePrMergeState> }
+type OpenProps = {
+  actions: PrActions
+  isBusy: boolean
+  merge: ReturnType<typeof usePrMergeState>
+  onMerge: PrActions['handleMergePr']
+}
 
-function OpenActions({ actions, isBusy, merge }: OpenProps) {
+function OpenActions({ actions, isBusy, merge, onMerge }: OpenProps) {
   const [bypass, setBypass] = useState(false)
   const { isBlocked, isSoftBlock, isPendingChecksBlock, isAwaitingReview, canBypass, blockReason } = merge
   const { capabilities, mergeMethods, preferredMethod } = merge
@@ -193,7 +207,7 @@ function OpenActions({ actions, isBusy, merge }: OpenProps) {
     label: mergeMethodLabel(method),
     icon: GitMerge,
     isDisabled: isHeld || !mergeMethods.includes(method),
-    run: () => actions.handleMergePr(method, bypass),
+    run: () => onMerge(method, bypass),
   }))
   const update = (rebase: boolean) => () => actions.handleUpdatePrBranch(rebase)
   return (
@@ -250,7 +264,7 @@ function OpenActions({ actions, isBusy, merge }: OpenProps) {
         main={{
           label: mergeMethodLabel(preferredMethod),
           icon: GitMerge,
-          run: () => actions.handleMergePr(preferredMethod, bypass),
+          run: () => onMerge(preferredMethod, bypass),
         }}
         isMainDisabled={isHeld || mergeMethods.length === 0}
         others={[...mergeChoices, closeChoice(actions)]}

@@ -1,0 +1,26 @@
+import { expect, it, vi } from 'vitest'
+import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
+import { testProject } from '../../state/app/testStore.ts'
+import { runSyncAction } from '../actions/sync.ts'
+import { type Review, setTargetStatus } from '../reviewTarget.ts'
+import { testStatus } from '../testStatus.ts'
+import { isAllPushed } from './askToPushFirst.ts'
+
+vi.mock('../../frame/controls/askToConfirm.ts', () => ({ askToConfirm: vi.fn(async () => true) }))
+vi.mock('../actions/sync.ts', () => ({ runSyncAction: vi.fn() }))
+
+const project = testProject('p1')
+const review = { project, projectLocation: project.location, storeKey: 'p1', isWorktree: false } as Review
+
+it.each([
+  ['everything', { headSha: 'a' }, true],
+  ['all but the last commit', { headSha: 'b', ahead: 1 }, false],
+  ['something else, without a branch to follow', { headSha: 'b', tracking: '' }, false],
+  ['less than the forge has', { headSha: 'old', behind: 1 }, true],
+])('merges at once after %s was pushed: %j', async (_what, status, isPushed) => {
+  vi.clearAllMocks()
+  setTargetStatus(review, testStatus(status))
+  expect(await isAllPushed(review, { headSha: 'a' })).toBe(isPushed)
+  expect(vi.mocked(askToConfirm).mock.calls).toHaveLength(isPushed ? 0 : 1)
+  expect(vi.mocked(runSyncAction).mock.calls).toEqual(isPushed ? [] : [[review, 'push']])
+})

@@ -1,0 +1,23 @@
+import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
+import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
+import { t } from '../../frame/text/t.ts'
+import { runSyncAction } from '../actions/sync.ts'
+import { getTargetStatus, type Review } from '../reviewTarget.ts'
+
+/**
+ * Whether a merge on the forge takes all commits of the branch. If not, it offers to push them: merging is then for later, when
+ * their checks have run.
+ */
+export async function isAllPushed(review: Review, pullRequest: Pick<PrSummary, 'headSha'>): Promise<boolean> {
+  const { ahead = 0, tracking, headSha } = getTargetStatus(review) ?? {}
+  const isUnknown = tracking === '' && pullRequest.headSha !== '' && headSha !== pullRequest.headSha
+  if (ahead === 0 && !isUnknown) return true
+  const isPushWanted = await askToConfirm({
+    title: t('Push first?'),
+    body: t("This branch has commits that weren't pushed. The merge would leave them out."),
+    confirmLabel: t('Push'),
+    confirmVariant: 'primary',
+  })
+  if (isPushWanted) await runSyncAction(review, 'push')
+  return false
+}
