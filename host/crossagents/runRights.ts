@@ -1,4 +1,5 @@
 import type { RequestPermissionRequest, RequestPermissionResponse } from '@agentclientprotocol/sdk/unstable'
+import { carefulPolicy } from '../../renderer/contracts/records/agents/capabilities.ts'
 import type { AgentStatus } from '../../renderer/contracts/records/agents/agentStatus.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 
@@ -13,7 +14,6 @@ export type RunRights = {
   isTrusted: boolean
 }
 
-const ASKS_FIRST = /^(default|ask|read-?only)$|#agent$/i
 const EDITS = new Set(['edit', 'delete', 'move', 'switch_mode'])
 
 /**
@@ -31,10 +31,7 @@ export function runRights(
   const everything = (agent: Agent | undefined) => agent?.capabilities.bypassPermissions?.approvalPolicy
   const isTrusted =
     !isPlanning && Boolean(thread.approvalPolicy) && thread.approvalPolicy === everything(lead)
-  const careful = (member?.capabilities.approvalPolicies ?? [])
-    .map(({ id }) => id)
-    .filter((id) => id !== everything(member))
-  const asking = careful.find((id) => ASKS_FIRST.test(id)) ?? careful[0]
+  const asking = member && carefulPolicy(member.capabilities)
   const inherited = isTrusted ? everything(member) : member?.kind === lead?.kind && thread.approvalPolicy
   return { approvalPolicy: (mayEdit && inherited) || asking, mayEdit, isTrusted }
 }

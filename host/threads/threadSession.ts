@@ -27,6 +27,7 @@ import { Delegation, getsCrossagents } from '../crossagents/delegation.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
 import { memoryBriefing } from '../memory/memoryBriefing.ts'
 import type { SettingsStore } from '../settings/settingsStore.ts'
+import { allowFreeEdit } from './freeEdits.ts'
 import { createOpenRequests, isAllowed, type OpenRequests } from './openRequests.ts'
 import { isSlashCommand, toPromptBlocks, type PromptInput } from './promptInput.ts'
 import type { ThreadFeed } from './threadFeed.ts'
@@ -136,6 +137,11 @@ export class ThreadSession {
 
   get requestItems(): HostRuntimeItem[] {
     return this.#requests.items()
+  }
+
+  /** The agent as it was set up when it started. */
+  get definition(): AgentDefinition {
+    return this.#options.definition
   }
 
   /** What the agent was started with. It gets tools only then, whatever is switched on since. */
@@ -364,7 +370,10 @@ export class ThreadSession {
 
   async #askPermission(request: RequestPermissionRequest): Promise<RequestPermissionResponse> {
     this.#report(this.#mapper.mapQuestion(request.toolCall, request.sessionId))
-    const answer = await this.#requests.permission(request, this.#mapper.itemOf(request.toolCall.toolCallId))
+    const { cwd } = this.#options
+    const answer =
+      (await allowFreeEdit(request, { cwd, freeEdits: this.#config.freeEdits })) ??
+      (await this.#requests.permission(request, this.#mapper.itemOf(request.toolCall.toolCallId)))
     if (!isAllowed(request, answer)) this.#mapper.refuse(request.toolCall.toolCallId)
     return answer
   }

@@ -1,4 +1,5 @@
 import { Sparkles } from 'lucide-react'
+import { useId } from 'react'
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
 import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { Button } from '../../frame/controls/Button.tsx'
@@ -12,7 +13,8 @@ type Props = { review: Review; conflicts: readonly GitFileChange[] }
 
 /** The two ways out of conflicts besides resolving them by hand. */
 export function MergeConflictActions({ review, conflicts }: Props) {
-  const { canResolveWithAgent, handleResolveWithAgent } = useConflictResolverLaunch(review, conflicts)
+  const { agent, handleResolveWithAgent } = useConflictResolverLaunch(review, conflicts)
+  const rightsId = useId()
   const { isAbortingMerge } = useGitReviewPanelState(review.storeKey)
 
   async function giveUp(): Promise<void> {
@@ -26,16 +28,22 @@ export function MergeConflictActions({ review, conflicts }: Props) {
       <div className="grid gap-2 @2xs:grid-cols-2">
         <Button
           fullWidth
-          isDisabled={!canResolveWithAgent || isAbortingMerge}
+          isDisabled={!agent || isAbortingMerge}
+          aria-describedby={rightsId}
           onPress={handleResolveWithAgent}
         >
           <Sparkles />
-          {t('Resolve with agent')}
+          {agent ? t('Resolve with {agent}', { agent: agent.label }) : t('Resolve with agent')}
         </Button>
         <Button fullWidth variant="danger-soft" isPending={isAbortingMerge} onPress={() => void giveUp()}>
           {t('Abort merge')}
         </Button>
       </div>
+      <p id={rightsId} className="pt-2 text-xs text-muted">
+        {agent
+          ? t('{agent} edits these files, and asks before anything else.', { agent: agent.label })
+          : t('Set up an agent to have them resolved.')}
+      </p>
     </div>
   )
 }

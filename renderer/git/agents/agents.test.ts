@@ -7,7 +7,14 @@ import { getConflictResolverSettings, planConflictResolverLaunch } from './confl
 
 function agent(kind: string, supportsOneShot = true): AgentStatus {
   const models = ['large', 'a-mini'].map((id) => ({ id, label: id }))
-  const capabilities = { models, supportsOneShot, presentationMode: 'terminal' }
+  const policies = ['everything', 'default'].map((id) => ({ id, label: id }))
+  const capabilities = {
+    models,
+    supportsOneShot,
+    presentationMode: 'terminal',
+    approvalPolicies: policies,
+    bypassPermissions: { approvalPolicy: 'everything' },
+  }
   return { kind, label: kind, installed: true, capabilities } as AgentStatus
 }
 const agents = [agent('mute', false), agent('first'), agent('second')]
@@ -43,7 +50,7 @@ it.each<[Partial<SharedSettings>, string, string]>([
   const settings = getConflictResolverSettings('wsl', { ...DEFAULT_SHARED_SETTINGS, ...chosen })
   expect(planConflictResolverLaunch(settings, agents, ['a.ts', 'b.ts'])).toEqual({
     agentKind,
-    config: { model, approvalPolicy: 'bypassPermissions' },
+    config: { model, approvalPolicy: 'default', freeEdits: ['a.ts', 'b.ts'] },
     prompt: expect.stringContaining('\n- a.ts\n- b.ts\n'),
     presentationMode: 'terminal',
   })

@@ -1,6 +1,7 @@
 import { supportsPresentationMode } from '../../agents/choosePresentationMode.ts'
 import { listUtilityTaskProviders, resolveUtilityTaskModel } from '../../agents/utilityTask.ts'
 import { conflictResolverTask } from '../../agents/utilityTaskDefaults.ts'
+import { carefulPolicy } from '../../contracts/records/agents/capabilities.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type {
@@ -27,7 +28,10 @@ export type ConflictResolverLaunch = {
   presentationMode: PresentationMode | undefined
 }
 
-/** The thread that resolves the conflicts in these files. None when no agent can. */
+/**
+ * The thread that resolves the conflicts in these files. None when no agent can. It reads what came with foreign branches, so
+ * it asks for everything but to edit these files.
+ */
 export function planConflictResolverLaunch(
   settings: ConflictResolverSettings,
   statuses: readonly AgentStatus[],
@@ -35,13 +39,14 @@ export function planConflictResolverLaunch(
 ): ConflictResolverLaunch | undefined {
   const [agent] = conflictResolverCandidates(statuses, settings.provider)
   if (!agent || paths.length === 0) return undefined
-  const { bypassPermissions, presentationMode } = agent.capabilities
+  const { presentationMode } = agent.capabilities
+  const approvalPolicy = carefulPolicy(agent.capabilities)
   return {
     agentKind: agent.kind,
     config: {
       ...resolveConflictResolverModelConfig(settings, agent),
-      approvalPolicy: bypassPermissions?.approvalPolicy ?? 'bypassPermissions',
-      ...(bypassPermissions?.sandboxMode && { sandboxMode: bypassPermissions.sandboxMode }),
+      ...(approvalPolicy && { approvalPolicy }),
+      freeEdits: [...paths],
     },
     prompt: t(
       'Resolve the merge conflicts in these files:\n{fileList}\n\nKeep what both sides meant to do, remove all conflict markers, and stage each file once it is resolved. Do not commit.',

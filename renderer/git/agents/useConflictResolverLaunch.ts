@@ -37,8 +37,5 @@ export function useConflictResolverLaunch(target: ReviewTarget, conflicts: reado
     recordAiUsageEvent('conflict', launch.agentKind, launch.config.model || 'default')
   }
 
-  return {
-    canResolveWithAgent: conflictResolverCandidates(statuses, provider).length > 0,
-    handleResolveWithAgent,
-  }
+  return { agent: conflictResolverCandidates(statuses, provider)[0], handleResolveWithAgent }
 }

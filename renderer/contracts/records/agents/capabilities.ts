@@ -244,3 +244,16 @@ export function allowsCrossagentMcp(
     ? mode === 'gui' && capabilities.crossagentMcpRouting === 'provider-session'
     : resolveMcpScopeForMode(capabilities.mcpScope, mode) !== 'none'
 }
+
+const ASKS_FIRST = /^(default|ask|read-?only)$|#agent$/i
+
+/** The policy under which an agent asks for most. None when it has no choice but to do everything. */
+export function carefulPolicy({
+  approvalPolicies,
+  bypassPermissions,
+}: Pick<ProviderCapabilities, 'approvalPolicies' | 'bypassPermissions'>): string | undefined {
+  const careful = approvalPolicies
+    .map(({ id }) => id)
+    .filter((id) => id !== bypassPermissions?.approvalPolicy)
+  return careful.find((id) => ASKS_FIRST.test(id)) ?? careful[0]
+}

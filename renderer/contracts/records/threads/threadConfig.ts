@@ -117,6 +117,8 @@ export const ThreadConfigSchema = lazy(() =>
     crew: CrewMemberSchema.optional(),
     mode: ConversationModeSchema.optional(),
     approvalPolicy: text.optional(),
+    /** Files below the thread's folder that its agent edits without asking, when it has to ask for the rest. */
+    freeEdits: z.array(nonEmpty).optional(),
     approvalsReviewer: text.optional(),
     sandboxMode: text.optional(),
     browserMcp: flag.optional(),
