@@ -8,6 +8,7 @@ export function messageText(content: readonly MessageContentPart[] = []): string
 function partText(part: MessageContentPart): string {
   if (part.kind === 'diff_comment') return `${part.path}:${part.lineNumber} ${part.body}\n`
   if ('text' in part) return part.text
+  if (part.kind === 'file' && part.source !== 'attachment') return `@${part.path}`
   const name = part.kind === 'thread' ? part.title : 'name' in part && part.name
   return name ? `@${name}` : ''
 }

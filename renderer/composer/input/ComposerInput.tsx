@@ -38,6 +38,8 @@ export type ComposerInputProps = MentionCandidates & {
   projectLocation?: ProjectLocation
   projectId?: string
   submitOnEnter?: boolean
+  /** These are a message even without text. */
+  hasAttachments?: boolean
   slashCommands?: readonly SlashCommandEntry[]
   /** The host shows the list of commands; these tie it to the editor. */
   commandListId?: string
@@ -46,7 +48,7 @@ export type ComposerInputProps = MentionCandidates & {
   onTextChange: (text: string) => void
   /** The editor does not clear itself. */
   onSubmit: (segments: PromptSegment[]) => void
-  onPasteImage?: (image: File) => void
+  onPasteFiles?: (files: readonly File[]) => void
   /** A mention needs this MCP server switched on. */
   onMcpMentionSelect?: (serverId: string) => void
   onSlashCommandChange?: (query: string | undefined) => void
@@ -133,7 +135,7 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
     if (isEnter && submitOnEnter && !event.shiftKey) {
       event.preventDefault()
       const segments = editor.handle.serializeSegments()
-      if (segmentsToPromptText(segments)) props.onSubmit(segments)
+      if (props.hasAttachments || segmentsToPromptText(segments)) props.onSubmit(segments)
     } else if (event.key === 'Backspace') {
       const chip = chipBeforeCaret(editor.root)
       if (!chip) return
@@ -205,10 +207,10 @@ function useComposerEditor(props: Omit<ComposerInputProps, 'ref'>) {
           const { slashCommands = [], onMcpMentionSelect } = latest()
           for (const id of pasteIntoEditor(created, text, slashCommands, latest())) onMcpMentionSelect?.(id)
         },
-        takeImage(image) {
-          const { onPasteImage } = latest()
-          onPasteImage?.(image)
-          return onPasteImage !== undefined
+        takeFiles(files) {
+          const { onPasteFiles } = latest()
+          onPasteFiles?.(files)
+          return onPasteFiles !== undefined
         },
       },
       listening.signal,

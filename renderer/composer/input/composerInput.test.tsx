@@ -92,6 +92,12 @@ it('sends on Enter, but never nothing', async () => {
   expect(onSubmit.mock.calls).toEqual([[[text('one\ntwo')]]])
 })
 
+it('sends a picture without a word', async () => {
+  const { onSubmit } = await open({ hasAttachments: true })
+  await keyboard('{Enter}')
+  expect(onSubmit.mock.calls).toEqual([[[]]])
+})
+
 it.each([
   ['an empty line', 'a{Enter}{Enter}b', 'a\n\nb'],
   ['a last line that is emptied', 'a{Enter}b{Backspace}', 'a\n'],
@@ -165,14 +171,14 @@ it('takes the file whose name was typed, not a thread called like it', async () 
   await expect.poll(content).toEqual([file('cart.ts'), text(' ')])
 })
 
-it('asks for a switched-off server instead of mentioning it', async () => {
+it('mentions a switched-off server, and asks for it', async () => {
   const onMcpMentionSelect = vi.fn()
   const { content } = await open({
     mcpMentions: [{ id: 'm', name: 'github', enabled: false }],
     onMcpMentionSelect,
   })
   await keyboard('use @gi{Tab}')
-  expect(content()).toEqual([text('use ')])
+  expect(content()).toEqual([text('use '), { kind: 'mcp', id: 'm', name: 'github' }, text(' ')])
   expect(onMcpMentionSelect.mock.calls).toEqual([['m']])
 })
 
@@ -249,9 +255,9 @@ it('leaves Enter to an input method, and undoes its word as one step', async () 
   expect(editor.serialize()).toBe('a')
 })
 
-it('pastes plain text with its references, as one step, and hands images to the host', async () => {
-  const onPasteImage = vi.fn()
-  const { content, paste } = await open({ onPasteImage })
+it('pastes plain text with its references, as one step, and hands files to the host', async () => {
+  const onPasteFiles = vi.fn()
+  const { content, paste } = await open({ onPasteFiles })
   await keyboard('()' + '{ArrowLeft}')
   paste((data) => {
     data.setData('text/plain', 'one\r\n$audit')
@@ -260,8 +266,20 @@ it('pastes plain text with its references, as one step, and hands images to the 
   await keyboard('x')
   expect(content()).toEqual([text('(one\n'), skill, text(' x)')])
   await keyboard(UNDO + UNDO)
-  paste((data) => data.items.add(new File(['x'], 'a.png', { type: 'image/png' })))
-  expect([content(), onPasteImage.mock.calls.length]).toEqual([[text('()')], 1])
+  const names = ['a.png', 'b.png', 'c.pdf']
+  paste((data) => names.forEach((name) => data.items.add(new File(['x'], name))))
+  paste((data) => {
+    data.items.add(new File(['x'], 'c.pdf'))
+    data.setData('text/plain', '/home/me/c.pdf')
+  })
+  const pasted = onPasteFiles.mock.calls.map(([files]) => files.map(({ name }: File) => name))
+  expect([content(), pasted]).toEqual([[text('()')], [names, ['c.pdf']]])
+  // Cells of a spreadsheet come with a picture of them.
+  paste((data) => {
+    data.items.add(new File(['x'], 'image.png', { type: 'image/png' }))
+    data.setData('text/plain', 'Name\tPrice\r\nFlour\t3')
+  })
+  expect([content(), onPasteFiles.mock.calls.length]).toEqual([[text('(Name\tPrice\nFlour\t3)')], 2])
 })
 
 it('takes only the visible text of a dropped piece of a page', async () => {

@@ -8,8 +8,8 @@ import { copyFromEditor } from './pasteIntoEditor.ts'
 export type EditorIntake = {
   /** Text from outside, to take the place of the selection. */
   insertForeignText: (text: string) => void
-  /** False when the host takes no images. */
-  takeImage: (image: File) => boolean
+  /** False when the host takes no files. */
+  takeFiles: (files: readonly File[]) => boolean
 }
 
 /** Follows the browser's own editing. React's events won't do: its `onBeforeInput` is not the browser's. */
@@ -66,8 +66,8 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
   on('paste', (event) => {
     event.preventDefault()
     const { clipboardData } = event
-    const image = clipboardData && pastedImage(clipboardData)
-    if (!image || !intake.takeImage(image))
+    const files = clipboardData ? pastedFiles(clipboardData) : []
+    if (files.length === 0 || !intake.takeFiles(files))
       intake.insertForeignText(clipboardData?.getData('text/plain') ?? '')
   })
 
@@ -110,7 +110,17 @@ export function chipBeforeCaret(root: HTMLElement): HTMLElement | undefined {
 
 const isLineBreak = (inputType: string) => inputType === 'insertParagraph' || inputType === 'insertLineBreak'
 
-function pastedImage({ files, items }: DataTransfer): File | undefined {
-  const isImage = ({ type }: { type: string }) => type.startsWith('image/')
-  return [...files].find(isImage) ?? [...items].find(isImage)?.getAsFile() ?? undefined
+/**
+ * Spreadsheets and word processors add a picture of what they copy: there the text is meant. Some systems add the names
+ * of copied files as text.
+ */
+function pastedFiles(data: DataTransfer): File[] {
+  const listed = [...data.files]
+  const files = listed.length > 0 ? listed : [...data.items].flatMap((item) => item.getAsFile() ?? [])
+  const lines = data
+    .getData('text/plain')
+    .split(/\r?\n/)
+    .filter((line) => line.trim() !== '')
+  const isNameOfFile = (line: string) => files.some(({ name }) => line === name || line.endsWith(`/${name}`))
+  return lines.every(isNameOfFile) ? files : []
 }

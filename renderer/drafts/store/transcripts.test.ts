@@ -27,6 +27,20 @@ it.each([
   expect(buildThreadTranscript(conversation, budget)).toBe(expected)
 })
 
+it('tells all that a message held', () => {
+  const content = [
+    { kind: 'image', path: '/tmp/a.png', source: 'attachment' },
+    { kind: 'diff_comment', path: 'a.ts', lineNumber: 5, side: 'new', staged: false, body: 'Round it' },
+    { kind: 'skill', name: 'audit', invocation: '$audit' },
+    { kind: 'text', text: ' what ' },
+    { kind: 'file', path: 'src/cart.ts', source: 'mention' },
+    { kind: 'text', text: ' does' },
+  ]
+  expect(buildThreadTranscript([item('user_message', { content })])).toBe(
+    'User:\n@/tmp/a.png\nReview comment on a.ts:+5 (unstaged):\nRound it\n$audit what @src/cart.ts does',
+  )
+})
+
 it('gives a side chat a share of the context, whatever its size is called', () => {
   expect(['200k', '1M', 'default', undefined].map(sideChatSnapshotBudget)).toEqual([
     280_000, 1_400_000, 400_000, 400_000,

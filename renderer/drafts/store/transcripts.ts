@@ -1,6 +1,8 @@
 import { CHAT_TRANSCRIPT_MAX_CHARS } from '../../contracts/wire/limits.ts'
+import type { DiffCommentSegment } from '../../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { ExtractedContext } from '../../contracts/records/threads/threadInput.ts'
+import { reviewCommentText } from '../../runtime/values/segments.ts'
 import { assistantItemText } from '../../threads/projection/assistantText.ts'
 import type { RuntimeItem } from '../../threads/runtime/types.ts'
 
@@ -27,12 +29,14 @@ const keepTail = (text: string, most: number) =>
   text.length > most ? `[message truncated]\n${text.slice(text.length - most)}` : text
 
 export function messagePartText(part: unknown, includesText: boolean): string {
-  const { kind, text, path, name, title, threadId } = fieldsOf(part)
+  const { kind, text, path, name, title, threadId, invocation } = fieldsOf(part)
   const mention = (label: unknown) => textOf(label) && `@${textOf(label)}`
   if (kind === 'text') return includesText ? textOf(text) : ''
   if (kind === 'file') return mention(path)
   if (kind === 'mcp') return mention(name)
   if (kind === 'thread') return mention(title) || mention(threadId)
+  if (kind === 'skill') return textOf(invocation) || mention(name)
+  if (kind === 'diff_comment') return reviewCommentText(part as DiffCommentSegment)
   if (kind === 'image') return mention(path) || (textOf(name) ? `[image: ${textOf(name)}]` : '[image]')
   return ''
 }
@@ -40,7 +44,17 @@ export function messagePartText(part: unknown, includesText: boolean): string {
 const partTexts = (payload: unknown, includesText: boolean) =>
   listOf(fieldsOf(payload).content).map((part) => messagePartText(part, includesText))
 
-export const userMessageText = (payload: unknown) => lines(partTexts(payload, true))
+/** Mentions stand within their sentence, files and comments on lines of their own. */
+export const userMessageText = (payload: unknown) =>
+  listOf(fieldsOf(payload).content)
+    .map((part) => {
+      const { kind, source } = fieldsOf(part)
+      const text = messagePartText(part, true)
+      const isApart = source === 'attachment' || kind === 'image' || kind === 'diff_comment'
+      return isApart && text ? `${text}\n` : text
+    })
+    .join('')
+    .trim()
 
 export const assistantMessageText = (item: RuntimeItem) =>
   lines([assistantItemText(item), ...partTexts(item.payload, false)])

@@ -2,6 +2,7 @@ import { type KeyboardEvent, Suspense, useRef } from 'react'
 import { VoiceConversationButton } from '../../composer/voice/VoiceConversation.tsx'
 import { supportsPresentationMode } from '../../agents/choosePresentationMode.ts'
 import { AttachmentBar } from '../../composer/attachments/AttachmentBar.tsx'
+import { attachPastedFiles } from '../../composer/attachments/attachPastedFiles.ts'
 import { composerShortcutAction } from '../../composer/composerShortcutAction.ts'
 import { runComposerControlAction } from '../../composer/controls/runComposerControlAction.ts'
 import { PresentationModeTabs } from '../../composer/controls/small/PresentationModeTabs.tsx'
@@ -188,6 +189,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
               t(isPhone ? 'Describe a task' : 'Describe a task. @ mentions files, / lists commands')
             }
             compact={isPhone}
+            hasAttachments={attachments.attachments.length > 0}
             submitOnEnter={props.submitOnEnter ?? !isPhone}
             projectId={project.id}
             projectLocation={resolveWorktreeLocation(project.location, worktreePath)}
@@ -198,7 +200,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
             threadMentions={threadMentions}
             onTextChange={content.save}
             onSubmit={launch.submit}
-            onPasteImage={(image) => void attachments.addClipboardImage(image).catch(showFailure)}
+            onPasteFiles={(files) => attachPastedFiles(attachments, files)}
             onInterceptKey={handleKey}
           />
         }

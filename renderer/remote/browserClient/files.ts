@@ -1,20 +1,31 @@
 import { clientDraftPersistenceError } from '../../frame/text/clientDraftPersistenceError.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import type { BrowserFiles } from '../../runtime/ports.ts'
 import { ports as statePorts } from '../../state/ports.ts'
 import { withClient } from '../clients/withClient.ts'
 import { pickBrowserFiles } from './pickBrowserFiles.ts'
 
-/** Keeps files with the drafts of this browser until the draft is sent. Answers their paths, in order. */
+/**
+ * Keeps files with the drafts of this browser until the draft is sent. Answers their paths, in order, and says which
+ * ones it could not keep.
+ */
 export async function stageFilesAsDraftAssets(files: readonly File[]): Promise<string[]> {
   const drafts = requireDrafts()
   const assets = files.map((file) => drafts.stageAsset(file, file.name))
-  try {
-    await Promise.all(assets.map(({ saved }) => saved))
-  } catch (error) {
-    throw clientDraftPersistenceError(error)
-  }
-  return assets.map(({ path }) => path)
+  const results = await Promise.allSettled(assets.map(({ saved }) => saved))
+  for (const [index, result] of results.entries())
+    if (result.status === 'rejected') showFailure(describeFailure(result.reason, files[index]?.name ?? ''))
+  return assets.filter((_, index) => results[index]?.status === 'fulfilled').map(({ path }) => path)
+}
+
+/** Browsers give a dropped folder as a file that can't be read. */
+function describeFailure(reason: unknown, name: string): Error {
+  const isUnreadable = reason instanceof DOMException && /^Not(?:Found|Readable)Error$/.test(reason.name)
+  return isUnreadable
+    ? new Error(t("{name} can't be read. Attach files instead of a folder.", { name }))
+    : clientDraftPersistenceError(reason)
 }
 
 function requireDrafts() {

@@ -85,6 +85,18 @@ it('copies a picked file, and shows the file itself until then', async () => {
   expect(onDraftChange).toHaveBeenCalled()
 })
 
+it('leaves a folder where it is, so that the message can be sent', async () => {
+  const list = new AttachmentList()
+  hold = Promise.reject(Object.assign(new Error('/pics is not a file.'), { code: 'invalid_path' }))
+  host.files.set('quorvane-local://local/pics', '')
+  list.addFiles(['/pics'])
+  await settle()
+  expect([list.hasPendingUploads(), list.toSegments()]).toEqual([
+    false,
+    [{ kind: 'attachment', path: '/pics' }],
+  ])
+})
+
 it('leaves files where they are for a client on another machine', () => {
   host.isRemote = true
   const list = new AttachmentList()

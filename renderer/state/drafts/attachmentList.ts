@@ -189,7 +189,10 @@ export class AttachmentList {
         this.#update(id, generation, { uploading: undefined, previewUrl: undefined })
         if (generation === this.#generation) this.#loadPreviews(this.#attachments)
       },
-      () => this.#update(id, generation, { uploading: undefined }),
+      (error: unknown) =>
+        isUncopiable(error)
+          ? this.#leaveInPlace(id, generation, path)
+          : this.#update(id, generation, { uploading: undefined }),
     )
     return {
       ...attachment,
@@ -198,6 +201,13 @@ export class AttachmentList {
       uploading: true,
       ...(isImage && { previewUrl: resolveLocalContentUrl(localFileUrl(path)) }),
     }
+  }
+
+  /** An agent of this machine reads folders and huge files where they are. */
+  #leaveInPlace(id: string, generation: number, path: string): void {
+    if (generation !== this.#generation) return
+    const leave = ({ uploading: _uploading, ...rest }: DraftAttachment) => ({ ...rest, path, source: {} })
+    this.#set(this.#attachments.map((each) => (each.id === id ? leave(each) : each)))
   }
 
   #loadPreviews(attachments: readonly DraftAttachment[]): void {
@@ -233,4 +243,9 @@ export class AttachmentList {
     for (const url of this.#previewUrls) URL.revokeObjectURL(url)
     this.#previewUrls.clear()
   }
+}
+
+function isUncopiable(error: unknown): boolean {
+  const { code } = error as { code?: unknown }
+  return code === 'invalid_path' || code === 'file_too_large'
 }

@@ -82,7 +82,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
   const controls = useThreadComposerControls(thread, agentStatus, projectLocation)
   const draft = useThreadDraft(thread, commands)
   const { editor, attachments } = draft
-  const { onPickFiles, onPasteImage, ...fileDrops } = threadAttachmentInput(props, draft)
+  const { onPickFiles, onPasteFiles, ...fileDrops } = threadAttachmentInput(props, draft)
   const slashList = useSlashList(commands, editor)
   const handleHistoryKey = usePromptHistoryNavigation(threadId, draft, thread.slashCommands && commands)
   const focusComposer = () => (isCompact ? undefined : editor.current?.focus())
@@ -218,6 +218,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
           ariaLabel={t('Message')}
           placeholder={crewHint ?? submit.placeholder}
           compact={isCompact}
+          hasAttachments={attachments.attachments.length > 0}
           submitOnEnter={props.submitOnEnter || !isCompact}
           projectId={projectId}
           projectLocation={projectLocation}
@@ -227,7 +228,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
           threadMentions={threadMentions}
           onTextChange={draft.save}
           onSubmit={submit.button.onSubmit}
-          onPasteImage={onPasteImage}
+          onPasteFiles={onPasteFiles}
           onInterceptKey={handleKey}
         />
       }

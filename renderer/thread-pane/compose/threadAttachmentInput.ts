@@ -1,3 +1,4 @@
+import { attachPastedFiles } from '../../composer/attachments/attachPastedFiles.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -22,6 +23,6 @@ export function threadAttachmentInput(
     onAttachFiles: attach,
     onPickFiles: pick && (() => void pick().then(attach, showFailure)),
     onImportFiles: importFiles && ((files: File[]) => void importFiles(files).then(attach, showFailure)),
-    onPasteImage: (image: File) => void attachments.addClipboardImage(image).catch(showFailure),
+    onPasteFiles: (files: readonly File[]) => attachPastedFiles(attachments, files),
   }
 }

@@ -23,7 +23,7 @@ function resultMarkup(result: MentionResult): (Node | string)[] {
     case 'plugin':
       return [createSlashChip({ pluginId: path, pluginName: name, ...result.command }), ' ']
     case 'mcp':
-      return result.enabled ? [createMcpChip({ id: path, name }), ' '] : []
+      return [createMcpChip({ id: path, name }), ' ']
     case 'file':
     case 'directory':
       return [createFileMentionChip(path, name, result.type === 'directory'), ' ']

@@ -1,0 +1,14 @@
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { stageFilesAsDraftAssets } from '../../remote/browserClient/files.ts'
+import type { ComposerDraft } from '../useComposerDraft.ts'
+
+/** A clipboard names no places, so even on this machine the files are copied. */
+export function attachPastedFiles(
+  { addClipboardImage, addFiles }: Pick<ComposerDraft['attachments'], 'addClipboardImage' | 'addFiles'>,
+  files: readonly File[],
+): void {
+  const isImage = ({ type }: File) => type.startsWith('image/')
+  for (const image of files.filter(isImage)) void addClipboardImage(image).catch(showFailure)
+  const others = files.filter((file) => !isImage(file))
+  if (others.length > 0) void stageFilesAsDraftAssets(others).then(addFiles, showFailure)
+}
