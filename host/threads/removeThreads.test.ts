@@ -142,3 +142,13 @@ it('deletes the files of messages that the agent never got', async () => {
   await post('command', { kind: 'delete' })
   await expect.poll(() => existsSync(path)).toBe(false)
 })
+
+it('ends the side chat of a thread that is archived, which nobody could reach any more', async () => {
+  const { client } = host()
+  const parent = await driveThread(client, 'Hello')
+  await parent.until('finished')
+  const chat = await driveThread(client, 'slow 600', { parentThreadId: parent.threadId })
+  await chat.until('working')
+  await parent.post('command', { kind: 'archive' })
+  await chat.until('inactive')
+})

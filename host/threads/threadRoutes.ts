@@ -11,6 +11,7 @@ import {
   ThreadStartSchema,
 } from '../../renderer/contracts/records/threads/threadInput.ts'
 import type { Commit } from '../http/commandReceipts.ts'
+import type { HostContext } from '../hostContext.ts'
 import { notFound } from '../http/hostError.ts'
 import { parseRequest } from '../http/readJsonBody.ts'
 import { post, type Route } from '../http/route.ts'
@@ -73,7 +74,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       }
       events.publish({ type: 'remote-threads-changed', ...(TOLD_COMMANDS.has(command.kind) && { command }) })
       // Agents take a moment to leave, and nobody needs to see that.
-      for (const threadId of threadsAtRest(command)) ignoreFailure(threads.close(threadId))
+      for (const threadId of threadsAtRest(host, command)) ignoreFailure(threads.close(threadId))
       return {}
     }),
     post('/api/threads/:threadId/send', 'session:operate', '64 MB', InputSchema, ({ params, body, commit }) =>
@@ -130,8 +131,16 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
   ]
 }
 
-/** Nobody waits for an agent on these any more. */
-function threadsAtRest(command: ThreadCommand): string[] {
-  if (command.kind === 'archive' || (command.kind === 'set-done' && command.done)) return [command.threadId]
-  return command.kind === 'remove-threads' && command.action === 'archive' ? command.threadIds : []
+/** Nobody waits for an agent on these any more. The side chats of archived threads can't be reached either. */
+function threadsAtRest({ catalog }: HostContext, command: ThreadCommand): string[] {
+  if (command.kind === 'set-done' && command.done) return [command.threadId]
+  const archived =
+    command.kind === 'archive'
+      ? [command.threadId]
+      : command.kind === 'remove-threads' && command.action === 'archive'
+        ? command.threadIds
+        : []
+  if (archived.length === 0) return []
+  const sideChats = catalog.threads().filter((thread) => archived.includes(thread.parentThreadId ?? ''))
+  return [...archived, ...sideChats.map(({ id }) => id)]
 }

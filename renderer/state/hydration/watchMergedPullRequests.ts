@@ -1,5 +1,5 @@
 import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
-import { isActiveThreadStatus } from '../../contracts/records/threads/threadStatus.ts'
+import { isTurnActiveStatus } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { queuePrMergeBaseSync } from '../../git/actions/mergeBaseSync.ts'
 import { useAppStore } from '../app/store.ts'
@@ -19,7 +19,7 @@ export function watchMergedPullRequests(): () => void {
 
   const markDone = (threadId: string) => {
     const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)
-    if (thread && !thread.done && !thread.archived && isActiveThreadStatus(thread.status)) {
+    if (thread && !thread.done && !thread.archived && isTurnActiveStatus(thread.status)) {
       waiting.add(threadId)
       return
     }

@@ -1,5 +1,6 @@
 import { useExperimentsStore } from '../../../automation/useExperimentsStore.ts'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { useAskedQuestion } from '../../../frame/controls/askToConfirm.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject, testThread } from '../../../state/app/testStore.ts'
@@ -69,6 +70,21 @@ describe('a change of a thread', () => {
       { kind: 'rename', title: 'New' },
     ],
   ]
+
+  it.each([
+    ['archived', archiveThreadCommand],
+    ['archived', () => archiveThreadsCommand([threadOf('t1')!])],
+    ['done', toggleThreadDoneCommand],
+  ] as const)('is %s only with leave while its agent works', async (field, act) => {
+    showChat({ status: 'working' })
+    for (const isAllowed of [false, true]) {
+      act('t1')
+      expect(threadOf('t1')?.[field]).toBe(false)
+      useAskedQuestion.getState().asked?.answer(isAllowed)
+      await settled()
+      expect(threadOf('t1')?.[field]).toBe(isAllowed)
+    }
+  })
 
   it.each(cases)(
     '%s: shows at once, and stays when its host agrees',

@@ -1,7 +1,9 @@
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { getThread } from '../../../state/selectors/records.ts'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { findExperimentByCandidateThread } from '../../../automation/useExperimentsStore.ts'
+import { unlessAgentsWork } from '../removal/unlessAgentsWork.ts'
 import { closeThreadSession } from '../sessions/closeThreadSession.ts'
 import { finishThreadDone } from './finishThreadDone.ts'
 import { withHostThreadCommand } from './withHostThreadCommand.ts'
@@ -14,6 +16,12 @@ import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
  */
 
 export function archiveThreadCommand(threadId: string): void {
+  const thread = getThread(threadId)
+  if (thread) unlessAgentsWork([thread], () => archiveThreadAtOnce(threadId))
+}
+
+/** For threads about which the user was asked. */
+export function archiveThreadAtOnce(threadId: string): void {
   const thread = getThread(threadId)
   if (!thread || findExperimentByCandidateThread(threadId)) return
   const archive = () => useAppStore.getState().archiveThread(threadId)
@@ -39,7 +47,12 @@ export function markThreadDoneCommand(threadId: string): void {
 export function toggleThreadDoneCommand(threadId: string): void {
   const thread = getThread(threadId)
   if (!thread || findExperimentByCandidateThread(threadId)) return
-  const done = !thread.done
+  if (thread.done) setThreadDone(thread, false)
+  else unlessAgentsWork([thread], () => setThreadDone(thread, true))
+}
+
+function setThreadDone(thread: Thread, done: boolean): void {
+  const threadId = thread.id
   const { markThreadDone, unmarkThreadDone } = useAppStore.getState()
   const toggle = () => (done ? markThreadDone(threadId) : unmarkThreadDone(threadId))
   const finish = () => (done ? finishThreadDone(threadId) : undefined)

@@ -5,7 +5,7 @@ import { registerHostThreadRemoval } from '../../../state/threads/hostThreadCrea
 import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
 import { catalogHostAdapter } from '../catalog/catalogHostAdapter.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
-import { archiveThreadCommand } from '../catalog/threadCommands.ts'
+import { archiveThreadAtOnce } from '../catalog/threadCommands.ts'
 import { findExperimentByCandidateThread } from '../../../automation/useExperimentsStore.ts'
 import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
 import { cleanupRemovedWorktreeGroups, deleteWorktreeGroup } from '../worktrees/deleteWorktreeGroup.ts'
@@ -15,13 +15,15 @@ import {
   isProvisioning,
   isUnknownToHost,
 } from './deleteThreadCommand.ts'
+import { unlessAgentsWork } from './unlessAgentsWork.ts'
 import { worktreeGroupsCoveredBy } from './worktreeGroups.ts'
 import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
 import { archiveThreadsOptimistically } from '../../../remote/catalog/optimisticRemovals.ts'
 
 type Removal = 'archive' | 'delete' | 'delete with worktrees'
 
-export const archiveThreadsCommand = (threads: readonly Thread[]) => removeThreadsCommand(threads, 'archive')
+export const archiveThreadsCommand = (threads: readonly Thread[]) =>
+  unlessAgentsWork(threads, () => removeThreadsCommand(threads, 'archive'))
 export const deleteThreadsCommand = (threads: readonly Thread[]) => removeThreadsCommand(threads, 'delete')
 /** A worktree goes when all threads in it do. */
 export const deleteThreadsAndWorktreesCommand = (threads: readonly Thread[]) =>
@@ -57,7 +59,7 @@ async function supportsBulkRemoval(host: HostConnectionAdapter): Promise<boolean
 }
 
 function removeOneByOne(threads: readonly Thread[], removal: Removal): void {
-  if (removal === 'archive') return threads.forEach(({ id }) => archiveThreadCommand(id))
+  if (removal === 'archive') return threads.forEach(({ id }) => archiveThreadAtOnce(id))
   if (removal === 'delete') return threads.forEach(({ id }) => deleteThreadCommand(id))
 
   const groups = worktreeGroupsCoveredBy(threads, useAppStore.getState().threads)

@@ -1,14 +1,12 @@
-import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import { isTurnActiveStatus, type Thread } from '../../../contracts/records/threads/thread.ts'
 import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
 import { t } from '../../../frame/text/t.ts'
 import { worktreeLosses } from './worktreeLosses.ts'
 
 const MAX_NAMED = 5
 
-/** Names the archived threads that go too: no list shows them, so nobody would think of them. */
+/** Names the threads that go too and of which nobody thinks: archived ones, which no list shows, and those at work. */
 export function askToDeleteWorktree(name: string, threads: readonly Thread[]): Promise<boolean> {
-  const archived = threads.filter((thread) => thread.archived)
-  const unnamed = archived.length - MAX_NAMED
   return askToConfirm({
     title: t('Delete worktree?'),
     body: (
@@ -20,21 +18,31 @@ export function askToDeleteWorktree(name: string, threads: readonly Thread[]): P
           )}
         </p>
         <p>{worktreeLosses()}</p>
-        {archived.length > 0 && (
-          <div>
-            <p className="font-medium text-foreground">{t('Archived threads')}</p>
-            <ul>
-              {archived.slice(0, MAX_NAMED).map(({ id, title }) => (
-                <li key={id} className="truncate">
-                  {title}
-                </li>
-              ))}
-              {unnamed > 0 && <li>{t('{count} more', { count: unnamed })}</li>}
-            </ul>
-          </div>
-        )}
+        <NamedThreads
+          heading={t('Still at work')}
+          threads={threads.filter(({ status }) => isTurnActiveStatus(status))}
+        />
+        <NamedThreads heading={t('Archived threads')} threads={threads.filter(({ archived }) => archived)} />
       </div>
     ),
     confirmLabel: t('Delete worktree'),
   })
+}
+
+function NamedThreads({ heading, threads }: { heading: string; threads: readonly Thread[] }) {
+  if (threads.length === 0) return null
+  const unnamed = threads.length - MAX_NAMED
+  return (
+    <div>
+      <p className="font-medium text-foreground">{heading}</p>
+      <ul>
+        {threads.slice(0, MAX_NAMED).map(({ id, title }) => (
+          <li key={id} className="truncate">
+            {title}
+          </li>
+        ))}
+        {unnamed > 0 && <li>{t('{count} more', { count: unnamed })}</li>}
+      </ul>
+    </div>
+  )
 }

@@ -1,3 +1,4 @@
+import { isTurnActiveStatus } from '../../../contracts/records/threads/thread.ts'
 import { pathBaseName } from '../../../runtime/values/fileTypes.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { threadsInWorktree } from '../removal/worktreeGroups.ts'
@@ -5,7 +6,10 @@ import { askToDeleteWorktree } from './askToDeleteWorktree.tsx'
 import { deleteWorktreeGroup } from './deleteWorktreeGroup.ts'
 import { worktreeBranchForPath } from './worktreeBranchForPath.ts'
 
-/** Whoever has a worktree merged and then deleted knows that its threads go, but thinks of no archived one. */
+/**
+ * Whoever has a worktree merged and then deleted knows that its threads go, but thinks neither of archived ones nor of an agent
+ * that is still at work there.
+ */
 export async function deleteMergedWorktree(
   projectId: string,
   worktreePath: string,
@@ -13,7 +17,8 @@ export async function deleteMergedWorktree(
 ): Promise<void> {
   const threads = threadsInWorktree(useAppStore.getState().threads, projectId, worktreePath)
   const name = worktreeBranchForPath(projectId, worktreePath) ?? pathBaseName(worktreePath)
-  if (threads.some(({ archived }) => archived) && !(await askToDeleteWorktree(name, threads))) return
+  const isSurprising = threads.some(({ archived, status }) => archived || isTurnActiveStatus(status))
+  if (isSurprising && !(await askToDeleteWorktree(name, threads))) return
   beforeDeletion?.()
   deleteWorktreeGroup(
     projectId,

@@ -1,0 +1,20 @@
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import { isTurnActiveStatus, type Thread } from '../../../contracts/records/threads/thread.ts'
+import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
+import { t } from '../../../frame/text/t.ts'
+
+/** Puts threads away, which ends their agents. The user is asked first if that cuts off one in the middle of its work. */
+export function unlessAgentsWork(threads: readonly Thread[], putAway: () => void): void {
+  const working = threads.filter(({ status }) => isTurnActiveStatus(status))
+  const [first] = working
+  if (!first) return putAway()
+  const question = askToConfirm({
+    title: t('{count, plural, one {Stop this agent?} other {Stop these agents?}}', { count: working.length }),
+    body: t(
+      '{count, plural, one {"{title}" is still at work, and would be stopped in the middle of it.} other {# threads are still at work, and would be stopped in the middle of it.}}',
+      { count: working.length, title: first.title },
+    ),
+    confirmLabel: t('Stop'),
+  })
+  ignoreFailure(question.then((isConfirmed) => (isConfirmed ? putAway() : undefined)))
+}
