@@ -190,3 +190,18 @@ journey('keeps the notes of two clients without loss', { on: ['browser'] }, asyn
     })
     .toBe(1)
 })
+
+journey('keeps text typed into a file over a reload', { on: ['browser'] }, async (app) => {
+  const { page, press, world } = app
+  await app.openThread(world.threads.finished)
+  await openThreadTool(app, 'Files')
+  await openFromTree(app, 'README.md')
+  await press(editorText(app))
+  await page.keyboard.type('Half a sentence')
+  page.once('dialog', (question) => void question.accept())
+  await app.reload()
+  await press(page.getByRole('button', { name: 'Show', exact: true }))
+  await editorText(app).getByText('Half a sentence').waitFor()
+  await page.keyboard.press('Control+s')
+  await expect.poll(() => world.projects.bakery.read('README.md')).toContain('Half a sentence')
+})

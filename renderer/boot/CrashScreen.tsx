@@ -6,14 +6,8 @@ import { Button } from '../frame/controls/Button.tsx'
 import { t } from '../frame/text/t.ts'
 import { copyText } from '../frame/util/copyText.ts'
 import { callHost } from '../runtime/bridge.ts'
-import { type CrashKind, type CrashReport, formatCrashReport } from './crashReport.ts'
-
-const TITLES: Record<CrashKind, () => string> = {
-  bootstrap: () => t("Quorvane couldn't start"),
-  render: () => t("Quorvane couldn't show this page"),
-  'unhandled-rejection': () => t('An operation failed unexpectedly'),
-  uncaught: () => t('Quorvane ran into an unexpected error'),
-}
+import { type CrashReport, formatCrashReport } from './crashReport.ts'
+import { CRASH_TITLES } from './crashTitles.ts'
 
 /** Replaces the whole interface after a failure that it can't recover from. Needs no provider and no store. */
 export function CrashScreen({ report }: { report: CrashReport }) {
@@ -35,7 +29,7 @@ export function CrashScreen({ report }: { report: CrashReport }) {
     >
       <header role="alert" className="mx-auto flex w-full max-w-conversation flex-col gap-1">
         <p className="text-xs text-danger">{t('Quorvane crashed')}</p>
-        <h1 className="text-lg font-semibold">{TITLES[report.kind]()}</h1>
+        <h1 className="text-lg font-semibold">{CRASH_TITLES[report.kind]()}</h1>
         <p className="text-muted">
           {t(
             'Your work is safe on the host. Reload to continue. If it happens again, copy the report and send it to us.',

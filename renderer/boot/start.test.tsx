@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import type { ToastOptions } from '../frame/toast/toast.ts'
 import '../theme/theme.css'
 
 vi.mock('../composer/quick/QuickComposerWindowRoot.tsx', () => ({
@@ -14,6 +15,14 @@ vi.mock('../composer/quick/QuickComposerWindowRoot.tsx', () => ({
     )
   },
 }))
+
+const told: unknown[] = []
+vi.mock('../frame/toast/toast.ts', async (load) => {
+  const { toast } = await load<typeof import('../frame/toast/toast.ts')>()
+  return {
+    toast: { ...toast, danger: (_title: string, { description }: ToastOptions) => told.push(description) },
+  }
+})
 
 const reloadRenderer = vi.fn(async () => {})
 const writeText = vi.fn(async (_text: string) => {})
@@ -34,22 +43,9 @@ async function copiedReport() {
   return writeText.mock.calls[0]![0]
 }
 
-it('renders the window, and the crash screen once that fails', async () => {
-  expect(document.title).toBe('Quorvane Nightly')
-  expect(document.documentElement.dataset).toMatchObject({ platform: 'linux', windowKind: 'quickComposer' })
-  await page.getByRole('button', { name: 'Show the list' }).click()
-
-  const report = await copiedReport()
-  expect(report).toContain('Kind: render\n')
-  expect(report).toContain('Message: The list is empty: https://host/')
-  expect(report).toContain('Component stack:\n')
-  expect(report).not.toContain('s3cret')
-
-  await page.getByRole('button', { name: 'Reload' }).click()
-  expect(reloadRenderer).toHaveBeenCalledOnce()
-})
-
-it('shows what nobody caught, but not the noise of browsers', async () => {
+it('tells what nobody caught beside what stands, but not the noise of browsers', async () => {
+  const button = page.getByRole('button', { name: 'Show the list' })
+  await expect.element(button).toBeVisible()
   const reject = (reason: unknown) =>
     window.dispatchEvent(
       new PromiseRejectionEvent('unhandledrejection', {
@@ -65,19 +61,34 @@ it('shows what nobody caught, but not the noise of browsers', async () => {
   )
   expect(sessionStorage.getItem('quorvane:stale-build-reload')).toBeNull()
   reject(new Error('The push never ended'))
-  const report = await copiedReport()
-  expect(report).toContain('Kind: unhandled-rejection\n')
-  expect(report).toContain('Message: The push never ended')
+  reject(new Error('The push never ended'))
+  reject(
+    Object.assign(new Error('Blocked'), { stack: 'Error: Blocked\n    at chrome-extension://abc/a.js:1:1' }),
+  )
+  await expect.element(button).toBeVisible()
+  expect(told).toEqual(['The push never ended'])
 })
 
-it('shows a missing chunk that a reload has not brought back', async () => {
+it('tells of a missing chunk that a reload has not brought back', () => {
   const missing = new Error('Failed to fetch dynamically imported module: https://host/assets/a.js?v=s3cret')
   sessionStorage.setItem('quorvane:stale-build-reload', String(Date.now()))
   window.dispatchEvent(
     new ErrorEvent('error', { error: missing, message: missing.message, filename: 'https://host/b.js' }),
   )
+  expect(told.at(-1)).toMatch(/https:\/\/host\/assets\/a\.js$/)
+})
+
+it('renders the window, and the crash screen once that fails', async () => {
+  expect(document.title).toBe('Quorvane Nightly')
+  expect(document.documentElement.dataset).toMatchObject({ platform: 'linux', windowKind: 'quickComposer' })
+  await page.getByRole('button', { name: 'Show the list' }).click()
+
   const report = await copiedReport()
-  expect(report).toContain('Kind: uncaught\n')
-  expect(report).toContain('https://host/assets/a.js')
+  expect(report).toContain('Kind: render\n')
+  expect(report).toContain('Message: The list is empty: https://host/')
+  expect(report).toContain('Component stack:\n')
   expect(report).not.toContain('s3cret')
+
+  await page.getByRole('button', { name: 'Reload' }).click()
+  expect(reloadRenderer).toHaveBeenCalledOnce()
 })

@@ -6,7 +6,7 @@ import { webAppInstallOffer } from '../frame/util/webAppInstallOffer.ts'
 import { readBridge } from '../runtime/bridge.ts'
 import { loadWindowRoot } from '../shell/windows/loadWindowRoot.ts'
 import { applyStoredAppTheme } from '../theme/applyAppTheme.ts'
-import { buildCrashReport, type CrashKind, type CrashReport } from './crashReport.ts'
+import { buildCrashReport, type CrashReport } from './crashReport.ts'
 import { CrashScreen } from './CrashScreen.tsx'
 import { trackKeyboardNavigation } from './keyboardNavigation.ts'
 import { appName } from './productName.ts'
@@ -14,6 +14,7 @@ import { RendererErrorBoundary } from './RendererErrorBoundary.tsx'
 import { restCaret } from './restCaret.ts'
 import { recoverFromStaleBuild } from './staleBuild.ts'
 import { startFolders } from './startFolders.ts'
+import { tellFailure } from './tellFailure.ts'
 import { trackWindowAttention } from './windowAttention.ts'
 import { watchWindowErrors } from './windowErrors.ts'
 
@@ -43,9 +44,12 @@ if (!container) throw new Error('Root element not found.')
 /** It only ever moves on: the app never returns over a crash, and a crash screen that failed is not tried again. */
 let phase: 'running' | 'crashed' | 'crash screen failed' = 'running'
 
-watchWindowErrors(({ kind, thrown, source }) =>
-  reportFatalRendererError(kind, thrown, { source, isReported: false }),
-)
+watchWindowErrors(({ kind, thrown, source }) => {
+  if (recoverFromStaleBuild(thrown)) return
+  const report = buildCrashReport(kind, thrown, { source })
+  if (phase === 'running' && container.hasChildNodes()) tellFailure(report)
+  else showCrash(report)
+})
 
 const root: Root = createRoot(container, {
   onCaughtError: reportRenderError,
@@ -57,7 +61,11 @@ const root: Root = createRoot(container, {
   },
 })
 
-renderApp().catch((error: unknown) => reportFatalRendererError('bootstrap', error))
+renderApp().catch((error: unknown) => {
+  if (recoverFromStaleBuild(error)) return
+  showCrash(buildCrashReport('bootstrap', error))
+  captureRendererException(error, { featureArea: 'renderer' })
+})
 
 async function renderApp() {
   const [App] = await Promise.all([
@@ -83,16 +91,6 @@ async function renderApp() {
 
 function reportRenderError(error: unknown, { componentStack }: ErrorInfo) {
   captureRendererException(error, { featureArea: 'render' }, componentStack?.trim())
-}
-
-function reportFatalRendererError(
-  kind: CrashKind,
-  thrown: unknown,
-  { source, isReported = true }: { source?: string | undefined; isReported?: boolean } = {},
-) {
-  if (recoverFromStaleBuild(thrown)) return
-  showCrash(buildCrashReport(kind, thrown, { source }))
-  if (isReported) captureRendererException(thrown, { featureArea: 'renderer' })
 }
 
 function showCrash(report: CrashReport) {

@@ -3,6 +3,7 @@ import { ports as settingsPorts } from '../contracts/settings/ports.ts'
 import { startSharedSettings } from '../contracts/settings/sharedSettingsStore.ts'
 import { readStoredFlag } from '../contracts/settings/storedValues.ts'
 import { startDraftStorage } from '../drafts/store/startDraftStorage.ts'
+import { keepUnsavedText } from '../files/editor/keepUnsavedText.ts'
 import { translateErrorMessage } from '../frame/text/describeError.ts'
 import { t } from '../frame/text/t.ts'
 import { toast } from '../frame/toast/toast.ts'
@@ -28,6 +29,7 @@ export function startFolders(): void {
   fillRemotePorts()
   startDraftStorage()
   startThreadActions()
+  keepUnsavedText()
 
   // These begin to work at once, so all ports are filled by now. Settings keep their defaults until they are read.
   ignoreFailure(startSharedSettings())

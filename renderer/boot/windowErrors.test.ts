@@ -1,5 +1,11 @@
 import { expect, it, vi } from 'vitest'
-import { errorSource, isAbortedViewTransition, isBenignError, isConsoleError } from './windowErrors.ts'
+import {
+  errorSource,
+  isAbortedViewTransition,
+  isBenignError,
+  isConsoleError,
+  isFromExtension,
+} from './windowErrors.ts'
 
 const event = (fields: object) =>
   ({ message: '', filename: '', lineno: 0, colno: 0, error: null, ...fields }) as unknown as ErrorEvent
@@ -29,4 +35,24 @@ it('names the source as far as it is known', () => {
   expect(errorSource(event({ lineno: 3 }))).toBeUndefined()
   expect(errorSource(event({ filename: 'a.js', colno: 4 }))).toBe('a.js')
   expect(errorSource(event({ filename: 'a.js', lineno: 3, colno: 4 }))).toBe('a.js:3:4')
+})
+
+it.each([
+  ['a file of an extension', true, 'chrome-extension://abc/content.js', 'Error: x'],
+  [
+    'code of an extension that calls ours',
+    true,
+    '',
+    'Error: x\n    at moz-extension://abc/a.js:1:1\n    at https://host/a.js',
+  ],
+  ['Safari', true, '', 'post@safari-web-extension://abc/a.js:1:1'],
+  [
+    'our code that an extension has called',
+    false,
+    '',
+    'Error: x\n    at https://host/a.js:1:1\n    at chrome-extension://abc/b.js',
+  ],
+  ['our own file', false, 'https://host/a.js', 'Error: x'],
+])('tells whose failure it is: %s', (_name, isForeign, filename, stack) => {
+  expect(isFromExtension(Object.assign(new Error('x'), { stack }), filename)).toBe(isForeign)
 })

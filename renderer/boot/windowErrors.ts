@@ -32,6 +32,17 @@ export function isAbortedViewTransition(reason: unknown): boolean {
   )
 }
 
+const EXTENSION_CODE = /(?:^|[^a-z-])(?:chrome|moz|ms-browser|safari(?:-web)?)-extension:\/\//
+
+/** Extensions of the browser run in our page. Their failures are none of ours, and what they throw crosses our window. */
+export function isFromExtension(thrown: unknown, filename = ''): boolean {
+  if (EXTENSION_CODE.test(filename)) return true
+  if (!(thrown instanceof Error)) return false
+  // The first call is where it was thrown; our own code may stand below, where an extension has wrapped it.
+  const thrower = thrown.stack?.split('\n').find((call) => call.includes('://'))
+  return thrower !== undefined && EXTENSION_CODE.test(thrower)
+}
+
 /** File, line and column of an uncaught error, as far as the browser tells them. */
 export function errorSource({ filename, lineno, colno }: ErrorEvent): string | undefined {
   if (!filename) return undefined
@@ -39,21 +50,21 @@ export function errorSource({ filename, lineno, colno }: ErrorEvent): string | u
   return colno > 0 ? `${filename}:${lineno}:${colno}` : `${filename}:${lineno}`
 }
 
-interface FatalFailure {
+interface UncaughtFailure {
   kind: 'uncaught' | 'unhandled-rejection'
   thrown: unknown
   source?: string | undefined
 }
 
-/** Hands everything that nobody caught to `onFatal`, except noise. */
-export function watchWindowErrors(onFatal: (failure: FatalFailure) => void): void {
+/** Hands everything that nobody caught to `onFailure`, except noise. */
+export function watchWindowErrors(onFailure: (failure: UncaughtFailure) => void): void {
   const handleError = (event: Event) => {
     if (!(event instanceof ErrorEvent)) return // A resource that did not load.
     if (isBenignError(event)) {
       event.preventDefault()
       event.stopImmediatePropagation()
-    } else if (!isConsoleError(event)) {
-      onFatal({ kind: 'uncaught', thrown: event.error ?? event.message, source: errorSource(event) })
+    } else if (!isConsoleError(event) && !isFromExtension(event.error, event.filename)) {
+      onFailure({ kind: 'uncaught', thrown: event.error ?? event.message, source: errorSource(event) })
     }
   }
   window.addEventListener('error', handleError, true)
@@ -61,6 +72,6 @@ export function watchWindowErrors(onFatal: (failure: FatalFailure) => void): voi
     const isMissing = isMissingCode(event.reason)
     if (isMissing) toast.warning(t('The host is out of reach.'))
     if (isMissing || isAbortedViewTransition(event.reason)) event.preventDefault()
-    else onFatal({ kind: 'unhandled-rejection', thrown: event.reason })
+    else if (!isFromExtension(event.reason)) onFailure({ kind: 'unhandled-rejection', thrown: event.reason })
   })
 }
