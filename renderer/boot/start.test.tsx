@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import type { ToastOptions } from '../frame/toast/toast.ts'
+import { toast } from '../frame/toast/toast.ts'
 import '../theme/theme.css'
 
 vi.mock('../composer/quick/QuickComposerWindowRoot.tsx', () => ({
@@ -17,17 +17,12 @@ vi.mock('../composer/quick/QuickComposerWindowRoot.tsx', () => ({
 }))
 
 const told: unknown[] = []
-vi.mock('../frame/toast/toast.ts', async (load) => {
-  const { toast } = await load<typeof import('../frame/toast/toast.ts')>()
-  return {
-    toast: { ...toast, danger: (_title: string, { description }: ToastOptions) => told.push(description) },
-  }
-})
 
 const reloadRenderer = vi.fn(async () => {})
 const writeText = vi.fn(async (_text: string) => {})
 
 beforeAll(async () => {
+  vi.spyOn(toast, 'danger').mockImplementation((_title, options) => `${told.push(options?.description)}`)
   document.body.innerHTML = '<div id="root"></div>'
   history.replaceState(null, '', '#token=s3cret')
   vi.spyOn(navigator.clipboard, 'writeText').mockImplementation(writeText)
