@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { tmpdir } from 'node:os'
 import { afterEach, expect, it, vi } from 'vitest'
 import type { HostSocketFrame, HostSocketFrameOf } from '../../renderer/contracts/wire/frames.ts'
@@ -121,6 +122,15 @@ it('numbers a new process under an old id as a new one', async () => {
   expect(results[0]).toMatchObject({ generation: second.generation, processState: 'running' })
   terminals.resize('again', { cols: 40, rows: 10 })
   expect(terminals.find('again')!.size).toEqual({ cols: 40, rows: 10 })
+})
+
+it('takes a long paste whole, and the keys after it', async () => {
+  const terminal = run('paste', 'stty -icanon -echo; echo ready; head -c 1000000 | cksum; head -c 1')
+  await vi.waitFor(() => expect(terminal.snapshot().data).toContain('ready'))
+  terminal.write(`${'0123456789abcde\n'.repeat(62_500)}!`)
+  await ended('paste')
+  const expected = execFileSync('cksum', { input: '0123456789abcde\n'.repeat(62_500), encoding: 'utf8' })
+  expect(terminal.snapshot().data).toBe(`ready\r\n${expected.trim()}\r\n!`)
 })
 
 it('outlives a size that no terminal has', async () => {

@@ -16,8 +16,8 @@ export type TerminalRun = {
   onExit(): void
 }
 
-/** Tabs of ended commands stay open, and another window may still want to read them. */
-const KEPT_AFTER_EXIT_MS = 10 * 60_000
+/** Tabs of ended commands stay open, and whoever comes back the next morning wants to read why an agent has ended. */
+const KEPT_AFTER_EXIT_MS = 24 * 60 * 60_000
 
 /** The terminals of this host by the ids that clients gave them. */
 export class Terminals {

@@ -1,10 +1,13 @@
-const MAX_BUFFERED_UNITS = 65_536
+/** Enough for any text that somebody pastes, and less than one request to a host may hold. */
+const MAX_BUFFERED_UNITS = 2_000_000
 
 type Options = {
   write: (data: string) => Promise<unknown>
   /** False once the terminal's id leads to another host: keys must never go there. */
   isCurrent: () => boolean
   onError: () => void
+  /** Nothing of the text was sent, and the next keys are. */
+  onTooLong: () => void
 }
 
 /** Carries keys to the host in order, joining what is typed while a write is on its way. After a loss it sends no more. */
@@ -29,8 +32,11 @@ export class TerminalInputQueue {
   /** False when the terminal takes no input any more. */
   enqueue(text: string): boolean {
     if (this.#phase === 'disposed' || text === '') return false
-    if (this.#bufferedUnits + text.length > MAX_BUFFERED_UNITS) this.#fail()
     if (this.#phase === 'failed') return true
+    if (this.#bufferedUnits + text.length > MAX_BUFFERED_UNITS) {
+      this.#options.onTooLong()
+      return true
+    }
     this.#pending += text
     this.#bufferedUnits += text.length
     if (!this.#isDraining) this.pendingWrite = this.#drain(this.pendingWrite)

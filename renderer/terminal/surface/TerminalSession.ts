@@ -1,5 +1,7 @@
 import { createStore } from 'zustand'
 import type { TerminalSnapshot, TerminalWatchError } from '../../contracts/wire/terminalWatch.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
 import { terminalUnavailable } from '../feed/CursorSyncedTerminalWatch.ts'
 import type { TerminalFeedCallbacks } from '../feed/TerminalWatchFeed.ts'
 import { type ReplayPiece, splitReplayByColumns } from './splitReplayByColumns.ts'
@@ -70,6 +72,8 @@ export class TerminalSession {
       write: (data) => this.#whenAnswered().then(() => link.write(data)),
       isCurrent: link.isCurrent,
       onError: () => this.status.setState({ inputFailed: true }),
+      onTooLong: () =>
+        toast.warning(t('This is too much for a terminal. Put it into a file, and name that instead.')),
     })
   }
 

@@ -79,6 +79,14 @@ it('sends what was typed before the shell was there, even when its pane has gone
   await expect.poll(() => next.sent).toEqual(['x'])
 })
 
+it('refuses a text that is too long, and takes the next keys', async () => {
+  const { session, sent, snapshot } = openSession()
+  snapshot('')
+  const paste = 'x'.repeat(1_000_000)
+  for (const text of [paste, paste.repeat(3), '\x03']) session.type(text)
+  await expect.poll(() => sent.join('') === `${paste}\x03`).toBe(true)
+})
+
 it('takes input again when its program was restarted while the host was away', async () => {
   const { session, host, sent, snapshot } = openSession()
   snapshot('old')

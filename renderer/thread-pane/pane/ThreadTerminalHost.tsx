@@ -32,10 +32,11 @@ export function ThreadTerminalHost({ ref, threadId, status, hidden, onTerminalRe
     if (asksNow && !isTyping()) surface.current?.focus()
   }, [status])
 
-  const isRunning = status !== 'inactive' && status !== 'launching'
+  // What a program printed before it ended, such as its error, is still to be read.
+  const isCovered = status === 'launching'
   return (
     <Suspense fallback={<CenteredLoader />}>
-      <div className={`size-full transition-opacity duration-300 ${isRunning ? '' : 'opacity-0'}`}>
+      <div className={`size-full transition-opacity duration-300 ${isCovered ? 'opacity-0' : ''}`}>
         <TerminalSurface
           ref={(handle) => void (surface.current = handle)}
           terminalId={threadId}

@@ -23,7 +23,9 @@ export function openProjectTerminal(
 
   showTerminalPanel(shell, folder)
   const title = (worktreePath && pathBaseName(worktreePath)) || project.name
-  const held = shell.tabs.find((tab) => isSameFolder(tab, folder))
+  const ofFolder = shell.tabs.filter((tab) => isSameFolder(tab, folder))
+  // The keyboard goes back to where it was.
+  const held = ofFolder.find(({ id }) => id === shell.activeTabId) ?? ofFolder[0]
   const tab = held ?? shell.addTab(projectId, title, worktreePath || undefined)
   shell.setActiveTab(tab.id)
 }

@@ -92,6 +92,15 @@ describe('the terminal of a project', () => {
     expect(shell.getState()).toMatchObject(panel)
   })
 
+  it('comes back with the shell that had the keyboard', () => {
+    openProjectTerminal('p1')
+    const second = shell.getState().addTab('p1', 'second')
+    shell.getState().setActiveTab(second.id)
+    openProjectTerminal('p1', null, { toggleCloseIfActive: true })
+    openProjectTerminal('p1', null, { toggleCloseIfActive: true })
+    expect(shell.getState()).toMatchObject({ isOpen: true, activeTabId: second.id })
+  })
+
   it('closes a split tab when both of its shells have ended', () => {
     shell.setState({ tabs: [{ id: 'main', splitId: 'side', projectId: 'p1', title: '', createdAt: '' }] })
     handleShellExited('main')
