@@ -25,7 +25,7 @@ export function ThreadDraftView(props: ThreadDraftViewProps) {
   // A page that is only a chat has one project, and none of the places to which the news lead.
   const isWholeApp = !props.chatOnly
   const hasNewsLine = useSharedSettingsStore((settings) => settings.newsLineEnabled) && isWholeApp
-  const { liftOffset } = useKeyboardOffset()
+  const { liftOffset } = useKeyboardOffset(!props.isLifted)
   // Elsewhere the composer stands at the bottom, as in a thread.
   const isCentred = !isPhone && !hideHero && !quickComposer
   const { containerRef, blockRef, spacerRef } = useComposerAnchor(isCentred)

@@ -23,7 +23,7 @@ import { createDeferredComponent } from '../../frame/deferred/createDeferredComp
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
-import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useKeybindingStore } from '../../shell/keys/useKeybindingStore.ts'
 import { resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
 import { attachmentPreviewActions } from '../../timeline/media/attachmentPreviewActions.ts'
@@ -53,6 +53,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
   const { project, isolatedDraft, importFiles } = props
   const composerKey = isolatedDraft?.composerId ?? `draft:${project.id}`
   const isPhone = useCompactLayout() && !props.quickComposer
+  const isTouch = useCoarseInput()
   const choice = useDraftSelection(props)
   const experiment = useDraftExperiment(props, choice)
   const { candidates } = experiment
@@ -190,7 +191,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
             }
             compact={isPhone}
             hasAttachments={attachments.attachments.length > 0}
-            submitOnEnter={props.submitOnEnter ?? !isPhone}
+            submitOnEnter={props.submitOnEnter ?? !isTouch}
             projectId={project.id}
             projectLocation={resolveWorktreeLocation(project.location, worktreePath)}
             pluginMentions={pluginMentions}

@@ -36,6 +36,8 @@ export type ThreadDraftViewProps = Pick<ProjectAgentStatuses, 'agentStatuses' | 
     compact?: boolean
     chatOnly?: boolean
     hideHero?: boolean
+    /** What stands around the view rises above a phone's keyboard by itself. */
+    isLifted?: boolean
     submitOnEnter?: boolean
     autoFocusComposer?: boolean
     composerVariant?: 'active' | 'draft'

@@ -40,6 +40,16 @@ export function useCompactLayout(): boolean {
   return useSyncExternalStore(subscribeCompactLayout, isCompactLayout, isCompactLayout)
 }
 
+/** Fingers and no mouse: keyboards on glass have no Shift+Enter, so there Enter starts a new line. */
+export function useCoarseInput(): boolean {
+  return useSyncExternalStore(subscribeCompactLayout, isCoarseInput, isCoarseInput)
+}
+
+function isCoarseInput(): boolean {
+  if (!environment.coarseQuery) refreshViewportAttributes()
+  return environment.coarse
+}
+
 export function subscribeCompactLayout(listener: () => void): () => void {
   environment.subscribers.add(listener)
   return () => environment.subscribers.delete(listener)
@@ -49,14 +59,14 @@ export function refreshViewportAttributes(): void {
   observeViewportEnvironment()
   const compact = allowsCompactLayout() && environment.compactQuery?.matches === true
   const coarse = environment.coarseQuery?.matches === true
-  const compactChanged = compact !== environment.compact
+  const hasChanged = compact !== environment.compact || coarse !== environment.coarse
   environment.compact = compact
   environment.coarse = coarse
   if (typeof document !== 'undefined') {
     document.documentElement.toggleAttribute('data-compact-layout', compact)
     document.documentElement.toggleAttribute('data-coarse-input', coarse)
   }
-  if (compactChanged) for (const listener of new Set(environment.subscribers)) listener()
+  if (hasChanged) for (const listener of new Set(environment.subscribers)) listener()
 }
 
 /** Listens once; again only after the media query facility itself was replaced. */

@@ -38,8 +38,8 @@ export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | 
           key={project.id}
           project={project}
           hideHero
+          isLifted
           paneCount={1}
-          submitOnEnter={false}
           autoFocusComposer={false}
           onProjectChange={(shownId) => {
             setHeld({ ...held, shownId })

@@ -19,7 +19,7 @@ import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { ClientSubmissionRecoveryNotice } from '../../drafts/store/ClientSubmissionRecoveryNotice.tsx'
 import { t } from '../../frame/text/t.ts'
-import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useSidebarUiStore } from '../../sidebar/useSidebarUiStore.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useProject, useThread } from '../../state/selectors/records.ts'
@@ -49,7 +49,7 @@ import { useThreadSubmit } from './useThreadSubmit.ts'
 type Props = ThreadBodyProps & {
   docks: ThreadDockState
   terminalPaneRef?: RefObject<TerminalHandle | null>
-  /** Also on a phone, where Enter otherwise starts a new line. */
+  /** Also on touch screens, where Enter otherwise starts a new line. */
   submitOnEnter?: boolean | undefined
   /** How far a phone's dock lies over the conversation. */
   onComposerInsetChange?: (pixels: number) => void
@@ -72,6 +72,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
       props.agentStatus && resolveAgentStatusForPresentation(props.agentStatus, presentationMode, sessionRef),
     [props.agentStatus, presentationMode, sessionRef],
   )
+  const isTouch = useCoarseInput()
   const [isExpanded, setIsExpanded] = useState(false)
   const [isContextOpen, setIsContextOpen] = useState(false)
   const root = useRef<HTMLDivElement>(null)
@@ -219,7 +220,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
           placeholder={crewHint ?? submit.placeholder}
           compact={isCompact}
           hasAttachments={attachments.attachments.length > 0}
-          submitOnEnter={props.submitOnEnter || !isCompact}
+          submitOnEnter={props.submitOnEnter || !isTouch}
           projectId={projectId}
           projectLocation={projectLocation}
           pluginMentions={pluginMentions}

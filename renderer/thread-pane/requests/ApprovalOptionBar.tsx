@@ -2,10 +2,8 @@ import { type ReactNode, useId } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { t } from '../../frame/text/t.ts'
-import { useOverflowTooltip } from '../docks/kit/useOverflowTooltip.ts'
 import { answerLabel } from './agentWords.ts'
 import { handleOptionKeys, optionShortcut } from './formKit/handleOptionKeys.ts'
-import { OptionTooltipText } from './formKit/QuestionOptionList.tsx'
 import { isDecliningOption, suggestedOption } from './requestReaders.ts'
 import type { RequestOption } from './types.ts'
 
@@ -65,20 +63,15 @@ function ApprovalOptionButton(
   const { optionId, description } = option
   const label = answerLabel(option.label)
   const descriptionId = useId()
-  const { labelRef, labelOverflows, tooltipProps } = useOverflowTooltip(Boolean(description))
   const declines = isDecliningOption(option)
   return (
-    <Tooltip
-      content={<OptionTooltipText label={labelOverflows && label} description={description} />}
-      delay={400}
-      className="max-w-md"
-      {...tooltipProps}
-    >
+    <Tooltip content={description} delay={400} className="max-w-md" isDisabled={!description}>
       <Button
         data-approval-option
         data-suggested={isSuggested || undefined}
         variant={isSuggested ? 'primary' : declines ? 'ghost' : 'secondary'}
-        className={`max-w-[min(28rem,100%)] shrink-0 gap-1.5 pointer-fine:pl-1.5 ${declines ? 'text-muted' : ''}`}
+        // Never cut: two lasting permissions may differ in their last word.
+        className={`h-auto min-h-(--control-height) max-w-[min(28rem,100%)] shrink-0 gap-1.5 py-1 text-start leading-snug whitespace-normal pointer-fine:pl-1.5 ${declines ? 'text-muted' : ''}`}
         isDisabled={isDisabled}
         aria-describedby={description ? descriptionId : undefined}
         render={(button) => <button {...button} aria-keyshortcuts={optionShortcut(index)} />}
@@ -86,13 +79,11 @@ function ApprovalOptionButton(
       >
         <span
           aria-hidden
-          className="grid size-4 shrink-0 place-items-center rounded-sm border border-current/30 text-2xs tabular-nums pointer-coarse:hidden"
+          className="grid size-4 shrink-0 place-items-center self-start rounded-sm border border-current/30 text-2xs tabular-nums pointer-coarse:hidden"
         >
           {index + 1}
         </span>
-        <span ref={labelRef} className="truncate">
-          {label}
-        </span>
+        <span className="min-w-0 wrap-anywhere">{label}</span>
         {description && (
           <span id={descriptionId} hidden>
             {description}

@@ -82,7 +82,6 @@ function MessageReplyForm(props: { threadId: string; itemId: string; form: Reply
     <ThreadDock ariaLabel={t('Questions of the agent')}>
       <div data-message-reply-form className="p-3">
         <QuestionForm
-          wrapsLabels
           controller={controller}
           isDisabled={!isAvailable || phase === 'sending'}
           isPending={phase === 'sending'}

@@ -159,7 +159,6 @@ function MultipleChoice(props: ControlProps) {
       <QuestionOptionList
         {...listProps(props)}
         multiSelect
-        wrapsLabels
         value={chosen}
         onChoose={(id) => onChange(toggled(chosen, id))}
       />

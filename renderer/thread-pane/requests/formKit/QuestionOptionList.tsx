@@ -1,8 +1,6 @@
 import { Check } from 'lucide-react'
 import type { ComponentProps, KeyboardEvent, ReactNode } from 'react'
-import { Tooltip } from '../../../frame/controls/Tooltip.tsx'
 import { t } from '../../../frame/text/t.ts'
-import { useOverflowTooltip } from '../../docks/kit/useOverflowTooltip.ts'
 import { hasModifier, optionShortcut, stopKey } from './handleOptionKeys.ts'
 
 export type QuestionOption = { optionId: string; label: string; description?: string | undefined }
@@ -28,7 +26,6 @@ type Props = {
   describedBy?: string | undefined
   isInvalid?: boolean
   isRequired?: boolean
-  wrapsLabels?: boolean | undefined
 }
 
 export function QuestionOptionList(props: Props) {
@@ -59,7 +56,6 @@ export function QuestionOptionList(props: Props) {
               index={index}
               option={option}
               isSelected={selected.includes(option.optionId)}
-              wrapsLabel={props.wrapsLabels}
               disabled={isDisabled}
               tabIndex={option === tabStop ? 0 : -1}
               onClick={() => onChoose(option.optionId, false)}
@@ -77,18 +73,10 @@ type RowProps = ComponentProps<'button'> & {
   index: number
   option: QuestionOption
   isSelected: boolean
-  wrapsLabel: boolean | undefined
 }
 
-function QuestionOptionRow({
-  index,
-  option: { label, description },
-  isSelected,
-  wrapsLabel,
-  ...button
-}: RowProps) {
-  const { labelRef, tooltipProps } = useOverflowTooltip(Boolean(description))
-  const row = (
+function QuestionOptionRow({ index, option: { label, description }, isSelected, ...button }: RowProps) {
+  return (
     <button
       {...button}
       type="button"
@@ -100,39 +88,10 @@ function QuestionOptionRow({
     >
       <QuestionOptionMarker isActive={isSelected}>{index + 1}</QuestionOptionMarker>
       <span className="flex min-w-0 flex-col">
-        <span ref={labelRef} className={wrapsLabel ? 'wrap-anywhere' : 'truncate'}>
-          {label}
-        </span>
-        {description && <span className="line-clamp-2 text-xs text-muted">{description}</span>}
+        <span className="wrap-anywhere">{label}</span>
+        {description && <span className="text-xs wrap-anywhere text-muted">{description}</span>}
       </span>
     </button>
-  )
-  if (wrapsLabel && !description) return row
-  return (
-    <Tooltip
-      content={<OptionTooltipText label={label} description={description} />}
-      delay={400}
-      placement="top start"
-      className="max-w-md"
-      {...tooltipProps}
-    >
-      {row}
-    </Tooltip>
-  )
-}
-
-export function OptionTooltipText({
-  label,
-  description,
-}: {
-  label: string | false
-  description: string | undefined
-}) {
-  return (
-    <>
-      {label && <span className="block font-medium">{label}</span>}
-      {description}
-    </>
   )
 }
 

@@ -13,10 +13,9 @@ import { isAnswered, type UserInputQuestion } from './userInputForm.ts'
 type Props = Omit<RequestFormProps, 'threadId' | 'requestId'> & {
   controller: QuestionFormController
   onDecline?: () => void
-  wrapsLabels?: boolean
 }
 
-export function QuestionForm({ controller, isDisabled, isPending, onSubmit, onDecline, wrapsLabels }: Props) {
+export function QuestionForm({ controller, isDisabled, isPending, onSubmit, onDecline }: Props) {
   const formId = useId()
   const { questions, activeIndex, answers, customAnswers, allAnswered } = controller
   const active = questions[activeIndex] ?? questions[0]
@@ -90,7 +89,6 @@ export function QuestionForm({ controller, isDisabled, isPending, onSubmit, onDe
             value={answers[id] ?? ''}
             multiSelect={multiSelect}
             isDisabled={isDisabled}
-            wrapsLabels={wrapsLabels}
             onChoose={handleChoose}
             customAnswer={{
               'aria-label': question,
