@@ -104,15 +104,20 @@ journey(
 )
 
 journey(
-  'a message in place of a permission declines it',
+  'a message in place of a permission declines it, and comes before what is queued',
   { seed: seed('run touch made.txt', 'needs_approval') },
   async (app) => {
     const { request, said, turnEnded } = paneOf(app)
     await app.openThread(OURS)
     await request.waitFor()
+    const { threadId, config } = { threadId: OURS.id, config: { model: 'quick' } }
+    const later = { threadId, config, prompt: scripted('Later', { say: 'That was last.' }) }
+    await app.world.client.call('queueThreadFollowUp', later)
     await app.send(scripted('Do not', { say: 'I left it alone.' }))
-    await said(/^I left it alone\.$/)
+    await said(/^That was last\.$/)
     await turnEnded()
+    const history = JSON.stringify(await app.world.client.get(`/api/threads/${threadId}/history`))
+    expect(history.indexOf('I left it alone')).toBeLessThan(history.indexOf('That was last'))
     expect(app.world.projects.bakery.git('status', '--short')).not.toContain('made.txt')
   },
 )

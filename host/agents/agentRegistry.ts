@@ -22,6 +22,8 @@ import { accountOf, locateSetUp, offerAgent, setUpAgent, withProfiles } from './
 export type AgentRegistry = {
   /** How to run an agent as the user has set it up, for a thread with this configuration. Nothing when it isn't installed. */
   find(kind: string, config?: Partial<ThreadConfig>): AgentDefinition | undefined
+  /** Whether there is such an agent for this host, installed or not. A profile that was removed is none any more. */
+  isKnown(kind: string): boolean
   /** Why `find` found nothing, for the user. */
   whyMissing(kind: string): string
   /** Like `find`, but refuses with that reason. */
@@ -154,6 +156,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
 
   return {
     find,
+    isKnown: (kind) => definitionOf(kind) !== undefined,
     whyMissing,
     require(kind, config) {
       const definition = find(kind, config)

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { McpServer } from '@agentclientprotocol/sdk/unstable'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import { isSameData } from '../../renderer/contracts/helpers/isSameData.ts'
 import {
   locationAtPath,
   locationHostPath,
@@ -13,6 +14,7 @@ import { threadConfigsEqual } from '../../renderer/contracts/records/threads/thr
 import type { SteerInput, ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
 import type { AgentSession, SessionStart } from '../agents/agentSession.ts'
+import type { AgentDefinition } from '../agents/agentTable.ts'
 import { errorItem } from '../agents/updateMapper.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
 import { createWarmAgent } from '../agents/warmAgent.ts'
@@ -129,7 +131,7 @@ export function createThreadSupervisor(
     // Until its turn begins it stays where a kill, a crash and a stop leave it in sight.
     if (session.isBusy) return followUps.addSent(input)
     const thread = catalog.thread(threadId)
-    const restarts = thread && needsRestart(thread, session.launchConfig, input.config)
+    const restarts = thread && needsRestart(thread, session, input.config)
     const transcript = restarts ? transcriptOf(histories, threadId) : ''
     recordMessage(threadId, input)
     feed.updateNow(threadId, { status: 'working', attention: 'working', interruptedTurn: null })
@@ -137,11 +139,14 @@ export function createThreadSupervisor(
     store.afterCommit(() => (restarts ? begin(thread, input, transcript) : session.send(input)))
   }
 
-  /** Some choices, such as the size of the context, reach an agent only as variables of its process. */
-  function needsRestart({ agentKind }: Thread, before: Thread['config'], now: Thread['config']): boolean {
-    if (before.model === now.model && before.contextSize === now.contextSize) return false
-    const variablesFor = (config: Thread['config']) => JSON.stringify(agents.find(agentKind, config)?.env)
-    return variablesFor(before) !== variablesFor(now)
+  /**
+   * Keys, accounts and some choices, such as the size of the context, reach an agent only with its start. One that was
+   * removed takes no more messages, and the attempt to start it says why.
+   */
+  function needsRestart({ agentKind }: Thread, session: ThreadSession, config: Thread['config']): boolean {
+    const definition = agents.find(agentKind, config)
+    if (!definition) return !agents.isKnown(agentKind)
+    return !isSameData(setUpOf(definition), setUpOf(session.definition))
   }
 
   function startSession(thread: Thread, launch: LaunchInput, transcript: string): ThreadSession | undefined {
@@ -178,10 +183,15 @@ export function createThreadSupervisor(
         return inOneWrite(() => {
           const next = followUps.next(thread.id)
           if (!next) return undefined
+          const current = catalog.thread(thread.id) ?? thread
+          const restarts = needsRestart(current, session, next.config)
+          const transcript = restarts ? transcriptOf(histories, thread.id) : ''
           recordMessage(thread.id, next)
           // After a kill the message then shows as interrupted, not as answered.
           feed.updateNow(thread.id, { status: 'working', attention: 'working', interruptedTurn: null })
-          return next
+          if (!restarts) return next
+          store.afterCommit(() => begin(current, next, transcript))
+          return undefined
         })
       },
       onTurnEnded() {
@@ -420,3 +430,12 @@ export function createThreadSupervisor(
     },
   }
 }
+
+/** Where its program lies is left out: an agent outlives the installation of a newer version. */
+const setUpOf = ({ args, env = {}, secretEnv = {}, home, sessionMeta }: AgentDefinition) => ({
+  args,
+  env,
+  secretEnv,
+  home,
+  sessionMeta,
+})

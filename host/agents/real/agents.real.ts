@@ -171,6 +171,58 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       },
     )
 
+    it('tells why its model refused, and takes the next message', async ({ expect }) => {
+      const refusal = { status: 400, error: 'The prompt is too long for this model' }
+      const thread = await start(machine.model.cue('toolong', refusal))
+      await vi.waitUntil(async () => (await thread.status()) === 'error', PATIENCE)
+      expect((await thread.history()).thread.errorMessage).toMatch(/prompt is too long/i)
+      await thread.goOn('cue-shorter')
+      await thread.finish()
+      expect((await thread.lines()).at(-1)).toBe('agent: Done with shorter.')
+      await thread.post('close')
+    })
+
+    it.runIf(agent.steers)(
+      'gets each message once: while it works, or after it was stopped',
+      async ({ expect }) => {
+        const { model } = machine
+        const work = (name: string) => model.cue(name, agent.run(`touch began-${name} && sleep 5`))
+        const hasBegun = (name: string) => () => existsSync(inProject(`began-${name}`))
+        const thread = await start(work('steered'))
+        const steer = (prompt: string) => thread.post('steer/set', { prompt, config: thread.config })
+        await thread.answering('allow_once', hasBegun('steered'))
+        await steer('Mind the plums')
+        await thread.finish()
+        expect(model.requests('steered').at(-1)?.conversation).toContain('plums')
+        expect((await thread.lines()).filter((line) => line === 'user: Mind the plums')).toHaveLength(1)
+
+        await thread.goOn(work('halted'))
+        await thread.answering('allow_once', hasBegun('halted'))
+        await steer('Mind the quinces')
+        await thread.post('interrupt')
+        await vi.waitUntil(async () => (await thread.status()) !== 'working', PATIENCE)
+        expect((await thread.history()).followUpQueue).toMatchObject({
+          paused: true,
+          items: [{ prompt: 'Mind the quinces' }],
+        })
+        await thread.post('close')
+      },
+    )
+
+    it.runIf(agent.steers)('goes on after a crash of its program', async ({ expect }) => {
+      const work = machine.model.cue('before', agent.run('touch begun && sleep 5'))
+      const thread = await start(`Remember the hazelnut. ${work}`)
+      await thread.answering('allow_once', () => existsSync(inProject('begun')))
+      machine.crash()
+      await vi.waitUntil(async () => (await thread.status()) === 'error', PATIENCE)
+      await thread.post('send', { prompt: 'cue-after', config: thread.config })
+      await thread.finish()
+      expect((await thread.lines()).at(-1)).toBe('agent: Done with after.')
+      const { conversation } = machine.model.requests('after').find(({ tools }) => tools.length > 0)!
+      expect(conversation).toContain('hazelnut')
+      await thread.post('close')
+    })
+
     // The last one: it ends the host.
     it('takes its session up again, and each turn is counted once', async ({ expect }) => {
       const thread = await start('Remember the walnut. cue-first')

@@ -18,6 +18,8 @@ export type RealAgent = {
    */
   spawn?(input: object): Move
   delegate?(prompt: string): Move
+  /** It takes messages while it works, and runs the program of its maker behind an adapter. */
+  steers?: true
   /** Settings with which a user lets it run commands unasked. */
   trusting?: Record<string, string | object>
 }
@@ -58,6 +60,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
       tool: 'Agent',
       input: { prompt, description, subagent_type: 'general-purpose', run_in_background: false },
     }),
+    steers: true,
     trusting: { '.claude/settings.json': { permissions: { allow: ['Bash'] } } },
   },
   {
@@ -94,6 +97,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
       },
     }),
     delegate: (message) => ({ tool: 'spawn_agent', namespace: 'multi_agent_v1', input: { message } }),
+    steers: true,
   },
   {
     kind: 'copilot',

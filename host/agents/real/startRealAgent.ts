@@ -60,6 +60,15 @@ export async function startRealAgent(agent: RealAgent) {
     status,
     projectId: await addProject(client, project),
     addSettings: (settings: RealAgent['trusting']) => writeFiles(home, settings),
+    /** Kills the program behind the adapter. */
+    crash() {
+      const rows = execFileSync('ps', ['-eo', 'pid=,ppid=,comm='], { encoding: 'utf8' }).trim().split('\n')
+      const all = rows.map((row) => row.trim().split(/\s+/) as [string, string, string])
+      const below = (parent: string): typeof all =>
+        all.filter(([, ppid]) => ppid === parent).flatMap((row) => [row, ...below(row[0])])
+      for (const [pid, , name] of below(`${host.pid}`))
+        if (name === agent.kind) process.kill(Number(pid), 'SIGKILL')
+    },
     forgetWire: () => writeFile(wire, ''),
     /** Keeps what the agent has sent since, when that is asked for. */
     async record(name: string) {

@@ -149,6 +149,20 @@ describe('profiles', () => {
     expect(windows.find(({ kind }) => kind === agentKind)?.authState).toBe('unknown')
   })
 
+  it('reach an open thread with a new key, and end it with their account', async () => {
+    await create({ id: 'open', driver: 'cursor', environment: { TOKEN: secret('old') } })
+    const conversation = await start('cursor:open', ['TOKEN'])
+    expect(await told(conversation)).toEqual({ TOKEN: 'old' })
+    await command({ kind: 'set-environment', instanceId: 'open', environment: { TOKEN: secret('new') } })
+    const message = { prompt: telling(['TOKEN']), config: { model: 'default' } }
+    await conversation.post('send', message)
+    expect(await told(conversation, 2)).toEqual({ TOKEN: 'new' })
+    await command({ kind: 'remove', instanceId: 'open' })
+    await conversation.post('send', message)
+    await conversation.until('error')
+    expect((await conversation.history()).thread.errorMessage).toContain('was removed')
+  })
+
   it('do errands with a model that only they name', async () => {
     const config = { configDir: join(folder, 'other'), models: [{ id: 'other-5' }] }
     await create({ id: 'other', driver: 'claude', config })

@@ -1,6 +1,11 @@
 import { expect, it } from 'vitest'
 import * as z from 'zod'
-import { describeError, isPullBlockedByLocalChanges, translateErrorMessage } from './describeError.ts'
+import {
+  describeAgentFailure,
+  describeError,
+  isPullBlockedByLocalChanges,
+  translateErrorMessage,
+} from './describeError.ts'
 import { translateMessageKey } from './translateMessageKey.ts'
 
 const failure = (message: string, code?: unknown) => Object.assign(new Error(message), { code })
@@ -110,4 +115,12 @@ it('keeps the raw text below a translated summary', () => {
 it('offers to stash only when local changes block a pull', () => {
   expect(isPullBlockedByLocalChanges(`${call}cannot pull with rebase: You have unstaged changes.`)).toBe(true)
   expect(isPullBlockedByLocalChanges(`No tracking branch${details}cannot pull: unstaged changes`)).toBe(false)
+})
+
+it.each([
+  'getaddrinfo ENOTFOUND api.example.com',
+  'PreToolUse hook exited with code 2',
+  'fatal: not a git repository',
+])('leaves %j as the agent said it', (message) => {
+  expect(describeAgentFailure(message)).toEqual({ summary: message, details: '' })
 })

@@ -39,6 +39,12 @@ export function describeError(error: unknown): DescribedError {
   return { summary: translateKnownMessage(summary), details }
 }
 
+/** What an agent says of its own failure. Words that mean something when git or a host says them mean nothing here. */
+export function describeAgentFailure(message: string): DescribedError {
+  const { summary, details } = splitDetails(message)
+  return { summary: translateKnownMessage(summary), details }
+}
+
 /** The text that the user sees for any failure. */
 export const translateErrorMessage = (error: unknown): string => describeError(error).summary
 

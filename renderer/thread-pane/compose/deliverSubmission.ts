@@ -134,7 +134,7 @@ async function dispatch(
     `draft-${submission.id}`,
     submission.isTargetCurrent,
   )
-  if (intent === 'send' || intent === 'steer') await declineOpenApproval(thread.id)
+  if (intent === 'send') await declineOpenApproval(thread.id)
 
   await dispatchClientSubmission(submission, async () => {
     progress.isDispatched = true
@@ -145,6 +145,8 @@ async function dispatch(
         return progress.shown?.releaseUnconsumed()
       case 'steer':
         await setThreadPendingSteer(thread, prompt, segments, clientContext)
+        // To some agents a no ends the turn, and whatever the host has then is next: this before the queue.
+        await declineOpenApproval(thread.id).catch(showFailure)
         return trackThreadInputSubmitted(thread, prompt, segments, 'pending_steer')
       case 'queue':
         await queueThreadFollowUp(thread, prompt, segments, clientContext)

@@ -12,7 +12,8 @@ export type ErrorDockState = {
 }
 
 const noErrors: ErrorDockState[] = []
-const errorsByIds = new WeakMap<readonly string[], ErrorDockState[]>()
+type Known = { errorIds: readonly string[]; told: readonly ErrorDockState[]; shown: ErrorDockState[] }
+const knownByIds = new WeakMap<readonly string[], Known>()
 
 /** What went wrong since the user's last message, oldest first. Asked at every change of the store. */
 export function selectErrorDockStates(
@@ -21,16 +22,28 @@ export function selectErrorDockStates(
 ): ErrorDockState[] {
   const ids = state.runtimeItemIdsByThread[threadId]
   if (!ids) return noErrors
-  let errors = errorsByIds.get(ids)
-  if (!errors) {
-    const items = state.runtimeItemsByIdByThread[threadId] ?? {}
-    const lastPrompt = ids.findLastIndex((id) => items[id]?.type === 'user_message')
-    const all = ids.slice(lastPrompt + 1).flatMap((id) => errorDockState(items[id]) ?? [])
-    errors = all.length > 0 ? all.filter((entry, index) => !saysTheSame(entry, all[index + 1])) : noErrors
-    errorsByIds.set(ids, errors)
-  }
-  return errors
+  const items = state.runtimeItemsByIdByThread[threadId] ?? {}
+  const known = knownByIds.get(ids)
+  const errorIds = known?.errorIds ?? errorsSinceLastPrompt(ids, items)
+  // While an agent tries again, what it says of that changes.
+  const told = errorIds.flatMap((id) => errorDockState(items[id]) ?? [])
+  if (known && isSameList(known.told, told)) return known.shown
+  const shown =
+    told.length > 0 ? told.filter((entry, index) => !saysTheSame(entry, told[index + 1])) : noErrors
+  knownByIds.set(ids, { errorIds, told, shown })
+  return shown
 }
+
+function errorsSinceLastPrompt(
+  ids: readonly string[],
+  items: Readonly<Record<string, RuntimeItem>>,
+): string[] {
+  const lastPrompt = ids.findLastIndex((id) => items[id]?.type === 'user_message')
+  return ids.slice(lastPrompt + 1).filter((id) => items[id]?.type === 'error')
+}
+
+const isSameList = (a: readonly unknown[], b: readonly unknown[]) =>
+  a.length === b.length && a.every((entry, index) => entry === b[index])
 
 const saysTheSame = (a: ErrorDockState, b: ErrorDockState | undefined) =>
   a.message === b?.message && a.severity === b.severity && a.reason === b.reason

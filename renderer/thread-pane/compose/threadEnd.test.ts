@@ -54,6 +54,16 @@ describe('the error docks', () => {
     ])
   })
 
+  it('follow a warning that changes, until there is nothing left to say', () => {
+    const { ids, items } = timeline(user('Go'), error('Attempt 1', { severity: 'warning' }))
+    const shown = (message: string) => {
+      const changed = { ...items, i1: { ...items.i1!, payload: { message, severity: 'warning' } } }
+      const state = { runtimeItemIdsByThread: { t: ids }, runtimeItemsByIdByThread: { t: changed } }
+      return selectErrorDockStates(state, 't').map((entry) => entry.message)
+    }
+    expect(['Attempt 1', 'Attempt 2', ''].map(shown)).toEqual([['Attempt 1'], ['Attempt 2'], []])
+  })
+
   it.each([
     ['Down', [error('Down')], ['Down']],
     ['Gone', [error('Down')], ['Down', 'Gone']],

@@ -1,6 +1,6 @@
 import { CircleAlert, TriangleAlert, X } from 'lucide-react'
 import { useId, useState } from 'react'
-import { describeError } from '../../frame/text/describeError.ts'
+import { describeAgentFailure } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import type { ErrorDockState } from '../compose/errorDockStates.ts'
 import { ThreadDock, ThreadDockBody } from './kit/ThreadDock.tsx'
@@ -28,7 +28,7 @@ function ErrorDock({ state, onDismiss }: { state: ErrorDockState; onDismiss?: ()
   // A finger has no tooltip for a line that is cut.
   const isCompact = useCompactLayout()
   const [collapsed, setCollapsed] = useState(!isCompact)
-  const { summary, details } = describeError(state.message)
+  const { summary, details } = describeAgentFailure(state.message)
   const fullText = details ? `${summary}\n${details}` : summary
   const isExpandable = isCompact || fullText.includes('\n') || fullText.length > LONGEST_LINE
   const isWarning = state.severity === 'warning'
