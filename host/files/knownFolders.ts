@@ -29,7 +29,7 @@ async function isKnownFolder(host: HostContext, path: string): Promise<boolean> 
     const known = await findRepository(folder)
     if (!known || !isSamePath(known.commonDir, repository.commonDir)) continue
     // A project may be a part of its repository, and then only that part of each worktree belongs to it.
-    if ((await listWorktrees(folder)).some(({ path: root }) => isInside(join(root, known.prefix), real)))
+    if ((await listWorktrees(folder)).some(({ root }) => isInside(join(root, known.prefix), real)))
       return true
   }
   return false

@@ -1,4 +1,4 @@
-import { readdirSync, rmSync, symlinkSync } from 'node:fs'
+import { existsSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { basename, join } from 'node:path'
@@ -122,6 +122,30 @@ describe('with a remote', () => {
       detail: 'summary',
     })
     expect(status).toMatchObject({ branch: 'fix', tracking: 'origin/fix' })
+  })
+
+  it('knows where the only branch of a clone came from, and merges both ways', async () => {
+    const { remote, mine, theirs } = twoClones({ a: '1' })
+    mine.git('switch', '--quiet', '--create', 'fix')
+    commit(mine, { fix: '1' })
+    mine.git('branch', '--quiet', '-D', 'main')
+    commit(theirs, { news: '1' })
+    theirs.git('push', '--quiet', 'origin', 'main')
+    mine.git('fetch', '--quiet')
+    mine.git('remote', 'add', 'fork', remote.path)
+    mine.git('fetch', '--quiet', 'fork')
+    const [projectLocation, sourceBranch] = [mine.location, 'main']
+    expect(await call('gitGetWorktreeSourceBranch', { projectLocation, branch: 'fix' })).toEqual({
+      sourceBranch,
+      commitsAhead: 1,
+      sourceAhead: 1,
+    })
+    const pull = { worktreeLocation: projectLocation, sourceBranch, preserveLocalChanges: false }
+    expect(await call('gitPullFromSource', pull)).toEqual({ merged: true })
+    expect(mine.read('news')).toBe('1')
+    const merge = { projectLocation, worktreeLocation: projectLocation, worktreeBranch: 'fix', sourceBranch }
+    expect(await call('gitMergeToSource', merge)).toEqual({ merged: true })
+    expect(mine.git('ls-tree', '--name-only', 'main')).toBe('a\nfix\nnews\n')
   })
 
   it('offers a way around local changes, and takes it', async () => {
@@ -297,6 +321,31 @@ describe('worktrees', () => {
     const { worktrees } = await call('gitListWorktrees', { projectLocation: folder.location })
     expect(worktrees[1]?.path).toBe(path)
     expect(folder.git('status', '--porcelain')).toBe('')
+  })
+
+  it('is the same part of its repository that the project is', async () => {
+    const folder = testRepository({ 'app/a': '1', other: '1' })
+    const { location: projectLocation, path } = testFolder(join(folder.path, 'app'))
+    folder.write({ other: 'changed', 'app/a': 'changed' })
+    const worktreeRoot = testFolder().path
+    const made = await call('gitAddWorktree', {
+      projectLocation,
+      branch: 'x',
+      createBranch: true,
+      worktreeRoot,
+      worktreeOmitRepoDir: true,
+      transferUncommitted: true,
+      keepChangesInSource: true,
+    })
+    expect(made).toMatchObject({ path: join(worktreeRoot, 'x', 'app'), changesTransferred: true })
+    expect([testFolder(made.path).read('a'), testFolder(made.path).read('../other')]).toEqual([
+      'changed',
+      'changed',
+    ])
+    const { worktrees } = await call('gitListWorktrees', { projectLocation })
+    expect(worktrees.map((worktree) => worktree.path)).toEqual([path, made.path])
+    await call('gitRemoveWorktree', { projectLocation, path: made.path, force: true, deleteBranch: true })
+    expect(existsSync(join(worktreeRoot, 'x'))).toBe(false)
   })
 
   it('gives each a folder of its own, named after its branch', async () => {

@@ -45,7 +45,9 @@ export class CheckoutReads {
 
   /** Never patient: no watch sees worktrees come and go. */
   worktrees(folder: string): Promise<WorktreeInfo[]> {
-    return this.#readShared(folder, 'worktrees', {}, () => listWorktrees(folder))
+    return this.#readShared(folder, 'worktrees', {}, async () =>
+      (await listWorktrees(folder)).map(({ root: _whole, ...worktree }) => worktree),
+    )
   }
 
   sourceBranch(folder: string, branch: string, patience: Patience = {}): Promise<SourceBranch> {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
 import { discardFolder } from '../discardFolder.ts'
+import { findRemoteBranch, hasBranch } from './branches.ts'
 import { checkRef } from './checkNames.ts'
 import { git, gitSucceeds, runGit, type GitResult } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
@@ -20,6 +21,9 @@ import { listConflicts, settleConflicts, unfinishedCommand } from './unfinished.
 import { listWorktrees } from './worktrees.ts'
 
 const CONFLICTS = 'The merge has conflicts. Resolve them, then commit.'
+
+/** Where only remotes have a branch, it is made from theirs. */
+const PREFER_ORIGIN = ['-c', 'checkout.defaultRemote=origin']
 
 type MergeToSource = {
   worktreeFolder: string
@@ -80,11 +84,11 @@ async function withCheckout<T>(
   work: (checkout: string) => Promise<T>,
 ): Promise<T> {
   const present = (await listWorktrees(folder)).find((worktree) => worktree.branch === branch)
-  if (present) return work(present.path)
+  if (present) return work(present.root)
   const parent = await mkdtemp(join(tmpdir(), 'quorvane-merge-'))
   const checkout = join(parent, 'checkout')
   try {
-    await takeBranch(folder, ['worktree', 'add', '--quiet', '--', checkout, branch])
+    await takeBranch(folder, [...PREFER_ORIGIN, 'worktree', 'add', '--quiet', '--', checkout, branch])
     return await work(checkout)
   } finally {
     await runGit(folder, ['worktree', 'remove', '--force', '--', checkout])
@@ -154,9 +158,10 @@ export async function finishMerge(
 }
 
 async function merge(folder: string, branch: string): Promise<GitResult> {
+  const remote = (await hasBranch(folder, branch)) ? undefined : await findRemoteBranch(folder, branch)
   // A tag of the same name would be merged in its place. The full name is plain to see in the commit's message.
   const isTagToo = await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', `refs/tags/${branch}`])
-  const name = isTagToo ? `refs/heads/${branch}` : branch
+  const name = remote ?? (isTagToo ? `refs/heads/${branch}` : branch)
   // The user's settings may ask for a merge without a commit, or one that leaves local changes in the stash. Both would
   // count as done here.
   const args = ['merge', '--quiet', '--no-edit', '--commit', '--no-squash', name]

@@ -1,5 +1,5 @@
 import type { BranchList } from '../../renderer/contracts/records/git/gitStatus.ts'
-import { hasBranch, listBranches } from './branches.ts'
+import { findRemoteBranch, hasBranch, listBranches } from './branches.ts'
 import { checkRef } from './checkNames.ts'
 import { git } from './git.ts'
 import { withSecondLook } from './withSecondLook.ts'
@@ -44,13 +44,18 @@ async function compare(
   branch: string,
 ): Promise<Pick<SourceBranch, 'commitsAhead' | 'sourceAhead'> | undefined> {
   if (source === branch) return undefined
-  const range = `refs/heads/${source}...refs/heads/${branch}`
-  try {
+  const countFrom = async (ref: string) => {
+    const range = `${ref}...refs/heads/${branch}`
     const counts = await git(folder, ['rev-list', '--left-right', '--count', range, '--'])
     const [sourceAhead = 0, commitsAhead = 0] = counts.trim().split('\t').map(Number)
     return { commitsAhead, sourceAhead }
+  }
+  try {
+    return await countFrom(`refs/heads/${source}`)
   } catch (error) {
-    if ((await hasBranch(folder, source)) && (await hasBranch(folder, branch))) throw error
-    return undefined
+    if (!(await hasBranch(folder, branch))) return undefined
+    if (await hasBranch(folder, source)) throw error
+    const remote = await findRemoteBranch(folder, source)
+    return remote === undefined ? undefined : countFrom(`refs/remotes/${remote}`)
   }
 }

@@ -18,21 +18,34 @@ import { takeBranch } from './takeBranch.ts'
 import { noteOnBranch, requireOwner } from './worktreeOwner.ts'
 import { withSecondLook } from './withSecondLook.ts'
 
-/** The checkouts of a repository, the main one first. Those whose folder is gone are left out. */
-export async function listWorktrees(folder: string): Promise<WorktreeInfo[]> {
+/** One of a repository's checkouts: `root` is all of it, `path` the folder there that corresponds to the asked one. */
+export type Checkout = WorktreeInfo & { root: string }
+
+/**
+ * The checkouts of a repository, the main one first. Those whose folder is gone are left out. A project may be a part of its
+ * repository, and is then that part of each worktree, too.
+ */
+export async function listWorktrees(folder: string): Promise<Checkout[]> {
+  const { prefix } = await requireRepository(folder)
   const records = (await withSecondLook(() => git(folder, ['worktree', 'list', '--porcelain']))).split('\n\n')
   return records.flatMap((record, index) => {
-    const path = /^worktree ([\s\S]+?)\n(?:HEAD|bare)/.exec(record)?.[1]
-    if (path === undefined || !existsSync(path)) return []
+    const listed = /^worktree ([\s\S]+?)\n(?:HEAD|bare)/.exec(record)?.[1]
+    if (listed === undefined || !existsSync(listed)) return []
     const branch = /^branch refs\/heads\/(.+)$/m.exec(record)?.[1] ?? ''
     const commit = /^HEAD (\w+)$/m.exec(record)?.[1] ?? ''
-    return [{ path: resolve(path), branch, commit, isMain: index === 0 }]
+    const root = resolve(listed)
+    const part = resolve(root, prefix)
+    return [{ root, path: existsSync(part) ? part : root, branch, commit, isMain: index === 0 }]
   })
 }
 
-export async function findWorktree(folder: string, path: string): Promise<WorktreeInfo | undefined> {
+export async function findWorktree(folder: string, path: string): Promise<Checkout | undefined> {
   const wanted = await realpath(path).catch(() => path)
-  return (await listWorktrees(folder)).find((candidate) => isSamePath(candidate.path, wanted))
+  const checkouts = await listWorktrees(folder)
+  return (
+    checkouts.find((candidate) => isSamePath(candidate.path, wanted)) ??
+    checkouts.find((candidate) => isSamePath(candidate.root, wanted))
+  )
 }
 
 type NewWorktree = {
@@ -76,19 +89,22 @@ export async function addWorktree(
   const what = options.createBranch ? ['-b', branch, track, '--', place, start] : ['--', place, branch]
   await takeBranch(folder, ['worktree', 'add', '--quiet', ...what])
   // Clients look worktrees up in git's list, which knows no links.
-  const path = (await listWorktrees(folder)).find((worktree) => worktree.branch === branch)?.path ?? place
+  const made = (await listWorktrees(folder)).find((worktree) => worktree.branch === branch)?.root ?? place
+  const path = resolve(made, repository.prefix)
   if (options.createBranch && sourceBranch) await noteOnBranch(folder, branch, 'source', sourceBranch)
   if (options.ownerToken !== undefined) await noteOnBranch(folder, branch, 'owner', options.ownerToken)
 
   try {
+    // On another branch, or before its first commit, the project's part may not be there.
+    await mkdir(path, { recursive: true })
     if (options.copyIgnoredPatterns)
-      await copyIgnoredFiles(repository.root, path, options.copyIgnoredPatterns)
+      await copyIgnoredFiles(repository.root, made, options.copyIgnoredPatterns)
     if (!options.transferUncommitted) return { path, branch }
     const keepInSource = options.keepChangesInSource ?? false
-    return { path, branch, changesTransferred: await carryChanges(repository.root, path, { keepInSource }) }
+    return { path, branch, changesTransferred: await carryChanges(repository.root, made, { keepInSource }) }
   } catch (error) {
     // The client never hears of it, and another try would find its branch taken.
-    await removeWorktree(folder, { path, force: true, deleteBranch: options.createBranch }).catch(
+    await removeWorktree(folder, { path: made, force: true, deleteBranch: options.createBranch }).catch(
       () => undefined,
     )
     throw error
@@ -126,7 +142,7 @@ export async function removeWorktree(
     'remove',
     ...(force ? ['--force', '--force'] : []),
     '--',
-    worktree.path,
+    worktree.root,
   ])
   if (options.deleteBranch && branch !== '') await deleteBranch(folder, { branch, force, expectedOwnerToken })
 }
