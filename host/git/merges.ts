@@ -10,6 +10,7 @@ import { GitFailure } from './gitFailure.ts'
 import { currentBranch } from './readHead.ts'
 import {
   BEFORE_MERGE,
+  leftInStashSentence,
   putChangesBack,
   setChangesAside,
   STASH_CONFLICTS,
@@ -130,8 +131,8 @@ export async function pullFromSource(
   return { merged: true, ...preserved(outcome) }
 }
 
-const preserved = (outcome: StashOutcome | undefined) =>
-  outcome?.stashPreserved ? { stashPreserved: true } : {}
+const preserved = ({ stashPreserved, leftInStash }: StashOutcome = {}) =>
+  stashPreserved ? { stashPreserved, ...(leftInStash && { leftInStash }) } : {}
 
 export async function abortMerge(folder: string, stash: string | undefined): Promise<StashOutcome> {
   const command = await unfinishedCommand(folder)
@@ -154,7 +155,9 @@ export async function finishMerge(
   if (result.exitCode !== 0) return { success: false, error: new GitFailure(['commit'], result).sentence }
   const outcome = stash === undefined ? {} : await putChangesBack(folder, stash)
   if (outcome.reapplyConflicting) return { success: false, error: STASH_CONFLICTS }
-  return outcome.stashPreserved ? { success: false, error: STASH_PRESERVED } : { success: true }
+  if (!outcome.stashPreserved) return { success: true }
+  const error = outcome.leftInStash ? leftInStashSentence(outcome.leftInStash) : STASH_PRESERVED
+  return { success: false, error }
 }
 
 async function merge(folder: string, branch: string): Promise<GitResult> {

@@ -11,6 +11,7 @@ import { type StashDialogRequest, useStashDialogStore } from '../../git/useStash
 import { useProject } from '../../state/selectors/records.ts'
 import { showGitError } from '../../threads/actions/git/gitErrors.ts'
 import { pullFromSource, refreshWorktreeGitStatus } from '../../threads/actions/git/gitSync.ts'
+import { showConflicts } from './sourceBranchActions.ts'
 
 export function PullFromSourceStashDialog() {
   const { dialog, closeDialog } = useStashDialogStore()
@@ -55,7 +56,8 @@ async function stashAndPull(
   const pullStashCommit = (result.conflicting && result.stashCommit) || null
   useGitReviewActionStore.getState().patch(key, { pullStashCommit })
   if (!result.merged) showOutcome(result)
-  else if (result.stashPreserved) toast.warning(t('git.pull.stashPreserved'))
+  else if (result.stashPreserved) warnOfStash(result.leftInStash)
+  if (result.conflicting) showConflicts(project.id, worktreePath)
   if (result.merged || result.conflicting) onComplete?.()
 }
 

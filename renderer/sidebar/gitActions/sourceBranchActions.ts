@@ -40,11 +40,14 @@ export function pullWorktreeFromSource(projectId: string, worktreePath: string):
       }
       refresh()
       if (!result.conflicting && !result.merged) showMergeFailure(result)
-      // Asked for what it shows already, git review would close.
-      if (result.conflicting && !isShownInDetail(projectId, worktreePath))
-        openGitReview(projectId, worktreePath)
+      if (result.conflicting) showConflicts(projectId, worktreePath)
     },
   })
+}
+
+export function showConflicts(projectId: string, worktreePath: string): void {
+  // Asked for what it shows already, git review would close.
+  if (!isShownInDetail(projectId, worktreePath)) openGitReview(projectId, worktreePath)
 }
 
 async function merge(projectId: string, worktreePath: string, { thenRemove }: { thenRemove: boolean }) {
