@@ -22,6 +22,7 @@ const startingPrograms = {
   pool: 'forks',
   maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
   sequence: { groupOrder: 1 },
+  globalSetup: './host/testing/buildPrograms.ts',
 } as const
 const ofHost = ['{host,desktop}/**/*.test.ts']
 /** These can't share their modules: they replace some, or keep a client's state there. */
