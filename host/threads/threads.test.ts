@@ -291,6 +291,10 @@ describe('a session', () => {
       .poll(async () => (await thread.lines()).at(-1))
       .toBe('agent: Done. The git panel shows the change.')
     await thread.until('finished')
+    // The host looks at the files right after a turn, faster than any user but not than a test.
+    const kept = () =>
+      execFileSync('git', ['for-each-ref', 'refs/quorvane'], { cwd: folder, encoding: 'utf8' })
+    await expect.poll(kept).toContain('/end/')
     await writeFile(join(folder, 'mine.md'), 'written after the turn')
     const answer = await thread.post('checkpoint-revert', { checkpointItemId: 'user-2', operationKey: 'k' })
     expect(answer).toMatchObject({ outcome: 'completed', files: ['README.md'] })
