@@ -30,6 +30,7 @@ it('lists favourites once, then other recent models, then providers in the order
 
 it('finds all models of a provider by its name, and says whose a shared model is', () => {
   expect(ids(rows({ search: ' GROK' }))).toBe('provider:grok model:grok:g1 model:grok:shared')
+  expect(ids(rows({ search: 'shared gro' }))).toBe('provider:grok model:grok:shared')
   const origins = rows({ search: 'shar' }).flatMap((item) =>
     item.type === 'model' ? item.subProviderLabel : [],
   )

@@ -1,5 +1,6 @@
 import type { ModelPick } from '../../contracts/records/agents/modelPicks.ts'
 import { msg, t } from '../../frame/text/t.ts'
+import { matchesWords } from '../../frame/util/matchesWords.ts'
 import { modelDisplayName } from '../modelLabels.ts'
 import { parseModelVariantId, stripBracketOptions } from '../modelVariantId.ts'
 import { getProviderOrder, normalizeProviderModelId } from '../providerManifest.ts'
@@ -59,8 +60,8 @@ type Source = {
   cache: ModelPickCache
   headerLabel: string
   fastModels: ReadonlySet<string>
-  /** The query names the provider itself, so that all its models match. */
-  matchesQuery: boolean
+  /** Its models are found by the provider's words, too. */
+  searchText: string
 }
 
 type Menu = ModelMenuRowsInput & { query: string; sources: Source[]; starred: ReadonlySet<string> }
@@ -68,9 +69,9 @@ type Menu = ModelMenuRowsInput & { query: string; sources: Source[]; starred: Re
 /** Favourites, recent models, then each provider's. A search only filters: nothing changes its place. */
 export function buildModelMenuRows(input: ModelMenuRowsInput): ModelMenuItem[] {
   const { providers, favorites = [], recents = [], recentsLimit = RECENTS_LIMIT } = input
-  const query = input.search.trim().toLowerCase()
+  const query = input.search.trim()
   const keyOf = (pick: ModelPick) => `${pick.agentKind}:${normalizedPickId(pick, providers)}`
-  const sources = listSources(input, query)
+  const sources = listSources(input)
   const menu: Menu = {
     ...input,
     query,
@@ -113,10 +114,7 @@ export function normalizedPickId(pick: ModelPick, providers: readonly ModelPicke
   return normalizeProviderModelId(pick.agentKind, pick.modelId, entry?.capabilities.models ?? [])
 }
 
-function listSources(
-  { providers, lockedAgentKind, providerOrder = [] }: ModelMenuRowsInput,
-  query: string,
-): Source[] {
+function listSources({ providers, lockedAgentKind, providerOrder = [] }: ModelMenuRowsInput): Source[] {
   const rank = (kind: string) =>
     providerOrder.includes(kind) ? providerOrder.indexOf(kind) : providerOrder.length
   const entries = providers
@@ -136,7 +134,7 @@ function listSources(
       cache: getModelPickCache(entry.capabilities),
       headerLabel,
       fastModels: new Set(entry.capabilities.fastModels),
-      matchesQuery: toSearchText([entry.kind, entry.label, headerLabel]).includes(query),
+      searchText: toSearchText([entry.kind, entry.label, headerLabel]),
     }
   })
 }
@@ -161,7 +159,7 @@ function pickItems(menu: Menu, section: 'fav' | 'recent', picks: readonly ModelP
     const modelId = normalizedPickId(pick, entries)
     const id = `${section}:${pick.agentKind}:${modelId}`
     const row = source && !items.has(id) && resolveModelMenuRef(menu, source, pick, modelId)
-    if (!row || !(source.matchesQuery || row.searchText.includes(menu.query))) continue
+    if (!row || !isFound(menu, source, row)) continue
     items.set(id, {
       ...modelItem(menu, source, row, true),
       id,
@@ -172,6 +170,9 @@ function pickItems(menu: Menu, section: 'fav' | 'recent', picks: readonly ModelP
   }
   return [...items.values()]
 }
+
+const isFound = ({ query }: Menu, source: Source, row: ModelPickRow) =>
+  matchesWords(query, `${source.searchText}\n${row.searchText}`)
 
 function resolveModelMenuRef(
   menu: Menu,
@@ -204,7 +205,7 @@ function providerItems(menu: Menu, source: Source, pinnedIds?: ReadonlySet<strin
   const isCurrentUnlisted =
     entry.kind === currentAgentKind && currentModel && !cache.modelById.has(currentModel)
   const rows = [...cache.pickRows, ...(isCurrentUnlisted ? [unlistedRow(source, currentModel)] : [])].filter(
-    (row) => (source.matchesQuery || row.searchText.includes(query)) && !pinnedIds?.has(itemId(source, row)),
+    (row) => isFound(menu, source, row) && !pinnedIds?.has(itemId(source, row)),
   )
   const toItems = (some: ModelPickRow[]) =>
     query ? some.map((row) => modelItem(menu, source, row, true)) : groupBySubProvider(menu, source, some)

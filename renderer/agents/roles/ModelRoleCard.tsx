@@ -56,11 +56,10 @@ export function ModelRoleCard(props: ModelRoleCardProps) {
       ? props.getCandidates(agentStatuses, 'auto')[0]
       : eligible.find(({ kind }) => kind === provider)
 
-  // An agent that is merely not installed may come back; one that cannot do the task never will do it.
-  const isUnfit =
-    mode === 'custom' &&
-    !chosen &&
-    agentStatuses.some(({ kind, installed }) => installed && kind === provider)
+  // One that is not installed may come back, and one that gave no answer may give it later. One that cannot do the task
+  // never will do it.
+  const present = agentStatuses.find(({ kind, installed }) => installed && kind === provider)
+  const isUnfit = mode === 'custom' && !chosen && present?.acpSessionEstablished !== undefined
   const reset = useEffectEvent(() => onConfigChange({ provider: 'auto', ...UNSET }, { kind: 'reset' }))
   const hasReset = useRef(false)
   useEffect(() => {
@@ -128,7 +127,9 @@ export function ModelRoleCard(props: ModelRoleCardProps) {
         <p className="text-xs text-muted">
           {mode === 'auto'
             ? t('No agent on this machine can do this yet.')
-            : t("The chosen agent isn't installed on this machine.")}
+            : present
+              ? t("The chosen agent doesn't answer just now.")
+              : t("The chosen agent isn't installed on this machine.")}
         </p>
       )}
     </section>

@@ -1,3 +1,4 @@
+import { matchesWords } from '../../frame/util/matchesWords.ts'
 import type { HiddenModelsByKey } from './resolveHiddenModelsByKey.ts'
 import type { VisibleModelRow, VisibleModelsGroup } from './visibleModelsGroup.ts'
 
@@ -40,5 +41,5 @@ export function modelVisibility(hiddenIdsByKey: HiddenModelsByKey) {
 
 /** All of them when the query names the agent itself. */
 export function matchingRows(group: VisibleModelsGroup, rows: Rows, query: string): Rows {
-  return group.searchText.includes(query) ? rows : rows.filter(({ searchText }) => searchText.includes(query))
+  return rows.filter(({ searchText }) => matchesWords(query, `${group.searchText}\n${searchText}`))
 }

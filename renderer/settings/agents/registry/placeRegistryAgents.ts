@@ -2,6 +2,7 @@ import { isVersionNewer } from '../../../agents/runs/versions.ts'
 import type { AcpRegistryAgent, InstalledAcpAgent } from '../../../contracts/records/agents/acpRegistry.ts'
 import type { AgentEnvironment } from '../../../contracts/records/agents/agentEnvironment.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
+import { matchesWords } from '../../../frame/util/matchesWords.ts'
 import { registryAgentKind } from '../actions/registryActions.ts'
 import { AGENT_CATALOG } from '../catalog/agentCatalog.ts'
 
@@ -33,7 +34,7 @@ const ALIASES = new Map(
 )
 
 export const matchesQuery = (query: string, ...texts: (string | undefined)[]): boolean =>
-  texts.join(' ').toLowerCase().includes(query.trim().toLowerCase())
+  matchesWords(query, texts.join(' '))
 
 export function placeRegistryAgents(agents: readonly AcpRegistryAgent[], query: string, machine: Machine) {
   const placed = agents

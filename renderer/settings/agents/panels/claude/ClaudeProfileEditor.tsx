@@ -1,6 +1,6 @@
 import { Dropdown } from '@heroui/react/dropdown'
 import { Lock, LockOpen, Plus, Trash2 } from 'lucide-react'
-import { useState } from 'react'
+import { type CSSProperties, useState } from 'react'
 import { MultiChoiceFieldPicker } from '../../../../agents/controls/MultiChoiceFieldPicker.tsx'
 import { effortLabel } from '../../../../agents/modelLabels.ts'
 import { useHostAgentStatusLists } from '../../../../agents/statuses/hostAgentStatuses.ts'
@@ -12,6 +12,7 @@ import { Button } from '../../../../frame/controls/Button.tsx'
 import { FormError } from '../../../../frame/controls/FormError.tsx'
 import { IconButton } from '../../../../frame/controls/IconButton.tsx'
 import { DropdownRoot } from '../../../../frame/controls/menu/DropdownRoot.tsx'
+import { TextArea } from '../../../../frame/controls/TextArea.tsx'
 import { TextField } from '../../../../frame/controls/TextField.tsx'
 import { msg, t } from '../../../../frame/text/t.ts'
 import { showFailure } from '../../../../frame/toast/showFailure.ts'
@@ -34,6 +35,7 @@ import {
   CLAUDE_EFFORT_TIERS,
   CLAUDE_FALLBACK_MODEL_IDS,
   CLAUDE_PROFILE_PRESETS,
+  findModelFault,
   modelChoicesFrom,
   modelRowsFrom,
 } from './claudeModels.ts'
@@ -72,6 +74,7 @@ export function ClaudeProfileEditor({
   const [saving, run] = usePendingAction()
   const kind = agentProfileKind(instance)
   const fault = findEnvironmentFault(variables)
+  const modelFault = findModelFault(models)
   const canSave = host.isOnline && name.trim() !== '' && configDir.trim() !== ''
 
   function change<Part extends keyof ProfileForm>(
@@ -113,8 +116,9 @@ export function ClaudeProfileEditor({
   }
 
   function handleSubmit() {
-    setSubmitted(fault !== undefined)
-    return canSave && !fault && run('save', save)
+    const isFaulty = Boolean(fault ?? modelFault)
+    setSubmitted(isFaulty)
+    return canSave && !isFaulty && run('save', save)
   }
 
   /** Models and tiers are stored at once; the variables wait for Save. */
@@ -218,6 +222,7 @@ export function ClaudeProfileEditor({
             {...rowEdits((edit) => change('models', edit), row)}
           />
         ))}
+        <FormError text={isSubmitted && modelFault ? t(FAULTS[modelFault]) : undefined} />
       </PanelSection>
       <SettingsRow
         title={t('Effort levels')}
@@ -237,6 +242,8 @@ export function ClaudeProfileEditor({
 const FAULTS = {
   name: msg('Each variable needs a name of letters, digits and underscores.'),
   duplicate: msg('Two variables have the same name.'),
+  model: msg('Each model needs its id.'),
+  twin: msg('Two models have the same id.'),
 }
 
 type ProfileForm = {
@@ -286,8 +293,11 @@ function rowEdits<Row extends { rowId: string }>(
   }
 }
 
+const HIDDEN_TEXT = { WebkitTextSecurity: 'disc' } as CSSProperties
+
 function EnvironmentLine({ row, onChange, onRemove }: RowEdits<EnvironmentRow> & { row: EnvironmentRow }) {
   const { key, value, sensitive, storedAs, replacing } = row
+  const [isPasted, setPasted] = useState(false)
   const isMasked = storedAs !== undefined && !replacing
   const name = key.trim() || t(msg('the variable', 'in place of its name, as in “Remove {name}”'))
   return (
@@ -305,16 +315,40 @@ function EnvironmentLine({ row, onChange, onRemove }: RowEdits<EnvironmentRow> &
         }
       />
       <div className="flex min-w-0 flex-1 basis-72 items-center gap-1">
-        <PlainInput
-          aria-label={t('Value of {name}', { name })}
-          type={sensitive ? 'password' : 'text'}
-          placeholder={t('Value')}
-          className="me-1 flex-1 font-mono"
-          value={isMasked ? SECRET_MASK : value}
-          onFocus={() => isMasked && onChange({ replacing: true })}
-          onBlur={() => storedAs && !value && onChange({ replacing: false })}
-          onChange={({ target }) => onChange({ value: target.value })}
-        />
+        {value.includes('\n') ? (
+          <TextArea
+            aria-label={t('Value of {name}', { name })}
+            rows={3}
+            autoFocus={isPasted}
+            spellCheck={false}
+            className="me-1 min-w-0 flex-1 font-mono"
+            style={sensitive ? HIDDEN_TEXT : undefined}
+            value={value}
+            onChange={({ target }) => onChange({ value: target.value })}
+          />
+        ) : (
+          <PlainInput
+            aria-label={t('Value of {name}', { name })}
+            type={sensitive ? 'password' : 'text'}
+            placeholder={t('Value')}
+            className="me-1 flex-1 font-mono"
+            value={isMasked ? SECRET_MASK : value}
+            onFocus={() => isMasked && onChange({ replacing: true })}
+            onBlur={() => storedAs && !value && onChange({ replacing: false })}
+            onChange={({ target }) => onChange({ value: target.value })}
+            onPaste={(event) => {
+              // This field has one line, and would run the lines of a key or certificate together.
+              const pasted = event.clipboardData.getData('text/plain').replaceAll('\r\n', '\n').trim()
+              if (!pasted.includes('\n')) return
+              event.preventDefault()
+              const { selectionStart, selectionEnd } = event.currentTarget
+              setPasted(true)
+              onChange({
+                value: `${value.slice(0, selectionStart ?? 0)}${pasted}${value.slice(selectionEnd ?? value.length)}`,
+              })
+            }}
+          />
+        )}
         <IconButton
           label={sensitive ? t('Store {name} in the clear', { name }) : t('Keep {name} secret', { name })}
           onPress={() => onChange({ sensitive: !sensitive, storedAs: undefined })}

@@ -25,6 +25,15 @@ export function modelRowsFrom({ models = [], modelEfforts = {} }: ModelChoices):
   }))
 }
 
+/** What would lose a row that was filled in. */
+export function findModelFault(rows: readonly ModelRow[]): 'model' | 'twin' | undefined {
+  const ids = rows
+    .filter(({ id, label, efforts }) => id.trim() || label.trim() || efforts)
+    .map(({ id }) => id.trim())
+  if (ids.includes('')) return 'model'
+  return new Set(ids).size < ids.length ? 'twin' : undefined
+}
+
 /** Leaves out what has nothing to hold: rows without an id, and the tiers while all are on. */
 export function modelChoicesFrom(rows: readonly ModelRow[], tiers: readonly string[]): ModelChoices {
   const enabled = CLAUDE_EFFORT_TIERS.filter((tier) => tiers.includes(tier))

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { SECRET_MASK } from '../../../../contracts/settings/agentSecrets.ts'
-import { CLAUDE_EFFORT_TIERS, modelChoicesFrom } from './claudeModels.ts'
+import { CLAUDE_EFFORT_TIERS, findModelFault, modelChoicesFrom } from './claudeModels.ts'
 import {
   environmentPayloadFromRows,
   environmentRowsFromProfile,
@@ -51,6 +51,21 @@ it.each([
   [{ key: ' REGION ' }, 'duplicate'],
 ])('judges the added row %j', (row, fault) => {
   expect(findEnvironmentFault([...stored(), newEnvironmentRow(row)])).toBe(fault)
+})
+
+it.each([
+  [[], undefined],
+  [[{ id: '', label: ' ' }], undefined],
+  [[{ id: ' ', label: 'Named only' }], 'model'],
+  [
+    [
+      { id: 'big', label: '' },
+      { id: 'big ', label: 'Twin' },
+    ],
+    'twin',
+  ],
+])('saves no models %j of which it would drop one', (rows, fault) => {
+  expect(findModelFault(rows.map((row, index) => ({ rowId: `${index}`, ...row })))).toBe(fault)
 })
 
 it('gives no model a tier that the profile has switched off', () => {
