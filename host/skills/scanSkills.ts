@@ -1,9 +1,8 @@
 import type { Dirent } from 'node:fs'
 import { readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { parseDocument } from 'yaml'
-import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import type { SkillEntry, SkillScan } from '../../renderer/contracts/records/extensions/skill.ts'
+import { readYamlEntries } from '../readYamlEntries.ts'
 import {
   DISABLED_FOLDER,
   requireWithinProject,
@@ -13,6 +12,8 @@ import {
 } from './skillFolders.ts'
 
 const MAX_FILE_BYTES = 512 * 1024
+/** Agents take descriptions of a thousand characters. */
+const MAX_HEAD_LENGTH = 8 * 1024
 
 type FoundSkill = { skill: SkillEntry; text?: string | undefined }
 
@@ -113,11 +114,11 @@ export async function readSkillFile(path: string): Promise<SkillFacts> {
 function readHead(text: string): SkillFacts {
   const head = /^\uFEFF?---\r?\n([\s\S]*?)\r?\n---/.exec(text)?.[1]
   if (head === undefined) return { invalidReason: 'missing-frontmatter' }
-  const document = parseDocument(head, { logLevel: 'silent' })
-  const fields: unknown = document.toJS()
-  const { name, description } = isRecord(fields) ? fields : {}
+  const read = readYamlEntries(head, ['name', 'description'], MAX_HEAD_LENGTH)
+  if (!read) return { invalidReason: 'too-large' }
   // What can be read of a faulty head is good enough, unless something is missing.
-  const hasFault = document.errors.length > 0
+  const { fields, hasFault } = read
+  const { name, description } = fields
   if (typeof name !== 'string') return { invalidReason: hasFault ? 'invalid-frontmatter' : 'missing-name' }
   if (!/^[a-z\d][a-z\d-]{0,63}$/.test(name)) return { invalidReason: 'invalid-name' }
   if (typeof description !== 'string' || !description.trim())

@@ -1,6 +1,9 @@
-import { parseDocument } from 'yaml'
 import * as z from 'zod'
 import type { ActionsWorkflowDefinition } from '../../../renderer/contracts/records/git/actionsRun.ts'
+import { readYamlEntries } from '../../readYamlEntries.ts'
+
+/** With the most inputs that the forge takes, and a paragraph about each. */
+const MAX_EVENTS_LENGTH = 32 * 1024
 
 type Read = Pick<ActionsWorkflowDefinition, 'dispatchable' | 'triggers' | 'inputs'>
 
@@ -41,9 +44,8 @@ export function readDefinition(source: string): Read {
 
 /** One event, a list of them, or each with its own settings. */
 function readEvents(source: string): Record<string, unknown> {
-  const document = parseDocument(source)
-  const on: unknown =
-    document.errors.length > 0 ? undefined : (document.toJS() as { on?: unknown } | null)?.on
+  const read = readYamlEntries(source, ['on'], MAX_EVENTS_LENGTH)
+  const on = read?.hasFault ? undefined : read?.fields.on
   if (typeof on === 'string') return { [on]: null }
   if (Array.isArray(on)) return Object.fromEntries(on.map((event) => [String(event), null]))
   return typeof on === 'object' && on !== null ? { ...on } : {}
