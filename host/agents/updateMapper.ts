@@ -33,6 +33,8 @@ export type UpdateMapper = {
   map(update: SessionUpdate, subSessionId?: string): RuntimeEvent[]
   /** A question to the user often tells more about a call than the call did. */
   mapQuestion(call: ToolCallUpdate, sessionId?: string): RuntimeEvent[]
+  /** A call with all that was told of it before: some agents ask about it by nothing but its id. */
+  withKnown(call: ToolCallUpdate): ToolCallUpdate
   /** The item that shows a call. */
   itemOf(toolCallId: string): string | undefined
   /** The user said no. What the agent reports of the call afterwards is meant for its model. */
@@ -347,6 +349,10 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       const input = isRecord(rawInput) && isRecord(known) ? { ...rawInput, ...known } : (known ?? rawInput)
       return changeCall({ ...call, rawInput: input }, speakerOf(call, sessionId))
     },
+    withKnown: (call) => ({
+      ...mergeToolCall(calls.get(call.toolCallId)?.state ?? {}, call),
+      toolCallId: call.toolCallId,
+    }),
     itemOf: (toolCallId) => calls.get(toolCallId)?.itemId,
     refuse(toolCallId) {
       const call = calls.get(toolCallId)

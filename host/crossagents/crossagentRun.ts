@@ -203,12 +203,13 @@ export class CrossagentRun {
   }
 
   async #permit(
-    request: RequestPermissionRequest,
+    asked: RequestPermissionRequest,
     rights: RunRights,
     asker: { name: string; signal: AbortSignal },
   ): Promise<RequestPermissionResponse> {
-    const { toolCallId } = request.toolCall
-    this.#show(this.#mapper.mapQuestion(request.toolCall, request.sessionId))
+    const { toolCallId } = asked.toolCall
+    this.#show(this.#mapper.mapQuestion(asked.toolCall, asked.sessionId))
+    const request = { ...asked, toolCall: this.#mapper.withKnown(asked.toolCall) }
     const answer =
       decideByRights(rights, request, this.#callKinds.get(toolCallId)) ??
       (await this.#place.requests.permission(request, this.#mapper.itemOf(toolCallId), asker))

@@ -368,8 +368,9 @@ export class ThreadSession {
     feed.record(threadId, errorItem(threadId, { message, severity: 'warning' }))
   }
 
-  async #askPermission(request: RequestPermissionRequest): Promise<RequestPermissionResponse> {
-    this.#report(this.#mapper.mapQuestion(request.toolCall, request.sessionId))
+  async #askPermission(asked: RequestPermissionRequest): Promise<RequestPermissionResponse> {
+    this.#report(this.#mapper.mapQuestion(asked.toolCall, asked.sessionId))
+    const request = { ...asked, toolCall: this.#mapper.withKnown(asked.toolCall) }
     const { cwd } = this.#options
     const answer =
       (await allowFreeEdit(request, { cwd, freeEdits: this.#config.freeEdits })) ??

@@ -69,6 +69,22 @@ describe('a draft starts with', () => {
       { config: { model: 'small' } },
     ],
     [
+      'another agent than one with all models hidden',
+      context({ hiddenModels: { chat: ['large', 'small'] } }),
+      { ...planned, agentKind: 'chat' },
+      false,
+      { agentKind: 'both' },
+    ],
+    [
+      'a model even where all are hidden',
+      context({
+        hiddenModels: { chat: ['large', 'small'], both: ['large', 'small'], cli: ['large', 'small'] },
+      }),
+      undefined,
+      false,
+      { config: { model: expect.stringMatching(/./) } },
+    ],
+    [
       'the last choice, out of plan mode',
       context(),
       planned,

@@ -2,7 +2,7 @@ import { chooseDraftAgent } from '../../agents/chooseDraftAgent.ts'
 import { choosePresentationMode, supportsPresentationMode } from '../../agents/choosePresentationMode.ts'
 import { hiddenModelsKeyFor } from '../../agents/menu/providerEntries.ts'
 import { findModelFamily } from '../../agents/modelFamilies.ts'
-import { removeHiddenModels } from '../../agents/modelOptions.ts'
+import { removeHiddenModels, removeHiddenModelsUnlessEmpty } from '../../agents/modelOptions.ts'
 import type { ModelConfig } from '../../agents/modelPickerChange.ts'
 import { getProviderConfigResolver } from '../../agents/providerConfigResolvers.ts'
 import { normalizeProviderModelConfig } from '../../agents/providerManifest.ts'
@@ -69,7 +69,9 @@ export function startSelection(
   last: DraftSelection | undefined,
   isExact = false,
 ): Selection | undefined {
-  const status = chooseDraftAgent(agents, last?.agentKind)
+  // To hide an agent's models is to say that one wants another, but never that one wants none.
+  const offered = agents.filter((agent) => isExact || hasShownModels(agent, defaults.hiddenModels))
+  const status = chooseDraftAgent(offered.length > 0 ? offered : agents, last?.agentKind)
   if (!status) return undefined
   const { kind } = status
   const presentationMode = chatOnly
@@ -83,7 +85,9 @@ export function startSelection(
       ? own
       : undefined
   const hidden = defaults.hiddenModels[hiddenModelsKeyFor(kind, presentationMode)]
-  const agent = usable ? inMode : { ...inMode, capabilities: removeHiddenModels(inMode.capabilities, hidden) }
+  const agent = usable
+    ? inMode
+    : { ...inMode, capabilities: removeHiddenModelsUnlessEmpty(inMode.capabilities, hidden) }
   const { providerConfigs, providerModelPreferences } = defaults
   const start =
     (isExact && usable) ||
@@ -94,6 +98,15 @@ export function startSelection(
     config: normalizeThreadConfig(agent, start),
     crew: crewBindingFromConfig(own),
   }
+}
+
+/** An agent that tells no models is not one whose models are hidden. */
+function hasShownModels(
+  { kind, capabilities }: AgentStatus,
+  hidden: SharedSettings['hiddenModels'],
+): boolean {
+  const { models } = removeHiddenModels(capabilities, hidden[hiddenModelsKeyFor(kind, 'gui')])
+  return models.length > 0 || capabilities.models.length === 0
 }
 
 /** Until the user touches it, the context size follows the agent's default. */

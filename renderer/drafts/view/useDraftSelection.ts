@@ -135,7 +135,10 @@ export function useDraftSelection(props: AgentChoiceProps) {
       return commit(selection && pickDraftModel(selection, context, pick, options), options)
     },
     changePresentationMode(mode: PresentationMode): void {
-      commit(selection && changeDraftPresentationMode(selection, context, mode))
+      const isChanged = commit(selection && changeDraftPresentationMode(selection, context, mode))
+      // Kept at once: the draft's record has no place for it, and another thread is only a press away.
+      if (isChanged && selection && !draftSelection)
+        useSharedSettingsStore.getState().setLastPresentationMode(selection.agentKind, mode)
     },
     changeWorktreeMode(mode: WorktreeMode): void {
       setWorktreeMode(mode)
