@@ -68,7 +68,7 @@ journey(
     await page.getByRole('tab', { name: 'bake.sh *' }).waitFor()
     bakery.write({ 'bake.sh': 'theirs\n' })
     await page.keyboard.press('ControlOrMeta+s')
-    await page.getByText(/changed on disk/).waitFor()
+    await press(page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }))
     expect(bakery.read('bake.sh')).toBe('theirs\n')
 
     // Another project's thread takes the panel along, but not while that would lose the text.
@@ -78,8 +78,9 @@ journey(
     await openFromTree(app, 'bake.sh')
     await editorText(app).getByText('mine').waitFor()
 
-    await press(page.getByTitle('Close bake.sh'))
-    await press(page.getByRole('alertdialog').getByRole('button', { name: 'Discard' }))
+    await press(page.getByRole('button', { name: 'Save' }))
+    await press(page.getByRole('alertdialog').getByRole('button', { name: 'Overwrite' }))
+    await expect.poll(() => bakery.read('bake.sh')).toContain('mine')
   },
 )
 

@@ -1,10 +1,10 @@
-import { cpSync, existsSync, truncateSync } from 'node:fs'
+import { cpSync, existsSync, rmSync, truncateSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { startTestHost } from '../testing/startTestHost.ts'
 import { openStore } from '../store/openStore.ts'
 import { withPullNoted } from './interruptedPulls.ts'
-import { setChangesAside } from './stash.ts'
+import { putChangesBack, setChangesAside } from './stash.ts'
 import { hostForFolders, testFolder, testRepository } from './testRepository.ts'
 
 const { call } = hostForFolders()
@@ -261,4 +261,21 @@ it('says that a worktree is merged only when its work is', async () => {
     merged: false,
     error: expect.stringContaining('no longer') as string,
   })
+})
+
+it('puts back all that was set aside but for files that somebody has written meanwhile', async () => {
+  const folder = testRepository({ 'app/a': '1\n', 'app/b': '1\n' })
+  const app = join(folder.path, 'app')
+  folder.write({ 'app/a': 'mine\n', 'app/[new]': 'mine\n', 'new too': 'mine\n' })
+  const stash = await setChangesAside(app, 'Changes before a pull')
+  folder.write({ 'app/[new]': 'theirs\n' })
+  expect(await putChangesBack(app, stash!)).toEqual({ stashPreserved: true, leftInStash: ['app/[new]'] })
+  expect(['app/a', 'app/[new]', 'new too'].map((path) => folder.read(path))).toEqual([
+    'mine\n',
+    'theirs\n',
+    'mine\n',
+  ])
+  rmSync(join(app, '[new]'))
+  folder.git('stash', 'pop')
+  expect([folder.read('app/[new]'), folder.git('stash', 'list')]).toEqual(['mine\n', ''])
 })

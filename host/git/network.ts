@@ -5,7 +5,14 @@ import { GitFailure, withDetails } from './gitFailure.ts'
 import { readTracking, requireCurrentBranch } from './readHead.ts'
 import { mainRemote, readRemotes } from './remotes.ts'
 import { requireRepository } from './repository.ts'
-import { newestStash, putChangesBack, setChangesAside, STASH_CONFLICTS, STASH_PRESERVED } from './stash.ts'
+import {
+  leftInStashSentence,
+  newestStash,
+  putChangesBack,
+  setChangesAside,
+  STASH_CONFLICTS,
+  STASH_PRESERVED,
+} from './stash.ts'
 
 export async function addRemote(folder: string, name: string, url: string): Promise<void> {
   await git(folder, ['remote', 'add', '--', checkRemote(name), checkRemoteUrl(url)])
@@ -45,9 +52,10 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
 
 /** Where the user's changes are matters more than what else went wrong. */
 async function requireChangesBack(folder: string, stash: string): Promise<void> {
-  const { stashReapplied, reapplyConflicting } = await putChangesBack(folder, stash)
+  const { stashReapplied, reapplyConflicting, leftInStash } = await putChangesBack(folder, stash)
   if (stashReapplied) return
-  throw new HostError(409, 'stash_preserved', reapplyConflicting ? STASH_CONFLICTS : STASH_PRESERVED)
+  const sentence = leftInStash ? leftInStashSentence(leftInStash) : STASH_PRESERVED
+  throw new HostError(409, 'stash_preserved', reapplyConflicting ? STASH_CONFLICTS : sentence)
 }
 
 const UNDONE =

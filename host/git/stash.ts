@@ -15,6 +15,8 @@ export type StashOutcome = {
   stashReapplied?: boolean
   reapplyConflicting?: boolean
   stashPreserved?: boolean
+  /** Somebody else has written to these meanwhile. Only their changes are still in the stash; the others are back. */
+  leftInStash?: string[]
 }
 
 /** Takes all local changes out of the folder, new files included. Answers the stash's commit, if there were any. */
@@ -85,10 +87,43 @@ export async function putChangesBack(folder: string, stash: string): Promise<Sta
     await dropStash(folder, stash)
     return { stashReapplied: true }
   }
-  return (await hasConflicts(folder))
-    ? { reapplyConflicting: true, stashPreserved: true }
-    : { stashPreserved: true }
+  if (await hasConflicts(folder)) return { reapplyConflicting: true, stashPreserved: true }
+  const leftInStash = await putOthersBack(folder, stash)
+  return { stashPreserved: true, ...(leftInStash && { leftInStash }) }
 }
+
+/** Git refuses all of a stash for one file that stands in its way. Answers those files once the others are back. */
+async function putOthersBack(folder: string, stash: string): Promise<string[] | undefined> {
+  const list = async (...args: string[]) => (await git(folder, args)).split('\0').filter(Boolean)
+  const [base, staged] = [`${stash}^1`, `${stash}^2`]
+  const stashed = await list('diff-tree', '-r', '-z', '--name-only', '--no-renames', base, stash)
+  const present = await list('status', '--porcelain', '-z', '--no-renames', '--untracked-files=all')
+  const changed = new Set(present.map((line) => line.slice(3)))
+  const left = stashed.filter((path) => changed.has(path))
+  if (left.length === 0 || left.length === stashed.length) return undefined
+
+  const message = (await git(folder, ['log', '-1', '--format=%s', stash])).trim()
+  /** The stash with the left files as another commit has them. */
+  const split = (from: string, leftFrom: string) =>
+    withPrivateIndex(folder, async (env) => {
+      await git(folder, ['read-tree', from], { env })
+      const input = left.map((path) => `:(top,literal)${path}`).join('\0')
+      const named = ['--pathspec-from-file=-', '--pathspec-file-nul']
+      await git(folder, ['reset', '--quiet', ...named, leftFrom], { env, input })
+      const tree = (await git(folder, ['write-tree'], { env })).trim()
+      const commit = ['commit-tree', tree, '-p', base, '-p', staged, '-m', message]
+      return (await git(folder, commit, { env: OWN_IDENTITY })).trim()
+    })
+  const [others, rest] = [await split(stash, base), await split(base, stash)]
+  if (!(await gitSucceeds(folder, ['stash', 'apply', '--quiet', others]))) return undefined
+  await git(folder, ['stash', 'store', '--quiet', '--message', message, rest])
+  await dropStash(folder, stash)
+  return left
+}
+
+/** For those who were told that all changes would come back. */
+export const leftInStashSentence = (files: readonly string[]) =>
+  `These files have changed meanwhile, so your changes to them are in the stash. Everything else is back:\n${files.join('\n')}`
 
 /** Begins the message of a stash that waits for the end of a merge. */
 export const BEFORE_MERGE = 'Changes before merging'

@@ -72,5 +72,13 @@ export function reportStashOutcome(review: Review, outcome: ProcedureResult<'git
   patchPanel(review, { pullStashCommit: null })
   if (outcome.stashReapplied) toast.success(t('git.pull.stashReapplied'))
   else if (outcome.reapplyConflicting) toast.warning(t('git.pull.reapplyConflicts'))
-  else if (outcome.stashPreserved) toast.warning(t('git.pull.stashPreserved'))
+  else if (outcome.stashPreserved) warnOfStash(outcome.leftInStash)
+}
+
+export function warnOfStash(files: readonly string[] | undefined): void {
+  if (!files) return void toast.warning(t('git.pull.stashPreserved'))
+  toast.warning(t('Some files have changed meanwhile, so your changes to them are still in the stash.'), {
+    description: files.join('\n'),
+    timeout: 0,
+  })
 }

@@ -1,16 +1,12 @@
 import type { ProjectFile } from '../../contracts/records/projects/projectFile.ts'
-import { mediaKindForPath } from '../../frame/util/paths.ts'
 import { readEditorFile } from './editorHost.ts'
 import { createBuffer, type FileEditorBuffer } from './fileEditorBuffer.ts'
 import type { EditorStore } from './openEditorFile.ts'
-import { wasJustSavedHere } from './saveEditorFile.ts'
 
 /** Reads all open files again that nobody has edited, and shows what changed in one step. */
 export async function refreshEditorFiles(store: EditorStore): Promise<void> {
   const { rootContext: root, buffers } = store.get()
-  const candidates = Object.values(buffers).filter(
-    (buffer) => mayRefresh(buffer) && !wasJustSavedHere(buffer.path),
-  )
+  const candidates = Object.values(buffers).filter(mayRefresh)
   if (!root || candidates.length === 0) return
   const reads = candidates.map(async (buffer) => {
     const file = await readEditorFile(root, buffer.path).catch(() => null) // The buffer stays as it is.
@@ -29,8 +25,9 @@ export async function refreshEditorFiles(store: EditorStore): Promise<void> {
   })
 }
 
-function mayRefresh({ status, path, isDirty, isLoading }: FileEditorBuffer): boolean {
-  return !isDirty && !isLoading && (status === 'ready' || mediaKindForPath(path) !== null)
+/** Also what could not be shown: a file that was gone for a moment, as when branches are switched, comes back. */
+function mayRefresh({ isDirty, isLoading }: FileEditorBuffer): boolean {
+  return !isDirty && !isLoading
 }
 
 function refreshBuffer(buffer: FileEditorBuffer, file: ProjectFile): FileEditorBuffer {

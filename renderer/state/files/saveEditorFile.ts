@@ -4,26 +4,21 @@ import { folderStatus } from '../git/folderStatus.ts'
 import { worktreeKey } from '../git/prKeys.ts'
 import { useGitStatusStore } from '../git/useGitStatusStore.ts'
 import { hasConflictMarkers } from './conflictMarkers.ts'
-import { writeEditorFile } from './editorHost.ts'
+import { readEditorFile, writeEditorFile } from './editorHost.ts'
 import type { FileEditorBuffer } from './fileEditorBuffer.ts'
 import type { FilesRootContext } from './filesRoot.ts'
 import type { EditorStore } from './openEditorFile.ts'
 import { bufferAt } from './editorSession.ts'
 
-/** A host reports our own writes too; for this long they are no reason to read the file again. */
-const OWN_SAVE_MS = 1500
-const ownSaves = new Map<string, number>()
-
-export function wasJustSavedHere(path: string): boolean {
-  const savedAt = ownSaves.get(path)
-  if (savedAt === undefined) return false
-  if (Date.now() - savedAt <= OWN_SAVE_MS) return true
-  ownSaves.delete(path)
-  return false
-}
-
-/** Text typed while the file is being written stays unsaved. Fails when the file changed on disk meanwhile. */
-export async function saveEditorFile(store: EditorStore, path: string): Promise<void> {
+/**
+ * Text typed while the file is being written stays unsaved. Fails when the file changed on disk meanwhile, unless that is to be
+ * overwritten.
+ */
+export async function saveEditorFile(
+  store: EditorStore,
+  path: string,
+  { overwrites = false }: { overwrites?: boolean } = {},
+): Promise<void> {
   const { rootContext: root, buffers } = store.get()
   const start = bufferAt(buffers, path)
   if (!root || start?.status !== 'ready' || start.isLoading || start.saveId || !start.isDirty) return
@@ -41,7 +36,8 @@ export async function saveEditorFile(store: EditorStore, path: string): Promise<
 
   store.set({ buffers: { ...buffers, [path]: { ...start, saveId } } })
   try {
-    const written = await writeEditorFile(root, path, content, modifiedAtMs)
+    const base = overwrites ? await presentVersion(root, path) : modifiedAtMs
+    const written = await writeEditorFile(root, path, content, base)
     let savedPath: string | undefined
     update((buffer) => {
       const isSameFile = buffer.modifiedAtMs === modifiedAtMs && buffer.savedContent === savedContent
@@ -55,12 +51,19 @@ export async function saveEditorFile(store: EditorStore, path: string): Promise<
       }
     })
     if (savedPath !== undefined && !root.remoteServerId) {
-      ownSaves.set(savedPath, Date.now())
       if (!hasConflictMarkers(content)) stageResolvedFile(root, savedPath)
     }
   } finally {
     update(({ saveId: _saveId, ...buffer }) => buffer)
   }
+}
+
+/** A deleted file is made anew, to be written to. */
+async function presentVersion(root: FilesRootContext, path: string): Promise<number> {
+  const present = await readEditorFile(root, path)
+  if (present.status !== 'missing') return present.modifiedAtMs
+  await callHost('createProjectEntry', { projectLocation: root.projectLocation, path, type: 'file' })
+  return (await readEditorFile(root, path)).modifiedAtMs
 }
 
 /** Saving a file without its conflict markers settles the conflict, as staging it would. */

@@ -37,18 +37,13 @@ async function open(path: string, content: string): Promise<void> {
   await opened
 }
 
-let now = Date.now()
-
 beforeEach(() => {
   calls = []
   vi.mocked(callHost as (name: string, payload: Call['payload']) => Promise<unknown>).mockImplementation(
     (name, payload) => new Promise((resolve, reject) => void calls.push({ name, payload, resolve, reject })),
   )
-  // What one test saves must not count as just saved in the next.
-  vi.useFakeTimers({ toFake: ['Date'], now: (now += 10_000) })
   editor().clearSession()
   editor().setRootContext(root)
-  return () => vi.useRealTimers()
 })
 
 it('reads a path that climbs out of the project as a file of its machine', async () => {
@@ -126,7 +121,7 @@ it('claims nothing as saved for a buffer that was read anew meanwhile', async ()
   })
 })
 
-it('refreshes what nobody has touched, and not what it has just written', async () => {
+it('refreshes what nobody has touched, also what it has just written', async () => {
   await open('a.ts', 'a')
   await open('b.ts', 'b')
   await open('c.ts', 'c')
@@ -135,15 +130,32 @@ it('refreshes what nobody has touched, and not what it has just written', async 
   nextCall().resolve({ modifiedAtMs: 2 })
   await saved
   const refreshed = editor().refreshOpenBuffers()
-  expect(calls.map(({ payload }) => payload.path)).toEqual(['a.ts', 'b.ts'])
+  expect(calls.map(({ payload }) => payload.path)).toEqual(['a.ts', 'b.ts', 'c.ts'])
   editor().updateBuffer('a.ts', 'typed')
   nextCall().resolve(file('a.ts', 'from disk', 9))
   nextCall().resolve(file('b.ts', 'b', 9))
+  // An agent was quick.
+  nextCall().resolve(file('c.ts', 'formatted', 3))
   await refreshed
   expect(editor().buffers).toMatchObject({
     'a.ts': { content: 'typed', modifiedAtMs: 1 },
     'b.ts': { content: 'b', modifiedAtMs: 9 },
+    'c.ts': { content: 'formatted', modifiedAtMs: 3 },
   })
+})
+
+it('overwrites on request what somebody else has written, or takes the place of what is gone', async () => {
+  await open('a.ts', 'a')
+  editor().updateBuffer('a.ts', 'mine')
+  const saved = editor().saveFile('a.ts', { overwrites: true })
+  nextCall().resolve({ path: 'a.ts', status: 'missing', modifiedAtMs: 0 })
+  for (const answer of [undefined, file('a.ts', '', 7), { modifiedAtMs: 8 }]) {
+    await vi.waitFor(() => expect(calls).toHaveLength(1))
+    if (calls[0]?.name === 'writeProjectFile') expect(calls[0].payload).toMatchObject({ baseModifiedAtMs: 7 })
+    nextCall().resolve(answer as never)
+  }
+  await saved
+  expect(editor().buffers['a.ts']).toMatchObject({ isDirty: false, savedContent: 'mine', modifiedAtMs: 8 })
 })
 
 it('stages a conflicting file once it is saved without its markers', async () => {

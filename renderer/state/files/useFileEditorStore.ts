@@ -29,7 +29,7 @@ type EditorActions = {
     isPreview?: boolean,
     options?: OpenFileOptions,
   ) => Promise<ProjectFile>
-  saveFile: (path: string) => Promise<void>
+  saveFile: (path: string, options?: { overwrites?: boolean }) => Promise<void>
   refreshOpenBuffers: () => Promise<void>
   consumeReveal: (token: number) => void
   pinTab: (path: string) => void
@@ -63,7 +63,7 @@ export const useFileEditorStore = create<EditorSession & EditorActions>()(
       clearSession: () => set((session) => emptySession(null, session.refreshToken + 1)),
       openFile: (path, mode = 'modal', isPreview = false, options = {}) =>
         openEditorFile(store, path, mode, isPreview, options),
-      saveFile: (path) => saveEditorFile(store, path),
+      saveFile: (path, options) => saveEditorFile(store, path, options),
       refreshOpenBuffers: () => refreshEditorFiles(store),
 
       consumeReveal: (token) =>

@@ -38,6 +38,8 @@ const stashOutcome = () =>
     stashReapplied: flag.optional(),
     reapplyConflicting: flag.optional(),
     stashPreserved: flag.optional(),
+    /** Only these changes are still in the stash. */
+    leftInStash: z.array(text).optional(),
   })
 
 const generator = () =>
@@ -217,6 +219,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         conflictFiles: z.array(text).optional(),
         stashCommit: text.optional(),
         stashPreserved: flag.optional(),
+        leftInStash: z.array(text).optional(),
       }),
   },
   gitAbortMerge: {
