@@ -143,7 +143,8 @@ describe('texts', () => {
       Buffer.from('\uFEFFa\r\nb'),
       { status: 'ready', content: 'a\r\nb', lineEnding: 'crlf', hasBom: true },
     ],
-    ['other encodings', Buffer.from([0x67, 0x72, 0xfc, 0x6e]), { status: 'binary', sizeBytes: 4 }],
+    ['an older encoding', Buffer.from([0x67, 0x72, 0xfc, 0x6e]), { status: 'ready', content: 'grün' }],
+    ['bytes without a zero', Buffer.from([0x89, 0x50, 1, 2]), { status: 'binary', sizeBytes: 4 }],
     ['bytes', Buffer.from([1, 0, 2]), { status: 'binary', sizeBytes: 3 }],
     ['much', Buffer.alloc(6_000_000, 'a'), { status: 'too_large', sizeBytes: 6_000_000 }],
   ])('reads %s', async (_name, bytes, expected) => {
@@ -180,6 +181,23 @@ describe('texts', () => {
     expect(lstatSync(absolutePath).isSymbolicLink()).toBe(true)
     expect(folder.read('real')).toBe('\uFEFFfour')
   })
+})
+
+it('leaves a text in its older encoding, and saves nothing that this lacks', async () => {
+  const folder = testFolder()
+  const projectLocation = folder.location
+  const place = join(folder.path, 'prices.txt')
+  writeFileSync(place, Buffer.from('Brötchen 35 Cent', 'latin1'))
+  const file = { projectLocation, path: 'prices.txt' }
+  const { modifiedAtMs } = await call('readProjectFile', file)
+  const save = (content: string, baseModifiedAtMs: number) =>
+    call('writeProjectFile', { ...file, content, baseModifiedAtMs })
+  const saved = await save('Brötchen 0,40 €', modifiedAtMs)
+  expect(readFileSync(place).toString('latin1')).toBe('Brötchen 0,40 \x80')
+  await expect(save('面包', saved.modifiedAtMs)).rejects.toMatchObject({
+    message: expect.stringContaining('has no "面"') as string,
+  })
+  expect(readFileSync(place)).toHaveLength(15)
 })
 
 describe('search', () => {

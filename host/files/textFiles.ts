@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { randomUUID } from 'node:crypto'
 import { chmod, open, readFile, realpath, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
@@ -24,7 +25,7 @@ export async function readTextFile(place: string, path: string): Promise<Project
   const bytes = await readFile(place).catch((error: unknown) => {
     throw fileError(error, path)
   })
-  const text = decode(bytes)
+  const text = encodingOf(bytes)?.decode(bytes)
   // Anything that doesn't survive a way there and back would be destroyed by a save.
   if (text === undefined) return { path, status: 'binary', modifiedAtMs, sizeBytes }
   const hasBom = text.startsWith(BYTE_ORDER_MARK)
@@ -54,11 +55,13 @@ async function checkAndWrite(place: string, { content, baseModifiedAtMs }: Save)
         : 'The file was deleted. Copy your changes, close the tab and create it again.',
     )
   }
+  const before = await readFile(place).catch((error: unknown) => {
+    throw fileError(error, place)
+  })
   // Clients never see the mark.
-  const text =
-    (await startsWithMark(place)) && !content.startsWith(BYTE_ORDER_MARK)
-      ? BYTE_ORDER_MARK + content
-      : content
+  const isMarked = before.subarray(0, 3).toString('utf8') === BYTE_ORDER_MARK
+  const marked = isMarked && !content.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK + content : content
+  const text = (encodingOf(before) ?? UTF_8).encode(marked)
   try {
     // Other names of the same file would keep the old text.
     if (found.nlink > 1) await writeFile(place, text)
@@ -74,7 +77,7 @@ async function checkAndWrite(place: string, { content, baseModifiedAtMs }: Save)
 }
 
 /** A full disk or a crash leaves the old text in place. */
-async function replaceFile(place: string, text: string, mode: number): Promise<void> {
+async function replaceFile(place: string, text: Buffer, mode: number): Promise<void> {
   const draft = join(dirname(place), `.quorvane-${randomUUID()}`)
   try {
     const file = await open(draft, 'wx', mode)
@@ -93,21 +96,43 @@ async function replaceFile(place: string, text: string, mode: number): Promise<v
   }
 }
 
-async function startsWithMark(place: string): Promise<boolean> {
-  const file = await open(place, 'r')
-  try {
-    const { buffer } = await file.read(Buffer.alloc(3), 0, 3, 0)
-    return buffer.toString('utf8') === BYTE_ORDER_MARK
-  } finally {
-    await file.close()
-  }
+type Encoding = { decode: (bytes: Buffer) => string; encode: (text: string) => Buffer }
+
+const UTF_8: Encoding = {
+  decode: (bytes) => new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes),
+  encode: (text) => Buffer.from(text),
 }
 
-function decode(bytes: Buffer): string | undefined {
+/** Older files of the western world. Each byte is a character, so that nothing is lost on the way there and back. */
+const WESTERN: Encoding = {
+  // Node takes this encoding for Latin-1, which has other characters in these places.
+  decode: (bytes) =>
+    bytes.toString('latin1').replace(/[\x80-\x9f]/g, (control) => WINDOWS_ONLY[control.charCodeAt(0) - 128]!),
+  encode(text) {
+    const known = westernCharacters()
+    const unknown = Array.from(text).find((character) => !known.has(character))
+    if (unknown === undefined) return Buffer.from(Array.from(text, (character) => known.get(character)!))
+    throw new HostError(
+      422,
+      'character_not_in_encoding',
+      `This file is in an older encoding that has no "${unknown}", so nothing was saved. Leave it out, or convert the file to UTF-8.`,
+    )
+  },
+}
+
+/** Windows-1252 from 128 on. Five places are empty. */
+const WINDOWS_ONLY = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ'
+
+/** By character, its byte. */
+function westernCharacters(): Map<string, number> {
+  const all = Buffer.from(Array.from({ length: 256 }, (_, byte) => byte))
+  return new Map(Array.from(WESTERN.decode(all), (character, byte) => [character, byte]))
+}
+
+/** Nothing for what isn't text. */
+function encodingOf(bytes: Buffer): Encoding | undefined {
   if (bytes.includes(0)) return undefined
-  try {
-    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes)
-  } catch {
-    return undefined
-  }
+  if (isUtf8(bytes)) return UTF_8
+  // Texts have line ends, tabs, page breaks and colours, but no other control characters.
+  return bytes.some((byte) => byte < 32 && ![9, 10, 12, 13, 27].includes(byte)) ? undefined : WESTERN
 }
