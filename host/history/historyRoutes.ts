@@ -145,8 +145,8 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
         completedTurnsNextCursor: nextCursor === null ? null : encodeCompletedTurnsCursor(nextCursor),
       }
     }),
-    get('/api/search/conversations', 'session:read', ({ query, signal }) =>
-      searchConversations(host, { query: query.get('query') ?? '', cursor: query.get('cursor'), signal }),
+    get('/api/search/conversations', 'session:read', ({ query }) =>
+      searchConversations(host, { query: query.get('query') ?? '', cursor: query.get('cursor') }),
     ),
   ]
 }

@@ -1,4 +1,3 @@
-import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { HostContext } from '../hostContext.ts'
 import { openStore, type Store } from '../store/openStore.ts'
@@ -28,7 +27,6 @@ const search = (query: string, cursor: string | null = null) =>
   searchConversations({ store, catalog } as unknown as HostContext, {
     query,
     cursor,
-    signal: new AbortController().signal,
   })
 
 it('finds every message that holds the words, newest first and in pages', async () => {
@@ -41,11 +39,24 @@ it('finds every message that holds the words, newest first and in pages', async 
   expect(second.nextCursor).toBeNull()
 })
 
-it('keeps nobody waiting over a long text that repeats itself', async () => {
-  say('a'.repeat(4_000_000))
-  const delay = monitorEventLoopDelay({ resolution: 5 })
-  delay.enable()
-  expect(await search(`${'a'.repeat(10_000)}b`)).toMatchObject({ entries: [expect.anything()] })
-  expect(await search(`${'a'.repeat(190)}b`)).toMatchObject({ entries: [] })
-  expect(delay.max / 1e6).toBeLessThan(3000)
+it.each([
+  ['words in any order, the last one only begun', 'the tide tables of the harbour', 'harbour tab'],
+  ['other letters, in any case', 'Сказал: Привет, мир', 'привет'],
+  ['accents', 'Das Café überprüfen', 'cafe uberprufen'],
+  ['a language without blanks', '请检查购物车的价格', '购物车'],
+  ['names in code', 'call `addToCart(lines)` first', 'addtocart'],
+])('finds %s', async (_name, text, query) => {
+  say(text)
+  expect((await search(query)).entries.map(({ excerpt }) => excerpt)).toEqual([text])
+})
+
+it('finds no names of the records in which messages are kept, and nothing that is gone or was said otherwise', async () => {
+  expect((await search('assistant_text')).entries).toEqual([])
+  say('a password')
+  expect((await search('password')).entries).toHaveLength(1)
+  store.prepare('UPDATE items SET streams = ? WHERE id = ?').run('{"assistant_text":"a word"}', `i${said}`)
+  expect((await search('password')).entries).toEqual([])
+  store.prepare('DELETE FROM items WHERE id = ?').run(`i${said}`)
+  say('another')
+  expect((await search('a word')).entries).toEqual([])
 })

@@ -1,21 +1,19 @@
-import { setImmediate } from 'node:timers/promises'
 import type { ConversationSearchPage } from '../../renderer/contracts/records/threads/conversationSearch.ts'
-import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
-import { messageText } from './messageText.ts'
+import { indexMessages, matchAllWords, type MessageRow, textOfMessage } from './messageIndex.ts'
 
 const PAGE = 30
 const AROUND = 60
-/** Nobody looks for more, and each place in a text may have to be compared with all of it. */
+/** Nobody looks for more. */
 const MAX_QUERY_LENGTH = 200
-/** How many items are looked at before others have their turn. */
-const SLICE = 500
+/** After a long pause there is much to take in. Clients ask again while that goes on. */
+const INDEXING_PATIENCE_MS = 300
 
-/** Finds what users and agents said, newest first. A plain look at every message: there is no index to keep. */
+/** Finds what users and agents said, newest first. */
 export async function searchConversations(
   { store, catalog }: HostContext,
-  { query, cursor, signal }: { query: string; cursor: string | null; signal: AbortSignal },
+  { query, cursor }: { query: string; cursor: string | null },
 ): Promise<ConversationSearchPage> {
   const wanted = query.trim().slice(0, MAX_QUERY_LENGTH)
   if (wanted === '') throw new HostError(400, 'invalid_request', 'There is nothing to search for.')
@@ -23,27 +21,22 @@ export async function searchConversations(
   if (!Number.isSafeInteger(before))
     throw new HostError(400, 'invalid_cursor', 'Search again from the start.')
 
-  // The database finds candidates; JSON may hold the same words in other places. `LIKE` takes minutes over a long text
-  // that repeats itself.
-  const candidate = JSON.stringify(wanted).slice(1, -1)
-  const newest = store.prepare('SELECT max(key) AS key FROM items').get<{ key: number | null }>()?.key ?? 0
-  const findInSlice = store.prepare(
-    `SELECT key, id, thread_id AS threadId, type, payload, streams FROM items
-     WHERE key < ?1 AND key >= ?2 AND type IN ('user_message', 'assistant_message')
-       AND (instr(lower(payload), lower(?3)) OR instr(lower(streams), lower(?3)))
-     ORDER BY key DESC LIMIT ?4`,
-  )
-  const rows: FoundRow[] = []
-  for (let end = Math.min(before, newest + 1); end > 0 && rows.length <= PAGE; end -= SLICE) {
-    rows.push(...findInSlice.all<FoundRow>(end, end - SLICE, candidate, PAGE + 1 - rows.length))
-    await setImmediate()
-    if (signal.aborted) break
-  }
+  const indexing = !(await indexMessages(store, INDEXING_PATIENCE_MS))
+  const match = matchAllWords(wanted)
+  const rows = match
+    ? store
+        .prepare(
+          `SELECT items.key, id, thread_id AS threadId, type, payload, streams
+           FROM message_words JOIN items ON items.key = message_words.rowid
+           WHERE message_words MATCH ? AND message_words.rowid < ?
+           ORDER BY message_words.rowid DESC LIMIT ${PAGE + 1}`,
+        )
+        .all<FoundRow>(match, before)
+    : []
   const entries = rows.slice(0, PAGE).flatMap((row) => {
     const thread = catalog.thread(row.threadId)
     const project = thread && catalog.project(thread.projectId)
-    const excerpt = excerptOf(textOf(row), wanted)
-    if (!thread || !project || excerpt === undefined) return []
+    if (!thread || !project) return []
     return [
       {
         threadId: thread.id,
@@ -51,28 +44,24 @@ export async function searchConversations(
         projectId: project.id,
         projectName: project.name,
         title: thread.title,
-        excerpt,
+        excerpt: excerptOf(textOfMessage(row), wanted),
         archived: thread.archived,
       },
     ]
   })
   const nextCursor = rows.length > PAGE ? String(rows[PAGE - 1]!.key) : null
-  return { entries, nextCursor, indexing: false }
+  return { entries, nextCursor, indexing }
 }
 
-type FoundRow = { key: number; id: string; threadId: string; type: string; payload: string; streams: string }
+type FoundRow = MessageRow & { id: string; threadId: string }
 
-function textOf({ type, payload, streams }: { type: string; payload: string; streams: string }): string {
-  if (type === 'assistant_message') {
-    return (JSON.parse(streams) as { assistant_text?: string }).assistant_text ?? ''
-  }
-  return messageText((JSON.parse(payload) as { content?: MessageContentPart[] }).content)
-}
-
-function excerptOf(text: string, wanted: string): string | undefined {
-  const place = text.toLowerCase().indexOf(wanted.toLowerCase())
-  if (place < 0) return undefined
+/** The words around the whole query, or else around the first of its words that stands there as it was typed. */
+function excerptOf(text: string, wanted: string): string {
+  const lower = text.toLowerCase()
+  const words = [wanted, ...wanted.split(/\s+/)].map((word) => word.toLowerCase())
+  const word = words.find((each) => lower.includes(each)) ?? ''
+  const place = lower.indexOf(word)
   const start = Math.max(0, place - AROUND)
-  const end = place + wanted.length + AROUND
+  const end = place + word.length + AROUND
   return `${start > 0 ? '…' : ''}${text.slice(start, end).replace(/\s+/g, ' ')}${end < text.length ? '…' : ''}`
 }

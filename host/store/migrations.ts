@@ -192,4 +192,19 @@ export const migrations: readonly string[] = [
     PRIMARY KEY (project_id, pr_number)
   );
   `,
+  // Filled when somebody searches. Keys are used again, so the words go with their message.
+  `
+  CREATE VIRTUAL TABLE message_words USING fts5(
+    text, content = '', contentless_delete = 1, tokenize = 'unicode61 remove_diacritics 2'
+  );
+  ALTER TABLE items ADD COLUMN is_indexed INTEGER NOT NULL DEFAULT 0;
+  CREATE INDEX items_to_index ON items (key)
+    WHERE NOT is_indexed AND state = 'completed' AND type IN ('user_message', 'assistant_message');
+  CREATE TRIGGER message_changed AFTER UPDATE OF payload, streams ON items WHEN old.is_indexed BEGIN
+    UPDATE items SET is_indexed = 0 WHERE key = new.key;
+  END;
+  CREATE TRIGGER message_gone AFTER DELETE ON items WHEN old.is_indexed BEGIN
+    DELETE FROM message_words WHERE rowid = old.key;
+  END;
+  `,
 ]

@@ -1,0 +1,78 @@
+import { setImmediate } from 'node:timers/promises'
+import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
+import type { Store } from '../store/openStore.ts'
+import { messageText } from './messageText.ts'
+
+/** A few milliseconds of work: whoever streams or types meanwhile must not notice. */
+const SLICE_LENGTH = 100_000
+const SLICE_ROWS = 200
+
+/** These write no blanks, so each sign counts as a word of its own. */
+const SIGNS_WITHOUT_BLANKS =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/gu
+
+const running = new WeakMap<Store, Promise<void>>()
+
+/**
+ * Takes in what was said since the last time, the newest first. Nothing is indexed before somebody searches, and never
+ * while an agent still writes it. Answers whether all is done within `patienceMs`; it goes on by itself.
+ */
+export async function indexMessages(store: Store, patienceMs: number): Promise<boolean> {
+  let run = running.get(store)
+  if (!run) {
+    run = indexAll(store).finally(() => running.delete(store))
+    running.set(store, run)
+  }
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const patience = new Promise<boolean>((resolve) => (timer = setTimeout(resolve, patienceMs, false)))
+  try {
+    return await Promise.race([run.then(() => true), patience])
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+async function indexAll(store: Store): Promise<void> {
+  const waiting = store.prepare(
+    `SELECT key, type, payload, streams FROM items
+     WHERE NOT is_indexed AND state = 'completed' AND type IN ('user_message', 'assistant_message')
+     ORDER BY key DESC LIMIT ${SLICE_ROWS}`,
+  )
+  const drop = store.prepare('DELETE FROM message_words WHERE rowid = ?')
+  const add = store.prepare('INSERT INTO message_words (rowid, text) VALUES (?, ?)')
+  const mark = store.prepare('UPDATE items SET is_indexed = 1 WHERE key = ?')
+  for (let rows = waiting.all<MessageRow>(); rows.length > 0; rows = waiting.all<MessageRow>()) {
+    while (rows.length > 0) {
+      store.quickTransaction(() => {
+        for (let length = 0; length < SLICE_LENGTH && rows.length > 0;) {
+          const row = rows.shift()!
+          const text = textOfMessage(row)
+          length += text.length
+          drop.run(row.key)
+          add.run(row.key, separateSigns(text))
+          mark.run(row.key)
+        }
+      })
+      await setImmediate()
+    }
+  }
+}
+
+export type MessageRow = { key: number; type: string; payload: string; streams: string }
+
+export function textOfMessage({ type, payload, streams }: MessageRow): string {
+  if (type === 'assistant_message')
+    return (JSON.parse(streams) as { assistant_text?: string }).assistant_text ?? ''
+  return messageText((JSON.parse(payload) as { content?: MessageContentPart[] }).content)
+}
+
+/** All words in any order, each perhaps only begun. Nothing in it is an operator of the index. */
+export function matchAllWords(query: string): string {
+  return separateSigns(query)
+    .split(/[\s"\0]+/)
+    .filter((word) => /[\p{L}\p{N}]/u.test(word))
+    .map((word) => `"${word}"*`)
+    .join(' ')
+}
+
+const separateSigns = (text: string) => text.replace(SIGNS_WITHOUT_BLANKS, ' $& ')
