@@ -1,5 +1,7 @@
+import * as z from 'zod'
 import { create } from 'zustand'
-import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import { PromptSegmentSchema, type PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import { keepInSession } from '../../terminal/shell/keepInSession.ts'
 
 interface ComposerInputInbox {
   /** A thread's composer goes by the thread's id. */
@@ -24,3 +26,10 @@ export const useComposerInputInboxStore = create<ComposerInputInbox>()((set, get
     return batches ?? []
   },
 }))
+
+// On a phone, comments on a diff are written on a page of their own, and the system may throw it out at any time.
+keepInSession(
+  useComposerInputInboxStore,
+  'quorvane-composer-inbox',
+  z.object({ itemsByComposer: z.record(z.string(), z.array(z.array(PromptSegmentSchema))) }),
+)

@@ -5,12 +5,13 @@ import type { PrFile } from '../../../../contracts/records/git/pullRequest.ts'
 import { CenteredLoader } from '../../../../frame/controls/CenteredLoader.tsx'
 import { t } from '../../../../frame/text/t.ts'
 import type { DiffLayout } from '../../../../git/diff/DiffLinesView.tsx'
+import { pullRequestIsActive } from '../../../../sidebar/pullRequests/badgeState.ts'
 import { prSourceKey } from '../../../../sidebar/pullRequests/pullRequestApi.ts'
 import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
 import { useStableCallback } from '../../../../timeline/list/useStableCallback.ts'
 import { PrErrorCard } from '../../parts/PrErrorCard.tsx'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
-import { usePrReviewHidden } from '../../scope/usePrSummary.ts'
+import { usePrReviewHidden, usePrSummary } from '../../scope/usePrSummary.ts'
 import { usePrFlowRoot } from '../prFlowRoot.ts'
 import { usePrOverlayNavigation } from '../PrOverlayNavigation.tsx'
 import { PrReviewSubmitControl } from '../review/PrReviewSubmitControl.tsx'
@@ -40,6 +41,9 @@ export function PrChangesTab() {
   const storedFiles = useGitStatusStore((state) => state.prFiles[cacheKey])
   const storedDiff = useGitStatusStore((state) => state.prDiffs[cacheKey])
   const isReviewHidden = usePrReviewHidden(prKey)
+  const state = usePrSummary(prKey)?.state
+  // What is written here could not be sent otherwise.
+  const isReviewable = !isReviewHidden && (state === undefined || pullRequestIsActive(state))
   const allDrafts = usePrDraftComments(draftKey)
 
   const commits = scoped?.capabilities.commitDiffs ? details?.commits : undefined
@@ -144,7 +148,7 @@ export function PrChangesTab() {
         draftsByPath={draftsByPath}
         draftKey={draftKey}
         headSha={headSha}
-        commentsEnabled={hasDrafts && !commit && !readOnly && !isReviewHidden}
+        commentsEnabled={hasDrafts && !commit && !readOnly && isReviewable}
       />
     )
 

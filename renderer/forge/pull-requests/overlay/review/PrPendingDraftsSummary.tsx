@@ -1,12 +1,16 @@
 import { Button } from '../../../../frame/controls/Button.tsx'
 import { FormError } from '../../../../frame/controls/FormError.tsx'
 import { t } from '../../../../frame/text/t.ts'
+import { showFailure } from '../../../../frame/toast/showFailure.ts'
+import { toast } from '../../../../frame/toast/toast.ts'
+import { copyText } from '../../../../frame/util/copyText.ts'
 import type { PrDraftComment } from './usePrDraftCommentStore.ts'
 
 type Props = {
   /** Those that will be sent. */
   drafts: readonly PrDraftComment[]
-  outdatedCount: number
+  /** A push has moved the lines under these. */
+  outdated: readonly PrDraftComment[]
   tooMany: boolean
   isDisabled: boolean
   onOpen: (draft: PrDraftComment) => void
@@ -15,13 +19,13 @@ type Props = {
 
 export function PrPendingDraftsSummary({
   drafts,
-  outdatedCount,
+  outdated,
   tooMany,
   isDisabled,
   onOpen,
   onDiscardOutdated,
 }: Props) {
-  if (drafts.length + outdatedCount === 0) return null
+  if (drafts.length + outdated.length === 0) return null
   return (
     <div className="flex flex-col gap-1.5 text-xs">
       {drafts.length > 0 && (
@@ -49,12 +53,23 @@ export function PrPendingDraftsSummary({
         </>
       )}
       {tooMany && <FormError text={t('A review can carry 100 comments. Delete some, or send them apart.')} />}
-      {outdatedCount > 0 && (
-        <div className="flex items-center justify-between gap-2 text-muted">
-          {t(
-            '{count, plural, one {# comment belongs to older changes.} other {# comments belong to older changes.}}',
-            { count: outdatedCount },
-          )}
+      {outdated.length > 0 && (
+        <div className="flex items-center gap-1 text-muted">
+          <span className="me-auto">
+            {t(
+              '{count, plural, one {# comment belongs to older changes.} other {# comments belong to older changes.}}',
+              { count: outdated.length },
+            )}
+          </span>
+          <Button
+            size="sm"
+            variant="ghost"
+            onPress={() =>
+              void copyText(asText(outdated)).then(() => toast.success(t('Copied')), showFailure)
+            }
+          >
+            {t('Copy')}
+          </Button>
           <Button size="sm" variant="ghost" isDisabled={isDisabled} onPress={onDiscardOutdated}>
             {t('Discard')}
           </Button>
@@ -63,3 +78,6 @@ export function PrPendingDraftsSummary({
     </div>
   )
 }
+
+const asText = (drafts: readonly PrDraftComment[]) =>
+  drafts.map(({ path, line, body }) => `${path}:${line}\n${body}`).join('\n\n')

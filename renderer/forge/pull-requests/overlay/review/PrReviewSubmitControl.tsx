@@ -13,6 +13,7 @@ import { translateErrorMessage } from '../../../../frame/text/describeError.ts'
 import { type Message, msg, t } from '../../../../frame/text/t.ts'
 import { toast } from '../../../../frame/toast/toast.ts'
 import { MobileCircleButton } from '../../../../shell/phone/pageSlots.tsx'
+import { pullRequestIsActive } from '../../../../sidebar/pullRequests/badgeState.ts'
 import { prSourceKey } from '../../../../sidebar/pullRequests/pullRequestApi.ts'
 import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
@@ -93,7 +94,7 @@ export function PrReviewSubmitControl(props: Props) {
     (body.trim() !== '' || !needsBody) &&
     (drafts.length === 0 || Boolean(scoped && headSha))
 
-  if (hidden || (summary && summary.state !== 'open')) return null
+  if (hidden || (summary && !pullRequestIsActive(summary.state))) return null
 
   async function submit(): Promise<void> {
     const source = details?.source
@@ -149,7 +150,7 @@ export function PrReviewSubmitControl(props: Props) {
         {!mobile && <h2 className="text-sm font-semibold">{t('Your review')}</h2>}
         <PrPendingDraftsSummary
           drafts={drafts}
-          outdatedCount={all.length - drafts.length}
+          outdated={all.filter((draft) => !drafts.includes(draft))}
           tooMany={tooMany}
           isDisabled={isSending}
           onOpen={({ path, side, line }) => {
