@@ -9,17 +9,17 @@ import { startTestHost } from '../testing/startTestHost.ts'
 
 it('asks an agent again that could not answer at the first start', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quorvane-path-'))
-  const script = `#!/bin/sh\ntest -e '${folder}/network' || exit 1\n${RUN_PRACTICE_AGENT}\n`
+  const script = `#!/bin/sh\ntest -e '${folder}/network' || { echo 'No network' >&2; exit 1; }\n${RUN_PRACTICE_AGENT}\n`
   await writeFile(join(folder, 'qwen'), script, { mode: 0o755 })
   const host = await startTestHost({ agentPath: folder })
   async function qwen() {
     const { detecting, windows } = await host.client.get<AgentStatusReport>('/api/agent-statuses')
-    const { installed, capabilities } = windows.find(({ kind }) => kind === 'qwen')!
-    return !detecting && installed && capabilities.models.length > 0
+    const { installed, capabilities, startFailure = '' } = windows.find(({ kind }) => kind === 'qwen')!
+    return !detecting && installed && (capabilities.models.length > 0 || startFailure)
   }
   try {
     await expect.poll(() => host.log.join('\n')).toContain('Qwen could not be asked')
-    expect(await qwen()).toBe(false)
+    await expect.poll(qwen).toContain('No network')
     await writeFile(join(folder, 'network'), '')
     await host.restart()
     await expect.poll(qwen).toBe(true)

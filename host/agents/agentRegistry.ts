@@ -47,6 +47,7 @@ type Known = { program: string; status: AgentStatus; silence?: Silence }
 type Silence = { times: number; at: number }
 
 const KNOWN_AGENTS = 'agents'
+const LONGEST_REASON = 1000
 const DAY_MS = 24 * 60 * 60_000
 
 export function createAgentRegistry(host: HostContext): AgentRegistry {
@@ -99,11 +100,17 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       save(definition.kind, mark, status)
     } catch (error) {
       if (signal.aborted) return
+      const reason = agentErrorMessage(error)
       // The first line is ours; what the agent wrote itself may hold anything.
-      log('agents', `${definition.label} could not be asked: ${agentErrorMessage(error)?.split('\n')[0]}`)
+      log('agents', `${definition.label} could not be asked: ${reason?.split('\n')[0]}`)
       // An agent that was too slow this time can still do what it could before.
       if (isSame && hasAnswered(before.status)) return
-      const status = { ...absentAgent(definition), installed: true, executablePath: located.runnable.command }
+      const status = {
+        ...absentAgent(definition),
+        installed: true,
+        executablePath: located.runnable.command,
+        ...(reason && { startFailure: reason.slice(0, LONGEST_REASON) }),
+      }
       const earlier = isSame ? (before.silence?.times ?? 0) : 0
       save(definition.kind, mark, status, { times: earlier + 1, at: Date.now() })
     }

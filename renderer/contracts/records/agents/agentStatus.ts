@@ -121,6 +121,8 @@ export const AgentStatusSchema = lazy(() =>
     unusedSettings: z.array(nonEmpty).optional(),
     authState: AuthStateSchema,
     acpSessionEstablished: flag.optional(),
+    /** Why it gave no answer when the host last asked it, in the agent's own words. */
+    startFailure: nonEmpty.optional(),
     /** Where a mode is absent, `authState` holds for it. */
     presentationAuthStates: z
       .object({ terminal: AuthStateSchema.optional(), gui: AuthStateSchema.optional() })

@@ -91,7 +91,10 @@ function AgentEnvironmentRow({
   const hasAnswered = whole.capabilities.models.length > 0 || whole.runtimeVariants !== undefined
   const obstacle = needsAdapter
     ? t('{label} needs its adapter to run here.', { label })
-    : !hasAnswered && t("{label} didn't answer, so threads can't use it. A terminal may show why.", { label })
+    : !hasAnswered &&
+      (whole.startFailure
+        ? t("{label} didn't answer, so threads can't use it:", { label })
+        : t("{label} didn't answer, so threads can't use it. A terminal may show why.", { label }))
   return (
     <SettingsRow
       title={
@@ -104,6 +107,11 @@ function AgentEnvironmentRow({
       description={
         <span className="wrap-anywhere">
           {obstacle || (account ?? (warns ? hint : status.executablePath))}
+          {obstacle && !needsAdapter && whole.startFailure && (
+            <code className="mt-1 block max-h-40 overflow-y-auto whitespace-pre-wrap select-text">
+              {whole.startFailure}
+            </code>
+          )}
         </span>
       }
     >
