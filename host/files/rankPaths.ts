@@ -2,9 +2,9 @@ export type Candidate = { path: string; type: 'file' | 'directory' }
 
 /** The best matches for what was typed, best first. Without a query, what lies nearest to the top. */
 export function rankPaths(candidates: readonly Candidate[], query: string, limit: number): Candidate[] {
-  const wanted = query.trim().toLowerCase().replaceAll('\\', '/').replace(/\s+/g, '')
+  const wanted = fold(query).replaceAll('\\', '/')
   const scored = candidates.flatMap((candidate) => {
-    const score = scorePath(candidate.path.toLowerCase(), wanted)
+    const score = scorePath(fold(candidate.path), wanted)
     return score === undefined ? [] : [{ candidate, score }]
   })
   scored.sort(
@@ -14,6 +14,12 @@ export function rankPaths(candidates: readonly Candidate[], query: string, limit
       (a.candidate.path < b.candidate.path ? -1 : 1),
   )
   return scored.slice(0, limit).map(({ candidate }) => candidate)
+}
+
+/** Accents are written as part of their letter or after it, and few people type them, or blanks, when they search. */
+function fold(text: string): string {
+  const plain = /[^\0-\x7f]/.test(text) ? text.normalize('NFD').replace(/\p{M}/gu, '').normalize('NFC') : text
+  return plain.toLowerCase().replace(/\s+/g, '')
 }
 
 /** Nothing when the characters don't occur in this order. Names count more than the folders they are in. */

@@ -1,4 +1,5 @@
-import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import { hasTurn } from './threadFeed.ts'
 import type { ThreadParts } from './threadParts.ts'
 
 /**
@@ -38,7 +39,7 @@ export function recoverThreads({ host: { catalog, store }, histories, followUps 
 function atRest({ activeTurnStartedAt, ...thread }: Thread): Thread {
   if (thread.status === 'error') return thread
   const rested: Thread = { ...thread, status: 'inactive', attention: 'none' }
-  const hadTurn = isTurnActiveStatus(thread.status) && thread.status !== 'launching'
+  const hadTurn = hasTurn(thread)
   if (!hadTurn || !activeTurnStartedAt) return rested
   return {
     ...rested,

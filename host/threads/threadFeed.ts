@@ -204,15 +204,16 @@ function changedThread(
   }: RuntimeChange,
 ): Thread {
   const now = new Date().toISOString()
-  const next: Thread = { ...thread, ...change, updatedAt: now }
+  const next: Thread = { ...thread, ...change }
   // Neither agents nor composers know where a thread came from.
   const { importedFrom } = thread.config
   if (importedFrom) next.config = { ...next.config, importedFrom }
   if (interruptedTurn) next.interruptedTurn = interruptedTurn
   else if (interruptedTurn === null) delete next.interruptedTurn
   if (next.status !== 'error') delete next.errorMessage
-  const wasActive = isTurnActiveStatus(thread.status)
-  const isActive = isTurnActiveStatus(next.status)
+  const wasActive = hasTurn(thread)
+  const isActive = hasTurn(next)
+  if (isActive || wasActive || next.status === 'error') next.updatedAt = now
   if (isActive && !wasActive) {
     next.activeTurnStartedAt = now
     // Work on it goes on, whatever the user had decided before.
@@ -223,7 +224,11 @@ function changedThread(
     next.lastTurnEndedAt = now
     delete next.activeTurnStartedAt
     // Clients say `idle` when they show the thread; whoever comes later should find that something ended.
-    if (next.status === 'idle' && thread.status !== 'launching') next.status = 'finished'
+    if (next.status === 'idle') next.status = 'finished'
   }
   return next
 }
+
+/** An agent that only starts again, as for somebody who looks at an old thread, has no turn, and is no news. */
+export const hasTurn = ({ status }: Pick<Thread, 'status'>) =>
+  isTurnActiveStatus(status) && status !== 'launching'

@@ -346,14 +346,19 @@ describe('a session', () => {
     expect(row).toMatchObject({ status: 'inactive', interruptedTurn: { reason: 'host_stopped' } })
     expect(completedTurns).toHaveLength(1)
 
-    // Looking at the thread wakes its agent, and leaves the offer to go on.
+    // Looking at the thread wakes its agent. That is no news, and leaves the offer to go on.
     const wake = { threadId: thread.threadId, agentKind: PRACTICE_AGENT_KIND, config, prompt: '' }
     await host.client.post('/api/threads/start', {
       ...wake,
       projectLocation: { kind: 'posix', path: folder },
     })
     const shown = async () => (await thread.history()).thread
-    await expect.poll(shown).toMatchObject({ status: 'idle', interruptedTurn: { reason: 'host_stopped' } })
+    await expect.poll(shown).toMatchObject({
+      status: 'idle',
+      updatedAt: row.updatedAt,
+      interruptedTurn: { reason: 'host_stopped' },
+    })
+    expect((await thread.history()).completedTurns).toHaveLength(1)
   })
 
   it('ends with its thread', async () => {

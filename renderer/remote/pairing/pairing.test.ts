@@ -27,6 +27,15 @@ describe('a pairing link', () => {
     expect(movePairingLink(link, '10.0.0.2:99')).toBe(`http://10.0.0.2:99/${new URL(link).hash}`)
   })
 
+  it.each([
+    'desk.local:4100/#token=a-b_c',
+    '  http://desk.local:4100/#to\nken=a-b_c. ',
+    '<http://desk.local:4100/#token=a-b_c>',
+  ])('is taken as it was copied: %s', (text) => {
+    expect(parsePairingLink(text)).toMatchObject({ token: 'a-b_c', url: { host: 'desk.local:4100' } })
+    expect(splitPairingToken(text)).toEqual({ credential: 'a-b_c' })
+  })
+
   it.each(['https://page/#tab=1', 'https://page/?token=a', 'javascript:alert(1)#token=a', 'token=a', ''])(
     'is not %s',
     (text) => expect(parsePairingLink(text)).toBeUndefined(),

@@ -18,7 +18,7 @@ export interface PairingLink {
 export const PAIRING_LINK_ACTION = 'pairing:link'
 
 export function parsePairingLink(text: string): PairingLink | undefined {
-  const url = parseHttpUrl(text.trim())
+  const url = readLink(text)
   const fragment = readFragment(url)
   const token = fragment?.get(PAIRING_LINK_KEYS.token)
   if (!url || !token) return undefined
@@ -28,7 +28,7 @@ export function parsePairingLink(text: string): PairingLink | undefined {
 
 /** The certificate that the host of the link shows. */
 export function pairingLinkCertFingerprint(link: string): string | undefined {
-  return readFragment(parseHttpUrl(link.trim()))?.get(PAIRING_LINK_KEYS.certFingerprint) || undefined
+  return readFragment(readLink(link))?.get(PAIRING_LINK_KEYS.certFingerprint) || undefined
 }
 
 /** Pairing screens may pass on a whole link for a token, so that the certificate's fingerprint comes along. */
@@ -52,8 +52,7 @@ export function movePairingLink(link: string, base: string): string {
 /** The endpoint as pairings keep it. Takes a whole link as well as what people type; throws on anything else. */
 export function normalizePairingEndpoint(address: string): string {
   const text = address.trim()
-  const url =
-    parseHttpUrl(text) ?? (text.includes('://') ? undefined : parseHttpUrl(`${schemeFor(text)}://${text}`))
+  const url = parseAddress(text)
   if (!url?.hostname)
     throw new Error(t("This isn't the address of a host. It looks like http://192.168.1.20:4100."))
   return url.origin
@@ -67,6 +66,15 @@ export function pairingFingerprint(endpoint: string, credential: string): string
 export function isConsumedPairingFingerprint(fingerprint: string, consumed: ReadonlySet<string>): boolean {
   return fingerprint !== '' && consumed.has(fingerprint)
 }
+
+/** As it was copied out of a message or a terminal: broken over two lines, in brackets, at the end of a sentence. */
+function readLink(text: string): URL | undefined {
+  const link = text.replace(/\s+/g, '').replace(/^[<("'“„«]+|[>)"'”“».,;:!?]+$/g, '')
+  return link.includes('#') ? parseAddress(link) : undefined
+}
+
+const parseAddress = (text: string) =>
+  parseHttpUrl(text) ?? (text.includes('://') ? undefined : parseHttpUrl(`${schemeFor(text)}://${text}`))
 
 /** A token must not cross the internet in the clear; machines at hand rarely have a certificate. */
 function schemeFor(host: string): 'http' | 'https' {
