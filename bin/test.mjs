@@ -85,7 +85,14 @@ async function logicAndUi() {
   return areGood.every(Boolean)
 }
 
-const kinds = { check, logic: () => tests('logic'), ui: () => tests('ui'), e2e: () => tests('e2e') }
+/** Every text that lies here, of which the logic tests take a few. */
+function texts() {
+  process.env.QUORVANE_ALL_TEXTS = '1'
+  rest.push('everyWord')
+  return tests('logic')
+}
+
+const kinds = { check, texts, logic: () => tests('logic'), ui: () => tests('ui'), e2e: () => tests('e2e') }
 const [kind, ...rest] = process.argv.slice(2)
 if (kind && !kinds[kind]) {
   console.error(`Unknown kind of test: ${kind}. There are ${Object.keys(kinds).join(', ')}.`)

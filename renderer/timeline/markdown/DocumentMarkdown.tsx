@@ -1,30 +1,29 @@
-import { type MouseEvent } from 'react'
-import { defaultRemarkPlugins, Streamdown, type Components } from 'streamdown'
+import { type MouseEvent, useContext } from 'react'
+import { Streamdown, type Components } from 'streamdown'
 import { memo } from '../../frame/text/memo.ts'
 import { useActiveLocale } from '../../frame/text/useActiveLocale.ts'
 import { FallbackBoundary } from '../../frame/controls/FallbackBoundary.tsx'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
+import { useHostMediaSource } from '../media/useHostMediaSource.ts'
+import { DocumentPlaceContext, resolveFromDocument } from './documentPlace.ts'
 import { DOCUMENT_ELEMENTS, FragmentLink, type ElementProps } from './renderer/documentElements.tsx'
 import { PREVIEW_HTML_PLUGINS } from './renderer/htmlPlugins.ts'
-import {
-  findBareAddressesAfterParsing,
-  flattenStrongRuns,
-  mathMarkdownPlugin,
-} from './renderer/syntaxPlugins.ts'
+import { COMMENT_SYNTAX, DOCUMENT_SYNTAX } from './renderer/syntaxPlugins.ts'
 
-const SYNTAX_PLUGINS = [
-  defaultRemarkPlugins.gfm!,
-  findBareAddressesAfterParsing,
-  flattenStrongRuns,
-  mathMarkdownPlugin,
-]
-const ELEMENTS = { ...DOCUMENT_ELEMENTS, a: PreviewLink } as Components
+const ELEMENTS = { ...DOCUMENT_ELEMENTS, a: PreviewLink, img: PreviewPicture } as Components
 
 /**
- * Markdown that somebody else wrote: it can open web pages, and reach nothing of this machine. Brings the parser: load it
- * on first use.
+ * Markdown that somebody else wrote: it can open web pages, and of this machine only reaches what lies in the project
+ * beside it (`documentPlace.ts`). Brings the parser: load it on first use.
  */
-export const DocumentMarkdown = memo(function DocumentMarkdown({ content }: { content: string }) {
+export const DocumentMarkdown = memo(function DocumentMarkdown({
+  content,
+  keepsLineBreaks = false,
+}: {
+  content: string
+  /** As people mean them in a comment, and not in a file. */
+  keepsLineBreaks?: boolean
+}) {
   // The renderer remembers what it drew for a text.
   const locale = useActiveLocale()
   return (
@@ -36,7 +35,7 @@ export const DocumentMarkdown = memo(function DocumentMarkdown({ content }: { co
         key={locale}
         mode="static"
         className="quorvane-prose"
-        remarkPlugins={SYNTAX_PLUGINS}
+        remarkPlugins={keepsLineBreaks ? COMMENT_SYNTAX : DOCUMENT_SYNTAX}
         rehypePlugins={PREVIEW_HTML_PLUGINS}
         components={ELEMENTS}
         parseIncompleteMarkdown={false}
@@ -51,7 +50,15 @@ export const DocumentMarkdown = memo(function DocumentMarkdown({ content }: { co
 /** A relative address means another file of the project, not a page of this app. */
 function PreviewLink(props: ElementProps<'a'>) {
   const { href = '', children } = props
+  const place = useContext(DocumentPlaceContext)
   if (href.startsWith('#')) return <FragmentLink {...props} />
+  const file = place && resolveFromDocument(place.path, href)
+  if (file)
+    return (
+      <button type="button" className="quorvane-path-link" title={file} onClick={() => place.openFile(file)}>
+        {children}
+      </button>
+    )
   if (!/^(?:https?|mailto):/i.test(href)) return <span title={href}>{children}</span>
   function handleClick(event: MouseEvent): void {
     event.preventDefault()
@@ -62,4 +69,13 @@ function PreviewLink(props: ElementProps<'a'>) {
       {children}
     </a>
   )
+}
+
+function PreviewPicture({ node: _node, src, alt = '', ...props }: ElementProps<'img'>) {
+  const place = useContext(DocumentPlaceContext)
+  const isElsewhere = typeof src === 'string' && /^(?:https?:|data:|\/\/)/i.test(src)
+  const file = place && typeof src === 'string' ? resolveFromDocument(place.path, src) : undefined
+  const { source } = useHostMediaSource(file ? place?.location : null, file ?? '')
+  const shown = isElsewhere ? src : source?.url
+  return shown ? <img {...props} src={shown} alt={alt} /> : <span>{alt}</span>
 }

@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { defaultRemarkPlugins, Streamdown } from 'streamdown'
+import { Streamdown } from 'streamdown'
 import type { PluggableList } from 'unified'
 import { projectLocationPath, type ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { useTextMemo } from '../../frame/text/memo.ts'
@@ -11,25 +11,21 @@ import { rewriteMarkdownMediaLinks } from '../media/localMediaUrls.ts'
 import { markdownUrlTransform, MESSAGE_HTML_PLUGINS } from './renderer/htmlPlugins.ts'
 import { MARKDOWN_ELEMENT_OVERRIDES } from './renderer/messageElements.tsx'
 import { splitMarkdownBlocks } from './renderer/splitMarkdownBlocks.ts'
-import {
-  findBareAddressesAfterParsing,
-  flattenStrongRuns,
-  linkifyPathRefs,
-  mathMarkdownPlugin,
-  type PathRefParser,
-} from './renderer/syntaxPlugins.ts'
+import { linkifyPathRefs, MESSAGE_SYNTAX, type PathRefParser } from './renderer/syntaxPlugins.ts'
+import { completeGrowingBlock } from './text/completeGrowingBlock.ts'
 import { isPlainParagraphText } from './text/plainText.ts'
-import {
-  repairDoubleBacktickFences,
-  repairTableSeparators,
-  stripTrailingPartialLink,
-} from './text/repairs.ts'
+import { repairDoubleBacktickFences, repairTableRows } from './text/repairs.ts'
 
 const PROSE = 'quorvane-prose xv-chat-markdown'
-const COMPLETION = { linkMode: 'text-only' } as const
 
 /** Loads the parser and the typesetter: show texts through `MarkdownOrPlainText`. */
-export function ItemMarkdownInner({ text: written }: { text: string }) {
+export function ItemMarkdownInner({
+  text: written,
+  isGrowing = false,
+}: {
+  text: string
+  isGrowing?: boolean
+}) {
   const context = useItemMarkdownContext() ?? {}
   const {
     formatTranscriptMarkdown,
@@ -45,7 +41,7 @@ export function ItemMarkdownInner({ text: written }: { text: string }) {
   const { text, isPlain } = useTextMemo(() => {
     const formatted = formatTranscriptMarkdown?.(written) ?? written
     if (isPlainParagraphText(formatted)) return { text: formatted.trimEnd(), isPlain: true }
-    const repaired = stripTrailingPartialLink(repairTableSeparators(repairDoubleBacktickFences(formatted)))
+    const repaired = repairTableRows(repairDoubleBacktickFences(formatted))
     return { text: rewriteMarkdownMediaLinks(repaired, { projectRoot, extraRoots }), isPlain: false }
   }, [written, formatTranscriptMarkdown, projectRoot, extraRoots])
   const syntaxPlugins = useMemo(
@@ -68,13 +64,18 @@ export function ItemMarkdownInner({ text: written }: { text: string }) {
       rehypePlugins={MESSAGE_HTML_PLUGINS}
       components={MARKDOWN_ELEMENT_OVERRIDES}
       urlTransform={markdownUrlTransform}
-      parseMarkdownIntoBlocksFn={splitMarkdownBlocks}
-      remend={COMPLETION}
+      parseMarkdownIntoBlocksFn={isGrowing ? splitGrowingText : splitMarkdownBlocks}
+      parseIncompleteMarkdown={false}
       controls={false}
     >
       {text}
     </Streamdown>
   )
+}
+
+function splitGrowingText(text: string): string[] {
+  const blocks = splitMarkdownBlocks(text)
+  return blocks.map((block, index) => (index === blocks.length - 1 ? completeGrowingBlock(block) : block))
 }
 
 let last: { key: string; plugins: PluggableList } | undefined
@@ -86,13 +87,7 @@ function syntaxPluginsFor(location?: ProjectLocation, rootNames?: ReadonlySet<st
   const parsePathRef: PathRefParser = (candidate) =>
     matchProjectPathRef(candidate, rootNames) ??
     (location && matchProjectPathRef(toProjectRelativePath(candidate, location), rootNames))
-  const plugins: PluggableList = [
-    defaultRemarkPlugins.gfm!,
-    findBareAddressesAfterParsing,
-    flattenStrongRuns,
-    mathMarkdownPlugin,
-    [linkifyPathRefs, { cacheKey: key, parsePathRef }],
-  ]
+  const plugins: PluggableList = [...MESSAGE_SYNTAX, [linkifyPathRefs, { cacheKey: key, parsePathRef }]]
   last = { key, plugins }
   return plugins
 }

@@ -7,22 +7,18 @@ import { openExternalWithToast } from '../../runtime/values/links.ts'
 import { isForgeUrl, linkChipLabel } from './chips/linkLabels.ts'
 import { useLinkMetadata } from './chips/useLinkMetadata.ts'
 
-type Props = {
-  href: string
-  children: ReactNode
-  /** Shows the page's title in place of the children. */
-  resolveTitle?: boolean
-}
+type Props = { href: string; children: ReactNode }
 
 const ICON = 'quorvane-inline-path-chip__icon'
 /** For sites that keep their icon elsewhere. It learns the site's name, and nothing else of the link. */
 const ICON_SERVICE = 'https://www.google.com/s2/favicons'
 
-export function LinkChip({ href, children, resolveTitle = false }: Props) {
+/** Its page is asked for a title once somebody points at it: a look at an answer alone tells nobody anything. */
+export function LinkChip({ href, children }: Props) {
   const url = parseUrl(href)
   const page = url && /^https?:$/.test(url.protocol) ? url : undefined
   const [isNoticed, setNoticed] = useState(false)
-  const metadata = useLinkMetadata(page && (resolveTitle || isNoticed) ? href : undefined)
+  const metadata = useLinkMetadata(page && isNoticed ? href : undefined)
   const title = page && linkChipLabel(metadata?.title, href)
 
   function handleClick(event: MouseEvent): void {
@@ -53,7 +49,7 @@ export function LinkChip({ href, children, resolveTitle = false }: Props) {
             <Mail aria-hidden className={ICON} />
           )}
         </span>
-        {resolveTitle && title && (metadata?.title || !isLocalHost(page)) ? title : children}
+        {children}
       </a>
     </Tooltip>
   )
@@ -80,6 +76,3 @@ function SiteIcon({ url, isKnown }: { url: URL; isKnown: boolean }) {
     />
   )
 }
-
-/** The address of a development server is what one wants to read, port and all. */
-const isLocalHost = ({ hostname }: URL) => /^(?:localhost|[\d.]+|\[.*\])$/.test(hostname)

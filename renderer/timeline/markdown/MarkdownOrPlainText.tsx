@@ -13,15 +13,17 @@ const AS_WRITTEN = 'wrap-anywhere whitespace-pre-wrap'
 export const MarkdownOrPlainText = memo(function MarkdownOrPlainText({
   text,
   plainText = false,
+  isGrowing,
 }: {
   text: string
   plainText?: boolean
+  isGrowing?: boolean
 }) {
   if (plainText || nestsTooDeep(text)) return <ChunkedPlainText text={text} />
   return (
     <FallbackBoundary resetKey={text} fallback={<ChunkedPlainText text={text} />}>
       <Suspense fallback={<PlainTextWithChips text={text} />}>
-        <DeferredItemMarkdownInner text={text} />
+        <DeferredItemMarkdownInner text={text} isGrowing={isGrowing} />
       </Suspense>
     </FallbackBoundary>
   )
@@ -49,7 +51,7 @@ function PlainTextWithChips({ text }: { text: string }) {
         if (segment.kind === 'text') return segment.value
         if (segment.kind !== 'url') return <PathRefChip key={index} reference={segment} />
         return (
-          <LinkChip key={index} href={segment.href} resolveTitle>
+          <LinkChip key={index} href={segment.href}>
             {segment.href}
           </LinkChip>
         )

@@ -23,5 +23,5 @@ export function StreamingMarkdownText({ text, isStreaming, initialRevealKey: key
     revealedKeys.add(key)
     if (revealedKeys.size > MAX_REVEALED_KEYS) revealedKeys.delete(revealedKeys.values().next().value!)
   }, [key, hasBegun])
-  return <MarkdownOrPlainText text={shown} plainText={isPlain} />
+  return <MarkdownOrPlainText text={shown} plainText={isPlain} isGrowing={isStreaming} />
 }

@@ -1,28 +1,40 @@
 import { fromMarkdown } from 'mdast-util-from-markdown'
+import { createElement } from 'react'
+import { renderToStaticMarkup } from 'react-dom/server'
 import { visit } from 'unist-util-visit'
 import { describe, expect, it } from 'vitest'
 import { parseLocalLinkUrl } from '../../agents/transcript/localLinks.ts'
 import { matchProjectPathRef } from '../../files/projectPathRef.ts'
-import { linkChipLabel, linkTextNamesUrl } from './chips/linkLabels.ts'
+import { linkChipLabel } from './chips/linkLabels.ts'
+import { ItemMarkdownInner } from './ItemMarkdownInner.tsx'
 import { highlightLines } from './code/highlightLines.ts'
 import { splitMarkdownBlocks } from './renderer/splitMarkdownBlocks.ts'
 import { linkifyPathRefs } from './renderer/syntaxPlugins.ts'
 import { chunkPlainText } from './text/plainText.ts'
-import {
-  repairDoubleBacktickFences,
-  repairTableSeparators,
-  stripTrailingPartialLink,
-} from './text/repairs.ts'
+import { completeGrowingBlock } from './text/completeGrowingBlock.ts'
+import { repairDoubleBacktickFences, repairTableRows } from './text/repairs.ts'
 import { segmentPlainText } from './text/segmentPlainText.ts'
 import { TextReveal } from './text/TextReveal.ts'
 
 it.each([
-  [repairTableSeparators, '|a|b|c|\n|:---|---:|\n', '|a|b|c|\n| :--- | ---: | --- |\n'],
-  [repairTableSeparators, '|a \\| b|c|\n|---|---|', undefined],
-  [repairTableSeparators, '```\n|a|b|\n|---|\n```', undefined],
+  [repairTableRows, '|a|b|c|\n|:---|---:|\n', '|a|b|c|\n| :--- | ---: | --- |\n'],
+  [repairTableRows, '|a \\| b|c|\n|---|---|', undefined],
+  [repairTableRows, '```\n|a|b|\n|---|\n```', undefined],
   [repairDoubleBacktickFences, '```js\na\n``\nb\n``', '```js\na\n```\nb\n``'],
-  [stripTrailingPartialLink, 'See [it](file:///ho', 'See it'],
-  [stripTrailingPartialLink, 'See [it](/home', undefined],
+  [repairTableRows, '| `a|b` | c |\n', '| `a\\|b` | c |\n'],
+  [completeGrowingBlock, 'See [it](file:///ho', 'See it'],
+  [completeGrowingBlock, 'See [it', 'See it'],
+  [completeGrowingBlock, '- **Impor', '- **Impor**'],
+  [completeGrowingBlock, 'The **Node', 'The **Node**'],
+  [completeGrowingBlock, 'char **argv and __dirname, *args', undefined],
+  [completeGrowingBlock, 'run `npm te', 'run `npm te`'],
+  [completeGrowingBlock, 'a\n-', 'a\n'],
+  [completeGrowingBlock, '```js\nconst a = `', undefined],
+  [
+    completeGrowingBlock,
+    '<details>\n<summary>A</summary>\n\nb',
+    '<details>\n<summary>A</summary>\n\nb\n\n</details>',
+  ],
 ])('repair %#', (repair, text, repaired = text) => {
   expect(repair(text)).toBe(repaired)
 })
@@ -39,6 +51,32 @@ it.each([
 ])('splits %s', (_name, text, count) => {
   const blocks = splitMarkdownBlocks(text)
   expect([blocks.length, blocks.join('')]).toEqual([count, text])
+})
+
+it.each([
+  'Why does <Button> not render inside <App />, and if x<y then z>w: As<Napi::Object>',
+  'char **argv, *args, **kwargs, x*2*3, 2**8 and 2**16',
+  'src/**/*.ts and lib/**/*.js, *.ts,*.js',
+  '__dirname, __init__.py, _layout.tsx, _private_name_ and see [foo',
+  '$HOME/bin:$PATH, $user->name, $FOO/$BAR, $5 and $10, kill $$ and $$ again',
+  '^[a-z]*$|^\\d+\\.\\d+$ and s/\\(a\\)/\\1/',
+  'C:\\Users\\me\\.config and \\\\server\\share',
+  '[note]: careful',
+  'handlers[name](event) between ~5 and ~6',
+])('shows %s to the letter', (written) => {
+  expect(shownText(written)).toBe(written)
+})
+
+it.each([
+  ['**注意：**请看https://a.dev/x，谢谢', '<strong>注意：</strong>请看<a>https://a.dev/x</a>，谢谢'],
+  [
+    '(https://a.dev/b_(c)). **Files**: *one*',
+    '(<a>https://a.dev/b_(c)</a>). <strong>Files</strong>: <em>one</em>',
+  ],
+  ['snake\\_case, \\*x\\* and <kbd>Ctrl</kbd>', 'snake_case, *x* and <kbd>Ctrl</kbd>'],
+  ['2. a\n5. b', '<ol start="2"><li value="2">a</li><li value="5">b</li></ol>'],
+])('draws %s', (written, html) => {
+  expect(shownHtml(written)).toBe(html)
 })
 
 it('never cuts a character in two', () => {
@@ -76,14 +114,6 @@ describe('links', () => {
   ])('labels %s at %s', (title, href, label) => {
     expect(linkChipLabel(title, href)).toBe(label)
   })
-
-  it('replaces only texts that repeat the address', () => {
-    expect(['PR #12', 'mill#12', 'the fix'].map((text) => linkTextNamesUrl(text, pull))).toEqual([
-      true,
-      true,
-      false,
-    ])
-  })
 })
 
 it('spreads a burst over frames, ends on the whole text and then rests', () => {
@@ -113,3 +143,17 @@ it('highlights a block that grew as it would have whole, and escapes it', async 
   expect(grown.slice(1)).toEqual((await highlightLines(` ${code}`, 'css')).slice(1))
   expect(grown[1]).toMatch(/^<span style="color:light-dark\(#59636e,[^>]+>&lt;b> two<\/span>$/i)
 })
+
+/** Without attributes that only look, and icons. */
+function shownHtml(text: string): string {
+  return renderToStaticMarkup(createElement(ItemMarkdownInner, { text }))
+    .replace(/<svg.*?<\/svg>|<\/?(?:div|p|span)\b[^>]*>|\n/g, '')
+    .replace(/ (?!start|value)[\w-]+="[^"]*"/g, '')
+}
+
+const shownText = (text: string) =>
+  shownHtml(text)
+    .replace(/<[^>]*>/g, '')
+    .replaceAll('&lt;', '<')
+    .replaceAll('&gt;', '>')
+    .replaceAll('&amp;', '&')

@@ -44,9 +44,11 @@ export function useImageVariantUrl(
   priority: ImagePriority,
   readRank?: () => number | undefined,
 ): string {
+  const read = () => image?.getSnapshot() ?? ''
   const url = useSyncExternalStore(
     useCallback((listener) => image?.subscribe(listener, priority) ?? (() => undefined), [image, priority]),
-    () => image?.getSnapshot() ?? '',
+    read,
+    read,
   )
   // After every render: it may have been dropped from the cache, or its row have moved.
   useEffect(() => {

@@ -10,7 +10,7 @@ export function ForgeMarkdown({ text }: { text: string }) {
   return (
     <div className="min-w-0 text-sm">
       <Suspense fallback={<p className="wrap-anywhere whitespace-pre-wrap">{text}</p>}>
-        <DocumentMarkdown content={text} />
+        <DocumentMarkdown content={text} keepsLineBreaks />
       </Suspense>
     </div>
   )

@@ -15,18 +15,6 @@ export function linkChipLabel(pageTitle: string | null | undefined, href: string
   return title.length >= MIN_TITLE_LENGTH ? title : linkFallbackLabel(href)
 }
 
-/** Whether a link's text says no more than its address, so that the page's title would say more. */
-export function linkTextNamesUrl(written: string, href: string): boolean {
-  const text = oneLine(written)
-  if (text === href) return true
-  const issue = forgeIssueOf(href)
-  if (!issue) return false
-  const name = text.toLowerCase().replace(/^(?:pr|pull request|issue) +/, '')
-  return ['', issue.repository, `${issue.owner}/${issue.repository}`].some(
-    (prefix) => name === `${prefix}#${issue.number}`.toLowerCase(),
-  )
-}
-
 export function linkFallbackLabel(href: string): string {
   const url = parseUrl(href)
   if (!url) return href

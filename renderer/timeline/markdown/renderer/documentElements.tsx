@@ -17,7 +17,9 @@ export const DOCUMENT_ELEMENTS = {
 } as Components
 
 export function textOfNode(node: ElementContent | undefined): string {
-  if (node?.type === 'element') return node.children.map(textOfNode).join('')
+  if (node?.type === 'element') {
+    return node.tagName === 'img' ? String(node.properties.alt ?? '') : node.children.map(textOfNode).join('')
+  }
   return node?.type === 'text' ? node.value : ''
 }
 

@@ -11,7 +11,6 @@ import { isPlayableVideoUrl } from '../../../threads/projection/videos.ts'
 import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { ChatVideoCard } from '../../media/cards/ChatVideoCard.tsx'
 import { MarkdownImage } from '../../media/cards/MarkdownImage.tsx'
-import { linkTextNamesUrl } from '../chips/linkLabels.ts'
 import { PathRefChip } from '../chips/PathRefChip.tsx'
 import { LocalFileLinkChip } from '../FilePathChip.tsx'
 import { LinkChip } from '../LinkChip.tsx'
@@ -52,11 +51,7 @@ function MarkdownLink(props: ElementProps<'a'>) {
   if (isPlayableVideoUrl(href)) return <ChatVideoCard key={href} src={href} name={text} />
   if (isDownloadableLocalHref(href)) return <LocalFileLinkChip src={href} name={text} />
   if (/^(?:https?|mailto):/i.test(href)) {
-    return (
-      <LinkChip href={href} resolveTitle={linkTextNamesUrl(text, href)}>
-        {label}
-      </LinkChip>
-    )
+    return <LinkChip href={href}>{label}</LinkChip>
   }
   const reference =
     projectLocation && parseProjectPathRef(toProjectRelativePath(href, projectLocation), projectRootNames)

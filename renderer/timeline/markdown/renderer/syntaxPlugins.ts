@@ -1,39 +1,32 @@
 import type { Nodes, PhrasingContent, Root } from 'mdast'
 import { mathFromMarkdown } from 'mdast-util-math'
-import { math } from 'micromark-extension-llm-math'
-import type { Processor } from 'unified'
+import { defaultRemarkPlugins } from 'streamdown'
+import type { PluggableList, Processor } from 'unified'
 import { SKIP, visit } from 'unist-util-visit'
 import { buildLocalLinkUrl } from '../../../agents/transcript/localLinks.ts'
 import { PROJECT_PATH_REF_PATTERN, type ProjectPathRef } from '../../../files/projectPathRef.ts'
 import { decodePath } from '../../../thread-pane/pane/chatPaths.ts'
+import { keepWrittenWords, linkAddresses } from './keepWrittenWords.ts'
+import { takeOnlyMeantMarkup } from './meantMarkup.ts'
+
+type Extensions = { transforms?: unknown[] }[]
 
 /**
  * While parsing, every word is tried as a mail address, and each try walks back to any open bracket: pasted JSON takes
- * seconds. These addresses are found in the finished tree as well.
+ * seconds. `linkAddresses` finds them in the finished tree.
  */
-export function findBareAddressesAfterParsing(this: Processor) {
-  const data = this.data() as { micromarkExtensions?: unknown[] }
-  const without = { disable: { null: ['emailAutolink', 'wwwAutolink'] } }
+export function leaveOutBareAddresses(this: Processor) {
+  const data = this.data() as { micromarkExtensions?: unknown[]; fromMarkdownExtensions?: unknown[] }
+  const without = { disable: { null: ['emailAutolink', 'wwwAutolink', 'protocolAutolink'] } }
   data.micromarkExtensions = [...(data.micromarkExtensions ?? []), without]
+  data.fromMarkdownExtensions = (data.fromMarkdownExtensions as Extensions)
+    .flat()
+    .map(({ transforms: _transforms, ...extension }) => extension)
 }
 
-/** Math between dollar signs, `\( \)` and `\[ \]`. */
-export function mathMarkdownPlugin(this: Processor) {
-  const data = this.data() as { micromarkExtensions?: unknown[]; fromMarkdownExtensions?: unknown[] }
-  data.micromarkExtensions = [...(data.micromarkExtensions ?? []), math({ singleDollarTextMath: true })]
+export function readFormulas(this: Processor) {
+  const data = this.data() as { fromMarkdownExtensions?: unknown[] }
   data.fromMarkdownExtensions = [...(data.fromMarkdownExtensions ?? []), mathFromMarkdown()]
-
-  // "From $5 to $10" and "$HOME or $PATH" are no formulas: the closing sign of one follows no blank and precedes no digit.
-  return (tree: Root, file: { toString(): string }) => {
-    const source = file.toString()
-    visit(tree, 'inlineMath', ({ position }, index, parent) => {
-      const { start, end } = position!
-      const written = source.slice(start.offset, end.offset)
-      const isProse =
-        /^\$[^$]/.test(written) && (/^\$\S[^]*\s\$$/.test(written) || /\d/.test(source.charAt(end.offset!)))
-      if (isProse) parent!.children[index!] = { type: 'text', value: written }
-    })
-  }
 }
 
 /** Bold within bold looks no different, and thousands of asterisks would make as many levels. */
@@ -85,3 +78,38 @@ function splitTextIntoPathLinks(text: string, parsePathRef: PathRefParser): Phra
   }
   return [...pieces, { type: 'text', value: text.slice(end) }]
 }
+
+/** A line break in the text becomes one on the screen. */
+function keepLineBreaks() {
+  return (tree: Root) =>
+    visit(tree, 'text', (node, index, parent) => {
+      if (!node.value.includes('\n')) return undefined
+      const lines = node.value
+        .split('\n')
+        .flatMap((value): PhrasingContent[] => [{ type: 'break' }, { type: 'text', value }])
+      parent!.children.splice(index!, 1, ...lines.slice(1))
+      return index! + lines.length - 1
+    })
+}
+
+/** Those that look different from their text alone. Whoever writes of any other means the tag itself. */
+const MESSAGE_TAGS =
+  'a b blockquote br code dd del details dl dt em h1 h2 h3 h4 h5 h6 hr i img ins kbd li ol picture pre q rp rt ruby s ' +
+  'samp source strike strong sub summary sup table tbody td tfoot th thead tr tt ul var video'
+/** Documents are set with all of HTML, and keep remarks to themselves. */
+const DOCUMENT_TAGS =
+  `${MESSAGE_TAGS} !-- p div span section article aside header footer main nav center font small big u mark abbr ` +
+  'address caption col colgroup figure figcaption label wbr cite dfn time'
+
+const syntaxOf = (tags: ReadonlySet<string>): PluggableList => [
+  [(defaultRemarkPlugins.gfm as [never])[0], { singleTilde: false }],
+  leaveOutBareAddresses,
+  readFormulas,
+  [takeOnlyMeantMarkup, { tags }],
+  [keepWrittenWords, { tags }],
+  flattenStrongRuns,
+  linkAddresses,
+]
+export const MESSAGE_SYNTAX = syntaxOf(new Set(MESSAGE_TAGS.split(' ')))
+export const DOCUMENT_SYNTAX = syntaxOf(new Set(DOCUMENT_TAGS.split(' ')))
+export const COMMENT_SYNTAX = [...DOCUMENT_SYNTAX, keepLineBreaks]

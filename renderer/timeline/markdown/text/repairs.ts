@@ -4,13 +4,18 @@ import { closesFence, linesOf, mapOutsideFences, readFence, type Fence } from '.
 
 const SEPARATOR_CELL = /^(:?)-{3,}(:?)$/
 
-/** A table is none unless the row of dashes has as many cells as the header. */
-export function repairTableSeparators(text: string): string {
+/** A table is none unless the row of dashes has as many cells as the header, and a bar within code ends a cell. */
+export function repairTableRows(text: string): string {
   if (!text.includes('|')) return text
   return mapOutsideFences(text, (lines) =>
-    lines.map((line, index) => fitSeparator(line, lines[index - 1] ?? '')).join(''),
+    lines.map((line, index) => escapeCodeBars(fitSeparator(line, lines[index - 1] ?? ''))).join(''),
   )
 }
+
+const escapeCodeBars = (line: string) =>
+  /^\s*\|.*`.*\|\s*$/.test(line)
+    ? line.replace(/(?<!`)(`+)(?!`).*?(?<!`)\1(?!`)/g, (code) => code.replace(/(?<!\\)\|/g, '\\|'))
+    : line
 
 function fitSeparator(line: string, header: string): string {
   if (!line.includes('|') || !line.includes('---')) return line
@@ -46,13 +51,4 @@ export function repairDoubleBacktickFences(text: string): string {
       return line
     })
     .join('')
-}
-
-/** The beginning of a path would flash as a link to the root folder. */
-export function stripTrailingPartialLink(text: string): string {
-  const end = text.lastIndexOf('](')
-  if (end < 0 || !/^(?:\/|file:[^\s)]*)?$/.test(text.slice(end + 2))) return text
-  const start = text.lastIndexOf('[', end)
-  const label = text.slice(start + 1, end)
-  return start >= 0 && /^[^\]\n]+$/.test(label) ? text.slice(0, start) + label : text
 }

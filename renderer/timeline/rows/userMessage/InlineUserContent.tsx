@@ -142,7 +142,7 @@ function linkifyText(text: string): ReactNode {
     index % 2 === 0 ? (
       piece
     ) : (
-      <LinkChip key={index} href={piece} resolveTitle>
+      <LinkChip key={index} href={piece}>
         {piece}
       </LinkChip>
     ),

@@ -1,0 +1,115 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { Parser } from 'htmlparser2'
+import { createElement, type ReactElement } from 'react'
+import { renderToStaticMarkup } from 'react-dom/server'
+import { describe, expect, it } from 'vitest'
+import { DocumentMarkdown } from './DocumentMarkdown.tsx'
+import { ItemMarkdownInner } from './ItemMarkdownInner.tsx'
+
+/*
+ * Whatever a message holds, each of its words can be read. The texts are those that happen to lie here: the documents of
+ * the installed packages, and lines of code as if somebody had written them without a fence. Each run takes a few of
+ * them; `npm run test:texts` takes all.
+ */
+
+const ROOT = join(import.meta.dirname, '../../..')
+const takesAll = process.env.QUORVANE_ALL_TEXTS === '1'
+const seed = Number(process.env.QUORVANE_TEXT_SEED) || Math.floor(Math.random() * 1e9)
+const MAX_LENGTH = 60_000
+
+const SURFACES: [string, (text: string) => ReactElement][] = [
+  ['an answer', (text) => createElement(ItemMarkdownInner, { text })],
+  [
+    'a comment on the forge',
+    (content) => createElement(DocumentMarkdown, { content, keepsLineBreaks: true }),
+  ],
+]
+
+describe.each(SURFACES)(`every word can be read (QUORVANE_TEXT_SEED=${seed}) in %s`, (name, show) => {
+  it('of documents', { timeout: 900_000 }, () => {
+    const documents = filesIn('node_modules', /(?:^|\/)readme\.md$/i)
+    for (const path of sample(documents, 25)) {
+      const text = beginningOf(readFileSync(join(ROOT, path), 'utf8'))
+      const remarks = name === 'an answer' ? /$^/g : /<!--[^]*?-->/g
+      const shown = textOf(show(text))
+      const missing = wordsOf(withoutMarkup(text.replace(remarks, ''))).filter(
+        (word) => !shown.includes(word),
+      )
+      expect.soft(missing, path).toEqual([])
+    }
+  })
+
+  it('of code, mark for mark', { timeout: 900_000 }, () => {
+    const sources = [
+      ...filesIn('renderer', /\.(?:tsx?|css)$/),
+      ...filesIn('node_modules', /\.(?:py|sh|cc?|h|cs|php)$/),
+    ]
+    for (const path of sample(sources, 40)) {
+      const lines = readFileSync(join(ROOT, path), 'utf8').split('\n').filter(isPlainCode)
+      for (const line of pick(lines, 5)) {
+        const written = `Look: ${line.trim()}`
+        expect.soft(squeeze(textOf(show(written))), path).toBe(squeeze(written))
+      }
+    }
+  })
+})
+
+const beginningOf = (text: string) =>
+  text.length > MAX_LENGTH ? text.slice(0, text.lastIndexOf('\n\n', MAX_LENGTH)) : text
+
+/** Code with marks in it, but no plain Markdown and nothing that gets an element of its own. */
+const isPlainCode = (line: string) =>
+  line.length < 200 &&
+  /[*_<$\\[{~]/.test(line) &&
+  !/`|<!--|:\/\/|www\.|@|&[a-z#\d]+;|<\/?[a-z\d]+(?:\s[^A-Z]*)?>|\\[^\p{L}\d]|\]\(|[*~_]{2}\w.*\w[*~_]{2}/u.test(
+    line,
+  )
+
+function textOf(element: ReactElement): string {
+  let text = ''
+  let formulaDepth = 0
+  const parser = new Parser({
+    onopentag(_name, { class: className = '', alt = '' }) {
+      if (formulaDepth > 0 || className.includes('katex-html')) formulaDepth++
+      text += alt
+    },
+    onclosetag: () => void (formulaDepth = Math.max(0, formulaDepth - 1)),
+    ontext: (written) => void (text += formulaDepth > 0 ? '' : written),
+  })
+  parser.end(renderToStaticMarkup(element).replace(/<(?:\/?(?:p|li|td|th|h\d|summary|div|pre)|br)\b/g, ' $&'))
+  return text
+}
+
+/** What stands there for the parser: where links lead, languages, numbers of items, tags, and the marks of other signs. */
+function withoutMarkup(text: string): string {
+  return text
+    .replace(/^[ >]*(```|~~~).*$/gm, '')
+    .replace(/^ *\[[^\]\n]+\]:\s*\S+(?:\s+(?:"[^"]*"|'[^']*'|\([^)]*\)))?\s*$/gm, '')
+    .replace(/\]\((?:<[^>\n]*>|[^()\s]*(?:\([^()\s]*\)[^()\s]*)*)(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)/g, ']')
+    .replace(/\]\[[^\]]*\]/g, ']')
+    .replace(/^([ >]*(?:[-*+] )?) *\d+[.)] /gm, '$1')
+    .replace(/\[x\]|\[\^[^\]]+\]/gi, '')
+    .replace(/<\/?[a-z][^<>]*>/g, ' ')
+    .replace(/&[a-z#\d]+;/gi, ' ')
+}
+
+const wordsOf = (text: string) => text.match(/[\p{L}\p{N}]+/gu) ?? []
+const squeeze = (text: string) => text.replace(/\s+/g, '')
+
+const filesIn = (folder: string, name: RegExp) =>
+  readdirSync(join(ROOT, folder), { recursive: true, encoding: 'utf8' })
+    .filter((path) => name.test(path.replaceAll('\\', '/')))
+    .map((path) => join(folder, path))
+
+const sample = <Item>(items: readonly Item[], count: number): Item[] =>
+  pick(items, takesAll ? items.length : count)
+
+function pick<Item>(items: readonly Item[], count: number): Item[] {
+  if (items.length <= count) return [...items]
+  const step = items.length / count
+  return Array.from(
+    { length: count },
+    (_, index) => items[Math.floor(((seed % 1000) / 1000 + index) * step)]!,
+  )
+}

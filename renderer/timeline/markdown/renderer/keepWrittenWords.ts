@@ -1,0 +1,113 @@
+import type { Html, Link, List, Nodes, Parents, PhrasingContent, Root, TableRow } from 'mdast'
+import { SKIP, visit } from 'unist-util-visit'
+import { splitAtAddresses } from '../text/webAddresses.ts'
+
+type File = { toString(): string }
+
+/** What Markdown would leave out without a word being drawn for it stands there as it was written. */
+export function keepWrittenWords({ tags }: { tags: ReadonlySet<string> }) {
+  return (tree: Root, file: File) => {
+    const source = file.toString()
+    const written = ({ position }: Nodes) => source.slice(position?.start.offset, position?.end.offset)
+    const used = new Set<string>()
+    visit(tree, (node) => {
+      if (node.type === 'linkReference' || node.type === 'imageReference') used.add(node.identifier)
+    })
+    visit(tree, (node, index, parent) => {
+      if (!parent || index === undefined) return undefined
+      if (isIdentifier(node, written)) {
+        parent.children[index] = { type: 'text', value: written(node) }
+      } else if (node.type === 'link' && isCall(node, source)) {
+        const link = written(node)
+        const end = text(link.slice(link.lastIndexOf('](')))
+        parent.children.splice(index, 1, text('['), ...node.children, end)
+        return index
+      } else if (node.type === 'definition' && !used.has(node.identifier)) {
+        parent.children[index] = { type: 'paragraph', children: [text(written(node))] }
+        return SKIP
+      } else if (node.type === 'table') {
+        for (const row of node.children) joinSpareCells(row, node.children[0]!.children.length)
+      } else if (node.type === 'list' && node.ordered) {
+        keepNumbers(node, written)
+      }
+      return undefined
+    })
+    showUnpairedTags(tree, tags.has('!--'))
+  }
+}
+
+const text = (value: string): PhrasingContent => ({ type: 'text', value })
+
+/** `__init__` and `_private_name_` are names. */
+function isIdentifier(node: Nodes, written: (node: Nodes) => string): boolean {
+  if (node.type === 'strong') return /^__[\p{L}\p{N}_]+__$/u.test(written(node))
+  return node.type === 'emphasis' && /^_[\p{L}\p{N}]+(?:_[\p{L}\p{N}]+)+_$/u.test(written(node))
+}
+
+/** `handlers[name](event)` */
+const isCall = ({ url, position }: Link, source: string) =>
+  !/[/.#:]/.test(url) && /[\p{L}\p{N}_\])]\[$/u.test(source.slice(0, position!.start.offset! + 1).slice(-2))
+
+/** "2. … 5. …" names two steps of many. A list of ones only is to be counted. */
+function keepNumbers({ children }: List, written: (node: Nodes) => string): void {
+  const numbers = children.map((item) => Number.parseInt(written(item), 10))
+  if (new Set(numbers).size === 1) return
+  for (const [index, item] of children.entries()) {
+    if (numbers[index]! > 0) item.data = { hProperties: { value: String(numbers[index]) } }
+  }
+}
+
+/** A row may have no more cells than the head of its table: the rest would be dropped. */
+function joinSpareCells(row: TableRow, length: number): void {
+  const spare = row.children.splice(length)
+  row.children.at(-1)?.children.push(...spare.flatMap(({ children }) => [text(' | '), ...children]))
+}
+
+const TAGS = /<!--[^]*?-->|<(\/?)([a-z][a-z\d]*)(?=[\s/>])(?:"[^"]*"|'[^']*'|[^"'<>])*>/g
+const VOID = new Set(['br', 'hr', 'img', 'input', 'source', 'wbr'])
+
+type Tag = { node: Html; parent: Parents; name: string; start: number; isDrawn: boolean }
+
+/** "Why does <details> stay closed" speaks of a tag, and has none. */
+function showUnpairedTags(tree: Root, hidesRemarks: boolean): void {
+  const tags: Tag[] = []
+  const open: Tag[] = []
+  visit(tree, 'html', (node, _index, parent) => {
+    for (const { 0: whole, 1: slash, 2: name = '!--', index } of node.value.matchAll(TAGS)) {
+      const tag = { node, parent: parent!, name, start: index, isDrawn: false }
+      tags.push(tag)
+      if (name === '!--') tag.isDrawn = hidesRemarks
+      else if (VOID.has(name) || whole.endsWith('/>')) tag.isDrawn = true
+      else if (!slash) open.push(tag)
+      else {
+        const isPair = (other: Tag) =>
+          other.name === name && (other.parent === parent || isFlow(other.parent))
+        const at = open.findLastIndex(isPair)
+        if (at < 0) continue
+        open[at]!.isDrawn = tag.isDrawn = true
+        open.length = at
+      }
+    }
+  })
+  // From the end on, as each moves what follows it.
+  for (const { node, start, isDrawn } of tags.toReversed()) {
+    if (!isDrawn) node.value = `${node.value.slice(0, start)}&lt;${node.value.slice(start + 1)}`
+  }
+}
+
+const isFlow = ({ type }: Parents) => type !== 'paragraph' && type !== 'heading' && type !== 'tableCell'
+
+/** Finds bare addresses in the finished tree, as the parser takes too much for one, and too long. */
+export function linkAddresses() {
+  return (tree: Root) =>
+    visit(tree, (node, index, parent) => {
+      if (node.type === 'link' || node.type === 'linkReference') return SKIP
+      if (node.type !== 'text' || !parent || index === undefined || !/:\/\/|www\.|@/i.test(node.value))
+        return undefined
+      const pieces = splitAtAddresses(node.value, { withMail: true }).map((piece): PhrasingContent =>
+        piece.url ? { type: 'link', url: piece.url, children: [text(piece.text)] } : text(piece.text),
+      )
+      parent.children.splice(index, 1, ...pieces)
+      return index + pieces.length
+    })
+}

@@ -1,0 +1,41 @@
+import { readFence } from './fences.ts'
+
+/** A label, and what there is of its address. Neither a task's box nor a footnote. */
+const OPEN_LINK = /(^|[\s(*_])!?\[([^\][^\s][^\][\n]*)(?:\](?:\((?:[^\s()]|\([^\s()]*\))*)?)?$/
+const LINE_START = /^[\s>|]*(?:[-*+] |\d+[.)] |#{1,6} )?$/
+
+/**
+ * Closes what an answer has opened in the block that it is writing, so that its words don't change their looks once the
+ * closing mark comes. `**argv`, `*args` and `_layout.tsx` may well stay as they are.
+ */
+export function completeGrowingBlock(block: string): string {
+  if (readFence(block)) return block
+  if (/^\s*\$\$[^$]+$/.test(block)) return `${block.trimEnd()}\n$$`
+  const start = block.lastIndexOf('\n') + 1
+  const [before, line] = [block.slice(0, start), block.slice(start)]
+  // Below a line of text, the dash of a list that begins would make a heading of it.
+  if (before && /^\s*(?:-{1,2}|=+)$/.test(line)) return before
+  return closeDetails(before + completeLine(line))
+}
+
+function completeLine(line: string): string {
+  const withoutCode = line.replace(/(?<!`)(`+)(?!`).*?(?<!`)\1(?!`)/g, (code) => '.'.repeat(code.length))
+  const tick = withoutCode.indexOf('`')
+  if (tick >= 0) {
+    const [ticks] = /`+/.exec(withoutCode.slice(tick))!
+    return line.length === tick + ticks.length ? line.slice(0, tick) : line + ticks
+  }
+  if (/(?:^|[\s([{"'])\*{1,2}$/.test(line)) return line.replace(/\*+$/, '')
+  const text = line.replace(OPEN_LINK, '$1$2')
+  const marks = [...withoutCode.matchAll(/\*\*/g)]
+  const opening = marks.length % 2 === 1 ? marks.at(-1)!.index : -1
+  if (opening < 0) return text
+  const isPlain = LINE_START.test(line.slice(0, opening)) || /^[\s(]\*\*\p{Lu}/u.test(line.slice(opening - 1))
+  return isPlain ? `${text.replace(/[\s*]+$/, '')}**` : text
+}
+
+function closeDetails(block: string): string {
+  if (!block.includes('<details')) return block
+  const missing = block.split(/<details\b/).length - block.split('</details>').length
+  return missing > 0 ? `${block}\n\n${'</details>'.repeat(missing)}` : block
+}

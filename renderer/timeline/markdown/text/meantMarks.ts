@@ -1,0 +1,62 @@
+/* Whether a mark is one of Markdown's, or a word of its own, judged by what stands around it. */
+
+/** `before` and `after` are the characters next to it, empty at the ends of the text; `run` is the word that it ends. */
+export type Written = { text: string; run: string; before: string; after: string; isBeginning: boolean }
+type Sides = { before: string; after: string; isStrong: boolean }
+
+/** Scripts without blanks between words, and their punctuation. */
+const CJK =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3000-\u303f\uff00-\uffef]/u
+const WORD = /[\p{L}\p{N}]/u
+
+/** Not in `x*2*3`, `src/**`, `"*.ts"` and `char *a,*b`. */
+export function opensEmphasis({ before, after, isStrong }: Sides): boolean {
+  if (/^\s?$/.test(after)) return false
+  if (!/^$|[\s([{“‘«¿¡—–|*_~]/.test(before) && !CJK.test(before) && !(isStrong && /["',:;>-]/.test(before)))
+    return false
+  return isStrong ? !/[),;\]]/.test(after) : !/[-./,)\]}=<>&|;:%]/.test(after)
+}
+
+export function closesEmphasis({ before, after, isStrong }: Sides): boolean {
+  if (/^\s?$/.test(before)) return false
+  if (CJK.test(before) || CJK.test(after) || /^\s?$/.test(after)) return true
+  // The plural of a name, as in `**Node**s`.
+  if (WORD.test(after)) return isStrong && after === 's' && WORD.test(before)
+  return /[-.,;:!?)\]}"'”’»—–…|<*_~]/.test(after)
+}
+
+/** Agents escape what would be markup. A backslash within a path or a pattern is part of it. */
+export function isMeantEscape({ text, run, after }: Written): boolean {
+  if (text === '\\\\' && run === '' && WORD.test(after)) return false
+  if (/\\[\p{L}\p{N}(]|(?:^|[^\p{L}])[a-z]:$|^\.{1,2}$|[/|^]$/iu.test(run)) return false
+  return run === '' || /[\\`*_{}[\]()#+!|<>~$]/.test(text[1]!) || /^\d+$/.test(run)
+}
+
+/** Of "$5 and $10", "$HOME/bin:$PATH" and "kill $$" none is a formula. */
+export function isFormula({ text, before, after, isBeginning }: Written): boolean {
+  if (isBeginning) return /^(?:\$\$|\\\[)\s*$/.test(text)
+  const [, fence = '', content = ''] = /^(\$+|\\[([])([^]*?)(?:\$+|\\[)\]])\s*$/.exec(text) ?? []
+  if (!content.trim()) return false
+  if (fence === '$' || fence === '\\(') {
+    if (/[\p{L}\p{N}$/\\^*}|]/u.test(before) && !CJK.test(before)) return false
+    if (/[\p{L}\p{N}$/\\{(]/u.test(after) && !CJK.test(after)) return false
+    if (/^\s/.test(content) !== /\s$/.test(content) || /\n\s*\n/.test(content)) return false
+  }
+  if (/\\[a-z]{2}|\\[,;!{}|\\]/i.test(content)) return true
+  if (!/[\p{L}\p{N}]/u.test(content) || /["'`;]|->/.test(content)) return false
+  const words = content.match(/[\p{L}_]{3,}/gu) ?? []
+  return words.length === 0 || (/[=^]/.test(content) && !/[\p{L}]{3,}\s+[\p{L}]{3,}/u.test(content))
+}
+
+/** Not `As<Napi::Object>`. */
+export const isMeantAddress = ({ text }: Written): boolean =>
+  /^<(?:(?:https?|ftp|file|ssh|git|mailto|tel):[^:]|[^:]+@)/i.test(text)
+
+const TAG =
+  /^\s*<\/?([a-z][a-z\d]*)(?:\s+(?:[a-z][a-z:-]*\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'=<>`]+)|open|controls))*\s*\/?>/
+
+/** Components and generics are written as `<Button>` and `<T>`. */
+export function isDrawnTag({ text, isBeginning }: Written, tags: ReadonlySet<string>): boolean {
+  const [, name] = (isBeginning ? /^<\/?([a-z][a-z\d]*)/ : TAG).exec(text) ?? []
+  return name ? tags.has(name) : text.trimStart().startsWith('<!--') && tags.has('!--')
+}
