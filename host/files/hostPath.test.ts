@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { join, posix, relative, win32 } from 'node:path'
 import { expect, it } from 'vitest'
 import { hostForFolders, testFolder } from '../git/testRepository.ts'
-import { isSamePath } from './hostPath.ts'
+import { isOnNetwork, isSamePath } from './hostPath.ts'
 
 const { host } = hostForFolders()
 const addProject = (path: string) =>
@@ -41,4 +41,13 @@ it('says why a folder is refused', async () => {
   await expect(addProject('work/app')).rejects.toThrow('not a full path')
   await expect(addProject(join(folder.path, 'file'))).rejects.toThrow('is a file')
   await expect(addProject(join(folder.path, 'missing'))).rejects.toThrow('There is no folder')
+})
+
+it.each([
+  [String.raw`\\evil\share\x.png`, 'win32', true],
+  ['//evil/share/x.png', 'win32', true],
+  [String.raw`C:\x.png`, 'win32', false],
+  ['//x.png', 'linux', false],
+] as const)('%s on %s is on the network: %s', (path, platform, expected) => {
+  expect(isOnNetwork(path, platform)).toBe(expected)
 })

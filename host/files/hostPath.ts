@@ -17,6 +17,10 @@ export function isSamePath(one: string, other: string, platform: PlatformPath = 
 /** A relative path would mean a place below wherever the host was started. */
 export const isFullPath = (typed: string) => isAbsolute(expandHome(typed)) && !typed.includes('\0')
 
+/** Windows signs the user in at the machine that such a path names as soon as anybody looks whether it exists. */
+export const isOnNetwork = (path: string, platform: NodeJS.Platform = process.platform): boolean =>
+  platform === 'win32' && /^[\\/]{2}/.test(path)
+
 /** For what people type: `~` may begin it. */
 export function requireFullPath(typed: string): string {
   if (isFullPath(typed)) return resolve(expandHome(typed))

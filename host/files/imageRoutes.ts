@@ -11,7 +11,7 @@ import type { Session } from '../http/session.ts'
 import { createTickets } from '../http/tickets.ts'
 import { attachmentsFolder } from './attachments.ts'
 import { fileAnswer } from './fileAnswer.ts'
-import { requireKnownFolder } from './knownFolders.ts'
+import { leadsToStrangers, requireKnownFolder } from './knownFolders.ts'
 import { mediaType } from './mediaTypes.ts'
 import { isInside } from './projectPath.ts'
 
@@ -27,7 +27,7 @@ export function createImageRoutes(host: HostContext): Route[] {
   /** Images of projects are there for everyone who may read; others only for those who may open any folder. */
   async function findImage(path: string, session: Session | undefined): Promise<string> {
     if (!isAbsolute(path)) throw new HostError(400, 'invalid_path', 'An image is named by its full path.')
-    const place = await realpath(path).catch(() => undefined)
+    const place = leadsToStrangers(host, path) ? undefined : await realpath(path).catch(() => undefined)
     if (place === undefined) throw notFound('This image no longer exists.')
     if (!mediaType(place)?.startsWith('image/')) {
       throw new HostError(415, 'unsupported_media_type', 'This file is not an image.')

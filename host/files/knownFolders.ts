@@ -7,12 +7,19 @@ import { listWorktrees } from '../git/worktrees.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Procedure } from '../http/procedure.ts'
 import { requireScope, type Session } from '../http/session.ts'
-import { isSamePath } from './hostPath.ts'
+import { isOnNetwork, isSamePath } from './hostPath.ts'
 import { isInside } from './projectPath.ts'
+
+/** On another machine of the network, where no project lies. */
+export function leadsToStrangers({ catalog }: HostContext, path: string): boolean {
+  if (!isOnNetwork(path)) return false
+  return !catalog.projects().some(({ location }) => isInside(locationHostPath(location), path))
+}
 
 /** Whether a path belongs to a project of this host or to one of its worktrees. */
 async function isKnownFolder(host: HostContext, path: string): Promise<boolean> {
   const { catalog } = host
+  if (leadsToStrangers(host, path)) return false
   const real = await realpath(path).catch(() => undefined)
   if (real === undefined || (await isPrivate(host, real))) return false
   // The home project stands for work without a folder, not for all that is at home.
@@ -82,7 +89,7 @@ export async function refusePrivateFiles(
   for (const file of [path, filePath, ...untrackedPaths]) {
     if (file === undefined) continue
     const place = resolve(locationHostPath(projectLocation), file)
-    const real = await realpath(place).catch(() => place)
+    const real = leadsToStrangers(host, place) ? place : await realpath(place).catch(() => place)
     if (await isPrivate(host, real)) requireScope(session, 'projects:manage')
   }
 }

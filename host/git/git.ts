@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
 import { HostError, notFound } from '../http/hostError.ts'
+import { programPath } from '../programPath.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
 import { GitFailure, isLocked } from './gitFailure.ts'
 
@@ -32,7 +33,15 @@ const ALWAYS = ['-c', 'core.quotePath=false', '-c', 'color.ui=false'] as const
  * Looking at a folder must not run programs that its files name: a clone can hold a bare repository with settings
  * of its own. Filters stay, since tools for large files need them.
  */
-const DISTRUST = ['-c', 'core.fsmonitor=false', '-c', 'safe.bareRepository=explicit'] as const
+const DISTRUST = [
+  '-c',
+  'core.fsmonitor=false',
+  '-c',
+  'safe.bareRepository=explicit',
+  // Git would compare the files of submodules as their own settings say.
+  '-c',
+  'diff.submodule=short',
+] as const
 
 /**
  * Comes first where files are named: `app/[id]/page.tsx` would else also mean `app/i/page.tsx`. Not for commands
@@ -67,11 +76,44 @@ export async function runGit(
   args: readonly string[],
   options: GitOptions = {},
 ): Promise<GitResult> {
-  const result = await runWhenFree(folder, args, options)
+  const result = await runWithLazyFetch(folder, args, options)
   // Windows fetch all day long, and git says nothing when there was nothing new.
   const isFruitless = args[0] === 'fetch' && result.errors === ''
   if (!isFruitless && !READING.test(args.slice(0, 5).join(' '))) changedAt = performance.now()
   return result
+}
+
+/** Commands for which the user asks. All others only look, and must not start what a repository names for fetching. */
+const ACTING = new Set(
+  'add am apply checkout checkout-index cherry-pick clone commit fetch merge pull push read-tree rebase reset restore revert stash submodule switch worktree'.split(
+    ' ',
+  ),
+)
+
+/** A partial clone fetches what it lacks when somebody looks at it, unless its own settings say by which program. */
+async function runWithLazyFetch(
+  folder: string,
+  args: readonly string[],
+  options: GitOptions,
+): Promise<GitResult> {
+  const command = args.find((arg, index) => !arg.startsWith('-') && args[index - 1] !== '-c')
+  if (ACTING.has(command ?? '')) return runWhenFree(folder, args, options)
+  const env = { ...options.env, GIT_NO_LAZY_FETCH: '1' }
+  const result = await runWhenFree(folder, args, { ...options, env })
+  if (result.exitCode === 0 || !result.errors.includes('lazy fetching disabled')) return result
+  if (!(await namesFetchPrograms(folder))) return runWhenFree(folder, args, options)
+  return { ...result, errors: LEFT_OUT }
+}
+
+const LEFT_OUT =
+  'A part of this repository is missing, and its settings name a program to fetch it. Fetch it in a terminal if you trust them.'
+const FETCH_PROGRAMS =
+  '^(remote\\..*\\.(uploadpack|vcs)|core\\.(sshcommand|gitproxy|askpass)|credential\\..*|protocol\\..*)$'
+
+async function namesFetchPrograms(folder: string): Promise<boolean> {
+  const args = ['config', '--show-scope', '--includes', '--name-only', '--get-regexp', FETCH_PROGRAMS]
+  const { output } = await runWhenFree(folder, args, {})
+  return /^(local|worktree)\t/m.test(output.toString('utf8'))
 }
 
 async function runWhenFree(folder: string, args: readonly string[], options: GitOptions): Promise<GitResult> {
@@ -89,7 +131,7 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
     return Promise.reject(new HostError(400, 'invalid_path', 'No file or branch can have this name.'))
   }
   return new Promise((resolve, reject) => {
-    const child = spawn('git', [...ALWAYS, ...DISTRUST, ...args], {
+    const child = spawn(programPath('git'), [...ALWAYS, ...DISTRUST, ...args], {
       cwd: folder,
       env: { ...gitEnvironment(), ...env },
       // Without a terminal of its own, neither git nor ssh can stop to ask there.

@@ -1,0 +1,31 @@
+import { expect, it } from 'vitest'
+import { programPath } from './programPath.ts'
+
+const env = {
+  Path: '.;"C:\\Program Files\\Git\\cmd";C:\\Tools',
+  PathExt: '.EXE;.CMD',
+  SystemRoot: 'C:\\Windows',
+}
+const files = [
+  'C:\\Tools\\git.exe',
+  'C:\\Program Files\\Git\\cmd\\git.exe',
+  'C:\\Tools\\npx.cmd',
+  'git.exe',
+  '.\\git.exe',
+]
+const find = (name: string, platform: NodeJS.Platform = 'win32') =>
+  programPath(name, { platform, env, exists: (path) => files.includes(path) })
+
+it.each([
+  ['git', 'C:\\Program Files\\Git\\cmd\\git.exe'],
+  ['npx.cmd', 'C:\\Tools\\npx.cmd'],
+  // A project may bring one, and Windows would take that.
+  ['uvx', 'C:\\Windows\\System32\\uvx.exe'],
+  ['D:\\own\\agent.exe', 'D:\\own\\agent.exe'],
+])('starts %s by its full path on Windows', (name, path) => {
+  expect(find(name)).toBe(path)
+})
+
+it('leaves it to other systems, which look only where they are told', () => {
+  expect(find('git', 'linux')).toBe('git')
+})

@@ -1,0 +1,38 @@
+import { accessSync } from 'node:fs'
+import { win32 } from 'node:path'
+
+type System = {
+  platform: NodeJS.Platform
+  env: NodeJS.ProcessEnv
+  exists(path: string): boolean
+}
+
+/**
+ * What to start for a program that is known by its name. Windows looks in the folder where it is started before it looks
+ * anywhere else, so a project could bring a `git.exe` of its own.
+ */
+export function programPath(name: string, system: Partial<System> = {}): string {
+  const { platform = process.platform, env = process.env, exists = isThere } = system
+  if (platform !== 'win32' || /[\\/]/.test(name)) return name
+  const valueOf = (wanted: string) =>
+    Object.entries(env).find(([variable]) => variable.toUpperCase() === wanted)?.[1] ?? ''
+  const endings = (valueOf('PATHEXT') || '.COM;.EXE;.BAT;.CMD').split(';')
+  const names = win32.extname(name) ? [name] : endings.map((ending) => name + ending.toLowerCase())
+  // An entry such as "." would be that folder again.
+  const folders = valueOf('PATH')
+    .split(';')
+    .map((folder) => folder.replaceAll('"', ''))
+    .filter((folder) => win32.isAbsolute(folder))
+  const paths = folders.flatMap((folder) => names.map((each) => win32.join(folder, each)))
+  // The name alone would be looked for in the project after all.
+  return paths.find(exists) ?? win32.join(valueOf('SYSTEMROOT') || 'C:\\Windows', 'System32', `${names[0]}`)
+}
+
+function isThere(path: string): boolean {
+  try {
+    accessSync(path)
+    return true
+  } catch {
+    return false
+  }
+}
