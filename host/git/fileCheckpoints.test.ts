@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { openStore } from '../store/openStore.ts'
 import { FileCheckpoints } from './fileCheckpoints.ts'
+import { snapshotFolder } from './snapshotFolder.ts'
 import { hostForFolders, testFolder, testRepository } from './testRepository.ts'
 
 const { call } = hostForFolders()
@@ -103,6 +104,15 @@ it('takes back only what the turns have changed, and brings it back at a press',
     'y',
     'mine\n',
   ])
+})
+
+it('sees a change of the same length that was made right after a commit', async () => {
+  for (const text of ['2', '3', '4', '5']) {
+    const folder = testRepository({ a: '1' })
+    folder.write({ a: text })
+    const { tree } = await snapshotFolder(folder.path)
+    expect(folder.git('show', `${tree}:a`)).toBe(text)
+  }
 })
 
 it('offers none outside a repository', async () => {

@@ -43,7 +43,9 @@ async function bringChangesBack(folder: string, { branch, stashBefore }: Note): 
   const stash = await newestStash(folder)
   if (stash === stashBefore || stash === '') return true
   // The user may have gone on there meanwhile, and stashed something else.
-  const isOurs = (await git(folder, ['log', '-1', '--format=%s', stash])).includes(': Changes before ')
+  const isOurs = /: Changes (?:before|on their way) /.test(
+    await git(folder, ['log', '-1', '--format=%s', stash]),
+  )
   const isUntouched =
     (await currentBranch(folder)) === branch && (await git(folder, ['status', '--porcelain'])) === ''
   return isOurs && isUntouched && (await putChangesBack(folder, stash)).stashReapplied === true

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { spawn, type StdioOptions } from 'node:child_process'
 import { endGroup, endWithHost, OWN_GROUP } from '../processGroup.ts'
 import { chooseWindowsShell, findWindowsShells } from '../terminals/windowsShells.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
@@ -9,17 +9,22 @@ type Options = {
   /** The user's choice for commands without a terminal. It counts on Windows only. */
   windowsShellPath: string
   signal?: AbortSignal | undefined
+  /** What it prints. */
+  onOutput?: (text: string) => void
 }
 
 /** Whether it succeeded. Such scripts are bash, whatever the user's shell, and stop at a failure. */
 export function runProjectScript(script: string, options: Options): Promise<boolean> {
-  const { cwd, limitMs, windowsShellPath, signal } = options
-  const how = { cwd, env: userEnvironment(), stdio: 'ignore', windowsHide: true, ...OWN_GROUP } as const
+  const { cwd, limitMs, windowsShellPath, signal, onOutput } = options
+  const output = onOutput ? 'pipe' : 'ignore'
+  const stdio: StdioOptions = ['ignore', output, output]
+  const how = { cwd, env: userEnvironment(), stdio, windowsHide: true, ...OWN_GROUP }
   const child =
     process.platform === 'win32'
       ? spawn(script, { ...how, shell: chooseWindowsShell(findWindowsShells(), windowsShellPath).path })
       : spawn('bash', ['-c', `set -e\n${script.replaceAll('\r\n', '\n')}`], how)
   endWithHost(child)
+  for (const stream of [child.stdout, child.stderr]) stream?.setEncoding('utf8').on('data', onOutput!)
   return new Promise((resolve) => {
     const end = (outcome?: unknown) => {
       clearTimeout(limit)

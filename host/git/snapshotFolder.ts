@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { copyFile, lstat, rm } from 'node:fs/promises'
+import { copyFile, lstat, rm, stat, utimes } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { git, LITERAL } from './git.ts'
@@ -49,12 +49,19 @@ export async function withPrivateIndex<T>(
   const { gitDir } = await requireRepository(folder)
   const file = join(tmpdir(), `quorvane-index-${randomUUID()}`)
   // Before the first commit there may be none.
-  await copyFile(join(gitDir, 'index'), file).catch(() => undefined)
+  await copyIndex(join(gitDir, 'index'), file).catch(() => undefined)
   try {
     return await work({ GIT_INDEX_FILE: file })
   } finally {
     await rm(file, { force: true })
   }
+}
+
+/** With its time: git takes a file for unchanged that was written before the index and has the same size. */
+async function copyIndex(from: string, to: string): Promise<void> {
+  const { atime, mtimeMs } = await stat(from)
+  await copyFile(from, to)
+  await utimes(to, atime, Math.floor(mtimeMs / 1000))
 }
 
 async function isWorthKeeping(folder: string, path: string, maxBytes: number): Promise<boolean> {

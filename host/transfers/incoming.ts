@@ -16,6 +16,7 @@ import { HostError, notFound } from '../http/hostError.ts'
 import { newThread } from '../threads/newThread.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
 import { folderName, KEPT_FOR_MS, transferRef } from './outgoing.ts'
+import { unpackNestedRepositories } from './nestedRepositories.ts'
 import { ATTACHMENTS, BUNDLE, HISTORY, type Manifest, sha256Of, unpackFolder } from './transferPackage.ts'
 import {
   dropCheckout,
@@ -108,6 +109,10 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
         packed: { branch: undefined, ...manifest.git },
         checkout,
       }))
+    if (manifest.git && worktreePath) {
+      const ref = transferRef(transferId)
+      await unpackNestedRepositories(worktreePath, manifest.git.nested, { ref, from: parts })
+    }
     await cp(join(parts, ATTACHMENTS), attachments, { recursive: true })
 
     const filed = checkout && worktreePath ? { worktreePath, worktreeBranch: checkout.branch } : {}

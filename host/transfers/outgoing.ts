@@ -18,6 +18,7 @@ import { writeHistoryFile } from '../history/portableHistory.ts'
 import { hostId } from '../http/discoveryRoute.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
+import { packNestedRepositories } from './nestedRepositories.ts'
 import { BUNDLE, HISTORY, packFolder, sha256Of } from './transferPackage.ts'
 import { describeWork, packWork } from './workBundle.ts'
 
@@ -106,7 +107,7 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
         const gather = attachmentGatherer(host.dataDir, attachmentsFolder, attachments)
         await writeHistoryFile(host.store, threadId, join(folder, HISTORY), gather)
         const waiting = JSON.parse(gather(JSON.stringify(followUps.queue(threadId)?.items ?? [])))
-        const work = await packGit(folderOf(thread), transferId, haves, join(folder, BUNDLE))
+        const work = await packGit(folderOf(thread), transferId, haves, folder)
         const { title, agentKind, config, starred } = thread
         const manifest = {
           version: 1 as const,
@@ -167,10 +168,12 @@ function attachmentGatherer(dataDir: string, ownFolder: string, found: Set<strin
   }
 }
 
-async function packGit(folder: string, transferId: string, haves: unknown, file: string) {
+async function packGit(folder: string, transferId: string, haves: unknown, to: string) {
   if (!(await describeWork(folder))) return undefined
   const known = z.array(z.string()).catch([]).parse(haves)
-  return packWork(folder, { haves: known, ref: transferRef(transferId), file })
+  const ref = transferRef(transferId)
+  const work = await packWork(folder, { haves: known, ref, file: join(to, BUNDLE) })
+  return { ...work, nested: await packNestedRepositories(folder, { ref, to }) }
 }
 
 /** Ids come from clients and may hold anything. */

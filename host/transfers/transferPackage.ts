@@ -8,6 +8,7 @@ import * as z from 'zod'
 import { ThreadConfigSchema } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { ThreadInputSchema } from '../../renderer/contracts/records/threads/threadInput.ts'
 import { HostError } from '../http/hostError.ts'
+import { NESTED_BUNDLE } from './nestedRepositories.ts'
 
 const commitId = z.string().regex(/^[\da-f]{40,64}$/)
 
@@ -30,6 +31,17 @@ const ManifestSchema = z.object({
       work: commitId,
       branch: z.string().min(1).optional(),
       basisCount: z.int().nonnegative(),
+      nested: z
+        .array(
+          z.object({
+            path: z.string().min(1),
+            bundle: z.string().regex(NESTED_BUNDLE),
+            head: commitId.optional(),
+            branch: z.string().min(1).optional(),
+            work: commitId,
+          }),
+        )
+        .default([]),
     })
     .optional(),
 })
@@ -52,7 +64,8 @@ export async function packFolder(
   await mkdir(target)
   for (const from of attachments)
     if (existsSync(from)) await cp(from, join(target, basename(from)), { recursive: true })
-  const entries = [MANIFEST, HISTORY, ATTACHMENTS, ...(manifest.git ? [BUNDLE] : [])]
+  const bundles = manifest.git ? [BUNDLE, ...manifest.git.nested.map(({ bundle }) => bundle)] : []
+  const entries = [MANIFEST, HISTORY, ATTACHMENTS, ...bundles]
   await tar.create({ file, cwd: folder, portable: true, follow: false }, entries)
 }
 
@@ -80,7 +93,7 @@ function isKnownEntry(path: string, type: string): boolean {
   if (type === 'Directory') return /^attachments\/([^/\\]+\/)?$/.test(path) && !path.includes('..')
   if (type !== 'File') return false
   const isAttachment = /^attachments\/[\da-f-]+\/[^/\\]+$/.test(path) && !/\/\.{1,2}$/.test(path)
-  return isAttachment || path === MANIFEST || path === HISTORY || path === BUNDLE
+  return isAttachment || [MANIFEST, HISTORY, BUNDLE].includes(path) || NESTED_BUNDLE.test(path)
 }
 
 const isDiskFull = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOSPC'

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import type { FollowUpQueue } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
@@ -145,6 +145,36 @@ it('brings conversation, attachments and uncommitted work, and acts once', async
   await ask(source.client, { kind: 'release', transferId: commit.transferId })
   const read = ask(source.client, { kind: 'read', transferId: commit.transferId, offset: 0, length: 1 })
   await expect(read).rejects.toMatchObject({ code: 'thread_transfer_expired' })
+})
+
+it('brings repositories that lie untracked in the project, with their commits and changes', async () => {
+  const thread = await startThread()
+  const nested = (name: string) => {
+    const path = join(repository.path, name)
+    mkdirSync(path, { recursive: true })
+    const folder = testFolder(path)
+    folder.git('init', '--quiet', '--initial-branch=work')
+    return folder
+  }
+  const [used, fresh] = [nested('tools/a clone'), nested('fresh')]
+  used.write({ 'kept.txt': 'one', 'gone.txt': 'x' })
+  used.git('add', '--all')
+  used.git('-c', 'user.name=T', '-c', 'user.email=t@t', 'commit', '--quiet', '--message=theirs')
+  used.git('branch', 'aside')
+  rmSync(join(used.path, 'gone.txt'))
+  for (const folder of [used, fresh]) folder.write({ 'kept.txt': 'two', 'new.txt': 'new' })
+
+  const { commit } = await carry(thread.threadId)
+  const { thread: moved } = await ask(destination.client, commit)
+  for (const folder of [used, fresh]) {
+    const there = testFolder(join(moved.worktreePath!, relative(repository.path, folder.path)))
+    expect(there.git('status', '--porcelain', '--branch')).toBe(
+      folder.git('status', '--porcelain', '--branch'),
+    )
+    expect([there.read('kept.txt'), there.read('gone.txt')]).toEqual(['two', undefined])
+    const refs = ['for-each-ref', '--format=%(refname) %(objectname)']
+    expect(there.git(...refs)).toBe(folder.git(...refs))
+  }
 })
 
 it('brings the messages that still wait, for the user to let go on', async () => {

@@ -1,0 +1,89 @@
+import { mkdir, realpath } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { requireInside } from '../files/projectPath.ts'
+import { git, runGit } from '../git/git.ts'
+import { OWN_IDENTITY } from '../git/ownIdentity.ts'
+import { currentBranch } from '../git/readHead.ts'
+import { findRepository } from '../git/repository.ts'
+import { snapshotFolder } from '../git/snapshotFolder.ts'
+
+/*
+ * Repositories that lie in a project without being a part of its own, such as a clone that somebody has put there. Git
+ * takes nothing of them along, so each travels in a bundle of its own.
+ */
+
+export type PackedRepository = {
+  /** Within the project's repository. */
+  path: string
+  /** The file beside the manifest. */
+  bundle: string
+  /** Absent before its first commit. */
+  head?: string | undefined
+  branch?: string | undefined
+  /** Its files as they are, committed or not. */
+  work: string
+}
+
+export const NESTED_BUNDLE = /^nested-\d+\.bundle$/
+
+export async function packNestedRepositories(
+  folder: string,
+  { ref, to }: { ref: string; to: string },
+): Promise<PackedRepository[]> {
+  const repository = await findRepository(folder)
+  if (!repository) return []
+  const listed = await git(folder, ['ls-files', '--others', '--exclude-standard', '-z'])
+  const paths = listed.split('\0').filter((path) => path.endsWith('/'))
+  const packed: PackedRepository[] = []
+  for (const path of paths) {
+    const nested = join(folder, path)
+    const bundle = `nested-${packed.length}.bundle`
+    const found = await runGit(nested, ['rev-parse', '--verify', '--quiet', 'HEAD^{commit}'])
+    const head = found.exitCode === 0 ? found.output.toString('utf8').trim() : undefined
+    const { tree } = await snapshotFolder(nested, Infinity)
+    const parent = head ? ['-p', head] : []
+    const commit = ['commit-tree', tree, ...parent, '-m', 'Changes on their way to another machine']
+    const work = (await git(nested, commit, { env: OWN_IDENTITY })).trim()
+    await git(nested, ['update-ref', ref, work])
+    try {
+      await git(nested, ['bundle', 'create', '--quiet', join(to, bundle), ref, '--branches', '--tags'])
+    } finally {
+      await git(nested, ['update-ref', '-d', ref])
+    }
+    const branch = (await currentBranch(nested)) || undefined
+    packed.push({ path: `${repository.prefix}${path.slice(0, -1)}`, bundle, head, branch, work })
+  }
+  return packed
+}
+
+/** The settings and hooks of the other machine stay there. */
+export async function unpackNestedRepositories(
+  checkout: string,
+  packed: readonly PackedRepository[],
+  { ref, from }: { ref: string; from: string },
+): Promise<void> {
+  const root = (await findRepository(checkout))?.root ?? checkout
+  for (const { path, bundle, head, branch, work } of packed) {
+    const place = requireInside(root, join(root, path))
+    await mkdir(dirname(place), { recursive: true })
+    // A link among the files must not lead it elsewhere.
+    const nested = join(requireInside(await realpath(root), await realpath(dirname(place))), basename(place))
+    await mkdir(nested)
+    await git(nested, ['init', '--quiet'])
+    const refs = ['+refs/heads/*:refs/heads/*', '+refs/tags/*:refs/tags/*', `+${ref}:${ref}`]
+    await git(nested, [
+      'fetch',
+      '--quiet',
+      '--update-head-ok',
+      '--no-write-fetch-head',
+      join(from, bundle),
+      ...refs,
+    ])
+    if (branch) await git(nested, ['symbolic-ref', 'HEAD', `refs/heads/${branch}`])
+    else if (head) await git(nested, ['update-ref', '--no-deref', 'HEAD', head])
+    await git(nested, ['read-tree', work])
+    await git(nested, ['checkout-index', '--all', '--force'])
+    await git(nested, head ? ['reset', '--quiet'] : ['read-tree', '--empty'])
+    await git(nested, ['update-ref', '-d', ref])
+  }
+}
