@@ -17,6 +17,7 @@ import { createCommandReceipts } from './http/commandReceipts.ts'
 import { createDiscoveryRoute } from './http/discoveryRoute.ts'
 import { joinProcedures, joinSocketMessages } from './http/hostTables.ts'
 import { createOwnProcedures, type OwnProcedures } from './http/ownProcedures.ts'
+import { createLaterAnswers } from './http/laterAnswers.ts'
 import { createProcedureRoute } from './http/procedureRoute.ts'
 import { createHostNames } from './http/requestGuards.ts'
 import { createRequestHandler } from './http/requestHandler.ts'
@@ -90,11 +91,13 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
   const modules = [...(options.modules ?? moduleList).map((create) => create(host)), access.module]
   const tickets = createTickets<Session>({ lifetimeMs: SOCKET_TICKET_LIFETIME_MS, once: true })
   const procedures = joinProcedures(modules)
+  const later = createLaterAnswers(events)
   const routes = createRouteTable([
     ...createSessionRoutes(sessions, tickets),
     createDiscoveryRoute(host, modules),
     ...createCatalogRoutes(host, modules),
-    createProcedureRoute(procedures),
+    createProcedureRoute(procedures, later),
+    later.route,
     ...modules.flatMap((module) => module.routes ?? []),
   ])
   const answer = createRequestHandler({

@@ -4,6 +4,8 @@ import type {
   FollowUp,
   FollowUpQueue,
 } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import type { NewPlace } from '../threads/newPlace.ts'
+import type { UnheardMessage } from '../threads/unheardMessages.ts'
 import type { Store } from '../store/openStore.ts'
 
 /** What a conversation has beside its items. */
@@ -15,6 +17,10 @@ export type ThreadState = {
   hasBackgroundAgents?: true
   followUps?: FollowUpQueue
   pendingSteer?: FollowUp
+  /** Messages of the history that no agent has got. */
+  unheard?: UnheardMessage[]
+  /** What is still to be made before an agent can work. */
+  newPlace?: NewPlace
 }
 
 export type ThreadStateStore = {
@@ -31,6 +37,8 @@ export type ThreadStateStore = {
   withBackgroundWork(): string[]
   /** The threads in which a message waits. */
   withWaitingInput(): string[]
+  /** The threads with a message that no agent has got. */
+  withUnheard(): string[]
 }
 
 export function createThreadStateStore(store: Store): ThreadStateStore {
@@ -51,6 +59,9 @@ export function createThreadStateStore(store: Store): ThreadStateStore {
   const waiting = store.prepare(`
     SELECT thread_id AS id FROM thread_states
     WHERE record ->> 'followUps' IS NOT NULL OR record ->> 'pendingSteer' IS NOT NULL`)
+  const unheard = store.prepare(
+    "SELECT thread_id AS id FROM thread_states WHERE record ->> 'unheard' IS NOT NULL",
+  )
   const read = (threadId: string) =>
     JSON.parse(get.get<{ record: string }>(threadId)?.record ?? '{}') as ThreadState
   return {
@@ -60,6 +71,7 @@ export function createThreadStateStore(store: Store): ThreadStateStore {
     touch: (threadId) => void touch.run(threadId),
     remove: (threadId) => void drop.run(threadId),
     withWaitingInput: () => waiting.all<{ id: string }>().map(({ id }) => id),
+    withUnheard: () => unheard.all<{ id: string }>().map(({ id }) => id),
     withOpenTurn: () => open.all<{ id: string }>().map(({ id }) => id),
     withBackgroundWork: () => background.all<{ id: string }>().map(({ id }) => id),
   }

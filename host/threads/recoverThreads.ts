@@ -1,6 +1,9 @@
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { hasTurn } from './threadFeed.ts'
 import type { ThreadParts } from './threadParts.ts'
+import { createUnheardMessages } from './unheardMessages.ts'
+
+const NOT_SENT = 'Quorvane ended before the agent got your message. Send it again.'
 
 /**
  * Sets right what the last run of the host left: no agent runs any more, however the host ended. Turns that were
@@ -24,7 +27,15 @@ export function recoverThreads({ host: { catalog, store }, histories, followUps 
         { type: 'session.exited', threadId },
       ])
     }
+    const unheard = createUnheardMessages(histories)
+    const unsent = new Set(histories.states.withUnheard())
     for (const thread of catalog.threads()) {
+      const lost = unsent.has(thread.id) ? unheard.giveUp(thread.id) : []
+      if (lost.length > 0) {
+        histories.apply(thread.id, lost)
+        catalog.saveThread(withUnsentMessage(thread))
+        continue
+      }
       if (thread.status === 'inactive' || thread.status === 'finished') continue
       const rested = atRest(thread)
       catalog.saveThread(rested)
@@ -34,6 +45,11 @@ export function recoverThreads({ host: { catalog, store }, histories, followUps 
     }
     for (const threadId of histories.states.withWaitingInput()) followUps.holdAll(threadId)
   })
+}
+
+/** Nothing was interrupted: no agent had begun. */
+function withUnsentMessage({ activeTurnStartedAt: _none, ...thread }: Thread): Thread {
+  return { ...thread, status: 'error', attention: 'error', errorMessage: NOT_SENT }
 }
 
 function atRest({ activeTurnStartedAt, ...thread }: Thread): Thread {

@@ -12,7 +12,7 @@ import { newThread } from './newThread.ts'
 /** The commands that change nothing but a thread's row, or remove it. */
 export type RowCommand = Exclude<
   ThreadCommand,
-  { kind: 'start' | 'fork' | 'import-session' | 'delete-worktree-group' | 'remove-threads' }
+  { kind: 'create' | 'start' | 'fork' | 'import-session' | 'delete-worktree-group' | 'remove-threads' }
 >
 
 /** Applies a change of a thread's row. Quick, so that it and its receipt are one write. */
@@ -28,9 +28,6 @@ export function applyThreadCommand(host: HostContext, command: RowCommand): void
   const now = new Date().toISOString()
 
   switch (command.kind) {
-    case 'create':
-      createThread(host, command)
-      return
     case 'rename':
       return change({ title: command.title, isTitleChosen: true, updatedAt: now })
     case 'set-starred':

@@ -2,6 +2,7 @@ import type { AgentRegistry } from '../agents/agentRegistry.ts'
 import type { Histories } from '../history/histories.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { SessionFinder } from '../sessionImport/sessionFinder.ts'
+import type { FirstMessages } from './firstMessages.ts'
 import type { FollowUps } from './followUps.ts'
 import type { TerminalThreads } from './terminalThreads.ts'
 import type { ThreadFeed } from './threadFeed.ts'
@@ -15,5 +16,5 @@ export type ThreadParts = {
   feed: ThreadFeed
   followUps: FollowUps
   sessionFinder: SessionFinder
-  threads: ThreadSupervisor & TerminalThreads
+  threads: ThreadSupervisor & TerminalThreads & FirstMessages
 }

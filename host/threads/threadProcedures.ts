@@ -11,7 +11,7 @@ import { extractContext } from './extractContext.ts'
 
 /** Messages that wait for the agent, and the catalogue's own ways to start one. */
 export function createThreadProcedures(parts: ThreadParts): Procedure[] {
-  const { host, threads, followUps } = parts
+  const { host, histories, threads, followUps } = parts
   const requireChat = (threadId: string): Thread => {
     const thread = requireThread(host, threadId)
     if (thread.presentationMode === 'gui') return thread
@@ -31,6 +31,9 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
         throw new HostError(409, NO_LIVE_SESSION_CODE, message)
       }
       refuseOverlongMessage(input)
+      const { threadId, userMessageItemId: itemId } = input
+      // Sent again by a client that heard no answer.
+      if (itemId && (histories.items.get(threadId, itemId) || followUps.holds(threadId, itemId))) return
       followUps.add(input)
       threads.wake(input.threadId)
     }),

@@ -57,6 +57,12 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
         case 'start':
           apart(commit)(() => threads.launch(createThread(host, command), command))
           break
+        case 'create':
+          apart(commit)(() => {
+            const thread = createThread(host, command)
+            if (command.firstMessage) threads.begin(thread, command.firstMessage)
+          })
+          break
         case 'fork':
           apart(commit)(() => forkThread(parts, command))
           break

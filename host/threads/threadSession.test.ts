@@ -41,6 +41,7 @@ function setUp() {
       return agent
     },
     nextInput: nothing,
+    onHandedOver: nothing,
     onTurnEnded: nothing,
   }
   const session = new ThreadSession(options as never)

@@ -58,6 +58,8 @@ type Options = {
   startAgent(start: SessionStart, delegation: Delegation | undefined): Promise<AgentSession>
   /** What waits for its turn, taken when the agent is free. */
   nextInput(): PromptInput | undefined
+  /** The agent is about to get the message, and perhaps all that was said before it. */
+  onHandedOver(withTranscript: boolean): void
   onTurnEnded(): void
   onFailed(): void
   /** The agent found a name for the conversation. */
@@ -304,6 +306,7 @@ export class ThreadSession {
         this.#isFirstTurn = false
         const appContext = this.#options.takeAppContext()
         const message = this.#toBlocks({ ...input, transcript, appContext })
+        this.#options.onHandedOver(Boolean(transcript))
         reason = await this.#converse(session, message, remembered)
         agents.noteSignIn(definition.kind, 'authenticated')
       }

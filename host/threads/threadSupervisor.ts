@@ -27,11 +27,13 @@ import { launchMcpServers, showMcpApps } from '../mcp/threadServers.ts'
 import { createMemories } from '../memory/memories.ts'
 import type { ActivityLog } from '../profile/activityLog.ts'
 import { requireRoomFor } from '../settings/requireRoomFor.ts'
+import { writeIfRoom } from '../store/diskFailure.ts'
 import { toWaitingInput, type WaitingInput } from './followUps.ts'
-import { refuseOverlongMessage, toMessageContent, type PromptInput } from './promptInput.ts'
+import { refuseOverlongMessage, toMessageContent } from './promptInput.ts'
 import { switchMarkers, type SwitchedInput } from './switchMarkers.ts'
 import { requireThread } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
+import { createUnheardMessages } from './unheardMessages.ts'
 import { ThreadSession } from './threadSession.ts'
 import { transcriptOf } from './transcript.ts'
 
@@ -47,6 +49,10 @@ type ServerChoice = Pick<ThreadInput['config'], 'mcpServerOverrides'>
 export type ThreadSupervisor = {
   /** Starts the thread's agent, or takes its session up again, and sends the input when there is any. */
   launch(thread: Thread, input: LaunchInput): void
+  /** Keeps a first message with its thread until `launch` is called with its id. A part of the open transaction. */
+  hold(thread: Thread, input: LaunchInput): void
+  /** No agent will get the message that is on its way. The thread says so, and why. */
+  giveUp(threadId: string, reason: string): void
   /** Starts the agent that the next new thread of a project is likely to want. */
   prewarm(project: Project, agentKind: string, servers: ServerChoice): Promise<void>
   send(input: ThreadInput): void
@@ -87,19 +93,22 @@ export function createThreadSupervisor(
   const { catalog, settings, signals, store, appVersion } = host
   const sessions = new Map<string, ThreadSession>()
   const memories = createMemories(store)
+  const unheard = createUnheardMessages(histories)
+  let isEnding = false
   const warmAgent = createWarmAgent()
   const toolServer = createToolServer(host)
 
   /** The message is in the history before anyone hears that it was taken. */
-  function recordMessage(
-    threadId: string,
-    input: Pick<ThreadInput, 'userMessageItemId' | 'questionAnswer'> & SwitchedInput & PromptInput,
-  ): void {
+  function recordMessage(threadId: string, input: LaunchInput, { isHeard = false } = {}): void {
     feed.recordNow(threadId, switchMarkers(histories, threadId, input))
     const content = toMessageContent(input)
     if (content.length === 0) return
     const itemId = input.userMessageItemId ?? `user-${randomUUID()}`
-    if (histories.items.get(threadId, itemId)) return
+    const wait = () => isHeard || feed.recordNow(threadId, unheard.add(threadId, itemId, input))
+    if (histories.items.get(threadId, itemId)) {
+      if (unheard.find(threadId, itemId)) wait()
+      return
+    }
     const { questionAnswer, config } = input
     const payload = { content, ...(questionAnswer && { questionAnswer }), model: config.model }
     const events: RuntimeEvent[] = [
@@ -107,6 +116,7 @@ export function createThreadSupervisor(
       { type: 'item.completed', threadId, itemId },
     ]
     feed.recordNow(threadId, events)
+    wait()
     const provider = catalog.thread(threadId)?.agentKind ?? ''
     const { segments } = input
     parts.activity.notePrompt({ threadId, provider, config, segments, isAnswer: Boolean(questionAnswer) })
@@ -120,10 +130,25 @@ export function createThreadSupervisor(
     return store.transaction(write)
   }
 
+  function stopWaiting(threadId: string): void {
+    // The next run of the host tells of what this one leaves.
+    if (isEnding) return
+    writeIfRoom(() => inOneWrite(() => feed.recordNow(threadId, unheard.giveUp(threadId))))
+  }
+
   /** A client that isn't sure whether a message arrived sends it again, perhaps on another road. */
   function isKnownMessage(threadId: string, { userMessageItemId: itemId }: LaunchInput): boolean {
     if (itemId === undefined) return false
     return histories.items.get(threadId, itemId) !== undefined || followUps.holds(threadId, itemId)
+  }
+
+  /** One that no agent got goes out as it was written. Whatever else is known was sent before. */
+  function messageToLaunch(threadId: string, asked: LaunchInput): LaunchInput {
+    const waiting = unheard.find(threadId, asked.userMessageItemId)
+    if (waiting && (waiting.isGivenUp || !sessions.has(threadId))) {
+      return { ...waiting.input, userMessageItemId: waiting.itemId, config: asked.config }
+    }
+    return isKnownMessage(threadId, asked) ? { ...asked, prompt: '', segments: [] } : asked
   }
 
   function deliver(session: ThreadSession, input: ThreadInput): void {
@@ -194,7 +219,12 @@ export function createThreadSupervisor(
           return undefined
         })
       },
+      onHandedOver: (withTranscript) =>
+        writeIfRoom(() =>
+          inOneWrite(() => feed.recordNow(thread.id, unheard.hear(thread.id, { withTranscript }))),
+        ),
       onTurnEnded() {
+        if (sessions.get(thread.id) === session) stopWaiting(thread.id)
         signals.filesChanged(location)
         signals.turnEnded({ threadId: thread.id, location })
       },
@@ -259,14 +289,16 @@ export function createThreadSupervisor(
     } finally {
       if (!session) ignoreFailure(earlier?.close())
     }
-    if (!session) return
+    if (!session) return stopWaiting(thread.id)
     if (toMessageContent(launch).length > 0) session.send(launch)
     const opened = earlier ? openAfter(earlier, session, thread.id) : session.open()
     opened.then(
       () => session.wake(),
       // The thread shows why.
       () => {
-        if (sessions.get(thread.id) === session) sessions.delete(thread.id)
+        if (sessions.get(thread.id) !== session) return
+        sessions.delete(thread.id)
+        stopWaiting(thread.id)
       },
     )
   }
@@ -290,7 +322,7 @@ export function createThreadSupervisor(
   function noteRead(session: ThreadSession, threadId: string, input: WaitingInput): void {
     inOneWrite(() => {
       followUps.forget(threadId, input.id)
-      recordMessage(threadId, input)
+      recordMessage(threadId, input, { isHeard: true })
     })
     const next = (followUps.queue(threadId)?.items as WaitingInput[] | undefined)?.find(
       ({ steers }) => steers,
@@ -308,6 +340,7 @@ export function createThreadSupervisor(
       host.events.publish({ type: 'thread-exited', threadId, exitCode: 0 })
     }
     await session?.close()
+    if (catalog.thread(threadId) && !sessions.has(threadId)) stopWaiting(threadId)
   }
 
   /** Those whose agents run and have nothing to do, the longest idle first. */
@@ -336,7 +369,7 @@ export function createThreadSupervisor(
   return {
     launch(thread, asked) {
       refuseOverlongMessage(asked)
-      const launch = isKnownMessage(thread.id, asked) ? { ...asked, prompt: '', segments: [] } : asked
+      const launch = messageToLaunch(thread.id, asked)
       const running = launch.isHandoff ? undefined : sessions.get(thread.id)
       const hasInput = toMessageContent(launch).length > 0
       if (running) {
@@ -348,7 +381,7 @@ export function createThreadSupervisor(
       if (!sessions.has(thread.id)) makeRoomForAgent()
       // The message itself may bring what was said before. Agents need not read it twice.
       const bringsContext = launch.providerSwitch?.contextStrategy === 'context-file'
-      const transcript = bringsContext ? '' : transcriptOf(histories, thread.id)
+      const transcript = bringsContext ? '' : transcriptOf(histories, thread.id, launch.userMessageItemId)
       inOneWrite(() => {
         recordMessage(thread.id, launch)
         feed.updateNow(thread.id, {
@@ -361,6 +394,17 @@ export function createThreadSupervisor(
         store.afterCommit(() => begin(thread, launch, transcript))
       })
     },
+    hold(thread, input) {
+      refuseOverlongMessage(input)
+      recordMessage(thread.id, messageToLaunch(thread.id, input))
+      feed.updateNow(thread.id, { status: 'launching', attention: 'working', interruptedTurn: null })
+    },
+    giveUp(threadId, reason) {
+      feed.record(threadId, errorItem(threadId, { message: reason }))
+      feed.update(threadId, { status: 'error', attention: 'error', errorMessage: reason })
+      stopWaiting(threadId)
+      followUps.holdAll(threadId)
+    },
     send(input) {
       refuseOverlongMessage(input)
       if (isKnownMessage(input.threadId, input)) return
@@ -368,6 +412,7 @@ export function createThreadSupervisor(
     },
     async steer(input) {
       refuseOverlongMessage(input)
+      if (isKnownMessage(input.threadId, input)) return
       const session = live(input.threadId)
       if (followUps.steering(input.threadId)) {
         // Many agents take nothing during a turn. The earlier message must not give way to this one.
@@ -418,6 +463,7 @@ export function createThreadSupervisor(
       warmAgent.prepare({ definition, cwd, mcpServers, userMcpServers, appVersion })
     },
     async closeAll() {
+      isEnding = true
       const stopped = [...sessions].map(async ([threadId, session]) => {
         const startedAt = catalog.thread(threadId)?.activeTurnStartedAt
         const wasWorking = session.isWorking

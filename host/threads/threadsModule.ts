@@ -24,6 +24,7 @@ import { servePrWatches } from '../forge/watches/servePrWatches.ts'
 import { serveSchedules } from '../schedules/serveSchedules.ts'
 import { createSessionFinder } from '../sessionImport/sessionFinder.ts'
 import { createTransferRoutes } from '../transfers/transferRoutes.ts'
+import { withFirstMessages } from './firstMessages.ts'
 import { createFollowUps } from './followUps.ts'
 import { recoverThreads } from './recoverThreads.ts'
 import { createAttachmentRelease } from './releaseAttachments.ts'
@@ -46,9 +47,12 @@ export function createThreadsModule(host: HostContext): HostModule {
   const profile = serveProfile(host, agents)
   const memory = serveMemory(host, agents)
   const followUps = createFollowUps(host, histories)
-  const threads = withTerminalThreads(
-    createThreadSupervisor({ host, histories, feed, agents, followUps, usage, activity }),
-    { host, feed, agents },
+  const threads = withFirstMessages(
+    withTerminalThreads(
+      createThreadSupervisor({ host, histories, feed, agents, followUps, usage, activity }),
+      { host, feed, agents },
+    ),
+    { host, histories, feed, followUps },
   )
   const sessionFinder = createSessionFinder(host, agents)
   const parts: ThreadParts = { host, histories, feed, agents, followUps, threads, sessionFinder }
@@ -69,6 +73,7 @@ export function createThreadsModule(host: HostContext): HostModule {
     capabilities: {
       bulkThreadRemoval: { versions: [1] },
       threadLaunchMetadata: { versions: [1] },
+      firstMessages: { versions: [1] },
       sessionImport: { versions: [1] },
       threadForks: { versions: [1] },
       threadTransfer: { versions: [1] },

@@ -6,11 +6,15 @@ const MAX_LENGTH = 60_000
 /** Of one message. A log that the user pasted would else keep out all that was said before it. */
 const MAX_MESSAGE_LENGTH = 20_000
 
-/** What was said in a thread, newest part first to be kept, for an agent that was not there. */
-export function transcriptOf({ items }: Histories, threadId: string): string {
+/**
+ * What was said in a thread, newest part first to be kept, for an agent that was not there. The message that it is about
+ * to get may stand there already.
+ */
+export function transcriptOf({ items }: Histories, threadId: string, exceptItemId?: string): string {
   const said: string[] = []
   let length = 0
   for (const { item } of items.backwards(threadId)) {
+    if (item.id === exceptItemId) continue
     const text =
       item.type === 'user_message'
         ? `User: ${messageText(item.payload.content as MessageContentPart[] | undefined)}`

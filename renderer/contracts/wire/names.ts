@@ -16,6 +16,8 @@ export const HEADERS = {
   /** The same id again answers the first outcome instead of acting twice. */
   commandId: 'x-quorvane-command-id',
   boundedResult: 'x-quorvane-bounded-result',
+  /** The client can wait for an event: what takes long needs no answer before that. */
+  answersLater: 'x-quorvane-answers-later',
   /** Set by the host on a refusal that came before anything was done, so that the call may be sent again. */
   notAdmitted: 'x-quorvane-not-admitted',
   /** The token for the host through which an environment is reached, beside the environment's own. */

@@ -12,18 +12,18 @@ import { restoreDraftCandidates } from '../experiment/restoreDraftCandidates.ts'
 import { readLiveAttempts } from './attempts.ts'
 import { subscribeClientSubmissions } from './changes.ts'
 import { failToPersist, outcomeUnknownMessage } from './errors.ts'
+import { findOutWhetherArrived } from './findOutWhetherArrived.ts'
 import { reclaimClientDraftAssets } from './reclaim.ts'
 import { retireClientSubmission } from './send.ts'
 import {
   type ClientSubmission,
   clientSubmissionRecoveryContent,
   isLocalCheckpoint,
-  isPendingLaunchSubmission,
   mayHaveReachedHost,
   submissionMatchesDraftContent,
   submissionScope,
 } from './submissionRecord.ts'
-import { deleteClientSubmission, listOpenClientSubmissions } from './submissions.ts'
+import { deleteClientSubmission, listOpenClientSubmissions, setClientSubmissionState } from './submissions.ts'
 
 type Props = {
   kind: DraftOwnerKind
@@ -42,8 +42,8 @@ export function ClientSubmissionRecoveryNotice(props: Props) {
 
 function OpenSubmission(props: Props) {
   const record = useOpenSubmission(props.kind, props.ownerId)
-  const hasArrived = useFinishArrivedLaunch(record)
-  if (!record || hasArrived) return null
+  const isAsking = useAskingHost(record)
+  if (!record || isAsking) return null
   return <Notice key={[record.id, record.revision, record.fingerprint].join()} record={record} {...props} />
 }
 
@@ -135,22 +135,41 @@ async function findOpenSubmission(
   return (await find(hasTakenDraft)) ?? find(isLocalCheckpoint)
 }
 
+/** While its host is away, nobody can tell. */
+const ASK_AGAIN_MS = 5000
+
 /**
- * Clears the draft of a launch whose window didn't live to hear the answer. A launch gives its thread the id of its
- * record; but the row is there before the host is asked, so only the agent's session shows that the prompt arrived.
+ * Settles a send whose window didn't live to hear the answer, as soon as its host can tell. Until the first answer there
+ * is nothing to say.
  */
-function useFinishArrivedLaunch(record: ClientSubmission | undefined): boolean {
-  const launch = record && isPendingLaunchSubmission(record) ? record : undefined
-  const hasArrived = useAppStore(
-    ({ threads }) =>
-      launch !== undefined &&
-      threads.some(({ id, remoteId, sessionRef }) => sessionRef && (remoteId ?? id) === launch.id),
-  )
+function useAskingHost(record: ClientSubmission | undefined): boolean {
+  const [asked, setAsked] = useState<string>()
+  const open = record && !isLocalCheckpoint(record) && mayHaveReachedHost(record) ? record : undefined
   useEffect(() => {
-    if (!launch || !hasArrived) return
-    const { checkpoint } = launch.content
-    const clear = () => useAppStore.getState().clearDraftContent(checkpoint.ownerId)
-    retireClientSubmission({ id: launch.id, checkpoint }, clear).catch(showFailure)
-  }, [launch, hasArrived])
-  return hasArrived
+    if (!open) return undefined
+    let timer: ReturnType<typeof setTimeout> | undefined
+    let isOver = false
+    async function ask(submission: ClientSubmission) {
+      const hasArrived = await findOutWhetherArrived(submission)
+      if (isOver) return
+      if (hasArrived === undefined) {
+        setAsked(submission.id)
+        timer = setTimeout(() => void ask(submission), ASK_AGAIN_MS)
+      } else await (hasArrived ? finishArrived(submission) : failLost(submission)).catch(showFailure)
+    }
+    void ask(open)
+    return () => {
+      isOver = true
+      clearTimeout(timer)
+    }
+  }, [open])
+  return open !== undefined && asked !== open.id
 }
+
+function finishArrived({ id, content: { checkpoint } }: ClientSubmission): Promise<unknown> {
+  const { clearDraftContent, clearThreadDraftContent } = useAppStore.getState()
+  const clear = checkpoint.kind === 'project' ? clearDraftContent : clearThreadDraftContent
+  return retireClientSubmission({ id, checkpoint }, () => clear(checkpoint.ownerId))
+}
+
+const failLost = ({ id }: ClientSubmission) => setClientSubmissionState(id, 'failed', { isCertain: true })

@@ -41,6 +41,9 @@ export type ClientSubmission = {
 
 export const submissionScope = (kind: DraftOwnerKind, ownerId: string) => JSON.stringify([kind, ownerId])
 
+/** By this, a host that has the message can be asked for it, also when the window that sent it is gone. */
+export const submissionMessageId = (submissionId: string) => `user-${submissionId}`
+
 export const isLocalCheckpoint = ({ target }: ClientSubmission) => target === 'local-checkpoint'
 
 export const mayHaveReachedHost = ({ state }: ClientSubmission) =>

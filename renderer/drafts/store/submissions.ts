@@ -75,10 +75,15 @@ export function markClientSubmissionDispatching(id: string): Promise<void> {
   })
 }
 
-/** What is accepted stays so, and what may have arrived never becomes a failure. */
-export async function setClientSubmissionState(id: string, state: ClientSubmissionState): Promise<void> {
+/** What is accepted stays so, and what may have arrived becomes a failure only when a host has said that it hasn't. */
+export async function setClientSubmissionState(
+  id: string,
+  state: ClientSubmissionState,
+  { isCertain = false } = {},
+): Promise<void> {
   await changeRecord(id, (record, store) => {
-    const isFinal = record?.state === 'accepted' || (record?.state === 'uncertain' && state === 'failed')
+    const isOpen = record?.state === 'uncertain' && state === 'failed' && !isCertain
+    const isFinal = record?.state === 'accepted' || isOpen
     if (isOfThisVersion(record) && !isFinal) store.put({ ...record, state })
   })
   notifyClientSubmissionsChanged()

@@ -1,3 +1,4 @@
+import { offerTextOfDeletedThread } from '../../drafts/store/offerTextOfDeletedThread.ts'
 import { t } from '../../frame/text/t.ts'
 import {
   registerCatalogSyncOwner,
@@ -65,7 +66,9 @@ const deps: CatalogSyncDeps = {
     setHostRows(key, { threads: host.threads.filter(({ id }) => !removed.has(id)) })
     const visualHostId = serverOf(key)?.desktopId
     for (const hostThreadId of removed) {
-      forgetVisualThread({ viewThreadId: remoteThreadId(key, hostThreadId), hostThreadId, visualHostId })
+      const viewThreadId = remoteThreadId(key, hostThreadId)
+      offerTextOfDeletedThread(viewThreadId)
+      forgetVisualThread({ viewThreadId, hostThreadId, visualHostId })
     }
   },
   removeProjectRows(key, projectIds) {

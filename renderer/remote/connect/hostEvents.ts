@@ -21,6 +21,7 @@ import { mirrorThreadState } from './mirrorThreadState.ts'
 import { noteCatalogChangeSequence, noteThreadStateSequence } from './rowSequences.ts'
 import { scheduleServerRefresh } from './refresh.ts'
 import { noteTerminalEvent } from '../../terminal/feed/terminalFeeds.ts'
+import { noteEndedOperation } from '../../runtime/client/endedOperations.ts'
 import { noteCleanupEvent } from '../../terminal/shell/reportCleanupFailure.ts'
 import { takePairedHostUsage } from '../../usage/reads/takePairedHostUsage.ts'
 
@@ -67,6 +68,7 @@ function deliver(
   )
   noteTerminalEvent(connectionKey, event)
   noteCleanupEvent(event)
+  noteEndedOperation(event)
   noteThreadCommandEvent(event, connectionKey)
   if (takePairedHostUsage(connectionKey, event)) return
   const followed = followedThreadIds(connectionKey)

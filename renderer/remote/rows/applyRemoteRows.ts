@@ -1,3 +1,4 @@
+import { offerTextOfDeletedThread } from '../../drafts/store/offerTextOfDeletedThread.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
@@ -86,8 +87,10 @@ function applyRows(
     const visualHostId = findRemoteServer(remoteServers.getState(), key)?.desktopId
     for (const thread of missing) {
       const { id, remoteId = id } = thread
-      if (!spared.includes(thread))
-        forgetVisualThread({ viewThreadId: id, hostThreadId: remoteId, visualHostId })
+      if (spared.includes(thread)) continue
+      // Else its project is only no longer shown here.
+      if (!threads?.some((row) => row.id === remoteId)) offerTextOfDeletedThread(id)
+      forgetVisualThread({ viewThreadId: id, hostThreadId: remoteId, visualHostId })
     }
   }
 

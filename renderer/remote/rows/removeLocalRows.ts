@@ -1,4 +1,5 @@
 import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
+import { offerTextOfDeletedThread } from '../../drafts/store/offerTextOfDeletedThread.ts'
 import { getManagedAuthority } from '../../runtime/managed/authority.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { getThread } from '../../state/selectors/records.ts'
@@ -14,6 +15,7 @@ export function removeLocalThreadRows(threadIds: readonly string[]): void {
   for (const id of threadIds) {
     const thread = getThread(id)
     if (!thread || isLocalRow(thread)) {
+      offerTextOfDeletedThread(id)
       forgetVisualThread({ viewThreadId: id, hostThreadId: id, visualHostId })
     }
   }

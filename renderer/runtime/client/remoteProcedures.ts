@@ -1,3 +1,5 @@
+import * as z from 'zod'
+import { nonEmpty } from '../../contracts/kit.ts'
 import {
   procedureDescriptor,
   type CallableName,
@@ -16,7 +18,11 @@ import {
 } from '../../contracts/procedures/routes.ts'
 import { HEADERS } from '../../contracts/wire/names.ts'
 import { t } from '../../frame/text/t.ts'
-import { isProcedureUnknown, RemoteRequestError } from './errors.ts'
+import { apiPath } from './apiPath.ts'
+import type { RemoteRequestOptions } from './core.ts'
+import { operationEnded } from './endedOperations.ts'
+import { isProcedureUnknown, isTransientHostError, RemoteRequestError } from './errors.ts'
+import { readAnswer } from './readAnswer.ts'
 import { HostThreads, startCommandId } from './threads.ts'
 import { TIME_LIMITS } from './timeLimits.ts'
 
@@ -69,14 +75,47 @@ export class HostProcedureCalls extends HostThreads {
       ...(name === 'startThread' && { headers: { [HEADERS.commandId]: commandIdOf(payload) } }),
       label: `procedure ${name}`,
     } as const
+    const { path, label, ...options } = request
+    const answer = takesLong(name)
+      ? await this.#askLater(path, options)
+      : await this.requestJson(path, options)
     if (resultSchema === VOID_RESULT) {
-      await this.ask({ ...request, record: VoidResultEnvelopeSchema })
+      readAnswer(VoidResultEnvelopeSchema, answer, label, options.mutation)
       return undefined
     }
-    const { result } = await this.ask({ ...request, record: resultEnvelopeSchema(resultSchema) })
-    return result
+    return readAnswer(resultEnvelopeSchema(resultSchema), answer, label, options.mutation).result
+  }
+
+  /** Holds no connection for as long as the host works. An older host answers when it has finished. */
+  async #askLater(path: string, options: RemoteRequestOptions): Promise<unknown> {
+    const deadline = Date.now() + (options.timeoutMs ?? this.requestTimeoutMs)
+    let answer = await this.requestJson(path, { ...options, headers: { [HEADERS.answersLater]: '1' } })
+    for (;;) {
+      const { data } = LaterAnswerSchema.safeParse(answer)
+      if (!data) return answer
+      await operationEnded(data.operationId, LOOK_AGAIN_MS)
+      try {
+        answer = await this.requestJson(apiPath`/api/operations/${data.operationId}`)
+      } catch (error) {
+        const isOver = Date.now() > deadline
+        if (isTransientHostError(error) && !isOver) continue
+        const isUnknown = error instanceof RemoteRequestError && error.code === 'operation_unknown'
+        if (!isUnknown && !isTransientHostError(error)) throw error
+        const evidence = { cause: error, requestMayHaveCommitted: options.mutation === true }
+        throw new RemoteRequestError((error as Error).message, 0, 'outcome_unknown', evidence)
+      }
+    }
   }
 }
+
+/** Its event may get lost with the connection. */
+const LOOK_AGAIN_MS = 5000
+
+const LaterAnswerSchema = z.strictObject({ operationId: nonEmpty })
+
+/** Starts have an id, under which the host answers again. */
+const takesLong = (name: RoutedProcedureName) =>
+  name !== 'startThread' && name !== 'ensureThreadRunning' && timeLimitOf(name) !== undefined
 
 function timeLimitOf(name: RoutedProcedureName): number | undefined {
   if (name === 'startThread' || name === 'ensureThreadRunning') return TIME_LIMITS.threadStart

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import type { ThreadInput } from '../../contracts/records/threads/threadInput.ts'
 import { HEADERS } from '../../contracts/wire/names.ts'
+import { noteEndedOperation } from './endedOperations.ts'
 import { HostProjects } from './projects.ts'
+import { HostProcedureCalls } from './remoteProcedures.ts'
 import { startTestHost, type TestAnswer, type TestRequest } from './testHost.ts'
 
 async function hostThatAnswers(answer: TestAnswer = { json: { threadId: 't1' } }) {
@@ -211,3 +213,34 @@ test('a host that ignores the bounded result mode is told apart', async () => {
   await expect(removal).rejects.toMatchObject({ code: 'invalid_response', requestMayHaveCommitted: true })
   expect(requests[0]?.headers[HEADERS.boundedResult]).toBe('1')
 })
+
+test.each([
+  ['the outcome', { json: { result: { path: '/wt', branch: 'b' } } }, { path: '/wt', branch: 'b' }],
+  [
+    'the refusal',
+    { status: 409, json: { error: { code: 'branch_exists', message: 'It exists.' } } },
+    { code: 'branch_exists', requestMayHaveCommitted: false },
+  ],
+  [
+    'that nobody knows, of a host that has started anew,',
+    { status: 404, json: { error: { code: 'operation_unknown', message: 'Gone.' } } },
+    { requestMayHaveCommitted: true },
+  ],
+])(
+  'long work holds no connection, and %s comes when the host says that it ended',
+  async (_what, end, outcome) => {
+    const host = await startTestHost(({ line }) =>
+      line.startsWith('POST') ? { json: { operationId: 'o1' } } : end,
+    )
+    const client = new HostProcedureCalls(host.endpoint, 'token')
+    const call = client.callRemoteProcedure('gitAddWorktree', {
+      projectLocation: { kind: 'posix', path: '/repo' },
+      branch: 'b',
+      createBranch: true,
+    })
+    await expect.poll(() => host.requests).toHaveLength(1)
+    noteEndedOperation({ type: 'operation-ended', operationId: 'o1' })
+    expect(await call.catch((error: unknown) => error)).toMatchObject(outcome)
+    expect(host.requests.map(({ line }) => line)).toEqual(['POST /api/git/call', 'GET /api/operations/o1'])
+  },
+)

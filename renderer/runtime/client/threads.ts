@@ -167,8 +167,9 @@ export class HostThreads extends HostCatalog {
     })
   }
 
-  setPendingSteer({ threadId, prompt, segments, config, clientContext }: SteerInput): Promise<void> {
-    const body = definedOnly({ prompt, segments, config, clientContext })
+  setPendingSteer({ threadId, ...input }: SteerInput): Promise<void> {
+    const { prompt, segments, config, clientContext, userMessageItemId } = input
+    const body = definedOnly({ prompt, segments, config, clientContext, userMessageItemId })
     return this.tell({ path: apiPath`/api/threads/${threadId}/steer/set`, body, mutation: true })
   }
 

@@ -26,6 +26,7 @@ import {
   noteTerminalEvent,
   setRemoteTerminalSocketSender,
 } from '../../terminal/feed/terminalFeeds.ts'
+import { noteEndedOperation } from '../client/endedOperations.ts'
 import { noteCleanupEvent } from '../../terminal/shell/reportCleanupFailure.ts'
 
 /** Joins a session's socket with the rest of the window: who watches what, and who gets which frames. */
@@ -46,6 +47,7 @@ export function wireSessionToWindow(transport: ManagedIpcTransport, endpoint: st
       notifyCatalogChangeNotice(event.type)
       noteTerminalEvent(managedTerminalFeedId, event)
       noteCleanupEvent(event)
+      noteEndedOperation(event)
       transport.dispatchSequencedEvent(event, sequence, space)
     },
     requestRebuild: (threadIds) => transport.rebuildSubscribedState(threadIds),

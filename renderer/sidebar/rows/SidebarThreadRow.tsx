@@ -78,9 +78,7 @@ export const SidebarThreadRow = memo(function SidebarThreadRow(props: Props) {
     },
     { index: threadIndex, group, takesDrops: !sortDisabled, isDisabled: isCandidate || isRenaming },
   )
-  const isProvisioning = useAppStore(
-    (state) => !worktreePath && Boolean(state.provisioningWorktreeThreadIds[id]),
-  )
+  const isProvisioning = !worktreePath && Boolean(thread.worktreeBranch)
   const hasCheckout = worktreePath ? props.showWorktreeBadge : isTagged && !isProvisioning
   const checkout = {
     projectId: project.id,

@@ -14,6 +14,7 @@ import {
   settleClientSubmission,
 } from '../../drafts/store/send.ts'
 import { stageSubmissionAttachments } from '../../drafts/store/staging.ts'
+import { submissionMessageId } from '../../drafts/store/submissionRecord.ts'
 import { waitForClientSubmission } from '../../drafts/store/waitForClientSubmission.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
@@ -126,7 +127,9 @@ async function dispatch(
   captured: Promise<ClientContext | undefined> | undefined,
 ): Promise<void> {
   await prepareInput?.()
-  if (intent === 'send' && !onSubmitInput) progress.shown = insertSendUserMessage(thread, prompt, asTyped)
+  const itemId = submissionMessageId(submission.id)
+  if (intent === 'send' && !onSubmitInput)
+    progress.shown = insertSendUserMessage(thread, prompt, asTyped, itemId)
   const clientContext = await captured
   const segments = await stageSubmissionAttachments(
     thread,
@@ -144,12 +147,12 @@ async function dispatch(
           sendPromptToThread(thread.id, prompt, segments, { clientContext, shown: progress.shown }))
         return progress.shown?.releaseUnconsumed()
       case 'steer':
-        await setThreadPendingSteer(thread, prompt, segments, clientContext)
+        await setThreadPendingSteer(thread, prompt, segments, clientContext, itemId)
         // To some agents a no ends the turn, and whatever the host has then is next: this before the queue.
         await declineOpenApproval(thread.id).catch(showFailure)
         return trackThreadInputSubmitted(thread, prompt, segments, 'pending_steer')
       case 'queue':
-        await queueThreadFollowUp(thread, prompt, segments, clientContext)
+        await queueThreadFollowUp(thread, prompt, segments, clientContext, itemId)
         return trackThreadInputSubmitted(thread, prompt, segments, 'follow_up')
       case 'side-chat':
         if (!(await askInSideChat(thread.id, prompt, segments, submission.id))) {

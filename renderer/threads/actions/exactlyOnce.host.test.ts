@@ -45,9 +45,8 @@ it('brings every message to the agent once, whatever answers get lost', async ()
     )
   const loseAnswers = (count: number) => (world.proxy.answersToLose = count)
 
-  // Those of its creation and of its start.
   loseAnswers(2)
-  expect(await isKnownToArrive(launch('one'))).toBe(false)
+  expect(await isKnownToArrive(launch('one'))).toBe(true)
   await atRest()
   loseAnswers(1)
   expect(await isKnownToArrive(sendPromptToThread(thread().id, say('two')))).toBe(false)

@@ -5,6 +5,21 @@ import { PromptSegmentSchema } from './promptSegment.ts'
 import { PresentationModeSchema, ThreadConfigSchema } from './threadConfig.ts'
 import { ClientContextSchema, ProviderSwitchSchema } from './threadInput.ts'
 
+/** The first message of a new thread. The host keeps it with the thread, and starts the agent once its place is ready. */
+export const FirstMessageSchema = lazy(() =>
+  z.object({
+    prompt: text,
+    segments: z.array(PromptSegmentSchema).optional(),
+    userMessageItemId: nonEmpty.optional(),
+    clientContext: ClientContextSchema.optional(),
+    /** The worktree to make, on the branch that the thread names. */
+    newWorktree: z
+      .object({ createBranch: flag, startPoint: nonEmpty.optional(), transferUncommitted: flag })
+      .optional(),
+  }),
+)
+export type FirstMessage = z.infer<typeof FirstMessageSchema>
+
 /** A change of one thread's record. Every id is the host's own. */
 export const ThreadCommandSchema = lazy(() => {
   const thread = { threadId: nonEmpty }
@@ -30,7 +45,13 @@ export const ThreadCommandSchema = lazy(() => {
     prNumber: z.number().optional(),
   }
   return z.discriminatedUnion('kind', [
-    z.object({ kind: z.literal('create'), ...newThread, title: text }),
+    z.object({
+      kind: z.literal('create'),
+      ...newThread,
+      title: text,
+      /** Only for hosts that declare `firstMessages`: others would leave it out. */
+      firstMessage: FirstMessageSchema.optional(),
+    }),
     z.object({
       kind: z.literal('start'),
       ...newThread,

@@ -49,14 +49,14 @@ export const SteerInputSchema = lazy(() =>
     segments: z.array(PromptSegmentSchema).optional(),
     config: ThreadConfigSchema,
     clientContext: ClientContextSchema.optional(),
+    /** Doubles as the command id on a paired host, so that the same message is never sent twice. */
+    userMessageItemId: nonEmpty.optional(),
   }),
 )
 export type SteerInput = z.infer<typeof SteerInputSchema>
 
 export const ThreadInputSchema = lazy(() =>
   SteerInputSchema.extend({
-    /** Doubles as the command id on a paired host, so that the same message is never sent twice. */
-    userMessageItemId: nonEmpty.optional(),
     modelSwitchItemId: nonEmpty.optional(),
     questionAnswer: QuestionAnswerRecordSchema.optional(),
   }),

@@ -6,6 +6,7 @@ import { toast } from '../../../frame/toast/toast.ts'
 import { hostAdapterFor } from '../../../remote/adapters/hostAdapterFor.ts'
 import { setThreadGroupsOnHost } from '../../../remote/catalog/intents.ts'
 import { callHost } from '../../../runtime/bridge.ts'
+import { definedOnly } from '../../../runtime/client/apiPath.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { threadsById } from '../../../state/selectors/records.ts'
 import { insertLaunchUserMessage } from '../../../threads/actions/launch/insertLaunchUserMessage.ts'
@@ -14,6 +15,7 @@ import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import { announceLaunchThread } from '../../../threads/actions/launch/announceLaunchThread.ts'
+import { stageLaunchAttachments } from '../../../threads/actions/launch/launchThread.ts'
 import { closeThreadSession } from '../../../threads/actions/sessions/closeThreadSession.ts'
 import { isProjectHostOffline } from '../../../remote/servers/availability.ts'
 
@@ -83,13 +85,15 @@ async function continueInNewThread(source: Thread, project: Project, handoff: Ha
   })
   const { id } = thread
   try {
-    // Before its pane asks for its history. Without a prompt, it keeps its title.
-    if (!(await announceLaunchThread(thread, project, ''))) return
+    // Before its pane asks for its history.
+    const message = await stageLaunchAttachments(thread, definedOnly({ prompt, segments }))
+    const announcement = await announceLaunchThread(thread, project, message, { keepsTitle: true })
+    if (announcement === 'cancelled') return
+    if (announcement === 'created') app.queueThreadLaunch(id, prompt, segments)
   } catch (error) {
     app.deleteThread(id)
     throw error
   }
-  app.queueThreadLaunch(id, prompt, segments)
   if (isFork) app.openThreadSideBySide(id)
   else {
     app.replacePaneId(source.id, id)

@@ -1,6 +1,5 @@
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
-import type { QuestionAnswerRecord } from '../../../contracts/records/threads/threadInput.ts'
 import { holdPendingInput } from '../../../state/threads/launchTracking.ts'
 import {
   leaveShownMessage,
@@ -27,12 +26,12 @@ export function insertSendUserMessage(
   thread: Thread,
   prompt: string,
   segments?: readonly PromptSegment[],
-  questionAnswer?: QuestionAnswerRecord,
+  itemId?: string,
 ): OptimisticInput | undefined {
   if (!showsUserMessage(thread, prompt, segments)) return undefined
   const releasePendingInput = holdPendingInput(thread.id)
   let isDone = false
-  const input: OptimisticInput = Object.assign(showUserMessage(thread, prompt, segments, questionAnswer), {
+  const input: OptimisticInput = Object.assign(showUserMessage(thread, prompt, segments, undefined, itemId), {
     releasePendingInput,
     abortBeforeDispatch: () => {
       if (isDone) return

@@ -54,11 +54,11 @@ export function showUserMessage(
   prompt: string,
   segments?: readonly PromptSegment[],
   questionAnswer?: QuestionAnswerRecord,
+  userMessageItemId = newUserMessageId(),
 ): ShownMessage {
   const threadId = thread.id
   const { status, attention, interruptedTurn } =
     useAppStore.getState().threads.find(({ id }) => id === threadId) ?? thread
-  const userMessageItemId = newUserMessageId()
   const interruptedTurnStatementsAtSend = interruptedTurnStatementCount(threadId)
   noteOptimisticUserMessage(threadId, userMessageItemId)
   const marker = insertModelSwitchMarker(thread)

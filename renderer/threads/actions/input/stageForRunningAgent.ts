@@ -19,8 +19,9 @@ export async function setThreadPendingSteer(
   prompt: string,
   segments?: PromptSegment[],
   clientContext?: ClientContext,
+  userMessageItemId?: string,
 ): Promise<void> {
-  const input = stagedInput(thread, prompt, segments, clientContext)
+  const input = stagedInput(thread, prompt, segments, clientContext, userMessageItemId)
   await inSendOrder(thread.id, () => callHost('setPendingSteer', input))
 }
 
@@ -30,8 +31,9 @@ export async function queueThreadFollowUp(
   prompt: string,
   segments?: PromptSegment[],
   clientContext?: ClientContext,
+  userMessageItemId?: string,
 ): Promise<void> {
-  const input = stagedInput(thread, prompt, segments, clientContext)
+  const input = stagedInput(thread, prompt, segments, clientContext, userMessageItemId)
   await inSendOrder(thread.id, () => callHost('queueThreadFollowUp', input))
 }
 
@@ -45,6 +47,7 @@ function stagedInput(
   prompt: string,
   segments: PromptSegment[] | undefined,
   clientContext: ClientContext | undefined,
+  userMessageItemId: string | undefined,
 ): SteerInput {
   return definedOnly({
     threadId: thread.id,
@@ -52,5 +55,6 @@ function stagedInput(
     segments: localizeThreadMentions(thread, segments),
     config: thread.config,
     clientContext,
+    userMessageItemId,
   })
 }

@@ -1,9 +1,10 @@
 import type { Project } from '../../../contracts/records/projects/project.ts'
-import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
+import type { FirstMessage } from '../../../contracts/records/threads/threadCommand.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { definedOnly } from '../../../runtime/client/apiPath.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { pinThread } from '../../../state/threads/holds.ts'
+import { holdPendingInput, noteOptimisticUserMessage } from '../../../state/threads/launchTracking.ts'
 import {
   clearPendingHostThreadCreation,
   markHostThreadCreated,
@@ -13,53 +14,91 @@ import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
 import { ports } from '../../ports.ts'
 import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
 import { probeAndRefreshHostThread } from '../outcomes/probeHostThreadPresence.ts'
+import { hostTakesFirstMessages } from '../outcomes/startThreadOnHost.ts'
 import { launchAgentContext } from '../titles/launchAgentContext.ts'
 import { requestThreadTitle } from '../titles/requestThreadTitle.ts'
 
-/**
- * Tells the host that owns a new thread about it, and asks for a better title. False when the user deleted the thread
- * meanwhile; rejects when the host refuses it.
- */
+const AGAIN_AFTER_MS = [200, 1000]
+
+export type Announcement =
+  /** The host has the first message, and starts the agent by itself, whatever becomes of this window. */
+  | 'begun'
+  /** The host is older: this window has to bring the launch on. */
+  | 'created'
+  /** The user deleted the thread meanwhile. */
+  | 'cancelled'
+
+/** Tells the host that owns a new thread about it, and asks for a better title. Rejects when the host refuses it. */
 export async function announceLaunchThread(
   thread: Thread,
   project: Project,
-  prompt: string,
-  segments?: readonly PromptSegment[],
-): Promise<boolean> {
+  message: FirstMessage,
+  { keepsTitle = false } = {},
+): Promise<Announcement> {
+  const { prompt, segments } = message
   const host = ports.owningHostAdapter(thread)
-  if (host && !(await createOnHost(host, thread))) return false
+  const announcement = host ? await createOnHost(host, thread, message) : 'created'
+  if (announcement === 'cancelled') return announcement
   const { projectAgentStatuses, titlePrompt } = launchAgentContext(
     project,
     thread.agentKind,
     prompt,
     segments,
   )
-  if (titlePrompt.trim()) {
+  if (!keepsTitle && titlePrompt.trim()) {
     requestThreadTitle(thread.id, project.location, projectAgentStatuses, titlePrompt, thread.title)
   }
-  return true
+  if (announcement === 'begun') clearPendingHostThreadCreation(thread.id)
+  return announcement
 }
 
-async function createOnHost(host: HostConnectionAdapter, thread: Thread): Promise<boolean> {
+async function createOnHost(
+  host: HostConnectionAdapter,
+  thread: Thread,
+  message: FirstMessage,
+): Promise<Announcement> {
   const unpin = pinThread(thread.id)
+  // Until the host has the message, its empty history must not take the place of it.
+  const { segments, userMessageItemId: itemId } = message
+  const release = itemId ? holdPendingInput(thread.id) : () => undefined
+  if (itemId) noteOptimisticUserMessage(thread.id, itemId)
   const deletion = watchDeletion(thread.id)
   try {
+    const isTaken = await hostTakesFirstMessages(host)
+    if (deletion.hasHappened()) return 'cancelled'
+    const firstMessage = isTaken
+      ? definedOnly({ ...message, segments: segments && host.toHostSegments(segments) })
+      : undefined
     try {
-      await host.sendThreadCommand(createCommand(host, thread))
+      await create(host, createCommand(host, thread, firstMessage))
       markHostThreadCreated(thread.id)
     } catch (error) {
       if (!isOutcomeUncertainError(error)) throw error
       const isThere = await findOnHost(host, thread)
       if (!isThere && !deletion.hasHappened()) throw error
     }
-    if (!deletion.hasHappened()) return true
+    if (!deletion.hasHappened()) return isTaken ? 'begun' : 'created'
     await host.sendThreadCommand({ kind: 'delete', threadId: host.hostId })
     clearPendingHostThreadCreation(thread.id)
     host.removeConfirmedThreads([thread.id])
-    return false
+    return 'cancelled'
   } finally {
+    release()
     deletion.stopWatching()
     unpin()
+  }
+}
+
+/** Tells the host again when the answer was lost. Under the same id, the command acts once. */
+async function create(host: HostConnectionAdapter, command: ReturnType<typeof createCommand>): Promise<void> {
+  for (const waitMs of [...AGAIN_AFTER_MS, undefined]) {
+    try {
+      await host.sendThreadCommand(command, { commandId: `thread-create:${host.hostId}` })
+      return
+    } catch (error) {
+      if (waitMs === undefined || !isOutcomeUncertainError(error)) throw error
+      await new Promise((resolve) => setTimeout(resolve, waitMs))
+    }
   }
 }
 
@@ -80,7 +119,7 @@ function watchDeletion(threadId: string) {
   return { hasHappened: () => isDeleted, stopWatching }
 }
 
-function createCommand(host: HostConnectionAdapter, thread: Thread) {
+function createCommand(host: HostConnectionAdapter, thread: Thread, firstMessage: FirstMessage | undefined) {
   return definedOnly({
     kind: 'create' as const,
     threadId: host.hostId,
@@ -97,5 +136,6 @@ function createCommand(host: HostConnectionAdapter, thread: Thread) {
     groupName: thread.groupName,
     parentThreadId: thread.parentThreadId && host.hostThreadId(thread.parentThreadId),
     prNumber: thread.prNumber,
+    firstMessage,
   })
 }

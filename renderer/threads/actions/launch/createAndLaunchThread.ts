@@ -1,5 +1,6 @@
 import type { ClientContext } from '../../../contracts/records/threads/threadInput.ts'
 import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
+import { definedOnly } from '../../../runtime/client/apiPath.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { inSendOrder } from '../input/inSendOrder.ts'
 import { resolveWorktreeLocation } from '../input/locateThread.ts'
@@ -7,7 +8,7 @@ import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
 import { announceLaunchThread } from './announceLaunchThread.ts'
 import { createLaunchThreadRow, type NewLaunch } from './createLaunchThreadRow.ts'
 import { insertLaunchUserMessage } from './insertLaunchUserMessage.ts'
-import { launchThread } from './launchThread.ts'
+import { launchThread, noteLaunched, stageLaunchAttachments } from './launchThread.ts'
 import { reportThreadLaunchError } from './reportThreadLaunchError.ts'
 
 /**
@@ -22,14 +23,18 @@ export async function createAndLaunchThread(
   const { id } = created
   const userMessageItemId = launch.userMessageItemId ?? insertLaunchUserMessage(created, prompt, segments)
   async function start(): Promise<void> {
-    if (!(await announceLaunchThread(created, project, prompt, segments))) return
+    const message = definedOnly({ prompt, segments, userMessageItemId, clientContext })
+    const staged = await stageLaunchAttachments(created, message)
+    const announcement = await announceLaunchThread(created, project, staged)
+    if (announcement === 'begun') noteLaunched(created, project.location, staged)
+    if (announcement !== 'created') return
     const thread = openThread(id)
     if (!thread) return
     await launchThread({
       thread,
       projectLocation: resolveWorktreeLocation(project.location, worktreePath),
       prompt,
-      segments,
+      segments: staged.segments,
       userMessageItemId,
       clientContext,
       initialSize: DEFAULT_TERMINAL_SIZE,

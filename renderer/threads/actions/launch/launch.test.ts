@@ -167,12 +167,52 @@ describe('a thread on another host', () => {
       }),
     )
 
+  it.each([
+    ['in the project', submission, {}, {}],
+    [
+      'in a worktree of its own',
+      { ...inWorktree, worktreeBaseBranch: 'main' },
+      { worktreeBranch: 'login' },
+      { newWorktree: { createBranch: true, transferUncommitted: true, startPoint: 'main' } },
+    ],
+  ])('is left to its host with the first call, %s', async (_where, asked, row, place) => {
+    const here = startFakeHost()
+    const environment = async () => ({ capabilities: { firstMessages: { versions: [1] } } })
+    const { commands } = startOwningHost({ environment }, { sessionKey: 'newer' })
+    const input = { segments: [{ kind: 'file' as const, path: 'login.ts' }], clientContext: {} }
+    expect(await launchProjectSubmission(project, { ...asked, ...input })).toBe('accepted')
+    expect(commands).toEqual([
+      {
+        kind: 'create',
+        threadId: 'host-new',
+        projectId: 'host-p1',
+        title: 'login.ts',
+        agentKind: 'codex',
+        config: { model: 'm1', mode: 'plan' },
+        presentationMode: 'gui',
+        ...row,
+        firstMessage: {
+          prompt: 'Fix the login page',
+          userMessageItemId: itemsOf('new')[0]?.id,
+          ...input,
+          ...place,
+        },
+      },
+    ])
+    // A worktree, a checkpoint or a start of this window would come too late or twice.
+    expect(here.calls).toEqual([])
+    expect(useAppStore.getState().provisioningWorktreeThreadIds).toEqual({})
+  })
+
   it('is announced, and gone there too when the user deletes it meanwhile', async () => {
     startFakeHost()
-    const { commands } = startOwningHost()
-    const launched = launchProjectSubmission(project, submission)
-    useAppStore.getState().deleteThread('new')
-    expect(await launched).toBe('cancelled')
+    const commands: object[] = []
+    const sendThreadCommand = async (command: object) => {
+      commands.push(command)
+      useAppStore.getState().deleteThread('new')
+    }
+    startOwningHost({}, { sendThreadCommand })
+    expect(await launchProjectSubmission(project, submission)).toBe('cancelled')
     expect(commands).toMatchObject([
       { kind: 'create', threadId: 'host-new', title: 'Fix the login page' },
       { kind: 'delete', threadId: 'host-new' },

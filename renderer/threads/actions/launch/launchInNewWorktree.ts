@@ -2,10 +2,12 @@ import { getThread } from '../../../state/selectors/records.ts'
 import { worktreeAddOptions } from '../../../contracts/records/git/gitStatus.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import type { FirstMessage } from '../../../contracts/records/threads/threadCommand.ts'
 import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
+import { definedOnly } from '../../../runtime/client/apiPath.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { pendingHostThreadCreation } from '../../../state/threads/hostThreadCreation.ts'
 import { holdPendingInput, noteOptimisticUserMessage } from '../../../state/threads/launchTracking.ts'
@@ -24,18 +26,20 @@ import { announceLaunchThread } from './announceLaunchThread.ts'
 import { createLaunchThreadRow } from './createLaunchThreadRow.ts'
 import { insertLaunchUserMessage } from './insertLaunchUserMessage.ts'
 import type { LaunchRequest } from './launchRequest.ts'
-import { launchThread } from './launchThread.ts'
+import { launchThread, noteLaunched, stageLaunchAttachments } from './launchThread.ts'
 import { reportThreadLaunchError } from './reportThreadLaunchError.ts'
 import type { ProjectSubmission, SubmissionOptions } from './submission.ts'
 
 type WorktreeSubmission = ProjectSubmission & { worktreeBranch: string }
 type NewWorktree = { path: string; branch: string; isNewBranch: boolean; hasMovedChanges: boolean }
 
-export type WorktreeLaunch = { outcome: 'accepted'; worktreePath: string } | { outcome: 'cancelled' }
+export type WorktreeLaunch =
+  /** Without a path, the host makes and sets up the worktree by itself. */
+  { outcome: 'accepted'; worktreePath?: string } | { outcome: 'cancelled' }
 
 /**
- * Starts a thread in a worktree of its own. The user sees the thread while the worktree is made, and may put it away at
- * any time: after each wait, a thread that is gone ends the launch, and the worktree goes with it.
+ * Starts a thread in a worktree of its own, which its host makes. For an older host this window does: the user may put
+ * the thread away meanwhile, so after each wait, one that is gone ends the launch, and the worktree goes with it.
  */
 export async function launchInNewWorktree(
   project: Project,
@@ -69,8 +73,15 @@ async function launchOnceMade(
   userMessageItemId: string | undefined,
   release: () => void,
 ): Promise<WorktreeLaunch> {
-  const { prompt, segments, worktreeBranch, clientContext } = submission
-  if (!(await announce(row, project, submission))) return { outcome: 'cancelled' }
+  const { worktreeBranch, clientContext } = submission
+  const { prompt, segments } = await stageLaunchAttachments(row, submission)
+  const message = definedOnly({ prompt, segments, userMessageItemId, clientContext })
+  const announcement = await announce(row, project, { ...message, newWorktree: newWorktreeOf(submission) })
+  if (announcement === 'begun') {
+    noteLaunched(row, project.location, message)
+    return { outcome: 'accepted' }
+  }
+  if (announcement === 'cancelled') return { outcome: 'cancelled' }
   const worktree = await makeWorktree(row, project, submission)
   const cancel = async (): Promise<WorktreeLaunch> => {
     await dropWorktree(project, worktree)
@@ -113,9 +124,9 @@ async function launchOnceMade(
   return { outcome: 'accepted', worktreePath: worktree.path }
 }
 
-async function announce(row: Thread, project: Project, { prompt, segments }: ProjectSubmission) {
+async function announce(row: Thread, project: Project, message: FirstMessage) {
   try {
-    return await announceLaunchThread(row, project, prompt, segments)
+    return await announceLaunchThread(row, project, message)
   } catch (error) {
     reportThreadLaunchError(row.id, error)
     reportCommandFailure(error)
@@ -124,14 +135,25 @@ async function announce(row: Thread, project: Project, { prompt, segments }: Pro
   }
 }
 
+function newWorktreeOf({
+  worktreeBaseBranch: startPoint,
+  worktreeIsNewBranch,
+  worktreeTransferUncommitted,
+}: ProjectSubmission): NonNullable<FirstMessage['newWorktree']> {
+  return {
+    createBranch: worktreeIsNewBranch ?? false,
+    transferUncommitted: worktreeTransferUncommitted ?? false,
+    ...(startPoint && { startPoint }),
+  }
+}
+
 async function makeWorktree(
   row: Thread,
   project: Project,
   submission: WorktreeSubmission,
 ): Promise<NewWorktree> {
-  const { worktreeBranch: branch, worktreeBaseBranch: startPoint } = submission
-  const isNewBranch = submission.worktreeIsNewBranch ?? false
-  const transferUncommitted = submission.worktreeTransferUncommitted ?? false
+  const { worktreeBranch: branch } = submission
+  const { createBranch: isNewBranch, transferUncommitted, startPoint } = newWorktreeOf(submission)
   try {
     const { path, changesTransferred } = await addProjectWorktree(project, {
       branch,

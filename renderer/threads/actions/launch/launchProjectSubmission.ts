@@ -41,7 +41,7 @@ export async function launchProjectSubmission(
   if (!worktreePath && worktreeBranch) {
     const launch = await launchInNewWorktree(project, { ...submission, worktreeBranch }, identity, options)
     if (launch.outcome === 'cancelled') return 'cancelled'
-    setUpNewWorktree(project, launch.worktreePath)
+    if (launch.worktreePath) setUpNewWorktree(project, launch.worktreePath)
     setTimeout(() => refreshGitStatus(project.id), GIT_REFRESH_DELAY_MS)
     return 'accepted'
   }

@@ -1,6 +1,8 @@
 import { crewBindingFromConfig } from '../../../contracts/records/agents/crewBinding.ts'
 import { isHomeProjectId } from '../../../contracts/records/projects/project.ts'
+import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { machineKeyOf } from '../../../contracts/helpers/machineKey.ts'
 import { getCrewLibrary } from '../../../thread-pane/crews/useCrewsForScope.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
@@ -25,7 +27,7 @@ import { markErrorAlreadyShown } from '../outcomes/shownErrors.ts'
 import { warnUncertainThreadCommand } from '../outcomes/warnUncertainThreadCommand.ts'
 import { newLaunchUserMessageId, showLaunchMessage } from './insertLaunchUserMessage.ts'
 import { isEmptyLaunch, type LaunchRequest } from './launchRequest.ts'
-import { startSession } from './startSession.ts'
+import { noteMcpServers, startSession } from './startSession.ts'
 import { stageSubmissionAttachments } from '../../../drafts/store/staging.ts'
 
 /**
@@ -42,9 +44,8 @@ export async function launchThread(request: LaunchRequest): Promise<void> {
       ? useAppStore.getState().holdProviderSwitch(thread.id, providerSwitch.fromAgentKind)
       : () => undefined
   try {
-    rememberChoices(request)
-    const staged = { ...request, segments: await stageAttachments(request) }
-    const launch = await showFirstMessage(staged)
+    rememberChoices(thread, request.projectLocation)
+    const launch = await showFirstMessage(await stageLaunchAttachments(thread, request))
     const outcome = await startSession(launch)
     if (outcome === 'started') noteStarted(launch)
     else releaseInput()
@@ -57,18 +58,33 @@ export async function launchThread(request: LaunchRequest): Promise<void> {
   }
 }
 
+/** For a thread that its host starts by itself. */
+export function noteLaunched(
+  thread: Thread,
+  projectLocation: ProjectLocation,
+  message: Pick<LaunchRequest, 'prompt' | 'segments'>,
+): void {
+  rememberChoices(thread, projectLocation)
+  noteMcpServers(thread)
+  noteStarted({ ...message, thread })
+}
+
 /** What the browser keeps for the prompt must be on the host before the agent reads it. */
-async function stageAttachments({ thread, segments }: LaunchRequest): Promise<PromptSegment[] | undefined> {
+export async function stageLaunchAttachments<Message extends { segments?: PromptSegment[] | undefined }>(
+  thread: Thread,
+  message: Message,
+): Promise<Message> {
+  const { segments } = message
   const isKeptHere = segments?.some(
     (segment) => segment.kind === 'attachment' && isClientDraftAssetPath(segment.path),
   )
-  if (!segments || !isKeptHere) return segments
+  if (!segments || !isKeptHere) return message
   const hostThreadId = ports.owningHostAdapter(thread)?.hostId ?? thread.id
-  return stageSubmissionAttachments(thread, segments, hostThreadId)
+  return { ...message, segments: await stageSubmissionAttachments(thread, segments, hostThreadId) }
 }
 
 /** Recent models and crews are offered first next time. */
-function rememberChoices({ thread, projectLocation }: LaunchRequest): void {
+function rememberChoices(thread: Thread, projectLocation: ProjectLocation): void {
   const { agentKind, config, presentationMode, remoteServerId } = thread
   const crewId = crewBindingFromConfig(config)?.crewId
   const machineKey = machineKeyOf({ ...projectLocation, remoteServerId })
@@ -126,7 +142,11 @@ function replayedMessageId({ thread, prompt }: LaunchRequest): string | undefine
   return isSameInput && typeof userMessageItemId === 'string' ? userMessageItemId : undefined
 }
 
-function noteStarted({ thread, prompt, segments }: LaunchRequest): void {
+function noteStarted({
+  thread,
+  prompt,
+  segments,
+}: Pick<LaunchRequest, 'thread' | 'prompt' | 'segments'>): void {
   const { provisioningWorktreeThreadIds, finishWorktreeProvisioning } = useAppStore.getState()
   if (provisioningWorktreeThreadIds[thread.id]) finishWorktreeProvisioning(thread.id)
   trackThreadStarted(thread)

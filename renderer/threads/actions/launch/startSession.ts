@@ -1,5 +1,6 @@
 import { hostProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { McpServerConfigSchema } from '../../../contracts/records/extensions/mcpServer.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import type { ThreadStart } from '../../../contracts/records/threads/threadInput.ts'
 import { resolveLaunchMcpServers } from '../../../contracts/settings/resolveLaunchMcpServers.ts'
 import { readSharedSettings } from '../../../contracts/settings/sharedSettingsStore.ts'
@@ -26,7 +27,7 @@ export type StartOutcome =
 /** Brings a launch to whoever runs the thread: a host that doesn't know it yet, its own host, or this window's. */
 export async function startSession(launch: LaunchRequest): Promise<StartOutcome> {
   const { thread, providerSwitch } = launch
-  const mcpServers = noteMcpServers(launch)
+  const mcpServers = noteMcpServers(thread)
   const creation = pendingHostThreadCreation(thread.id)
   if (await creation?.removal) return 'cancelled'
 
@@ -93,7 +94,7 @@ function commonFields(launch: LaunchRequest) {
 type McpServers = ReturnType<typeof resolveLaunchMcpServers>
 
 /** Composers show which servers the running agent has, whatever is switched on or off since. */
-function noteMcpServers({ thread }: LaunchRequest): McpServers {
+export function noteMcpServers(thread: Thread): McpServers {
   const { projects, setThreadMcpLaunchCustomServerNames } = useAppStore.getState()
   const stored = projects.find(({ id }) => id === thread.projectId)?.mcpServers ?? []
   // A project may have been written by another version: one server that nobody can read must not stop the start.

@@ -40,19 +40,23 @@ export function startThreadOnHost(
   })
 }
 
-const launchMetadataAnswers = new Map<string, Promise<boolean>>()
+type Environment = Parameters<typeof declaresCapability>[0]
+const environments = new Map<string, Promise<Environment>>()
 
-/** Whether the host takes a thread's workspace, parent and the like together with its start. Asked once a session. */
-export async function hostSupportsThreadLaunchMetadata(host: HostConnectionAdapter): Promise<boolean> {
-  let answer = launchMetadataAnswers.get(host.sessionKey)
+/** Asked once a session. A host that doesn't answer counts as an old one. */
+async function hostDeclares(host: HostConnectionAdapter, capability: string): Promise<boolean> {
+  let answer = environments.get(host.sessionKey)
   if (!answer) {
-    answer = host
-      .withClient((client) => client.environment())
-      .then(
-        (environment) => declaresCapability(environment, 'threadLaunchMetadata'),
-        () => false,
-      )
-    launchMetadataAnswers.set(host.sessionKey, answer)
+    const asked = host.withClient<Environment>((client) => client.environment())
+    answer = asked.catch(() => ({ capabilities: {} }))
+    environments.set(host.sessionKey, answer)
   }
-  return (await answer) && host.isCurrent()
+  return declaresCapability(await answer, capability) && host.isCurrent()
 }
+
+/** Whether the host takes a thread's workspace, parent and the like together with its start. */
+export const hostSupportsThreadLaunchMetadata = (host: HostConnectionAdapter) =>
+  hostDeclares(host, 'threadLaunchMetadata')
+
+/** Whether the host starts a new thread by itself, once it has the first message. */
+export const hostTakesFirstMessages = (host: HostConnectionAdapter) => hostDeclares(host, 'firstMessages')

@@ -15,12 +15,12 @@ import type { RuntimeItem } from '../../../threads/runtime/types.ts'
 import { CopyButton } from '../../markdown/CopyButton.tsx'
 import { MarkdownOrPlainText } from '../../markdown/MarkdownOrPlainText.tsx'
 import { CheckpointRevertButton, type CheckpointRevertTarget } from '../../revert/CheckpointRevertButton.tsx'
-import { FailureMark } from '../tools/ToolRowFrame.tsx'
 import { ClampedText } from './ClampedText.tsx'
 import { InlineUserContent } from './InlineUserContent.tsx'
 import { MessageAttachments } from './MessageAttachments.tsx'
 import { buildUserMessageSegments, hasPromptChips, userMessagePlainText } from './promptChips.ts'
 import { QuestionAnswersCard, USER_CARD } from './QuestionAnswersCard.tsx'
+import { UnsentNote } from './UnsentNote.tsx'
 import { attachElementSelectors, userMessageAttachments } from './userMessageAttachments.ts'
 
 /** More than the lines that a closed message shows. */
@@ -68,11 +68,7 @@ function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
           )}
         </ClampedText>
       )}
-      {item.payload.clientInputDelivery === 'failed' && (
-        <div className="text-chat-meta">
-          <FailureMark note={t('Not sent')} />
-        </div>
-      )}
+      <UnsentNote threadId={threadId} item={item} />
       {!isCompact && (
         <div className="quorvane-message-action-strip absolute end-1.5 top-1.5 flex items-center rounded-md bg-content-fill ps-1.5">
           <SendTime threadId={threadId} itemId={item.id} />

@@ -1,0 +1,124 @@
+import { randomUUID } from 'node:crypto'
+import { setTimeout as wait } from 'node:timers/promises'
+import { randomNumbers } from '../e2e/harness/randomNumbers.ts'
+import { withApp } from '../e2e/harness/withApp.ts'
+import {
+  fateOf,
+  heardWord,
+  KILL_PROJECTS,
+  killAgents,
+  newWord,
+  prepareProjects,
+  sendAgain,
+} from '../e2e/steps/killAtSend.ts'
+import { projectPath } from '../e2e/world/repositories.ts'
+import { PRACTICE_AGENT_KIND } from '../host/agents/practiceAgent.ts'
+import { TestRequestError } from '../host/testing/testClient.ts'
+
+/*
+ * On request only: sends first messages, and kills the window, the host or the agents at a random moment until the first
+ * word. Each message reaches its agent once, or stands in its thread as not sent, and then arrives when sent again.
+ */
+
+const MESSAGES = Number(process.env.QUORVANE_MESSAGES ?? 1000)
+const SEED = Number(process.env.QUORVANE_SEED ?? 1)
+/** Every so many are written in a window, which takes far longer. */
+const IN_WINDOW = Number(process.env.QUORVANE_IN_WINDOW ?? 0.2)
+const AT_ONCE = 4
+const LATEST_KILL_MS = Number(process.env.QUORVANE_LATEST_KILL_MS ?? 2500)
+
+await withApp(
+  'browser',
+  { expectedErrors: [/Failed to load resource|WebSocket connection|lost the page/], loadsLate: true },
+  async (app) => {
+    const random = randomNumbers(SEED)
+    const anyOf = <T>(choices: readonly T[]) => choices[Math.floor(random() * choices.length)]!
+    const counts: Record<string, number> = {}
+    let faults = 0
+    await prepareProjects(app)
+    await app.reload()
+
+    const kill = {
+      host: () => app.restartHost(undefined, 'SIGKILL'),
+      agents: async () => killAgents(app.world.home),
+      window: () => app.reload(),
+    }
+
+    async function sendInWindow(): Promise<{ name: string; words: string[] }> {
+      const place = anyOf(['worktree', 'folder'] as const)
+      const word = newWord()
+      await app.openDraft(KILL_PROJECTS[place])
+      const editor = await app.enterComposer()
+      await editor.fill(heardWord(word))
+      await app.page
+        .getByRole('button', { name: 'Send', exact: true })
+        .and(app.page.locator(':enabled'))
+        .waitFor()
+      const victim = anyOf(['window', 'window', 'host', 'agents'] as const)
+      await editor.press('Enter')
+      await wait(random() ** 2 * LATEST_KILL_MS)
+      await kill[victim]()
+      return { name: `${victim}, from a window, ${place}`, words: [word] }
+    }
+
+    /** The calls of a window, which repeats a command until it is answered. */
+    async function sendSeveral(): Promise<{ name: string; words: string[] }> {
+      const place = anyOf(['worktree', 'folder'] as const)
+      const { client } = app.world
+      const { id: projectId } = await app.world.addProject(projectPath(app.world, KILL_PROJECTS[place]))
+      const words = Array.from({ length: AT_ONCE }, newWord)
+      const sends = words.map(async (word) => {
+        await wait(random() * 300)
+        const threadId = randomUUID()
+        const command = {
+          kind: 'create',
+          projectId,
+          title: word,
+          agentKind: PRACTICE_AGENT_KIND,
+          config: { model: 'quick', approvalPolicy: 'bypass' },
+          ...(place === 'worktree' && { worktreeBranch: word }),
+          firstMessage: {
+            prompt: heardWord(word),
+            userMessageItemId: `user-${threadId}`,
+            ...(place === 'worktree' && { newWorktree: { createBranch: true, transferUncommitted: false } }),
+          },
+        }
+        for (;;) {
+          try {
+            return await client.post(`/api/threads/${threadId}/command`, command, { commandId: threadId })
+          } catch (error) {
+            if (error instanceof TestRequestError) throw error
+            await wait(100)
+          }
+        }
+      })
+      const victim = anyOf(['host', 'agents'] as const)
+      await wait(random() * LATEST_KILL_MS)
+      await kill[victim]()
+      await Promise.all(sends)
+      return { name: `${victim}, ${place}`, words }
+    }
+
+    for (let sent = 0; sent < MESSAGES;) {
+      const { name, words } = await (random() < IN_WINDOW ? sendInWindow() : sendSeveral())
+      for (const word of words) {
+        let fate = await fateOf(app, word)
+        const isWrong = fate.startsWith('wrong')
+        if (fate === 'not sent') {
+          await sendAgain(app, word)
+          const next = await fateOf(app, word)
+          if (next !== 'arrived') fate = `wrong: not sent, and sent again ${next}`
+        }
+        if (isWrong || fate.startsWith('wrong')) {
+          faults += 1
+          console.log(`${word}: ${fate} (${name})`)
+        }
+        counts[`${name}: ${fate}`] = (counts[`${name}: ${fate}`] ?? 0) + 1
+      }
+      sent += words.length
+    }
+    for (const [name, count] of Object.entries(counts).sort()) console.log(`${count} × ${name}`)
+    console.log(`${faults} faults`)
+    if (faults > 0) process.exitCode = 1
+  },
+)

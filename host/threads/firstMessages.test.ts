@@ -1,0 +1,100 @@
+import { randomUUID } from 'node:crypto'
+import { expect, it } from 'vitest'
+import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
+import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
+import { hostForFolders, testRepository } from '../git/testRepository.ts'
+import { config as quick, script } from '../testing/driveThread.ts'
+import { readConversation } from '../testing/readHistory.ts'
+
+const { host } = hostForFolders()
+/** It asks nobody. */
+const config = { ...quick, approvalPolicy: 'bypass' }
+
+async function openProject(scripts: object = {}) {
+  const folder = testRepository({ 'flour.txt': 'rye' })
+  const { client } = host()
+  const { project } = await client.post<{ project: { id: string } }>('/api/projects/command', {
+    kind: 'add-existing',
+    path: folder.path,
+  })
+  await client.post('/api/projects/command', { kind: 'update', projectId: project.id, patch: { scripts } })
+  return { folder, projectId: project.id }
+}
+
+async function create(projectId: string, prompt: string, newWorktree?: object, more: object = {}) {
+  const threadId = randomUUID()
+  const path = `/api/threads/${threadId}`
+  const { client } = host()
+  const firstMessage = { prompt, userMessageItemId: 'first', newWorktree }
+  const common = { projectId, title: 'Bake', agentKind: PRACTICE_AGENT_KIND, config }
+  const body = { kind: 'create', ...common, ...(newWorktree && { worktreeBranch: 'bake' }), firstMessage }
+  await client.post(`${path}/command`, { ...body, ...more }, { commandId: threadId })
+  const history = () => client.get<ThreadSnapshot>(`${path}/history`)
+  return {
+    threadId,
+    row: async () => (await history()).thread,
+    lines: () => readConversation(client, threadId),
+    isUnsent: async () =>
+      (await history()).runtimeItems.find(({ id }) => id === 'first')?.payload.isUnsent === true,
+    post: (action: string, input: object) => client.post(`${path}/${action}`, input),
+    sendAgain: () =>
+      client.post('/api/threads/start', {
+        ...common,
+        threadId,
+        prompt: '',
+        userMessageItemId: 'first',
+        projectLocation: { kind: 'posix', path: '/' },
+      }),
+  }
+}
+
+const newBranch = { createBranch: true, transferUncommitted: false }
+
+it('makes the place of a new thread and starts its agent there, whoever looks on', async () => {
+  const { folder, projectId } = await openProject({ setupScript: 'echo milled && cp flour.txt milled.txt' })
+  folder.write({ 'water.txt': 'warm' })
+  const thread = await create(projectId, script({ run: 'cat milled.txt water.txt' }), {
+    ...newBranch,
+    transferUncommitted: true,
+  })
+  // Written before there is an agent.
+  await thread.post('send', { prompt: script({ say: 'Then' }), config, userMessageItemId: 'second' })
+  await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: Then')
+  expect(
+    (await thread.lines()).map((line) => line.replace(/^user: script.*"(\w+)":.*$/, 'user: $1')),
+  ).toEqual([
+    'user: run',
+    'command success: echo milled && cp flour.txt milled.txt > milled\n',
+    expect.stringMatching(/^command success: cat .* > ryewarm/),
+    'user: say',
+    'agent: Then',
+  ])
+  expect((await thread.row()).worktreePath).toContain('bake')
+  expect(folder.git('status', '--short')).toBe('')
+})
+
+it('keeps a first message that has no place yet as not sent, and goes on where it stopped', async () => {
+  const { folder, projectId } = await openProject()
+  folder.git('branch', 'bake')
+  const thread = await create(projectId, script({ say: 'Done' }), newBranch)
+  await expect.poll(thread.isUnsent).toBe(true)
+  expect(await thread.row()).toMatchObject({ status: 'error', errorMessage: expect.stringContaining('bake') })
+  folder.git('branch', '-D', 'bake')
+  await thread.sendAgain()
+  await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: Done')
+  expect(await thread.isUnsent()).toBe(false)
+})
+
+it('keeps a message for an agent that is missing as not sent', async () => {
+  const { projectId } = await openProject()
+  const thread = await create(projectId, 'Hello', undefined, { agentKind: 'acp-generic:none' })
+  await expect.poll(thread.isUnsent).toBe(true)
+})
+
+it('deletes the worktree with a thread that is deleted while it is made', async () => {
+  const { folder, projectId } = await openProject()
+  const thread = await create(projectId, script({ say: 'Done' }), newBranch)
+  await thread.post('command', { kind: 'delete' })
+  await expect.poll(() => folder.git('worktree', 'list').trim().split('\n')).toHaveLength(1)
+  await expect.poll(() => folder.git('branch', '--list', 'bake')).toBe('')
+})

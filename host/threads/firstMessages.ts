@@ -1,0 +1,122 @@
+import { randomUUID } from 'node:crypto'
+import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
+import { isHomeProjectId } from '../../renderer/contracts/records/projects/project.ts'
+import type { FirstMessage } from '../../renderer/contracts/records/threads/threadCommand.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import type { ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
+import { agentErrorMessage } from '../agents/agentErrorMessage.ts'
+import { FileCheckpoints } from '../git/fileCheckpoints.ts'
+import { makePlace } from './newPlace.ts'
+import type { TerminalThreads } from './terminalThreads.ts'
+import type { ThreadParts } from './threadParts.ts'
+import type { LaunchInput, ThreadSupervisor } from './threadSupervisor.ts'
+
+export type FirstMessages = {
+  /** Takes a new thread's first message in the open transaction. From here on nobody else is needed to bring it on. */
+  begin(thread: Thread, message: FirstMessage): void
+}
+
+/** Large repositories may need longer. By then the agent works, and the files may show its first changes. */
+const CHECKPOINT_WAIT_MS = 5_000
+
+type Inner = ThreadSupervisor & TerminalThreads
+
+/**
+ * Starts new threads, whoever looks on: makes the worktree, sets it up, and hands the first message to the agent. What is
+ * written meanwhile waits in the queue. When the host ends halfway, the message stands in its thread as not sent, and
+ * sending it again goes on where this ended.
+ */
+export function withFirstMessages(
+  threads: Inner,
+  parts: Pick<ThreadParts, 'host' | 'histories' | 'feed' | 'followUps'>,
+): Inner & FirstMessages {
+  const { host, histories, followUps } = parts
+  const { catalog, store, log } = host
+  const { states } = histories
+  const checkpoints = new FileCheckpoints(store)
+  const underWay = new Map<string, AbortController>()
+
+  function hold(thread: Thread, input: LaunchInput): void {
+    threads.hold(thread, input)
+    store.afterCommit(() => void bringOn(thread.id, input))
+  }
+
+  async function bringOn(threadId: string, input: LaunchInput): Promise<void> {
+    const ending = new AbortController()
+    underWay.set(threadId, ending)
+    const isWanted = () => !ending.signal.aborted && catalog.thread(threadId)?.archived === false
+    try {
+      await makePlace(parts, threadId, ending.signal)
+      if (isWanted()) await keepFiles(threadId, input.userMessageItemId)
+      underWay.delete(threadId)
+      if (isWanted()) threads.launch(catalog.thread(threadId)!, input)
+    } catch (error) {
+      if (underWay.get(threadId) === ending) underWay.delete(threadId)
+      if (!isWanted()) return
+      log('threads', `A new thread could not start: ${String(error)}`)
+      threads.giveUp(threadId, agentErrorMessage(error) ?? 'The thread could not start.')
+    }
+  }
+
+  /** So that the changes that the message leads to can be taken back. A thread can do without. */
+  async function keepFiles(threadId: string, itemId: string | undefined): Promise<void> {
+    const thread = catalog.thread(threadId)
+    if (!thread || !itemId || isHomeProjectId(thread.projectId)) return
+    const folder = locationHostPath(threads.locationOf(threadId))
+    const kept = checkpoints.create(folder, threadId, itemId).catch(() => undefined)
+    await Promise.race([kept, new Promise((resolve) => setTimeout(resolve, CHECKPOINT_WAIT_MS).unref())])
+  }
+
+  function stop(threadId: string): void {
+    underWay.get(threadId)?.abort()
+    underWay.delete(threadId)
+  }
+
+  /** Whether the message was taken: it waits for the agent that is on its way. */
+  function queue(input: ThreadInput): boolean {
+    if (!underWay.has(input.threadId)) return false
+    const { threadId, userMessageItemId: itemId } = input
+    const isKnown =
+      itemId !== undefined &&
+      (histories.items.get(threadId, itemId) !== undefined || followUps.holds(threadId, itemId))
+    if (!isKnown && (input.prompt || input.segments?.length)) followUps.addSent(input)
+    return true
+  }
+
+  return {
+    ...threads,
+    begin(thread, { newWorktree, ...message }) {
+      const userMessageItemId = message.userMessageItemId ?? `user-${randomUUID()}`
+      const input = { ...message, userMessageItemId, config: thread.config }
+      if (newWorktree) states.write(thread.id, { newPlace: newWorktree })
+      if (thread.presentationMode === 'terminal' && !newWorktree) threads.launch(thread, input)
+      else hold(thread, input)
+    },
+    launch(thread, input) {
+      if (queue({ ...input, threadId: thread.id })) return
+      // Nobody needs the place only to look at the thread.
+      const isEmpty = !input.prompt && !input.segments?.length && !input.userMessageItemId
+      if (!isEmpty && states.read(thread.id).newPlace) store.transaction(() => hold(thread, input))
+      else threads.launch(thread, input)
+    },
+    send(input) {
+      if (!queue(input)) threads.send(input)
+    },
+    async steer(input) {
+      if (!queue(input)) await threads.steer(input)
+    },
+    isLive: (threadId) => underWay.has(threadId) || threads.isLive(threadId),
+    interrupt(threadId) {
+      stop(threadId)
+      return threads.interrupt(threadId)
+    },
+    close(threadId) {
+      stop(threadId)
+      return threads.close(threadId)
+    },
+    async closeAll() {
+      for (const threadId of underWay.keys()) stop(threadId)
+      await threads.closeAll()
+    },
+  }
+}

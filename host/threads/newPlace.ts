@@ -1,0 +1,158 @@
+import { randomUUID } from 'node:crypto'
+import { locationAtPath, locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
+import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import type { FirstMessage } from '../../renderer/contracts/records/threads/threadCommand.ts'
+import { errorItem } from '../agents/updateMapper.ts'
+import { deleteBranch, hasBranch } from '../git/branches.ts'
+import { carryChanges } from '../git/carryChanges.ts'
+import { inCheckoutQueue } from '../git/checkoutQueue.ts'
+import { git } from '../git/git.ts'
+import { withPullNoted } from '../git/interruptedPulls.ts'
+import { ownWorktreeRoot } from '../git/ownWorktreeRoot.ts'
+import { requireRepository } from '../git/repository.ts'
+import { runProjectScript } from '../git/runProjectScript.ts'
+import { addWorktree, listWorktrees, removeWorktree } from '../git/worktrees.ts'
+import { requireThread } from './threadCommands.ts'
+import type { ThreadParts } from './threadParts.ts'
+
+/** The worktree that a new thread is to have. Each step is noted, as the host may be killed between any two. */
+export type NewPlace = NonNullable<FirstMessage['newWorktree']> & {
+  /** Whatever stands on the branch was left by an attempt that was cut off. */
+  isBegun?: true | undefined
+  /** It is there, perhaps without the changes that go along. */
+  path?: string
+}
+
+/** An agent can do without the rest of it. */
+const SETUP_LIMIT_MS = 10 * 60_000
+
+/**
+ * Makes what is still missing of a thread's place. Stops between two steps when nobody wants it any more, and takes back
+ * what it made for a thread that was deleted.
+ */
+export async function makePlace(
+  parts: Pick<ThreadParts, 'host' | 'histories' | 'feed'>,
+  threadId: string,
+  signal: AbortSignal,
+): Promise<void> {
+  const { host, histories, feed } = parts
+  const { catalog, store, events, signals } = host
+  const { states } = histories
+  const place = () => states.read(threadId).newPlace
+  const note = (change: Partial<NewPlace>) => {
+    const known = place()
+    if (known) states.write(threadId, { newPlace: { ...known, ...change } })
+  }
+  const thread = requireThread(host, threadId)
+  const project = catalog.project(thread.projectId)
+  const branch = thread.worktreeBranch
+  if (!place() || !project || !branch) return
+  const folder = locationHostPath(project.location)
+
+  const path = await inCheckoutQueue(folder, bindWorktree)
+  if (path === undefined || signal.aborted) return
+  const script = project.scripts?.setupScript?.trim()
+  if (script) await setUp(script, path)
+  signals.filesChanged(locationAtPath(project.location, path))
+  if (!signal.aborted) states.write(threadId, { newPlace: undefined })
+
+  /** Answers where it is; nothing when the thread was deleted meanwhile. */
+  async function bindWorktree(): Promise<string | undefined> {
+    const { worktreePath } = requireThread(host, threadId)
+    const wanted = place()
+    if (worktreePath || !wanted) return worktreePath
+    const { createBranch, transferUncommitted } = wanted
+    const made = wanted.path ?? (await addOwnWorktree(branch!, wanted))
+    const remove = () => removeWorktree(folder, { path: made, force: true, deleteBranch: createBranch })
+    if (!catalog.thread(threadId)) {
+      await remove()
+      return undefined
+    }
+    if (transferUncommitted) {
+      const { root } = await requireRepository(folder)
+      const isMoved = await bringChanges(root, made)
+      // The worktree would keep the only copy, and nobody would look for it there.
+      if (!catalog.thread(threadId)) {
+        if (!isMoved || (await carryChanges(made, root, { keepInSource: false }))) await remove()
+        return undefined
+      }
+      note({ transferUncommitted: false })
+      if (!isMoved) {
+        const message =
+          "Your uncommitted changes couldn't be moved into the worktree. They are still in the project folder."
+        feed.record(threadId, errorItem(threadId, { message, severity: 'warning' }))
+      }
+      signals.filesChanged(project!.location)
+    }
+    catalog.saveThread({ ...requireThread(host, threadId), worktreePath: made })
+    events.publish({ type: 'remote-threads-changed' })
+    return made
+  }
+
+  async function addOwnWorktree(name: string, wanted: NewPlace): Promise<string> {
+    const { createBranch, startPoint, isBegun } = wanted
+    if (isBegun) await clearAttempt(folder, name, createBranch)
+    const isFree = !createBranch || !(await hasBranch(folder, name))
+    if (isFree && !(await worktreeOn(folder, name))) note({ isBegun: true })
+    try {
+      const { path: made } = await addWorktree(folder, {
+        branch: name,
+        createBranch,
+        startPoint,
+        copyIgnoredPatterns: project!.scripts?.worktreeCopyPatterns,
+        ...ownWorktreeRoot(host, project!.location),
+      })
+      note({ path: made })
+      return made
+    } finally {
+      note({ isBegun: undefined })
+    }
+  }
+
+  /** Whether they are there. Where an earlier attempt has brought something, the rest would not fit any more. */
+  async function bringChanges(from: string, to: string): Promise<boolean> {
+    const isClean = async (checkout: string) => (await git(checkout, ['status', '--porcelain'])) === ''
+    if (await isClean(from)) return true
+    if (!(await isClean(to))) return false
+    return withPullNoted(store, from, { preserveLocalChanges: true }, () =>
+      carryChanges(from, to, { keepInSource: false }),
+    )
+  }
+
+  /** Where everybody sees it who looks at the thread. */
+  async function setUp(command: string, cwd: string): Promise<void> {
+    const itemId = `setup-${randomUUID()}`
+    const payload = { name: 'setup', title: 'Setup', command, turnIndependent: true }
+    const report = (event: RuntimeEvent) => feed.record(threadId, [event])
+    report({
+      type: 'item.started',
+      threadId,
+      itemId,
+      itemType: 'command_execution',
+      payload: { ...payload, status: 'running' },
+    })
+    const isSetUp = await runProjectScript(command, {
+      cwd,
+      limitMs: SETUP_LIMIT_MS,
+      windowsShellPath: host.settings.read().windowsInternalShellPath,
+      signal,
+      onOutput: (delta) =>
+        report({ type: 'content.delta', threadId, itemId, stream: 'command_output', delta }),
+    })
+    const status = isSetUp ? 'success' : 'error'
+    report({ type: 'item.completed', threadId, itemId, payload: { ...payload, status } })
+  }
+}
+
+async function worktreeOn(folder: string, branch: string) {
+  return (await listWorktrees(folder)).find((worktree) => worktree.branch === branch)
+}
+
+async function clearAttempt(folder: string, branch: string, isNewBranch: boolean): Promise<void> {
+  const left = await worktreeOn(folder, branch)
+  if (left) await removeWorktree(folder, { path: left.path, force: true, deleteBranch: isNewBranch })
+  else {
+    await git(folder, ['worktree', 'prune'])
+    if (isNewBranch && (await hasBranch(folder, branch))) await deleteBranch(folder, { branch, force: true })
+  }
+}

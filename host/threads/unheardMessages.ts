@@ -1,0 +1,61 @@
+import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import type { Histories } from '../history/histories.ts'
+import type { LaunchInput } from './threadSupervisor.ts'
+
+/**
+ * A message stands in the history before an agent gets it. Should none get it, since the agent can't start, is stopped or
+ * dies with the host, the history says so, and the user can send it again.
+ */
+export type UnheardMessage = {
+  itemId: string
+  input: LaunchInput
+  /** Nobody is about to hand it over any more, and the history says so. */
+  isGivenUp?: true
+}
+
+/** Each change is to be recorded in the transaction in which it is made, with the events that it answers. */
+export function createUnheardMessages({ states }: Pick<Histories, 'states'>) {
+  const read = (threadId: string) => states.read(threadId).unheard ?? []
+  const write = (threadId: string, unheard: UnheardMessage[]) =>
+    states.write(threadId, { unheard: unheard.length > 0 ? unheard : undefined })
+  const mark = (threadId: string, messages: UnheardMessage[], isUnsent: boolean): RuntimeEvent[] =>
+    messages.map(({ itemId }) => ({ type: 'item.updated', threadId, itemId, payload: { isUnsent } }))
+
+  return {
+    find: (threadId: string, itemId: string | undefined) =>
+      itemId === undefined ? undefined : read(threadId).find((message) => message.itemId === itemId),
+
+    /** The message is on its way to an agent. */
+    add(threadId: string, itemId: string, input: LaunchInput): RuntimeEvent[] {
+      const [earlier, others] = partition(read(threadId), (message) => message.itemId === itemId)
+      write(threadId, [...others, { itemId, input }])
+      return mark(threadId, earlier.filter(isGivenUp), false)
+    },
+
+    /** The agent gets the message that was on its way, and with a transcript all that was written before. */
+    hear(threadId: string, { withTranscript }: { withTranscript: boolean }): RuntimeEvent[] {
+      const messages = read(threadId)
+      if (messages.length === 0) return []
+      const [late, heard] = partition(messages, isGivenUp)
+      if (heard.length > 0 || withTranscript) write(threadId, withTranscript ? [] : late)
+      return withTranscript ? mark(threadId, late, false) : []
+    },
+
+    giveUp(threadId: string): RuntimeEvent[] {
+      const messages = read(threadId)
+      const lost = messages.filter((message) => !isGivenUp(message))
+      if (lost.length === 0) return []
+      write(
+        threadId,
+        messages.map((message) => ({ ...message, isGivenUp: true })),
+      )
+      return mark(threadId, lost, true)
+    },
+  }
+}
+
+const isGivenUp = (message: UnheardMessage) => message.isGivenUp === true
+
+function partition<T>(list: readonly T[], test: (one: T) => boolean): [T[], T[]] {
+  return [list.filter(test), list.filter((one) => !test(one))]
+}

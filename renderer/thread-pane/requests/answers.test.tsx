@@ -1,0 +1,58 @@
+import { afterEach, expect, it } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../theme/theme.css'
+import { useAppStore } from '../../state/app/store.ts'
+import { showChat, startFakeHost, stopFakeHosts } from '../../threads/actions/testActions.ts'
+import type { RuntimeRequest } from '../../threads/runtime/types.ts'
+import { answerRequest } from './requestOutcome.ts'
+import { RuntimeRequestDock } from './RuntimeRequestDock.tsx'
+
+afterEach(stopFakeHosts)
+
+const options = ['Rye', 'Wheat', 'Oats'].map((label) => ({ optionId: label, label, kind: 'allow_once' }))
+let count = 0
+async function open(requestType: string, payload: RuntimeRequest['payload']) {
+  showChat({ status: 'needs_reply' })
+  const requestId = `r${(count += 1)}`
+  const request: RuntimeRequest = { requestId, threadId: 't1', requestType, payload, receivedAt: '' }
+  useAppStore.setState({ runtimeRequestsByThread: { t1: [request] } })
+  await render(<RuntimeRequestDock threadId="t1" request={request} />)
+  return request
+}
+
+it.each([
+  ['a permission', 'permission', { summary: 'Bake?', options }, ['Wheat'], { optionId: 'Wheat' }],
+  ['one choice', 'tool_user_input', { summary: 'Which?', options }, ['Wheat'], { optionId: 'Wheat' }],
+  [
+    'several choices',
+    'tool_user_input',
+    { summary: 'Which?', options, multiSelect: true },
+    ['Rye', 'Oats', 'Submit'],
+    { optionId: 'Rye', optionIds: ['Rye', 'Oats'] },
+  ],
+])('brings the whole answer to %s to the agent', async (_what, type, payload, presses, response) => {
+  const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
+  const { requestId } = await open(type, payload)
+  for (const name of presses) await page.getByText(name, { exact: true }).last().click()
+  await expect
+    .poll(() => host.called('resolveThreadServerRequest'))
+    .toEqual([{ threadId: 't1', requestId, method: 'requestPermission', response }])
+})
+
+it('sends one answer, however often and wherever it is given, and another once it was refused', async () => {
+  const answers: (() => void)[] = []
+  const answered = () => new Promise<void>((resolve, reject) => answers.push(resolve, reject))
+  const host = startFakeHost({ resolveThreadServerRequest: answered })
+  const request = await open('permission', { summary: 'Bake?', options })
+  await page.getByText('Wheat').click()
+  // The composer answers, too.
+  expect(await answerRequest('t1', request, { optionId: 'Rye' }, 'answered')).toBe(false)
+  const [, refuse] = answers
+  refuse?.()
+  await expect.element(page.getByRole('button', { name: 'Rye' })).toBeEnabled()
+  await page.getByText('Rye').click()
+  await expect
+    .poll(() => host.called('resolveThreadServerRequest').map(({ response }) => response))
+    .toEqual([{ optionId: 'Wheat' }, { optionId: 'Rye' }])
+})

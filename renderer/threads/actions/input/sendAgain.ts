@@ -1,0 +1,32 @@
+import { hostProjectLocation } from '../../../contracts/records/projects/location.ts'
+import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { definedOnly } from '../../../runtime/client/apiPath.ts'
+import { ports } from '../../ports.ts'
+import { locateThread } from './locateThread.ts'
+
+/** For a message that the host has and no agent got. The host knows what was written, and goes on where it stopped. */
+export async function sendAgain(threadId: string, userMessageItemId: string): Promise<void> {
+  const located = locateThread(threadId)
+  if (!located) return
+  const { thread, projectLocation } = located
+  const { agentKind, agentInstanceId, config, presentationMode, sessionRef } = thread
+  const request = definedOnly({
+    agentKind,
+    agentInstanceId,
+    config,
+    presentationMode,
+    sessionRef,
+    userMessageItemId,
+    prompt: '',
+    initialSize: DEFAULT_TERMINAL_SIZE,
+  })
+  const host = ports.owningHostAdapter(thread)
+  if (!host) {
+    await callHost('startThread', { ...request, threadId, projectLocation })
+    return
+  }
+  const start = { ...request, threadId: host.hostId, projectLocation: hostProjectLocation(projectLocation) }
+  // The message's own id has been a command already.
+  await host.withClient((client) => client.startThread(start, { commandId: crypto.randomUUID() }))
+}

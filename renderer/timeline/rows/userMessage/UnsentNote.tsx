@@ -1,0 +1,30 @@
+import { useState } from 'react'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
+import { sendAgain } from '../../../threads/actions/input/sendAgain.ts'
+import type { RuntimeItem } from '../../../threads/runtime/types.ts'
+import { FailureMark } from '../tools/ToolRowFrame.tsx'
+
+/** Under a message that no agent got. What this window alone has is back in the composer; the rest can be sent again. */
+export function UnsentNote({ threadId, item }: { threadId: string; item: RuntimeItem }) {
+  const [isBusy, setBusy] = useState(false)
+  const { isUnsent, clientInputDelivery } = item.payload
+  if (isUnsent !== true && clientInputDelivery !== 'failed') return null
+  function send() {
+    setBusy(true)
+    void sendAgain(threadId, item.id)
+      .catch(showFailure)
+      .finally(() => setBusy(false))
+  }
+  return (
+    <div className="flex items-center gap-2 text-chat-meta">
+      <FailureMark note={t('Not sent')} />
+      {isUnsent === true && (
+        <Button size="sm" variant="ghost" isDisabled={isBusy} onPress={send}>
+          {t('Send again')}
+        </Button>
+      )}
+    </div>
+  )
+}
