@@ -217,19 +217,25 @@ journey(
 
 journey(
   'a conflict is handed to an agent, or given up',
-  { on: WIDE, seed: mergeWithConflict },
+  {
+    on: WIDE,
+    // The practice agent is there too, and no help.
+    prepare: (place) =>
+      installStandInAgent(place, 'gemini', { models: { one: 'One' }, says: 'Both prices are in.' }),
+    async seed(world) {
+      mergeWithConflict(world)
+      await world.client.call('refreshAgentStatuses', { wslDistros: [] })
+    },
+  },
   async (app) => {
     const { page, press, world } = app
     await openReview(app)
-    await press(button(app, 'Resolve with agent'))
+    await press(button(app, 'Resolve with Gemini'))
     await page
       .getByText(/remove all conflict markers/)
       .first()
       .waitFor()
-    await page
-      .getByText(/practice agent/i)
-      .first()
-      .waitFor()
+    await page.getByText('Both prices are in.').first().waitFor()
     await press(button(app, 'Abort merge'))
     await press(page.getByRole('alertdialog').getByRole('button', { name: 'Abort merge' }))
     await page.getByText('Everything is committed.').waitFor()

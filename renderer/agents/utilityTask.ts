@@ -36,6 +36,9 @@ export function createUtilityTaskRegistry(): UtilityTaskRegistry {
 
 type DefaultsOf = UtilityTaskRegistry['get']
 
+/** It knows its own tricks and no other: whoever wants it for a task has to name it. */
+const PRACTICE_AGENT_KIND = 'acp-generic:practice'
+
 /** The agents to try, in order. `auto` stands for whoever suits the task best, but for those that are switched off. */
 export function listUtilityTaskProviders(
   statuses: readonly AgentStatus[],
@@ -52,7 +55,7 @@ export function listUtilityTaskProviders(
   )
   if (provider !== 'auto') return fit.filter(({ kind }) => kind === provider)
   const { disabledAgents } = useSharedSettingsStore.getState()
-  const offered = fit.filter(({ kind }) => !disabledAgents.includes(kind))
+  const offered = fit.filter(({ kind }) => kind !== PRACTICE_AGENT_KIND && !disabledAgents.includes(kind))
   const atTheirBest = offered.filter((status) => {
     const model = defaultsOf(status.kind)?.model
     return !model || offersModel(status, model)

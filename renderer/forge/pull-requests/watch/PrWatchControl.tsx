@@ -1,5 +1,6 @@
 import { Bot, BotOff, GitMerge } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useHostAgentStatusLists } from '../../../agents/statuses/hostAgentStatuses.ts'
 import type { PrWatch } from '../../../contracts/records/automation/prWatch.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
@@ -9,6 +10,7 @@ import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
+import { projectConnectionKey } from '../../../projects/machines/machine.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { getProject } from '../../../state/selectors/records.ts'
 import { type PrAutomationLevel, prAutomationLevelOf, prWatchBlockedReasonText } from './automationLevel.ts'
@@ -83,6 +85,7 @@ function triggerLabel(level: PrAutomationLevel, needsAttention: boolean): string
 type Automation = ReturnType<typeof usePrWatch>
 
 function Content({
+  projectId,
   automation,
   title,
   source,
@@ -90,6 +93,7 @@ function Content({
   autoMergeAvailable = true,
 }: Props & { automation: Automation; title: string }) {
   const { watch, level, scopeProblem, isSaving, change } = automation
+  const agent = useFixAgentLabel(projectId, watch) ?? t('An agent')
   return (
     <>
       <PrAutomationSlider
@@ -103,8 +107,10 @@ function Content({
         {!autoFixAvailable
           ? t("This pull request can't be automated.")
           : autoMergeAvailable
-            ? t('An agent mends failed checks and answers reviewers. Merging waits until nothing is open.')
-            : t("An agent mends failed checks and answers reviewers. It can't merge here.")}
+            ? t('{agent} mends failed checks and answers reviewers. Merging waits until nothing is open.', {
+                agent,
+              })
+            : t("{agent} mends failed checks and answers reviewers. It can't merge here.", { agent })}
       </p>
       <Status watch={watch} scopeProblem={scopeProblem} />
       {scopeProblem && !watch?.reviewScopeUnsupported && level !== 'off' && source?.account && (
@@ -119,6 +125,27 @@ function Content({
       )}
     </>
   )
+}
+
+/** Who is at it, or would be. */
+function useFixAgentLabel(projectId: string, watch: PrWatch | null | undefined): string | undefined {
+  const [chosenKind, setChosenKind] = useState<string>()
+  useEffect(() => {
+    let isWanted = true
+    const project = getProject(projectId)
+    if (project)
+      settingsOfProjectHost(project).then(
+        (settings) => isWanted && setChosenKind(choosePrFixAgentOnHost(project, settings)?.agentKind),
+        () => undefined, // The machine is away, which the rest of the window tells.
+      )
+    return () => {
+      isWanted = false
+    }
+  }, [projectId])
+  const project = getProject(projectId)
+  const { windows, wsl } = useHostAgentStatusLists(project && projectConnectionKey(project))
+  const kind = watch?.agentKind ?? chosenKind
+  return [...windows, ...wsl].find((status) => status.kind === kind)?.label
 }
 
 function Status({ watch, scopeProblem }: Pick<Automation, 'watch' | 'scopeProblem'>) {
