@@ -1,3 +1,4 @@
+import { MAX_MODES_LENGTH } from '../../renderer/contracts/wire/TerminalModes.ts'
 import type {
   BaselineChunk,
   TerminalSnapshot,
@@ -17,10 +18,10 @@ export function cutBaseline(
 ): BaselineChunk[] {
   const { watchId, resume } = request
   const { processState, terminalSize, columnChanges = [] } = snapshot
+  // A shortened one begins with the terminal's modes, in place of what the window may have of the text there.
+  const oldest = snapshot.fromCursor === 0 ? 0 : snapshot.fromCursor + MAX_MODES_LENGTH
   const resumeServed =
-    resume?.generation === generation &&
-    resume.cursor >= snapshot.fromCursor &&
-    resume.cursor <= snapshot.toCursor
+    resume?.generation === generation && resume.cursor >= oldest && resume.cursor <= snapshot.toCursor
   const room = new Uint8Array(Math.min(Math.max(request.maxChunkBytes, MIN_CHUNK_BYTES), 65_536))
   const encoder = new TextEncoder()
   const pieces: Pick<BaselineChunk, 'fromCursor' | 'toCursor' | 'data' | 'terminalColumns'>[] = []

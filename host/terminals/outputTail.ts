@@ -1,3 +1,5 @@
+import { newestOutput, TerminalModes } from '../../renderer/contracts/wire/TerminalModes.ts'
+
 /**
  * The newest output of a terminal. Positions ("cursors") count UTF-16 units from its first character on, and stay
  * what they are when old text is dropped.
@@ -7,6 +9,8 @@ export class OutputTail {
   #chunks: string[] = []
   #length = 0
   #end = 0
+  /** What the dropped text has set. Absent while nothing was dropped. */
+  #modes: TerminalModes | undefined
 
   constructor(limit: number) {
     this.#limit = limit
@@ -27,7 +31,9 @@ export class OutputTail {
     this.#end += text.length
     // Cutting at every append would copy the whole text for each few characters.
     if (this.#length <= 2 * this.#limit) return
-    const kept = this.#chunks.join('').slice(-this.#limit)
+    const all = this.#chunks.join('')
+    const kept = all.slice(-this.#limit)
+    this.#modes = (this.#modes ?? new TerminalModes()).read(all.slice(0, -this.#limit))
     this.#chunks = [kept]
     this.#length = kept.length
   }
@@ -46,9 +52,7 @@ export class OutputTail {
 
   /** What a new viewer is shown: all that is kept, from the start of a line on where something was dropped. */
   readWholeLines(): { fromCursor: number; data: string } {
-    const data = this.read(this.start)
-    // One endless line must not be thrown away for its start.
-    const lineStart = this.start === 0 ? 0 : data.slice(0, this.#limit / 10).indexOf('\n') + 1
-    return { fromCursor: this.start + lineStart, data: data.slice(lineStart) }
+    const data = newestOutput(this.#chunks.join(''), this.#limit, this.#modes)
+    return { fromCursor: this.#end - data.length, data }
   }
 }

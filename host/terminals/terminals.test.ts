@@ -113,6 +113,18 @@ it('queues nothing for a slow window, which then sees the newest output', async 
   expect(slow.state.baselines).toBe(2)
 })
 
+it('tells a late viewer how its program wants to be spoken to, however long ago it said so', async () => {
+  const terminal = run(
+    'modes',
+    'printf "\\033[?1049h\\033[?2004h"; i=0; while [ $i -lt 6 ]; do i=$((i+1)); head -c 99999 /dev/zero | tr "\\0" y; echo; done',
+  )
+  await ended('modes')
+  const { data, fromCursor, toCursor } = terminal.snapshot()
+  expect(data.slice(0, 20)).toBe('\x1b[?1049h\x1b[?2004hyyyy')
+  expect(toCursor - fromCursor).toBe(data.length)
+  expect(viewer('modes').read()).toBe(data)
+})
+
 it('numbers a new process under an old id as a new one', async () => {
   const first = run('again', 'echo first')
   await ended('again')

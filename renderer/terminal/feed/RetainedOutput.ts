@@ -1,4 +1,5 @@
 import { TerminalColumnHistory, validTerminalColumns } from '../../contracts/wire/columnHistory.ts'
+import { newestOutput, TerminalModes } from '../../contracts/wire/TerminalModes.ts'
 import type { TerminalSnapshot } from '../../contracts/wire/terminalWatch.ts'
 
 export const RETAINED_UNITS = 200_000
@@ -10,6 +11,8 @@ export class RetainedOutput {
   processState: TerminalSnapshot['processState']
   terminalSize: TerminalSnapshot['terminalSize']
   #text: string
+  /** What the dropped text has set. Absent while nothing was dropped. */
+  #modes: TerminalModes | undefined
   readonly #columns = new TerminalColumnHistory()
 
   constructor(snapshot: Omit<TerminalSnapshot, 'status' | 'fromCursor'>) {
@@ -31,12 +34,14 @@ export class RetainedOutput {
     this.cursor += data.length
     this.#text += data
     // Cutting at every frame would copy the whole text for each key press.
-    if (this.#text.length > 2 * RETAINED_UNITS) this.#text = this.#text.slice(-RETAINED_UNITS)
+    if (this.#text.length <= 2 * RETAINED_UNITS) return
+    this.#modes = (this.#modes ?? new TerminalModes()).read(this.#text.slice(0, -RETAINED_UNITS))
+    this.#text = this.#text.slice(-RETAINED_UNITS)
   }
 
   snapshot(): TerminalSnapshot {
     const { generation, cursor: toCursor, processState, terminalSize } = this
-    const data = this.#text.slice(-RETAINED_UNITS)
+    const data = newestOutput(this.#text, RETAINED_UNITS, this.#modes)
     const fromCursor = Math.max(0, toCursor - data.length)
     const columnChanges = this.#columns.snapshot(fromCursor, toCursor)
     return {

@@ -1,0 +1,27 @@
+import { expect, it } from 'vitest'
+import { newestOutput, TerminalModes } from './TerminalModes.ts'
+
+const START = '\x1b[?1049h\x1b[?2004h\x1b[?1h\x1b='
+
+it.each([
+  ['what a program has set', START, '\x1b[?1049h\x1b[?2004h\x1b[?1h\x1b='],
+  ['only the last word on each', `${START}\x1b[?2004l`, '\x1b[?1049h\x1b[?1h\x1b=\x1b[?2004l'],
+  ['several at once', '\x1b[?1000;1006h', '\x1b[?1000h\x1b[?1006h'],
+  ['keys, as long as they are wanted', '\x1b[>1u\x1b[>5u\x1b[<u\x1b[>4;2m', '\x1b[>4;2m\x1b[>1u'],
+  ['nothing of before a reset', `${START}\x1bc\x1b[?25l`, '\x1b[?25l'],
+  ['no colours and places', 'a\x1b[1;31mb\x1b[3;4H\x1b]0;title\x07', ''],
+])('keeps %s', (_what, output, modes) => {
+  expect(new TerminalModes().read(output).toString()).toBe(modes)
+  const inPieces = new TerminalModes()
+  for (const character of output) inPieces.read(character)
+  expect(inPieces.toString()).toBe(modes)
+})
+
+it('puts them in front of the newest output, in place of older text', () => {
+  const text = `${START}${'old line\n'.repeat(1000)}new`
+  const newest = newestOutput(text, 5000, undefined)
+  expect(newest).toMatch(/^\x1b\[\?1049h\x1b\[\?2004h\x1b\[\?1h\x1b=old line\n[^\x1b]+new$/)
+  expect(newest.length).toBeLessThanOrEqual(5000)
+  expect(newestOutput('short', 5000, undefined)).toBe('short')
+  expect(newestOutput('short', 5000, new TerminalModes().read(START))).toBe(`${START}short`)
+})
