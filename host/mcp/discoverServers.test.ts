@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { discoverServers } from './discoverServers.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'quorvane-agents-'))
@@ -23,7 +23,8 @@ it('finds the servers of several agents, each in its own way of writing them', a
           url: 'https://a.example/mcp',
           headers: { Authorization: 'Bearer ${TOKEN}' },
         },
-        'not a name': { command: 'npx' },
+        'My notes': { command: 'npx' },
+        '!': { command: 'npx' },
         broken: { args: ['x'] },
       },
     }),
@@ -52,7 +53,11 @@ bearer_token_env_var = "TOKEN"`,
     '.gemini/settings.json',
     '{ "mcpServers": { "old": { "url": "https://old.example/sse", "excludeTools": ["rm"] } } }',
   )
-  write('.cursor/mcp.json', '{ damaged')
+  write(
+    '.cursor/mcp.json',
+    '{ "mcpServers": { "live": { "url": "https://live.example/sse" }, "new": { "type": "streamable-http", "url": "https://new.example" } } }',
+  )
+  write('.factory/mcp.json', '{ damaged')
 
   const { groups } = await discoverServers(folder)
   const found = groups.flatMap(({ providerId, servers }) =>
@@ -70,6 +75,7 @@ bearer_token_env_var = "TOKEN"`,
       { type: 'http', url: 'https://a.example/mcp', headers: { Authorization: 'Bearer ${TOKEN}' } },
       { ...usual, unsupportedReason: 'sensitive-values' },
     ],
+    ['claude My-notes', ['npx', {}], usual],
     [
       'codex docs',
       { type: 'http', url: 'https://docs.example/mcp', headers: { 'X-Key': '1' } },
@@ -80,6 +86,8 @@ bearer_token_env_var = "TOKEN"`,
       { type: 'http', url: 'https://signed.example/mcp', headers: {} },
       { ...usual, unsupportedReason: 'authentication' },
     ],
+    ['cursor live', { type: 'sse', url: 'https://live.example/sse', headers: {} }, usual],
+    ['cursor new', { type: 'http', url: 'https://new.example', headers: {} }, usual],
     [
       'gemini old',
       { type: 'sse', url: 'https://old.example/sse', headers: {} },
@@ -88,6 +96,18 @@ bearer_token_env_var = "TOKEN"`,
     ['opencode local', ['node', 'a // b.js', { A: '1' }], { ...usual, enabled: false }],
     ['opencode far', { type: 'http', url: 'https://far.example/mcp', headers: {} }, usual],
   ])
+})
+
+it('finds what Claude keeps for a project in the file of its user', async () => {
+  const server = { type: 'stdio', command: 'npx', args: ['tides'], env: {} }
+  const settings = { mcpServers: {}, projects: { [folder]: { mcpServers: { tides: server } }, '/else': {} } }
+  write('home/.claude.json', JSON.stringify(settings))
+  vi.stubEnv('HOME', join(folder, 'home'))
+  const { groups } = await discoverServers(folder)
+  expect(groups).toMatchObject([
+    { sourcePath: join(folder, 'home/.claude.json'), servers: [{ name: 'tides' }] },
+  ])
+  vi.unstubAllEnvs()
 })
 
 it.each([

@@ -8,6 +8,7 @@ import { readForeignTransport } from '../../renderer/contracts/records/extension
 import {
   MCP_SERVER_NAME_PATTERN,
   McpServerTransportSchema,
+  toMcpServerName,
 } from '../../renderer/contracts/records/extensions/mcpServer.ts'
 
 type Groups = ProcedureResult<'discoverExternalMcpServers'>['groups']
@@ -22,6 +23,8 @@ type Source = {
   project?: string
   /** Where the servers stand in the file. */
   key: string
+  /** What else the user's own file holds for a project. */
+  ofProject?(settings: unknown, project: string): unknown
   /** Puts an entry into the common form. */
   normalize?(entry: Entry): Entry
 }
@@ -34,6 +37,9 @@ const SOURCES: readonly Source[] = [
     user: '.claude.json',
     project: '.mcp.json',
     key: 'mcpServers',
+    // `claude mcp add` writes there unless it is told otherwise.
+    ofProject: (settings, project) =>
+      isRecord(settings) && isRecord(settings.projects) ? settings.projects[project] : undefined,
   },
   {
     providerId: 'codex',
@@ -105,11 +111,18 @@ export async function discoverServers(project?: string): Promise<{ groups: Group
   const groups = await Promise.all(
     SOURCES.map(async (source) => {
       const { providerId, providerLabel } = source
-      const file = project === undefined ? source.user : source.project
-      if (!file) return []
-      const sourcePath = join(project ?? homedir(), file)
-      const servers = readServers(await readSettings(sourcePath), source)
-      return servers.length > 0 ? [{ providerId, providerLabel, sourcePath, servers }] : []
+      const userPath = source.user && join(homedir(), source.user)
+      const read = async (sourcePath: string | undefined, choose = (settings: unknown) => settings) => {
+        if (!sourcePath) return []
+        const servers = readServers(choose(await readSettings(sourcePath)), source)
+        return servers.length > 0 ? [{ providerId, providerLabel, sourcePath, servers }] : []
+      }
+      if (project === undefined) return read(userPath)
+      const { ofProject } = source
+      return [
+        ...(await read(source.project && join(project, source.project))),
+        ...(ofProject ? await read(userPath, (settings) => ofProject(settings, project)) : []),
+      ]
     }),
   )
   return { groups: groups.flat() }
@@ -140,7 +153,8 @@ const parseJsonWithComments = (text: string): unknown => JSON.parse(text.replace
 function readServers(settings: unknown, { key, normalize = (entry) => entry }: Source): Found[] {
   const entries = isRecord(settings) ? settings[key] : undefined
   if (!isRecord(entries)) return []
-  return Object.entries(entries).flatMap(([name, raw]) => {
+  return Object.entries(entries).flatMap(([writtenName, raw]) => {
+    const name = toMcpServerName(writtenName)
     if (!isRecord(raw) || !MCP_SERVER_NAME_PATTERN.test(name)) return []
     const entry = normalize(raw)
     const transport = McpServerTransportSchema.safeParse(readForeignTransport(entry)).data

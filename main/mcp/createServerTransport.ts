@@ -5,7 +5,6 @@ import {
   type StreamableHTTPReconnectionOptions,
   type Transport,
 } from '@modelcontextprotocol/client'
-import { getDefaultEnvironment } from '@modelcontextprotocol/client/stdio'
 import type { McpServerTransport } from '../../renderer/contracts/records/extensions/mcpServer.ts'
 import { McpSubprocessTransport } from './McpSubprocessTransport.ts'
 
@@ -19,7 +18,9 @@ type Options = {
 /** The way to a server, whatever its kind. */
 export function createServerTransport(transport: McpServerTransport, options: Options = {}): Transport {
   if (transport.type === 'stdio') {
-    const env = { ...getDefaultEnvironment(), ...transport.env }
+    // As agents start servers themselves: many take a key or a setting from the user's own environment.
+    const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith('QUORVANE_'))
+    const env = { ...Object.fromEntries(inherited), ...transport.env }
     return new McpSubprocessTransport(transport, { env, stderr: options.stderr ?? 'inherit' })
   }
   const { fetch, reconnectionOptions } = options

@@ -159,14 +159,22 @@ export function createMcpApps(connections: ServerConnections): McpApps {
 /** Models allow plain characters only, so agents put others in place of dots and blanks. */
 const asCalled = (name: string) => name.replace(/[^\w-]/g, '_')
 
+/** More than any agent can be told of. */
+const MAX_TOOLS = 2000
+const MAX_TOOLS_LENGTH = 16 * 1024 * 1024
+
 async function listTools(ask: AskMcpServer): Promise<Tool[]> {
   const tools: Tool[] = []
   const cursors = new Set<string>()
+  let size = 0
   let cursor: string | undefined
   do {
     const page = ToolPageSchema.parse(await ask('tools/list', cursor === undefined ? {} : { cursor }))
     tools.push(...page.tools)
     cursor = page.nextCursor
+    size += JSON.stringify(page).length
+    if (tools.length > MAX_TOOLS || size > MAX_TOOLS_LENGTH || cursors.size > MAX_TOOLS)
+      throw new Error('The list of tools has no end.')
     // A server that goes round in circles would keep this host busy for ever.
     if (cursor !== undefined && cursors.has(cursor)) throw new Error('The list of tools has no end.')
     if (cursor !== undefined) cursors.add(cursor)

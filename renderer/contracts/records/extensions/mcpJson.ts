@@ -67,7 +67,8 @@ export function normalizeForeignMcpServer(
 
 /** In the form of `McpServerTransport`, not checked yet. */
 export function readForeignTransport(entry: Record<string, unknown>): unknown {
-  const { type, args, env, cwd, headers } = entry
+  const { args, env, cwd, headers } = entry
+  const type = /^streamable-?http$/i.test(String(entry.type)) ? 'http' : entry.type
   const command = typeof entry.command === 'string' ? entry.command.trim() : ''
   if (command) {
     if (type !== undefined && type !== 'stdio') return undefined
@@ -77,7 +78,8 @@ export function readForeignTransport(entry: Record<string, unknown>): unknown {
     .find((value) => typeof value === 'string')
     ?.trim()
   if (!url || (type !== undefined && type !== 'http' && type !== 'sse')) return undefined
-  return { type: type ?? 'http', url, headers }
+  // The older transport is known by this ending where nothing names it.
+  return { type: type ?? (/\/sse\/?(?:[?#]|$)/.test(url) ? 'sse' : 'http'), url, headers }
 }
 
 export type McpServerExportEntry = Record<string, unknown>

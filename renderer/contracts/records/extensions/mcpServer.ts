@@ -5,6 +5,10 @@ import { BUILT_IN_MCP_SERVER_NAMES } from './builtInMcp.ts'
 
 export const MCP_SERVER_NAME_PATTERN = /^[A-Za-z0-9][A-Za-z0-9_.-]*$/
 
+/** What a server may be called here that has another name elsewhere, such as "My Notes". */
+export const toMcpServerName = (name: string) =>
+  name.replace(/[^A-Za-z0-9_.-]+/g, '-').replace(/^[^A-Za-z0-9]+|-+$/g, '')
+
 /** Tool names begin with the server's name, so a second server must not answer to a built-in one's. */
 export function isReservedMcpServerName(name: string): boolean {
   return Object.values(BUILT_IN_MCP_SERVER_NAMES).includes(name.trim().toLowerCase())

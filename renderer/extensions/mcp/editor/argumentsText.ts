@@ -1,12 +1,12 @@
 /*
- * Arguments in one line: blanks part them, double quotes keep them together. A backslash is special inside quotes only,
- * so that a typed Windows path stays as it is.
+ * Arguments in one line: blanks part them, quotes keep them together. A backslash is special inside double quotes
+ * only, so that a typed Windows path stays as it is, and an apostrophe inside a word is no quote.
  */
 
 export function formatArguments(args: readonly string[]): string {
   return args
     .map((argument) =>
-      argument === '' || /[\s"]/.test(argument) ? `"${argument.replace(/["\\]/g, '\\$&')}"` : argument,
+      argument === '' || /[\s"']/.test(argument) ? `"${argument.replace(/["\\]/g, '\\$&')}"` : argument,
     )
     .join(' ')
 }
@@ -14,10 +14,11 @@ export function formatArguments(args: readonly string[]): string {
 export function parseArguments(text: string): string[] {
   const args: string[] = []
   // A word is made of plain stretches and quoted ones. A quote that nobody closed reaches to the end.
-  for (const [word] of text.matchAll(/(?:"(?:\\.|[^"\\])*(?:"|\\?$)|[^\s"])+/gs))
+  for (const [word] of text.matchAll(/(?:"(?:\\.|[^"\\])*(?:"|\\?$)|(?<=^|[\s=])'[^']*'|[^\s"])+/gs))
     args.push(
-      word.replace(/"((?:\\.|[^"\\])*)(?:"|\\?$)/gs, (_quoted, inner: string) =>
-        inner.replace(/\\(["\\])/g, '$1'),
+      word.replace(
+        /"((?:\\.|[^"\\])*)(?:"|\\?$)|(?<=^|=)'([^']*)'/gs,
+        (_quoted, inner?: string, plain?: string) => plain ?? (inner ?? '').replace(/\\(["\\])/g, '$1'),
       ),
     )
   return args
