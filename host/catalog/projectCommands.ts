@@ -19,6 +19,7 @@ import { removeProjectExperiments } from '../experiments/experimentStore.ts'
 import { isSamePath, requireFolder } from '../files/hostPath.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
+import { createMemories } from '../memory/memories.ts'
 import { moveBeside } from './reorder.ts'
 
 /** Applies a change to the project list. Everything here is quick, so that it and its receipt are one write. */
@@ -87,6 +88,7 @@ export function addFolder(
     ...(workspaceId && { workspaceId }),
     createdAt: new Date().toISOString(),
   })
+  createMemories(host.store).joinProject(project.id, path)
   return { project, created: true }
 }
 
@@ -111,6 +113,8 @@ function removeProject({ catalog, signals, store }: HostContext, projectId: stri
     catalog.removeThread(thread.id)
     signals.threadRemoved(thread.id)
   }
+  const project = catalog.project(projectId)
+  if (project) createMemories(store).leaveProject(projectId, projectLocationPath(project.location))
   catalog.removeProject(projectId)
 }
 

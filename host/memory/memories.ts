@@ -74,6 +74,14 @@ export function createMemories(store: Store) {
       })
     },
 
+    /** A project's notes wait for it after it was removed. */
+    leaveProject(projectId: string, formerPath: string): void {
+      for (const memory of all()) if (memory.projectId === projectId) write({ ...memory, formerPath })
+    },
+    joinProject(projectId: string, path: string): void {
+      for (const { formerPath, ...memory } of all()) if (formerPath === path) write({ ...memory, projectId })
+    },
+
     remove(id: string): void {
       const before = find(id)
       if (!before?.note) throw notFound('This memory is gone already.')

@@ -81,9 +81,19 @@ it('tells the most important within bounds', () => {
   const briefing = memoryBriefing(memories.entries())
   expect(briefing).toMatch(/- pinned\n- new/)
   memories.save(draft('word '.repeat(200), { pinned: true }))
-  expect(memoryBriefing(memories.entries())).not.toContain('new new')
   memories.save(draft('long '.repeat(3000), { pinned: true }))
-  expect(memoryBriefing(memories.entries())).toContain('- pinned')
+  const full = memoryBriefing(memories.entries())!
+  expect(full.length).toBeLessThan(12_100)
+  expect(full).toMatch(/- long long .*…\n- (?:word )+word\n- pinned$/)
+})
+
+it('gives a project its notes back when it is removed and added again', () => {
+  const memories = memoriesWith()
+  memories.save(draft('rye', { scope: 'project', projectId: 'old' }))
+  memories.leaveProject('old', '/code/bakery')
+  memories.joinProject('other', '/code/tides')
+  memories.joinProject('new', '/code/bakery')
+  expect(memories.entries('new').map(({ body }) => body)).toEqual(['rye'])
 })
 
 const hosts = [await startTestHost(), await startTestHost()] as const

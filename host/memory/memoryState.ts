@@ -28,7 +28,11 @@ export const MemoryStateSchema = z.object({
 })
 export type MemoryState = z.infer<typeof MemoryStateSchema>
 
-export type StoredMemory = SharedMemory & { projectId?: string | null }
+export type StoredMemory = SharedMemory & {
+  projectId?: string | null
+  /** The folder of its project, which was removed. Added again, the project has another id. */
+  formerPath?: string
+}
 
 /** Project ids of this host to the keys of their repositories. */
 export type ProjectRepoKeys = Readonly<Record<string, string>>
@@ -39,7 +43,7 @@ export function toEntry({ id, note, projectId = null, updatedAt }: StoredMemory)
 
 /** Nothing of a project that only this host could recognise. */
 export function toShared(memory: StoredMemory, repoKeys: ProjectRepoKeys): SharedMemory | undefined {
-  const { projectId, ...shared } = memory
+  const { projectId, formerPath: _formerPath, ...shared } = memory
   if (shared.note?.scope !== 'project') return shared
   const repoKey = (projectId && repoKeys[projectId]) || shared.repoKey
   return repoKey ? { ...shared, repoKey } : undefined
