@@ -7,6 +7,9 @@ import { useClosedByBack } from '../frame/controls/closedByBack.ts'
 import { IconButton } from '../frame/controls/IconButton.tsx'
 import { useClosingPress } from '../frame/controls/useClosingPress.ts'
 import { msg, t } from '../frame/text/t.ts'
+import { useCompactLayout } from '../runtime/values/viewport.ts'
+import { useKeyboardOffset } from '../shell/phone/useKeyboardOffset.ts'
+import { TerminalAccessoryKeys } from './panels/TerminalAccessoryKeys.tsx'
 import { type LoginTerminalSession, useLoginTerminalStore } from './sign-in/useLoginTerminalStore.ts'
 import { TerminalSurface, type TerminalSurfaceHandle } from './surface/TerminalSurface.tsx'
 
@@ -62,12 +65,18 @@ function RunView({ run, onClose }: { run: LoginTerminalSession; onClose: () => v
     const timer = setTimeout(() => surface.current?.focus(), FOCUS_AFTER_MS)
     return () => clearTimeout(timer)
   }, [])
+  const isCompact = useCompactLayout()
+  const { liftOffset } = useKeyboardOffset(isCompact)
   const { label, failedExitCode: exitCode } = run
   const words = WORDS[run.purpose]
   const hasFailed = exitCode !== undefined
   const title = t(hasFailed ? words.failed : words.title, { label })
   return (
-    <Dialog aria-label={title} className="flex h-full flex-col outline-none">
+    <Dialog
+      aria-label={title}
+      className="flex h-full flex-col outline-none"
+      style={{ paddingBottom: liftOffset }}
+    >
       <header className="flex items-start justify-between gap-3 border-b border-border py-3 ps-4 pe-3">
         <div role="status" className="min-w-0">
           <h2 className={`truncate text-sm font-semibold ${hasFailed ? 'text-danger' : ''}`}>{title}</h2>
@@ -91,6 +100,11 @@ function RunView({ run, onClose }: { run: LoginTerminalSession; onClose: () => v
           outputOwner={run.projectLocation.remoteServerId}
         />
       </div>
+      {isCompact && (
+        <div className="border-t border-border pb-1">
+          <TerminalAccessoryKeys terminalId={run.shellId} />
+        </div>
+      )}
     </Dialog>
   )
 }

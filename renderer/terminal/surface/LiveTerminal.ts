@@ -108,7 +108,13 @@ export class LiveTerminal {
     const unregister = registerTerminalInputQueue(this.#options.terminalId, this.session.input)
     const observer = new ResizeObserver(() => this.fitter.schedule())
     observer.observe(pane)
+    const noteUse = () => this.fitter.noteUse()
+    const signs = ['pointermove', 'pointerdown', 'keydown'] as const
+    for (const sign of signs) pane.addEventListener(sign, noteUse, { capture: true, passive: true })
+    addEventListener('focus', noteUse)
     return () => {
+      for (const sign of signs) pane.removeEventListener(sign, noteUse, { capture: true })
+      removeEventListener('focus', noteUse)
       observer.disconnect()
       unregister()
       this.#screen.remove()

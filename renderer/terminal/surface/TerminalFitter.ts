@@ -14,6 +14,7 @@ type Options = {
 /** Programs draw everything anew for each size, which takes its time once there is much of it. */
 const LONG_BUFFER_LINES = 200
 const REPORT_DELAY_MS = 100
+const IDLE_MS = 3000
 
 /** Keeps the widget as large as its pane, and the host's terminal as large as the widget. */
 export class TerminalFitter {
@@ -24,6 +25,7 @@ export class TerminalFitter {
   #reportTimer: ReturnType<typeof setTimeout> | undefined
   #fitted = ''
   #sent = ''
+  #usedAt = 0
 
   constructor(widget: Terminal, options: Options) {
     this.#widget = widget
@@ -44,6 +46,13 @@ export class TerminalFitter {
   refit(): void {
     this.#fitted = this.#sent = ''
     this.schedule()
+  }
+
+  /** Another window may have given the terminal its own size meanwhile. The one in use decides. */
+  noteUse(): void {
+    const isBack = Date.now() - this.#usedAt > IDLE_MS
+    this.#usedAt = Date.now()
+    if (isBack) this.refit()
   }
 
   /** Two changes of size make a program draw its screen again. */

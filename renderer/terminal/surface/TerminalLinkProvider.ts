@@ -6,6 +6,7 @@ import type { FileLinkSource } from './createFileLinkSource.ts'
 type Stretch = { text: string; cells: IBufferCellPosition[] }
 
 const MAX_REACH = 2048
+const MAX_MARGIN = 4
 const ADDRESS_CHARACTER = String.raw`[^\s"'!*(){}|\\^<>${'`'}\0-\x1f\x7f]`
 const SCHEME = '(?:https?|HTTPS?)://'
 const ADDRESS = new RegExp(
@@ -64,16 +65,21 @@ function isPlainAddress(text: string): boolean {
 
 function readAround(buffer: IBuffer, row: number, columns: number): Stretch {
   const isWrapped = (at: number) => buffer.getLine(at)?.isWrapped === true
-  const isFull = (at: number) => (readRow(buffer, at).cells.at(-1)?.x ?? 0) >= columns
+  const endOf = (at: number) => readRow(buffer, at).cells.at(-1)?.x ?? 0
+  const isFull = (at: number) => endOf(at) >= columns
+  const isFullToMargin = (at: number) => endOf(at) >= columns - MAX_MARGIN
   const reach = Math.ceil(MAX_REACH / columns)
   let first = row
   // Above a row that a program has filled, an address may begin that goes on here.
-  while (first > 0 && row - first < reach && (isWrapped(first) || isFull(first - 1))) first -= 1
+  while (first > 0 && row - first < reach && (isWrapped(first) || isFullToMargin(first - 1))) first -= 1
 
   let stretch = readRow(buffer, first)
   for (let next = first + 1; next <= row + reach && buffer.getLine(next); next += 1) {
     const line = readRow(buffer, next)
-    const rest = isWrapped(next) ? line : isFull(next - 1) ? addressRest(stretch.text, line) : undefined
+    const rest = isWrapped(next)
+      ? line
+      : ((isFull(next - 1) ? addressRest(stretch.text, line) : undefined) ??
+        (isFullToMargin(next - 1) ? loneRest(stretch.text, line) : undefined))
     if (!rest && next > row) break
     // The rest of an address may be followed by other links of its row.
     const added = rest ? sliceStretch(line, line.cells.indexOf(rest.cells[0]!)) : line
@@ -87,6 +93,13 @@ function addressRest(before: string, line: Stretch): Stretch | undefined {
   if (!ENDS_IN_ADDRESS.test(before) || /^\d+[.)]\s/.test(line.text)) return undefined
   const ending = ADDRESS_ENDING.exec(/^\S*/.exec(line.text)?.[0] ?? '')
   return ending ? sliceStretch(line, ending.index) : undefined
+}
+
+/** Programs that leave a margin put nothing but the rest of a long address into a row. */
+function loneRest(before: string, line: Stretch): Stretch | undefined {
+  const [, margin = '', word = ''] = /^( *)(\S+)$/.exec(line.text) ?? []
+  const isRest = ENDS_IN_ADDRESS.test(before) && ADDRESS_ENDING.exec(word)?.index === 0
+  return isRest ? sliceStretch(line, margin.length) : undefined
 }
 
 function sliceStretch({ text, cells }: Stretch, from: number): Stretch {

@@ -101,6 +101,12 @@ it('takes input again when its program was restarted while the host was away', a
 it.each([
   ['wrapped by the terminal', '日本 https://a.example/some/path.', 'https://a.example/some/path'],
   ['wrapped by the program', 'go https://a.example\r\n/rest then', 'https://a.example/rest'],
+  [
+    'wrapped within margins',
+    '  https://a.example\r\n  /rest&more=12345\r\n  6\r\n\r\n  Enter',
+    'https://a.example/rest&more=123456',
+  ],
+  ['before a word', '  https://a.example\r\n  Then press Enter', 'https://a.example'],
   ['before a list', 'go https://a.example\r\n1. next', 'https://a.example'],
 ])('links an address %s', async (_name, text, url) => {
   const widget = new Terminal({ cols: 20, rows: 5, allowProposedApi: true })
