@@ -122,10 +122,11 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
     server.on('request', answer).on('upgrade', sockets.upgrade)
     // With the usual five seconds, a busy client reuses a connection just as it is closed, and its request fails.
     server.keepAliveTimeout = 65_000
+    server.headersTimeout = 10_000
     // With the usual five minutes, a large file over a slow line is cut off on its way.
     server.requestTimeout = 60 * 60_000
   }
-  const server = createServer()
+  const server = createServer({ connectionsCheckingInterval: 5_000 })
   serve(server)
 
   await new Promise<void>((resolve, reject) => {

@@ -1,8 +1,12 @@
 import { createServer, type Server } from 'node:https'
-import type { AddressInfo } from 'node:net'
+import type { AddressInfo, Socket } from 'node:net'
 import type { Duplex } from 'node:stream'
 import { HostError } from '../http/hostError.ts'
+import { createTally } from '../http/tally.ts'
 import type { Certificate } from './certificate.ts'
+
+/** A browser has six for requests, and one for each window. */
+const MAX_PER_ADDRESS = 128
 
 export type NetworkServer = { port: number; close(): void }
 
@@ -14,13 +18,25 @@ export async function openNetworkServer(options: {
   serve(server: Server): void
 }): Promise<NetworkServer> {
   const { certificate, port, serve } = options
-  const server = createServer({ key: certificate.key, cert: certificate.cert, minVersion: 'TLSv1.2' })
+  const server = createServer({
+    key: certificate.key,
+    cert: certificate.cert,
+    minVersion: 'TLSv1.2',
+    handshakeTimeout: 10_000,
+    connectionsCheckingInterval: 5_000,
+  })
   serve(server)
   /** The server forgets those that became event sockets. */
   const connections = new Set<Duplex>()
-  server.on('connection', (connection) => {
+  const perAddress = createTally()
+  server.on('connection', (connection: Socket) => {
+    const from = connection.remoteAddress ?? ''
     connections.add(connection)
-    connection.once('close', () => connections.delete(connection))
+    connection.once('close', () => {
+      connections.delete(connection)
+      perAddress.add(from, -1)
+    })
+    if (perAddress.add(from, 1) > MAX_PER_ADDRESS) connection.destroy()
   })
   await new Promise<void>((resolve, reject) => {
     server.once('error', (error: NodeJS.ErrnoException) => reject(explain(error, port)))

@@ -1,4 +1,6 @@
+import { once } from 'node:events'
 import { request } from 'node:http'
+import { connect } from 'node:net'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { createTestClient } from '../testing/testClient.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
@@ -85,6 +87,25 @@ describe('who may ask', () => {
     }
   })
 })
+
+it('lets no stranger hold a connection with a request that never ends', async () => {
+  const { hostname, port } = new URL(host.address)
+  const start = Date.now()
+  const ends = [
+    'POST /oauth/token HTTP/1.1\r\nhost: localhost\r\ncontent-length: 9\r\n\r\n{',
+    'POST /api/git/call HTTP/1.1\r\nhost: localhost\r\nauthorization: Bearer x\r\ncontent-length: 9\r\n\r\n{',
+    'POST / HTTP/1.1\r\nhost: localhost\r\ntransfer-encoding: chunked\r\n\r\n1\r\n{',
+    'GET /api/snapshot HTTP/1.1\r\nhost: loc',
+    '',
+  ].map(async (sent) => {
+    const socket = connect(Number(port), hostname)
+    socket.on('error', () => {}).resume()
+    socket.write(sent)
+    await once(socket, 'close')
+  })
+  await Promise.all(ends)
+  expect(Date.now() - start).toBeLessThan(30_000)
+}, 60_000)
 
 describe('what is answered where', () => {
   it.each(['/api/nothing', '/oauth/nothing', '/.well-known/nothing', '/forward/1'])(

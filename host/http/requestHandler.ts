@@ -33,6 +33,7 @@ export function createRequestHandler(options: Options): RequestListener {
   const { routes, servePage, names, log } = options
   const load = { requests: createTally(), bytes: createTally() }
   return (request, response) => {
+    if (!isNamed(request)) hurry(request)
     const answer = async () => {
       refuseForeignHost(request, names)
       const url = requestUrl(request)
@@ -52,9 +53,25 @@ export function createRequestHandler(options: Options): RequestListener {
           `${request.method} ${request.url?.split('?')[0]} failed: ${error instanceof Error ? error.stack : error}`,
         )
       }
+      // One that is too large may take its time to hear so: else its sender would see a broken connection.
+      if (!(error instanceof HostError && error.status === 413)) hurry(request)
       sendError(response, error)
     })
   }
+}
+
+/** What a stranger sends is small, and must not hold a connection. */
+const STRANGER_LIMIT_MS = 10_000
+
+const isNamed = ({ headers }: IncomingMessage) =>
+  headers.authorization !== undefined || headers[HEADERS.parentAuthorization] !== undefined
+
+function hurry(request: IncomingMessage): void {
+  const { headers, socket } = request
+  if (!headers['transfer-encoding'] && !Number(headers['content-length'])) return
+  setTimeout(() => {
+    if (!request.complete) socket.destroy()
+  }, STRANGER_LIMIT_MS).unref()
 }
 
 type RoutedRequest = {
