@@ -46,6 +46,25 @@ describe('trees', () => {
     await expect(names(folder, 'missing')).rejects.toMatchObject({ code: 'ENOENT' })
   })
 
+  it('tells what the paths of a conversation are', async () => {
+    const folder = testRepository({ Makefile: '', 'src/Überblick.md': '', 'src/deep/cart.ts': '' })
+    const kindsOf = async (...paths: string[]) => {
+      const { found } = await call('findProjectPaths', { projectLocation: folder.location, paths })
+      return found.map((entry) => entry && `${entry.type} ${entry.path}`)
+    }
+    expect(
+      await kindsOf('Makefile', './src/', 'src/Überblick.md', 'cart.ts', 'Node.js', 'and/or', folder.path),
+    ).toEqual([
+      'file Makefile',
+      'directory src',
+      'file src/Überblick.md',
+      'file src/deep/cart.ts',
+      null,
+      null,
+      'directory ',
+    ])
+  })
+
   it('never replaces what is there', async () => {
     const folder = testFolder()
     const projectLocation = folder.location

@@ -8,8 +8,9 @@ import { storeAttachment } from './attachments.ts'
 import { browseDirectory } from './browseDirectory.ts'
 import { detectSetupScript } from './detectSetupScript.ts'
 import { requireAbsolute } from './hostPath.ts'
+import { findPaths } from './findPaths.ts'
 import { createImageRoutes } from './imageRoutes.ts'
-import { onKnownFolders } from './knownFolders.ts'
+import { leadsToStrangers, onKnownFolders } from './knownFolders.ts'
 import { listTree } from './listTree.ts'
 import { createMediaRoutes } from './mediaRoutes.ts'
 import { createEntry, deleteEntry, moveEntry, renameEntry } from './projectEntries.ts'
@@ -39,6 +40,12 @@ export function createFilesModule(host: HostContext): HostModule {
       })),
       procedure('searchProjectFiles', async ({ projectLocation, ...search }, { signal }) => ({
         entries: await searchFiles(projectLocation, search, signal),
+      })),
+      procedure('findProjectPaths', async ({ projectLocation, paths }, { session, signal }) => ({
+        found: await findPaths(projectLocation, paths, {
+          signal,
+          mayLeave: (place) => session.scopes.includes('projects:manage') && !leadsToStrangers(host, place),
+        }),
       })),
       procedure('searchProjectTree', async ({ projectLocation, ...search }, { signal }) => ({
         entries: await searchFiles(projectLocation, search, signal),

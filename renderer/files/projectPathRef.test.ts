@@ -30,7 +30,7 @@ it('takes files but no folders while the root is unknown', () => {
 
 it('finds paths in prose, but no addresses and no numbers', () => {
   const text = 'See src/a.ts:3-4, docs/guide/ and …/b.ts (v 1.2.3, https://example.com/c.ts, docs/).'
-  expect(text.match(new RegExp(PROJECT_PATH_REF_PATTERN, 'g'))).toEqual([
+  expect(text.match(new RegExp(PROJECT_PATH_REF_PATTERN, 'gu'))).toEqual([
     'src/a.ts:3-4',
     'docs/guide',
     '…/b.ts',

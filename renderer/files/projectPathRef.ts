@@ -2,21 +2,39 @@ export type ProjectPathRef =
   | { kind: 'file'; path: string; line?: number; endLine?: number }
   | { kind: 'folder'; path: string }
 
-const NAME = '[A-Za-z0-9_@.-]'
-const SEGMENTS = String.raw`(?:[A-Za-z0-9_@.]${NAME}*|…+)(?:[/\\](?:${NAME}+|…+))+`
-const FILE_NAME = String.raw`[A-Za-z0-9_@-]${NAME}*\.[A-Za-z][A-Za-z0-9-]*`
+/** Of scripts that set blanks between words: in others a path can't be told from the sentence around it. */
+const LETTER = String.raw`\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{M}0-9_@`
+const NAME = String.raw`[${LETTER}.+[\]-]`
+const SEGMENTS = String.raw`(?:[${LETTER}.~[]${NAME}*|…+)(?:[/\\](?:${NAME}+|…+))+`
+const FILE_NAME = String.raw`[${LETTER}-]${NAME}*\.[A-Za-z][A-Za-z0-9]*`
 
 /**
  * Finds what may be a path in running text: group 1 is the path, group 2 its line. An abbreviated path is taken whole,
  * to be refused whole, and the tail of a longer token such as a web address is never taken.
  */
-export const PROJECT_PATH_REF_PATTERN = String.raw`(?<![A-Za-z0-9_:/@.\\…-])(/?(?:${SEGMENTS}|${FILE_NAME}))(?::(\d+)(?:-\d+)?)?`
+export const PROJECT_PATH_REF_PATTERN = String.raw`(?<![${LETTER}:/.\\…~$*<-])(/?(?:${SEGMENTS}|${FILE_NAME}))(?::(\d+)(?:-\d+)?)?`
 
 const KNOWN_EXTENSION =
   /\.(?:tsx?|jsx?|[mc]js|json|mdx?|s?css|rs|go|py|toml|ya?ml|vue|svelte|html?|txt|pdf|pptx?|docx?|xlsx?|[ct]sv|png|jpe?g|gif|webp|svg)$/i
 
 /** Agents write lines as `:12`, `:12-20`, `:12:5` with a column, and `#L12-L20`. */
 const LINES = /^(.+?)(?::|#L)(\d+)(?:[:C]\d+)?(?:-L?(\d+)(?:[:C]\d+)?)?$/
+
+/** Any text that may be a path, for a host to tell what it is. Those of `parseProjectPathRef` are likely to be one. */
+export function readPathCandidate(text: string): Extract<ProjectPathRef, { kind: 'file' }> | undefined {
+  const [, path = text, lineText, endLineText] = LINES.exec(text) ?? []
+  const isWritable =
+    path.length < 500 && !/[<>"|*?`$;{}\n]|:\/\/|^[-#]|^\s|\s$|^[./\\~…]*$|…|\.{3}/.test(path)
+  const isNamed = /[/\\]|[^.]\.[a-z][a-z\d]*$/i.test(path) && path.split(' ').length < 6
+  if (!isWritable || !isNamed) return undefined
+  const [line, endLine] = [Number(lineText), Number(endLineText)]
+  return {
+    kind: 'file',
+    path,
+    ...(line > 0 && { line }),
+    ...(line > 0 && endLine > line && { endLine }),
+  }
+}
 
 /** Strict, since prose must not become links. `rootNames` are the entries at the project's root, when known. */
 export function parseProjectPathRef(

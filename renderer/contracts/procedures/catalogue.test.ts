@@ -31,7 +31,7 @@ it('holds every procedure once, with its transport, arguments and result', () =>
   )
   expect(tally(descriptors.map(([, { transport }]) => transport))).toEqual({
     'main-local': 150,
-    supervisor: 241,
+    supervisor: 242,
   })
   expect(tally(kinds)).toEqual({ value: 160, void: 77, unchecked: 154 })
   expect(withoutArguments).toHaveLength(37)
@@ -64,7 +64,7 @@ function buildWhole(part: unknown, seen = new Set<unknown>()): void {
 it('routes what may run on another desktop', () => {
   const routes = Object.values(RemoteOwnerRouteTable)
   expect(tally(routes.map(({ owner }) => owner))).toEqual({
-    projectLocation: 113,
+    projectLocation: 114,
     desktop: 29,
     thread: 30,
     optionalProjectLocation: 12,
@@ -252,5 +252,5 @@ it('names procedures to the desktop shell by their channels', () => {
 it('offers every procedure as a function that hands its name and arguments on', async () => {
   const procedures: HostProcedures = createProcedureFunctions((name, args) => Promise.resolve([name, args]))
   await expect(procedures.dbSetState('view', '{}')).resolves.toEqual(['dbSetState', ['view', '{}']])
-  expect(Object.keys(procedures)).toHaveLength(391)
+  expect(Object.keys(procedures)).toHaveLength(392)
 })

@@ -145,6 +145,7 @@ const routes = [
     size: '1 MB',
     names: [
       'searchProjectFiles',
+      'findProjectPaths',
       'listProjectTree',
       'searchProjectTree',
       'readProjectFile',

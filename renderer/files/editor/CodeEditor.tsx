@@ -14,6 +14,7 @@ import { EDITOR_OPTIONS, setUpMonaco } from './monaco.ts'
 import { saveOpenFile } from './saveOpenFile.ts'
 import { showGitChanges } from './showGitChanges.ts'
 import { showMergeConflicts } from './showMergeConflicts.ts'
+import { useFreshGitDiff } from './useFreshGitDiff.ts'
 
 type Mounted = { codeEditor: editor.ICodeEditor; models: EditorModels; dispose: () => void }
 type Shown = { codeEditor: editor.ICodeEditor; model: editor.ITextModel; path: string }
@@ -54,6 +55,7 @@ export function CodeEditor({
     () => (bound && diff ? showGitChanges(bound.codeEditor, bound.model, diff) : undefined),
     [bound, diff],
   )
+  useFreshGitDiff(root, buffer)
   useLanguageServer(root, bound)
   useReveal(bound)
 

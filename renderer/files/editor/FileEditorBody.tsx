@@ -50,7 +50,11 @@ function otherView(
     return <MediaFileView key={path} path={path} location={location} modifiedAtMs={buffer.modifiedAtMs} />
   if (status !== 'ready') return <EmptyState icon={FileQuestion} title={whyNotShown(status)} />
   if (!showsPreview) return undefined
-  return isSvgPath(path) ? <SvgPreview path={path} text={content} /> : <MarkdownFilePreview text={content} />
+  return isSvgPath(path) ? (
+    <SvgPreview path={path} text={content} />
+  ) : (
+    <MarkdownFilePreview key={path} text={content} path={path} location={location} />
+  )
 }
 
 function whyNotShown(status: string): string {

@@ -1,25 +1,40 @@
 import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
 import { FileText } from 'lucide-react'
-import { Suspense } from 'react'
+import { Suspense, useMemo } from 'react'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { isMarkdownPath } from '../../frame/util/paths.ts'
+import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
+import { DocumentPlaceContext } from '../../timeline/markdown/documentPlace.ts'
 import { openPdfPreview } from '../../timeline/media/openPdfPreview.ts'
 
 const MarkdownPreview = createDeferredComponent(
   async () => (await import('../../timeline/markdown/MarkdownPreview.tsx')).MarkdownPreview,
 )
 
-export function MarkdownFilePreview({ text }: { text: string }) {
+type Preview = { text: string; path: string; location: ProjectLocation }
+
+export function MarkdownFilePreview({ text, path, location }: Preview) {
+  const place = useMemo(() => ({ path, location, openFile: openLinkedFile }), [path, location])
   return (
     <div className="size-full overflow-y-auto">
       <Suspense fallback={<CenteredLoader />}>
-        <MarkdownPreview content={text} />
+        <DocumentPlaceContext value={place}>
+          <MarkdownPreview content={text} />
+        </DocumentPlaceContext>
       </Suspense>
     </div>
   )
+}
+
+/** From page to page, readers go on reading. */
+function openLinkedFile(path: string): void {
+  const { openFile, overlayMode } = useFileEditorStore.getState()
+  openFile(path, overlayMode, false, { markdownPreview: isMarkdownPath(path) }).catch(showFailure)
 }
 
 /** The viewer is another window, and that opens only on a press. */

@@ -1,6 +1,7 @@
 import { errorText } from '../../frame/text/errorText.ts'
 
-/** Some roads to a host keep only an error's text. */
+/** Also below a folder that became a file. Some roads to a host keep only an error's text. */
 export function isNotFoundError(error: unknown): boolean {
-  return (error as { code?: unknown } | null)?.code === 'ENOENT' || /\bENOENT\b/.test(errorText(error))
+  const { code } = (error ?? {}) as { code?: unknown }
+  return code === 'ENOENT' || code === 'ENOTDIR' || /\b(?:ENOENT|ENOTDIR)\b/.test(errorText(error))
 }

@@ -1,9 +1,11 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { lookForMissingPaths } from '../../files/foundPaths.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { projectTreeRootKey, useProjectTreeStore } from '../../state/files/useProjectTreeStore.ts'
 
 /** Has the tree and the open files read anew when they show that folder. */
 export function filesChanged(projectId: string, worktreePath?: string): void {
+  lookForMissingPaths()
   const { rootContext, bumpRefreshToken, refreshOpenBuffers } = useFileEditorStore.getState()
   const isInEditor =
     rootContext?.projectId === projectId && (!worktreePath || worktreePath === rootContext.worktreePath)

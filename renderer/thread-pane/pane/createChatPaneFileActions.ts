@@ -5,9 +5,8 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost, isSideChatOrThreadWindow } from '../../runtime/bridge.ts'
 import { isChatSidebarSurface } from '../../runtime/hostObjects.ts'
 import type { FilesRootContext } from '../../state/files/filesRoot.ts'
-import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { useProjectTreeStore } from '../../state/files/useProjectTreeStore.ts'
-import { activateFilesRoot } from '../../threads/actions/panels/activateFilesRoot.ts'
+import { openFilesPanel } from '../../threads/actions/panels/openFilesPanel.ts'
 import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
 import type { ChatPaneFileActions } from '../../timeline/ItemMarkdownContext.ts'
 import { toHomeProjectFilePath, toProjectRelativePath } from './chatPaths.ts'
@@ -71,9 +70,7 @@ export async function resolveBareBasename(
 }
 
 function revealFolder(root: FilesRootContext, path: string): void {
-  if (!activateFilesRoot(root)) return
-  const editor = useFileEditorStore.getState()
-  if (editor.overlayMode !== 'fullscreen') editor.setOverlayMode('modal')
+  openFilesPanel(root.projectId, root.worktreePath)
   const names = path.split('/').filter(Boolean)
   useProjectTreeStore
     .getState()

@@ -76,6 +76,7 @@ function FileChip({
   // Nobody is sent into the same failure twice.
   const [isInert, setInert] = useState(false)
   const label = name?.trim() || pathBasename(path)
+  const folder = /^[^\s]*[/\\](?=.)/.exec(label)?.[0] ?? ''
   const lines = line === undefined ? '' : [line, endLine ?? []].flat().join('-')
   const title = lines ? `${path}:${lines}` : path
 
@@ -101,7 +102,10 @@ function FileChip({
       ) : (
         <FileIcon path={path} className="quorvane-inline-path-chip__icon" />
       )}
-      <span className="quorvane-inline-path-chip__name">{label}</span>
+      <span className="quorvane-inline-path-chip__name">
+        {folder && <span className="quorvane-inline-path-chip__folder">{folder}</span>}
+        <span className="quorvane-inline-path-chip__file">{label.slice(folder.length)}</span>
+      </span>
       {lines && <span className="quorvane-inline-path-chip__line">{`· L${lines}`}</span>}
       {isAttachment && !isStatic && (
         <Download aria-hidden className="quorvane-inline-path-chip__icon text-muted" />

@@ -3,10 +3,8 @@ import { memo } from '../../frame/text/memo.ts'
 import { FallbackBoundary } from '../../frame/controls/FallbackBoundary.tsx'
 import { DeferredItemMarkdownInner } from '../../frame/deferred/deferredFeatures.ts'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
-import { PathRefChip } from './chips/PathRefChip.tsx'
-import { LinkChip } from './LinkChip.tsx'
+import { PlainTextWithLinks } from './PlainTextWithLinks.tsx'
 import { chunkPlainText, nestsTooDeep } from './text/plainText.ts'
-import { segmentPlainText } from './text/segmentPlainText.ts'
 
 const AS_WRITTEN = 'wrap-anywhere whitespace-pre-wrap'
 
@@ -43,19 +41,10 @@ function ChunkedPlainText({ text }: { text: string }) {
 }
 
 function PlainTextWithChips({ text }: { text: string }) {
-  const { formatTranscriptMarkdown, projectRootNames } = useItemMarkdownContext() ?? {}
-  const segments = segmentPlainText(formatTranscriptMarkdown?.(text) ?? text, projectRootNames)
+  const { formatTranscriptMarkdown } = useItemMarkdownContext() ?? {}
   return (
     <div className={AS_WRITTEN}>
-      {segments.map((segment, index) => {
-        if (segment.kind === 'text') return segment.value
-        if (segment.kind !== 'url') return <PathRefChip key={index} reference={segment} />
-        return (
-          <LinkChip key={index} href={segment.href}>
-            {segment.href}
-          </LinkChip>
-        )
-      })}
+      <PlainTextWithLinks text={formatTranscriptMarkdown?.(text) ?? text} />
     </div>
   )
 }

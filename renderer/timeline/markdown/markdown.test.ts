@@ -95,11 +95,16 @@ it.each([
 })
 
 it('finds addresses and paths in plain text', () => {
-  expect(segmentPlainText('(https://a.dev/b). src/a.ts:12-20', new Set(['src']))).toEqual([
-    { kind: 'text', value: '(' },
-    { kind: 'url', href: 'https://a.dev/b' },
-    { kind: 'text', value: '). ' },
-    { kind: 'file', path: 'src/a.ts', line: 12, endLine: 20 },
+  expect(segmentPlainText('(https://a.dev/b_(c)). src/a.ts:12-20.')).toEqual([
+    { kind: 'text', text: '(' },
+    { kind: 'url', text: 'https://a.dev/b_(c)', href: 'https://a.dev/b_(c)' },
+    { kind: 'text', text: '). ' },
+    {
+      kind: 'path',
+      text: 'src/a.ts:12-20',
+      reference: { kind: 'file', path: 'src/a.ts', line: 12, endLine: 20 },
+    },
+    { kind: 'text', text: '.' },
   ])
 })
 

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { flag, lazy, nonEmpty, text } from '../../kit.ts'
+import { count, flag, lazy, nonEmpty, text } from '../../kit.ts'
 import {
   ActionsRunSchema,
   ActionsWorkflowDefinitionSchema,
@@ -78,7 +78,8 @@ export const forgeCommandLineProcedures = defineProcedureGroup('supervisor', {
       }),
   },
   ghListWorkflowRuns: {
-    payload: () => ciProject.extend({ workflowId: id.optional() }),
+    /** The newest, as many as asked for. */
+    payload: () => ciProject.extend({ workflowId: id.optional(), limit: count.optional() }),
     result: () => z.object({ runs: z.array(ActionsRunSchema) }),
   },
   ghGetWorkflowRun: { payload: onRun, result: () => z.object({ run: ActionsRunSchema }) },

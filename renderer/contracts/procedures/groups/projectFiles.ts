@@ -2,6 +2,7 @@ import * as z from 'zod'
 import { flag, nonEmpty, text } from '../../kit.ts'
 import { ProjectLocationSchema } from '../../records/projects/location.ts'
 import {
+  FoundPathSchema,
   HostDirectoryListingSchema,
   ProjectFileSchema,
   ProjectTreeEntrySchema,
@@ -39,6 +40,11 @@ export const projectFileProcedures = defineProcedureGroup('supervisor', {
         provisional: flag.optional(),
       }),
     result: () => z.object({ entries: found(), provisional: flag.optional() }),
+  },
+  /** What each of the paths that a conversation names is, in their order. */
+  findProjectPaths: {
+    payload: () => inProject().extend({ paths: z.array(text).max(500) }),
+    result: () => z.object({ found: z.array(FoundPathSchema.nullable()) }),
   },
   listProjectTree: {
     payload: () => inProject().extend({ directoryPath: text }),

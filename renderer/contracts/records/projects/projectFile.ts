@@ -30,6 +30,10 @@ export const ProjectTreeEntrySchema = lazy(() =>
 )
 export type ProjectTreeEntry = z.infer<typeof ProjectTreeEntrySchema>
 
+/** The path as the editor opens it: relative, or whole for what lies outside the project. */
+export const FoundPathSchema = lazy(() => z.object({ path: text, type: z.enum(['file', 'directory']) }))
+export type FoundPath = z.infer<typeof FoundPathSchema>
+
 export const HostDirectoryListingSchema = lazy(() =>
   z.object({
     path: nonEmpty,

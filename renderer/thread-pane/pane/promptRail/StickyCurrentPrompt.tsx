@@ -58,7 +58,7 @@ export function StickyCurrentPrompt({ threadId, prompt, scroller, onPress }: Pro
           onClick={() => onPress(prompt.id)}
           onWheel={({ nativeEvent }) => forwardWheelToScroller(nativeEvent, scroller)}
         >
-          {hasPromptChips(segments) ? <InlineUserContent segments={segments} isStatic /> : preview}
+          {hasPromptChips(segments) ? <InlineUserContent segments={segments} /> : preview}
         </button>
       </div>
     </div>

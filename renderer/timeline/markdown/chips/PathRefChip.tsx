@@ -1,29 +1,47 @@
-import type { ProjectPathRef } from '../../../files/projectPathRef.ts'
+import type { ReactNode } from 'react'
+import { useFoundPath } from '../../../files/foundPaths.ts'
+import { matchProjectPathRef, type ProjectPathRef } from '../../../files/projectPathRef.ts'
 import { stripDriveLetterSlash } from '../../../frame/util/paths.ts'
 import { toProjectRelativePath } from '../../../thread-pane/pane/chatPaths.ts'
 import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { FilePathChip } from '../FilePathChip.tsx'
 import { FolderPathChip } from './FolderPathChip.tsx'
 
-/** `name` stands in for a file's own name. */
-export function PathRefChip({ reference, name }: { reference: ProjectPathRef; name?: string }) {
+type Props = {
+  reference: ProjectPathRef
+  /** The words of a link, where they are not the path itself. */
+  name?: string
+  /** What was written, and stays where there is no such file. */
+  children: ReactNode
+}
+
+/** What looks like a path may be a package, a route, or a product like "Node.js": the project's host tells. */
+export function PathRefChip({ reference, name, children }: Props) {
   const context = useItemMarkdownContext() ?? {}
-  const path = context.projectLocation
-    ? toProjectRelativePath(reference.path, context.projectLocation)
+  const { projectLocation, projectRootNames, openProjectRelativePath } = context
+  const path = projectLocation
+    ? toProjectRelativePath(reference.path, projectLocation)
     : stripDriveLetterSlash(reference.path)
-  return reference.kind === 'file' ? (
+  const found = useFoundPath(openProjectRelativePath && projectLocation, path)
+  const isLikely = !projectLocation || (/[/\\]/.test(path) && matchProjectPathRef(path, projectRootNames))
+  if (found === null || (!found && !isLikely)) return children
+  if (found ? found.type === 'directory' : reference.kind === 'folder') {
+    return (
+      <FolderPathChip
+        path={found?.path || path}
+        onRevealInTree={context.revealProjectFolderInTree}
+        onShowInExplorer={context.showProjectEntryInExplorer}
+      />
+    )
+  }
+  const { line, endLine } = reference.kind === 'file' ? reference : {}
+  return (
     <FilePathChip
-      path={path}
-      name={name}
-      line={reference.line}
-      endLine={reference.endLine}
-      onOpen={context.openProjectRelativePath}
-    />
-  ) : (
-    <FolderPathChip
-      path={path}
-      onRevealInTree={context.revealProjectFolderInTree}
-      onShowInExplorer={context.showProjectEntryInExplorer}
+      path={found?.path ?? path}
+      name={name ?? path}
+      line={line}
+      endLine={endLine}
+      onOpen={openProjectRelativePath}
     />
   )
 }

@@ -3,8 +3,7 @@ import type { ComponentProps, MouseEvent } from 'react'
 import { defaultComponents, type Components, type ExtraProps } from 'streamdown'
 import { t } from '../../../frame/text/t.ts'
 import { parseSelectorPayload, SELECTOR_FENCE_LANGUAGE } from '../../../frame/util/selectorBlocks.ts'
-import { CodeBlock } from '../CodeBlock.tsx'
-import { CopyButton } from '../CopyButton.tsx'
+import { CodeFrame } from '../CodeFrame.tsx'
 
 export type ElementProps<Tag extends keyof React.JSX.IntrinsicElements> = ComponentProps<Tag> & ExtraProps
 
@@ -44,12 +43,7 @@ function CodeCopyFrame({ node }: ElementProps<'pre'>) {
   const text = textOfNode(node).replace(/\r?\n$/, '')
   const lang = languageOf(node)
   if (lang === SELECTOR_FENCE_LANGUAGE && parseSelectorPayload(text)) return null
-  return (
-    <div className="quorvane-code-frame quorvane-output-surface">
-      {text && <CopyButton text={text} label={t('Copy code')} className="quorvane-code-frame__copy" />}
-      <CodeBlock text={text} lang={lang} />
-    </div>
-  )
+  return <CodeFrame text={text} lang={lang} />
 }
 
 function languageOf(pre: Element | undefined): string {

@@ -4,9 +4,7 @@ import {
   isLocalPathHref,
   parseLocalLinkUrl,
 } from '../../../agents/transcript/localLinks.ts'
-import { parseProjectPathRef } from '../../../files/projectPathRef.ts'
-import { showFailure } from '../../../frame/toast/showFailure.ts'
-import { decodePath, toProjectRelativePath } from '../../../thread-pane/pane/chatPaths.ts'
+import { parseProjectPathRef, readPathCandidate } from '../../../files/projectPathRef.ts'
 import { isPlayableVideoUrl } from '../../../threads/projection/videos.ts'
 import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { ChatVideoCard } from '../../media/cards/ChatVideoCard.tsx'
@@ -26,15 +24,18 @@ export const MARKDOWN_ELEMENT_OVERRIDES = {
 } as Components
 
 function MarkdownCode({ node, children }: ElementProps<'code'>) {
-  const context = useItemMarkdownContext()
-  const reference = context && parseProjectPathRef(textOfNode(node), context.projectRootNames)
-  const opens = context?.openProjectRelativePath && (reference?.kind === 'file' || context.projectLocation)
-  return reference && opens ? <PathRefChip reference={reference} /> : <code>{children}</code>
+  const { projectLocation, projectRootNames, openProjectRelativePath } = useItemMarkdownContext() ?? {}
+  const text = textOfNode(node)
+  const code = <code>{children}</code>
+  if (!openProjectRelativePath) return code
+  const reference = projectLocation
+    ? (readPathCandidate(text) ?? (projectRootNames?.has(text) && ({ kind: 'file', path: text } as const)))
+    : parseProjectPathRef(text)
+  return reference ? <PathRefChip reference={reference}>{code}</PathRefChip> : code
 }
 
 function MarkdownLink(props: ElementProps<'a'>) {
-  const context = useItemMarkdownContext() ?? {}
-  const { projectLocation, projectRootNames, openProjectRelativePath } = context
+  const openProjectRelativePath = useItemMarkdownContext()?.openProjectRelativePath
   const href = props.href?.trim() ?? ''
   const text = textOfNode(props.node)
   // What a link holds is its label: a chip or a picture's button inside it would be a second control.
@@ -45,27 +46,17 @@ function MarkdownLink(props: ElementProps<'a'>) {
   const local = parseLocalLinkUrl(href)
   if (local) {
     if (!openProjectRelativePath) return label
-    // Words that belong to the sentence stay in it; a label that only repeats the path gives way to the name.
-    return <PathRefChip reference={local} name={/[/\\]|\.\w/.test(text) ? undefined : text} />
+    const repeatsPath = text.replace(/(?::|#L)[\d:L-]+$/, '') === local.path
+    return (
+      <PathRefChip reference={local} name={repeatsPath ? undefined : text}>
+        <span title={local.path}>{label}</span>
+      </PathRefChip>
+    )
   }
   if (isPlayableVideoUrl(href)) return <ChatVideoCard key={href} src={href} name={text} />
   if (isDownloadableLocalHref(href)) return <LocalFileLinkChip src={href} name={text} />
   if (/^(?:https?|mailto):/i.test(href)) {
     return <LinkChip href={href}>{label}</LinkChip>
-  }
-  const reference =
-    projectLocation && parseProjectPathRef(toProjectRelativePath(href, projectLocation), projectRootNames)
-  if (reference && openProjectRelativePath) {
-    const path = decodePath(reference.path)
-    const open = async () =>
-      reference.kind === 'folder'
-        ? context.revealProjectFolderInTree?.(path)
-        : openProjectRelativePath(path, reference.line)
-    return (
-      <button type="button" className="quorvane-path-link" onClick={() => void open().catch(showFailure)}>
-        {label}
-      </button>
-    )
   }
   // A path that can't be opened would lead to a page of this app.
   if (isLocalPathHref(href) || /^quorvane-local:|^file:/i.test(href)) return label

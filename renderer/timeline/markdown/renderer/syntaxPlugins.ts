@@ -44,15 +44,16 @@ export function flattenStrongRuns() {
 
 export type PathRefParser = (candidate: string) => ProjectPathRef | undefined
 
-const PATH_REF = new RegExp(PROJECT_PATH_REF_PATTERN, 'g')
+const PATH_REF = new RegExp(PROJECT_PATH_REF_PATTERN, 'gu')
 
 /** Makes local links of the paths in running text, and of links that lead to one. */
 export function linkifyPathRefs({ parsePathRef }: { parsePathRef: PathRefParser }) {
   return (tree: Root) =>
     visit(tree, (node, index, parent) => {
-      if (node.type === 'link' && !/^(?:https?:\/\/|quorvane-local:\/\/|quorvane:)/i.test(node.url)) {
+      if (node.type === 'link' && /^(?![a-z][a-z\d+.-]+:)[^#]|^file:/i.test(node.url)) {
         // Agents encode the blanks in a link, or set it in angle brackets.
-        const reference = parsePathRef(node.url.replace(/ |%(?![\da-f]{2})/gi, encodeURIComponent))
+        const url = node.url.replace(/ |%(?![\da-f]{2})/gi, encodeURIComponent)
+        const reference = parsePathRef(url) ?? parsePathRef(`./${url}`) // A name without an ending.
         if (reference) node.url = buildLocalLinkUrl({ ...reference, path: decodePath(reference.path) })
       }
       if (node.type === 'link' || node.type === 'linkReference') return SKIP

@@ -4,37 +4,58 @@ import {
   parseLocalLinkUrl,
 } from '../../../agents/transcript/localLinks.ts'
 import {
-  matchProjectPathRef,
   PROJECT_PATH_REF_PATTERN,
+  readPathCandidate,
   type ProjectPathRef,
 } from '../../../files/projectPathRef.ts'
+import { splitAtAddresses } from './webAddresses.ts'
 
 export type PlainTextSegment =
-  | { kind: 'text'; value: string }
-  | { kind: 'url'; href: string }
-  | ProjectPathRef
+  | { kind: 'text'; text: string }
+  | { kind: 'url'; text: string; href: string }
+  | { kind: 'path'; text: string; reference: ProjectPathRef }
 
 const LOCAL_BASES = [LOCAL_FILE_LINK_BASE, LOCAL_FOLDER_LINK_BASE].join('|').replaceAll('.', '\\.')
-const LOCAL_LINK = String.raw`\[(?:\\.|[^\]\\\r\n]){0,512}\]\((?<local>(?:${LOCAL_BASES})[^\s)]*)\)`
-const WEB_ADDRESS = String.raw`(?<url>https?://[^\s<>"']*[^\s<>"'),.;:!?])`
-const REFERENCE = new RegExp(`${LOCAL_LINK}|${WEB_ADDRESS}|${PROJECT_PATH_REF_PATTERN}`, 'g')
+const LOCAL_LINK = new RegExp(
+  String.raw`\[((?:\\.|[^\]\\\r\n]){0,512})\]\(((?:${LOCAL_BASES})[^\s)]*)\)`,
+  'g',
+)
+const PATH = new RegExp(PROJECT_PATH_REF_PATTERN, 'gu')
 
-/** Finds addresses and paths in a text without reading it as Markdown. */
-export function segmentPlainText(text: string, rootNames?: ReadonlySet<string>): PlainTextSegment[] {
+/** Finds addresses, and what may be paths, in a text without reading it as Markdown. */
+export function segmentPlainText(text: string): PlainTextSegment[] {
+  return cut(text, LOCAL_LINK, ([, label, url]) => {
+    const reference = parseLocalLinkUrl(url!)
+    return reference && { kind: 'path', text: label!, reference }
+  }).flatMap((segment) =>
+    segment.kind === 'text' ? splitAtAddresses(segment.text).flatMap(readAddressPiece) : segment,
+  )
+}
+
+function readAddressPiece({ text, url }: { text: string; url?: string }): PlainTextSegment[] {
+  if (url) return [{ kind: 'url', text, href: url }]
+  return cut(text, PATH, ([match]) => {
+    const written = match.replace(/[.,]+$/, '') // The full stop of its sentence.
+    const reference = readPathCandidate(written)
+    return reference && { kind: 'path', text: written, reference }
+  })
+}
+
+/** Takes out what `read` accepts. Its text begins a match, or stands in place of all of it. */
+function cut(
+  text: string,
+  pattern: RegExp,
+  read: (match: RegExpExecArray) => PlainTextSegment | undefined,
+): PlainTextSegment[] {
   const segments: PlainTextSegment[] = []
   let end = 0
-  for (const match of text.matchAll(REFERENCE)) {
-    const { local, url } = match.groups!
-    const segment: PlainTextSegment | undefined = url
-      ? (parseLocalLinkUrl(url) ?? { kind: 'url', href: url })
-      : local
-        ? parseLocalLinkUrl(local)
-        : matchProjectPathRef(match[0], rootNames)
+  for (const match of text.matchAll(pattern)) {
+    const segment = read(match)
     if (!segment) continue
-    if (match.index > end) segments.push({ kind: 'text', value: text.slice(end, match.index) })
+    if (match.index > end) segments.push({ kind: 'text', text: text.slice(end, match.index) })
     segments.push(segment)
-    end = match.index + match[0].length
+    end = match.index + (match[0].startsWith(segment.text) ? segment.text.length : match[0].length)
   }
-  if (end < text.length || end === 0) segments.push({ kind: 'text', value: text.slice(end) })
+  if (end < text.length || end === 0) segments.push({ kind: 'text', text: text.slice(end) })
   return segments
 }

@@ -11,7 +11,6 @@ import { toProjectRelativeLabel } from '../../../thread-pane/pane/chatPaths.ts'
 import { navigateToThread } from '../../../threads/actions/navigation/navigateToThread.ts'
 import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { FilePathChip } from '../../markdown/FilePathChip.tsx'
-import { LinkChip } from '../../markdown/LinkChip.tsx'
 import type { PromptChip, PromptChipSegment } from './promptChips.ts'
 
 type PromptChipPresentation = {
@@ -23,35 +22,28 @@ type PromptChipPresentation = {
   mcpName?: string
 }
 
-/** `isStatic`: for a place that is a button itself, where nothing may be pressed. */
-export function InlineUserContent({
-  segments,
-  isStatic = false,
-}: {
-  segments: readonly PromptChipSegment[]
-  isStatic?: boolean
-}) {
-  const context = useItemMarkdownContext()
-  function render(segment: PromptChipSegment): ReactNode {
-    const { chip } = segment
-    if (!chip) return isStatic ? segment.text : linkifyText(segment.text)
-    if (chip.kind === 'thread' && !isStatic) return <ThreadMentionChip {...chip} />
-    if (chip.kind !== 'file') return <PromptChipPill {...describePromptChip(chip)} />
-    const path = context?.projectLocation
-      ? toProjectRelativeLabel(chip.path, context.projectLocation)
-      : chip.path
-    return isStatic ? (
-      <PromptChipPill icon="@" label={path} />
-    ) : (
-      <FilePathChip path={path} onOpen={context?.openProjectRelativePath} />
-    )
-  }
-  return segments.map((segment) => (
-    <Fragment key={segment.key}>
-      {render(segment)}
-      {segment.key === 'command' && ' '}
+/** A prompt in one line, for a place that is a button itself, where nothing may be pressed. */
+export function InlineUserContent({ segments }: { segments: readonly PromptChipSegment[] }) {
+  return segments.map(({ key, chip, ...segment }) => (
+    <Fragment key={key}>
+      {chip ? <MessageChip chip={chip} isStatic /> : 'text' in segment && segment.text}
+      {key === 'command' && ' '}
     </Fragment>
   ))
+}
+
+export function MessageChip({ chip, isStatic = false }: { chip: PromptChip; isStatic?: boolean }) {
+  const context = useItemMarkdownContext()
+  if (chip.kind === 'thread' && !isStatic) return <ThreadMentionChip {...chip} />
+  if (chip.kind !== 'file') return <PromptChipPill {...describePromptChip(chip)} />
+  const path = context?.projectLocation
+    ? toProjectRelativeLabel(chip.path, context.projectLocation)
+    : chip.path
+  return isStatic ? (
+    <PromptChipPill icon="@" label={path} />
+  ) : (
+    <FilePathChip path={path} name={path} onOpen={context?.openProjectRelativePath} />
+  )
 }
 
 function describePromptChip(chip: Exclude<PromptChip, { kind: 'file' }>): PromptChipPresentation {
@@ -131,20 +123,5 @@ function ThreadMentionChip({ threadId, title }: { threadId: string; title: strin
         <span className="quorvane-slash-chip__name">{label}</span>
       </button>
     </Tooltip>
-  )
-}
-
-/** Up to the last character that doesn't end a sentence. */
-const URL_IN_TEXT = /(https?:\/\/[^\s<>"]*[^\s<>".,;:!?')\]])/
-
-function linkifyText(text: string): ReactNode {
-  return text.split(URL_IN_TEXT).map((piece, index) =>
-    index % 2 === 0 ? (
-      piece
-    ) : (
-      <LinkChip key={index} href={piece}>
-        {piece}
-      </LinkChip>
-    ),
   )
 }

@@ -1,8 +1,8 @@
 import { Check, PenLine } from 'lucide-react'
 import type { QuestionAnswerRecord } from '../../../contracts/records/threads/threadInput.ts'
-import { MarkdownOrPlainText } from '../../markdown/MarkdownOrPlainText.tsx'
 import { CheckpointRevertButton, type CheckpointRevertTarget } from '../../revert/CheckpointRevertButton.tsx'
 import { LineIcon } from '../RowLine.tsx'
+import { UserText } from './UserText.tsx'
 
 /** What the user said stands on a surface of its own. */
 export const USER_CARD = 'relative rounded-md bg-content-fill px-3 py-2'
@@ -31,7 +31,7 @@ export function QuestionAnswersCard({ questions, checkpointRevert }: Props) {
               <div className="flex gap-2">
                 <LineIcon icon={PenLine} className="h-lh text-muted" />
                 <div className="min-w-0">
-                  <MarkdownOrPlainText text={customAnswer} />
+                  <UserText segments={[{ key: 'answer', text: customAnswer }]} />
                 </div>
               </div>
             )}

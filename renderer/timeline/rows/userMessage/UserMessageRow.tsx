@@ -13,14 +13,13 @@ import { itemPayloadOfType } from '../../../threads/projection/itemPayload.ts'
 import { projectThreadReplyForms } from '../../../threads/projection/projectThreadReplyForms.ts'
 import type { RuntimeItem } from '../../../threads/runtime/types.ts'
 import { CopyButton } from '../../markdown/CopyButton.tsx'
-import { MarkdownOrPlainText } from '../../markdown/MarkdownOrPlainText.tsx'
 import { CheckpointRevertButton, type CheckpointRevertTarget } from '../../revert/CheckpointRevertButton.tsx'
 import { ClampedText } from './ClampedText.tsx'
-import { InlineUserContent } from './InlineUserContent.tsx'
 import { MessageAttachments } from './MessageAttachments.tsx'
 import { buildUserMessageSegments, hasPromptChips, userMessagePlainText } from './promptChips.ts'
 import { QuestionAnswersCard, USER_CARD } from './QuestionAnswersCard.tsx'
 import { UnsentNote } from './UnsentNote.tsx'
+import { UserText } from './UserText.tsx'
 import { attachElementSelectors, userMessageAttachments } from './userMessageAttachments.ts'
 
 /** More than the lines that a closed message shows. */
@@ -41,7 +40,7 @@ export function UserMessageItemRow(props: Props) {
 
 function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
   const isCompact = useCompactLayout()
-  const { text, segments, attachments } = useMemo(() => readMessage(item), [item])
+  const { text, segments, beginning, attachments } = useMemo(() => readMessage(item), [item])
   function openActions(): void {
     const requestRevert =
       checkpointRevert && (() => checkpointRevert.onRequestRevert(checkpointRevert.itemId))
@@ -49,7 +48,6 @@ function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
   }
   const longPress = useLongPress(isCompact ? openActions : undefined)
   if (!text && attachments.length === 0) return null
-  const isLong = text.length > BEGINNING_LENGTH && !hasPromptChips(segments)
   return (
     <div
       data-user-message="true"
@@ -58,14 +56,8 @@ function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
     >
       {attachments.length > 0 && <MessageAttachments threadId={threadId} attachments={attachments} />}
       {text && (
-        <ClampedText beginning={isLong && <MarkdownOrPlainText text={text.slice(0, BEGINNING_LENGTH)} />}>
-          {hasPromptChips(segments) ? (
-            <div className="quorvane-user-message-inline-content wrap-anywhere whitespace-pre-wrap">
-              <InlineUserContent segments={segments} />
-            </div>
-          ) : (
-            <MarkdownOrPlainText text={text} />
-          )}
+        <ClampedText beginning={beginning.length > 0 && <UserText segments={beginning} isCut />}>
+          <UserText segments={segments} />
         </ClampedText>
       )}
       <UnsentNote threadId={threadId} item={item} />
@@ -109,9 +101,13 @@ function readMessage(item: RuntimeItem) {
       ? { ...part, text: askedQuestion(part.text) ?? stripSelectorBlocks(part.text) }
       : part,
   )
+  const text = userMessagePlainText(content)
+  const segments = buildUserMessageSegments(content)
+  const isLong = text.length > BEGINNING_LENGTH && !hasPromptChips(segments)
   return {
-    text: userMessagePlainText(content).trim(),
-    segments: buildUserMessageSegments(content),
+    text: text.trim() && text,
+    segments,
+    beginning: isLong ? [{ key: 'beginning', text: text.slice(0, BEGINNING_LENGTH) }] : [],
     attachments: attachElementSelectors(userMessageAttachments(content), picks),
   }
 }

@@ -1,0 +1,15 @@
+import { expect, it } from 'vitest'
+import { resolveFromDocument } from './documentPlace.ts'
+
+it.each([
+  ['README.md', 'public/copy%20(1).png?raw=true#top', 'public/copy (1).png'],
+  ['docs/guide/index.md', '../%C3%9Cberblick.md', 'docs/Überblick.md'],
+  ['docs/index.md', '/src/[id].tsx', 'src/[id].tsx'],
+  ['docs/index.md', './100%.md', 'docs/100%.md'],
+  ['docs/index.md', '../../secret', undefined],
+  ['docs/index.md', 'https://example.com/a.png', undefined],
+  ['docs/index.md', '//example.com/a.png', undefined],
+  ['docs/index.md', '#part', undefined],
+])('from %s, %s means %s', (document, address, path) => {
+  expect(resolveFromDocument(document, address)).toBe(path)
+})

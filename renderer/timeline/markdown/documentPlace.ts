@@ -1,0 +1,31 @@
+import { createContext } from 'react'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { percentDecoded } from '../media/localMediaUrls.ts'
+
+/** Where a Markdown file lies, so that it shows the pictures and opens the files that it names. */
+export type DocumentPlace = {
+  location: ProjectLocation
+  /** Relative to the location. */
+  path: string
+  openFile: (path: string) => void
+}
+
+/** None for texts that came from elsewhere. */
+export const DocumentPlaceContext = createContext<DocumentPlace | undefined>(undefined)
+
+/** The file of the project that a document means. None for web pages, and for what lies outside the project. */
+export function resolveFromDocument(documentPath: string, address: string): string | undefined {
+  if (/^[a-z][a-z\d+.-]*:|^\/\//i.test(address)) return undefined
+  const written = address.replace(/[?#].*$/s, '')
+  const target = percentDecoded(written) ?? written
+  if (!target) return undefined
+  // As on a forge, a leading slash means the top of the repository.
+  const from = target.startsWith('/') ? [] : documentPath.split(/[/\\]/).slice(0, -1)
+  const path: string[] = []
+  for (const segment of [...from, ...target.split('/')]) {
+    if (segment === '..' && path.length === 0) return undefined
+    if (segment === '..') path.pop()
+    else if (segment && segment !== '.') path.push(segment)
+  }
+  return path.join('/') || undefined
+}

@@ -1,0 +1,88 @@
+import { closesEmphasis, opensEmphasis } from '../../markdown/text/meantMarks.ts'
+import { closesFence, linesOf, readFence } from '../../markdown/text/fences.ts'
+import type { PromptChip, PromptChipSegment } from './promptChips.ts'
+
+export type MessagePiece =
+  | { kind: 'text' | 'strong' | 'code'; text: string }
+  | { kind: 'link'; text: string; href: string }
+  | { kind: 'chip'; chip: PromptChip }
+
+/** `hang`: how far a list's item goes in, in characters. */
+export type MessageBlock =
+  | { kind: 'line'; pieces: MessagePiece[]; hang: number }
+  | { kind: 'fence'; text: string; lang: string }
+
+/** Stands for a chip. Nobody can type it. */
+const CHIP = '\u{f8ff}'
+const MARKED =
+  /(?<!`)(`+)(?!`)([^\n]*?[^`\n])\1(?!`)|\*\*(?!\s)([^\n*]*[^\s*])\*\*|(?<![\p{L}\p{N}_\])!])\[([^\][\n]+)\]\((https?:\/\/[^\s()]*(?:\([^\s()]*\)[^\s()]*)*)\)/gu
+
+/**
+ * A user's message is shown to the letter: it may be code that was pasted without a fence. Only fences, whole words in
+ * bold, and links with a label lose their marks. `isCut`: it is the beginning of a longer text.
+ */
+export function layOutMessage(segments: readonly PromptChipSegment[], isCut = false): MessageBlock[] {
+  const chips = segments.flatMap(({ chip }) => chip ?? [])
+  const text = segments.map((segment) => (segment.chip ? CHIP : segment.text.replaceAll(CHIP, ''))).join('')
+  const lines = linesOf(text)
+  const blocks: MessageBlock[] = []
+  for (let index = 0; index < lines.length; index++) {
+    const fence = readFence(lines[index]!)
+    const closing = fence ? lines.findIndex((line, at) => at > index && closesFence(line, fence)) : -1
+    if (fence && (closing > 0 || isCut)) {
+      const end = closing > 0 ? closing : lines.length
+      const code = lines.slice(index + 1, end).join('')
+      const spelled = code.replaceAll(CHIP, () => chipText(chips.shift()!))
+      blocks.push({ kind: 'fence', text: spelled.replace(/\r?\n$/, ''), lang: fence.info.split(/\s/)[0]! })
+      index = end
+    } else {
+      const line = lines[index]!.replace(/[\r\n]+$/, '')
+      const hang = /^\s*(?:[-*+•]|\d{1,3}[.)]) (?=\S)/.exec(line)?.[0].length ?? 0
+      blocks.push({ kind: 'line', hang, pieces: readLine(line, chips) })
+    }
+  }
+  return blocks
+}
+
+function readLine(line: string, chips: PromptChip[]): MessagePiece[] {
+  const pieces: MessagePiece[] = []
+  const add = (kind: 'text' | 'strong' | 'code', text: string) => {
+    for (const [index, part] of text.split(CHIP).entries()) {
+      if (index > 0) pieces.push({ kind: 'chip', chip: chips.shift()! })
+      if (part) pieces.push({ kind, text: part })
+    }
+  }
+  let end = 0
+  for (const match of line.matchAll(MARKED)) {
+    const [whole, ticks, , strong, label, href] = match
+    const sides = { before: line[match.index - 1] ?? '', after: line[match.index + whole.length] ?? '' }
+    if (strong && !isWholeWords(strong, sides)) continue
+    add('text', line.slice(end, match.index))
+    end = match.index + whole.length
+    if (ticks) add('code', whole)
+    else if (strong) add('strong', strong)
+    else pieces.push({ kind: 'link', text: label!, href: href! })
+  }
+  add('text', line.slice(end))
+  return pieces
+}
+
+const isWholeWords = (text: string, { before, after }: { before: string; after: string }) =>
+  opensEmphasis({ before, after: text[0]!, isStrong: true }) &&
+  closesEmphasis({ before: text.at(-1)!, after, isStrong: true }) &&
+  /^[\p{L}\p{N}"'“‘(]/u.test(text)
+
+function chipText(chip: PromptChip): string {
+  switch (chip.kind) {
+    case 'file':
+      return chip.path
+    case 'command':
+      return `/${chip.command}`
+    case 'thread':
+      return `@${chip.title}`
+    case 'diff_comment':
+      return chip.block.body
+    default:
+      return `@${chip.name}`
+  }
+}
