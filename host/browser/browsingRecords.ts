@@ -53,7 +53,7 @@ export function createBrowsingRecords(store: Store) {
       store
         .prepare('SELECT url, title FROM browser_history ORDER BY visited_at DESC LIMIT ?')
         .all<BrowserHistoryEntry>(limit),
-    /** Addresses that begin like the text come first, then those visited most. */
+    /** Addresses whose host begins like the text come first, then those visited most. */
     suggest(query: string): BrowserHistoryEntry[] {
       const text = query.trim().toLowerCase()
       if (!text) return []
@@ -61,7 +61,7 @@ export function createBrowsingRecords(store: Store) {
         .prepare(
           `SELECT url, title FROM browser_history
            WHERE instr(lower(url), ?1) OR instr(lower(title), ?1)
-           ORDER BY instr(lower(url), '://' || ?1) > 0 OR instr(lower(url), '://www.' || ?1) > 0 DESC,
+           ORDER BY instr(replace(lower(url), '://www.', '://'), '://' || ?1) = instr(url, '://') DESC,
              visits DESC, visited_at DESC
            LIMIT 10`,
         )

@@ -27,7 +27,9 @@ const PAGES: Record<string, string> = {
     <link rel="icon" href="/icon.svg">`,
   '/cart': '<title>Cart</title>Nothing yet',
   '/long': `<title>Long</title><body style="margin: 0"><div style="height: 3000px"></div>
-    <div id="end" style="height: 400px; background: blue"></div><script>scrollTo(0, 3000)</script>`,
+    <div id="card"></div><script>
+      card.attachShadow({ mode: 'open' }).innerHTML = '<div id="end" style="height: 400px; background: blue"></div>'
+      scrollTo(0, 3000)</script>`,
   '/order': `<title>Order</title><script>setTimeout(() => (document.title = confirm('Buy it all?') ? 'Bought' : 'Kept'), 50)</script>`,
   '/choice': `<title>Choice</title><body style="margin: 0"><select style="width: 200px; height: 40px"
     onchange="document.title = this.value"><option>Rye<option>Oat<option>Spelt</select>`,
@@ -186,7 +188,7 @@ it('picks an element far down a page, and stays at the address of that page when
   )
   const { selector, attachmentPath } = (await picked) as BrowserPickerOutcome
   clearInterval(pressing)
-  expect(selector).toBe('#end')
+  expect(selector).toBe('#card >>> #end')
   const png = readFileSync(attachmentPath!)
   const start = png.indexOf('IDAT')
   const pixels = png.subarray(start + 4, start + 4 + png.readUInt32BE(start - 4))

@@ -3,20 +3,37 @@ import type { BrowserPickerOutcome } from '../../renderer/contracts/records/host
 import { capturePicture } from './capturePicture.ts'
 import type { LivePage } from './livePage.ts'
 
-/** As a person would write it: the id where there is one, else the way from the nearest. */
+/**
+ * As a person would write it: the id where there is one, else the way from the nearest. What lies in a web component or a frame
+ * has a way of its own, behind ">>>".
+ */
 const SELECTOR = `function () {
-  const steps = []
-  for (let element = this; element?.nodeType === 1 && steps.length < 6; element = element.parentElement) {
-    const name = element.localName
-    if (element.id && this.ownerDocument.querySelectorAll('#' + CSS.escape(element.id)).length === 1) {
-      steps.unshift('#' + CSS.escape(element.id))
-      break
+  const wayIn = (root, from) => {
+    const steps = []
+    for (let element = from; element?.nodeType === 1 && steps.length < 6; element = element.parentElement) {
+      const name = element.localName
+      if (element.id && root.querySelectorAll('#' + CSS.escape(element.id)).length === 1) {
+        steps.unshift('#' + CSS.escape(element.id))
+        break
+      }
+      const alike = [...(element.parentNode?.children ?? [])].filter((other) => other.localName === name)
+      steps.unshift(alike.length > 1 ? name + ':nth-of-type(' + (alike.indexOf(element) + 1) + ')' : name)
+      if (name === 'body') break
     }
-    const alike = element.parentElement ? [...element.parentElement.children].filter((other) => other.localName === name) : []
-    steps.unshift(alike.length > 1 ? name + ':nth-of-type(' + (alike.indexOf(element) + 1) + ')' : name)
-    if (name === 'body') break
+    return steps.join(' > ')
   }
-  return steps.join(' > ')
+  const ways = []
+  for (let element = this; element;) {
+    const root = element.getRootNode()
+    ways.unshift(wayIn(root, element))
+    const page = root.defaultView
+    let frame
+    try { frame = page?.frameElement } catch {}
+    // Another site's frame doesn't tell where it stands.
+    if (!frame && page && page !== page.top) ways.unshift('iframe[src="' + page.location.href + '"]')
+    element = root.host ?? frame
+  }
+  return ways.join(' >>> ')
 }`
 
 const HIGHLIGHT = {

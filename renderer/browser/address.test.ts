@@ -16,8 +16,10 @@ it.each([
 })
 
 it('completes the whole address or its short form, in the letters that were typed', () => {
-  expect(completeAddress('Exa', 'https://www.example.com/a')).toBe('mple.com/a')
-  expect(completeAddress('https://w', 'https://www.example.com/a')).toBe('ww.example.com/a')
+  expect(completeAddress('Exa', 'https://www.example.com/a')).toBe('mple.com/')
+  expect(completeAddress('https://w', 'https://www.example.com/a')).toBe('ww.example.com/')
+  expect(completeAddress('ht', 'https://a.example/b')).toBe('tps://a.example/')
+  expect(completeAddress('a.example/te', 'https://a.example/team/b')).toBe('am/')
   expect(completeAddress('b', 'https://www.example.com/a')).toBeUndefined()
   expect(stripAddressScheme('ftp://www.a.b')).toBe('ftp://www.a.b')
 })

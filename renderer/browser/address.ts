@@ -23,10 +23,14 @@ export function normalizeBrowserAddress(typed: string): string {
 /** As a reader would say it: without the scheme and "www". */
 export const stripAddressScheme = (address: string): string => address.replace(/^https?:\/\/(?:www\.)?/i, '')
 
-/** The rest of the first address that continues the text, to be offered behind the caret. */
+/**
+ * What continues the text, to be offered behind the caret: up to the next slash. Whoever types a host means its first page, not
+ * the page there that was visited most.
+ */
 export function completeAddress(typed: string, address: string): string | undefined {
   if (!typed) return undefined
-  return [address, stripAddressScheme(address)]
+  const rest = [address, stripAddressScheme(address)]
     .find((form) => form.length > typed.length && form.toLowerCase().startsWith(typed.toLowerCase()))
     ?.slice(typed.length)
+  return rest && /^(?:[a-z]*:?\/\/)?[^/?#]*\/?/i.exec(rest)?.[0]
 }

@@ -42,7 +42,7 @@ export function BrowserMirrorView({
   const status = useBrowserMirrorStore((state) => state.status)
   const view = useRef<HTMLDivElement>(null)
   const image = useRef<HTMLImageElement>(null)
-  const field = useRef<HTMLInputElement>(null)
+  const field = useRef<HTMLTextAreaElement>(null)
   const gesture = useRef<Gesture>(undefined)
 
   useEffect(() => {
@@ -151,7 +151,8 @@ export function BrowserMirrorView({
       {shown && (
         <img ref={image} src={shown.dataUrl} alt="" draggable={false} className="size-full object-contain" />
       )}
-      <input
+      {/* A field of one line would join pasted ones. */}
+      <textarea
         ref={field}
         tabIndex={-1}
         aria-label={t('Browser')}
@@ -159,7 +160,7 @@ export function BrowserMirrorView({
         autoComplete="off"
         autoCorrect="off"
         spellCheck={false}
-        className="pointer-events-none absolute top-0 left-0 size-px opacity-0"
+        className="pointer-events-none absolute top-0 left-0 size-px resize-none opacity-0"
       />
       <MirrorVeil reason={status?.status === 'unavailable' ? (status.reason ?? '') : undefined}>
         {activeTabId !== null && !shown && <CenteredLoader />}

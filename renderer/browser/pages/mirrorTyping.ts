@@ -19,7 +19,10 @@ const MOST_UNITS = 1024
  * Turns what happens in a hidden field into input for a mirrored page. One letter of an on-screen keyboard comes as a
  * key, as an input and as part of a composition; each must count once. Returns the end of listening.
  */
-export function createMirrorTyping(field: HTMLInputElement, send: (input: BrowserInput) => void): () => void {
+export function createMirrorTyping(
+  field: HTMLTextAreaElement,
+  send: (input: BrowserInput) => void,
+): () => void {
   const listening = new AbortController()
   const { signal } = listening
   let isComposing = false

@@ -36,6 +36,7 @@ export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewC
   const [rows, setRows] = useState<BrowserAddressSuggestion[]>([])
   const [highlight, setHighlight] = useState(-1)
   const request = useRef({ number: 0, timer: 0 })
+  const isComposing = useRef(false)
   const isOpen = typed !== undefined && rows.length > 0
 
   const clearRows = () => {
@@ -47,6 +48,8 @@ export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewC
 
   const complete = (address: string) => {
     const field = input.current
+    // A text that an input method is still putting together must not be touched.
+    if (isComposing.current) return
     const text = field?.value ?? ''
     const rest = completeAddress(text, address)
     if (!field || !rest || document.activeElement !== field) return
@@ -127,6 +130,8 @@ export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewC
           suggest(value, value.length > (typed?.length ?? 0))
           setTyped(value)
         }}
+        onCompositionStart={() => void (isComposing.current = true)}
+        onCompositionEnd={() => void (isComposing.current = false)}
         onKeyDown={handleKey}
       />
       {isOpen && (
