@@ -1,13 +1,26 @@
 import { afterAll, it } from 'vitest'
+import { keepWindows } from './harness/keptWindows.ts'
 import { holdBrowser } from './harness/sharedBrowser.ts'
-import { loadStops, tourFolders, usualSettings, walkStop } from './harness/walkStop.ts'
+import { loadStops, sharingWorlds, tourFolders, usualSettings, walkStop } from './harness/walkStop.ts'
 
 /* Every screen is opened once before a change lands. Pictures and findings are for `npm run tour`. */
 
+const SIDE_BY_SIDE = 2
 const stops = (await Promise.all(tourFolders().map(loadStops))).flat()
-afterAll((await holdBrowser()).release)
+const { release } = await holdBrowser()
+const windows = keepWindows(SIDE_BY_SIDE)
+const obstacles: string[] = []
 
-for (const [name, stop] of stops) {
-  const [setting = 'browser'] = usualSettings(stop)
-  it.concurrent(`reaches ${name} (${setting})`, () => walkStop(name, stop, setting, []))
+afterAll(async () => {
+  await windows.close()
+  await release()
+  if (obstacles.length > 0) console.log(`Reached from windows of their own:\n${obstacles.join('\n')}`)
+})
+
+const visits = stops.map(([name, stop]) => ({ name, stop, setting: usualSettings(stop)[0] ?? 'browser' }))
+for (const { name, stop, setting } of sharingWorlds(visits)) {
+  it.concurrent(`reaches ${name} (${setting})`, async () => {
+    const { obstacle } = await walkStop(name, stop, setting, { windows })
+    if (obstacle) obstacles.push(`${name}: ${obstacle.split('\n')[0]}`)
+  })
 }

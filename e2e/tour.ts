@@ -3,7 +3,16 @@ import { parseArgs } from 'node:util'
 import type { Appearance, Setting } from './harness/appWindow.ts'
 import { holdBrowser } from './harness/sharedBrowser.ts'
 import { testBuild } from './harness/testBuild.ts'
-import { existsOn, loadStops, type Stop, tourFolders, usualSettings, walkStop } from './harness/walkStop.ts'
+import { keepWindows } from './harness/keptWindows.ts'
+import {
+  existsOn,
+  loadStops,
+  sharingWorlds,
+  type Stop,
+  tourFolders,
+  usualSettings,
+  walkStop,
+} from './harness/walkStop.ts'
 
 const SETTINGS: Setting[] = ['desktop', 'browser', 'phone']
 const APPEARANCES: Appearance[] = ['light', 'dark']
@@ -27,7 +36,9 @@ process.env.QUORVANE_PATIENCE_MS ??= '15000'
 for (const signal of ['SIGTERM', 'SIGHUP'] as const) process.once(signal, () => process.exit(1))
 
 const stops = await chosenStops()
-const visits = stops.flatMap(([name, stop]) => settingsOf(stop).map((setting) => ({ name, stop, setting })))
+const visits = sharingWorlds(
+  stops.flatMap(([name, stop]) => settingsOf(stop).map((setting) => ({ name, stop, setting }))),
+)
 if (visits.length === 0) fail(`No stop fits. The tour has: ${tourFolders().join(', ')}.`)
 if (flags.list) console.log(stops.map(([name]) => name).join('\n'))
 else await walk()
@@ -39,10 +50,12 @@ async function walk() {
   const { release } = await holdBrowser()
   const failed: string[] = []
   const queue = visits.values()
+  const windows = keepWindows(SIDE_BY_SIDE)
   const walker = async () => {
     for (const { name, stop, setting } of queue) {
       try {
-        const { pictures, findings } = await walkStop(name, stop, setting, appearancesOn(setting), languages)
+        const looks = { appearances: appearancesOn(setting), languages, windows }
+        const { pictures, findings } = await walkStop(name, stop, setting, looks)
         tell(`✓ ${name} (${setting})`, [...pictures, ...findings])
       } catch (error) {
         failed.push(`${name} (${setting})`)
@@ -51,6 +64,7 @@ async function walk() {
     }
   }
   await Promise.all(Array.from({ length: SIDE_BY_SIDE }, walker))
+  await windows.close()
   await release()
   console.log(`\n${visits.length - failed.length} of ${visits.length} reached.`)
   if (failed.length > 0) fail(`Failed: ${failed.join(', ')}`)

@@ -5,14 +5,17 @@ import { pathToFileURL } from 'node:url'
 import type { AxeResults } from 'axe-core'
 import type { Page } from 'playwright-core'
 import type { Appearance, Setting } from './appWindow.ts'
+import { beginAnew, type KeptWindows, type OpenWindow, openWindow, worldOf } from './keptWindows.ts'
 import { englishView, showLanguage } from './showLanguage.ts'
 import { ROOT } from './testBuild.ts'
-import { type App, type AppOptions, withApp } from './withApp.ts'
+import type { App, AppOptions } from './withApp.ts'
 
 /** A screen or state worth looking at, and the way there from a window that has just opened. */
 export type Stop = AppOptions & {
   /** Where it exists; everywhere unless told. */
   on?: Setting[]
+  /** In a world and window that no other stop uses: it changes what they expect, such as the files of a project. */
+  alone?: boolean
   /** Ends by waiting for something that only this screen shows. */
   reach: (app: App) => Promise<unknown>
 }
@@ -38,15 +41,29 @@ export function usualSettings(stop: Stop): Setting[] {
   return settings.filter((setting) => existsOn(stop, setting))
 }
 
-export type Visit = { pictures: string[]; findings: string[] }
+export type Visit = {
+  pictures: string[]
+  findings: string[]
+  /** Why the stop could not be reached from where the last one had ended, if it was tried. */
+  obstacle?: string
+}
+
+/** Whatever came before. */
+const NEVER_IN_ORDER = /^(Page error|Console error: Crash screen)/m
+
+type Looks = {
+  appearances?: Appearance[]
+  languages?: string[]
+  /** Where the last window may be taken from, and left for the next stop. */
+  windows?: KeptWindows
+}
 
 /** Reaches the stop once, then photographs and examines it in each appearance, or in each of other languages. */
-export function walkStop(
+export async function walkStop(
   name: string,
   stop: Stop,
   setting: Setting,
-  appearances: Appearance[],
-  languages: string[] = [],
+  { appearances = [], languages = [], ...looks }: Looks,
 ): Promise<Visit> {
   const place = join(ROOT, 'test-results', 'tour', `${name}.${setting}`)
   const path = (ending: string, language?: string) =>
@@ -54,14 +71,8 @@ export function walkStop(
   // An old picture would pass for a new one.
   const endings = languages.length > 0 ? [] : appearances
   for (const ending of [...endings, 'failed']) rmSync(path(ending), { force: true })
-  const options = {
-    appearance: appearances[0],
-    loadsLate: true,
-    isStill: true,
-    ...stop,
-    failurePicture: path('failed'),
-  }
-  return withApp(setting, options, async (app) => {
+
+  async function visit({ app }: OpenWindow): Promise<Visit> {
     await stop.reach(app)
     const pictures: string[] = []
     const findings = new Set<string>()
@@ -79,8 +90,53 @@ export function walkStop(
         for (const finding of await showLanguage(app.page, language, english)) findings.add(finding)
         await photograph(language)
       }
+    await app.settle({ code: false })
+    const problems = app.takeProblems(stop.expectedErrors)
+    if (problems.length > 0) throw new Error(problems.join('\n'))
     return { pictures, findings: [...findings] }
-  })
+  }
+
+  const windows = stop.alone || languages.length > 0 ? undefined : looks.windows
+  const options = optionsOf(stop, appearances)
+  const world = worldOf(setting, options)
+  let obstacle: string | undefined
+  const used = windows?.take(world)
+  if (used) {
+    try {
+      // Nobody wants what others left in a picture.
+      await beginAnew(used, { isNew: appearances.length > 0, viewport: stop.viewport })
+      await stop.seed?.(used.app.world)
+      const result = await visit(used)
+      await windows?.keep(used)
+      return result
+    } catch (error) {
+      // What earlier stops have left may be in the way: a window of its own tells.
+      obstacle = (error as Error).message
+      await used.end().catch(() => undefined)
+      if (NEVER_IN_ORDER.test(obstacle)) throw error
+    }
+  }
+  const own = await openWindow(setting, world, { ...options, failurePicture: path('failed') })
+  try {
+    const result = await visit(own)
+    await (windows ? windows.keep(own) : own.end())
+    return { ...result, ...(obstacle && { obstacle }) }
+  } catch (error) {
+    return own.end(error).then(() => Promise.reject(error as Error))
+  }
+}
+
+const optionsOf = (
+  { on: _on, reach: _reach, alone: _alone, ...options }: Stop,
+  [appearance]: Appearance[],
+): AppOptions => ({ appearance, loadsLate: true, isStill: true, ...options })
+
+/** In an order in which as many as possible find the window that they want open already. */
+export function sharingWorlds<T extends { stop: Stop; setting: Setting }>(visits: T[]): T[] {
+  const worldFor = ({ stop, setting }: T) => worldOf(setting, optionsOf(stop, []))
+  const worlds = [...new Set(visits.map(worldFor))]
+  const rank = (visit: T) => worlds.indexOf(worldFor(visit))
+  return visits.toSorted((one, other) => rank(one) - rank(other))
 }
 
 const MOST_PLACES_TOLD = 3

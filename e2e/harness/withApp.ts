@@ -59,6 +59,8 @@ export type App = AppWindow & {
   nextWindow(open: () => Promise<unknown>): Promise<AppWindow>
   /** One more host with a home of its own: the same repositories, the project `bakery`, and no threads. */
   startOtherHost(): Promise<OtherHost>
+  /** Those so far that nobody expected. Who takes them answers for them; `withApp` fails for those that are left. */
+  takeProblems(expectedErrors?: RegExp[]): string[]
   /** Ends the host, waits for `meanwhile`, and starts it again at the same address. Not on the desktop. */
   restartHost(meanwhile?: () => unknown, signal?: NodeJS.Signals): Promise<void>
 }
@@ -70,8 +72,10 @@ export type OtherHost = {
   end(): Promise<void>
 }
 
+export const WIDE = { width: 1280, height: 800 }
+
 const SCREENS = {
-  browser: { viewport: { width: 1280, height: 800 } },
+  browser: { viewport: WIDE },
   phone: { viewport: { width: 390, height: 844 }, deviceScaleFactor: 2, isMobile: true, hasTouch: true },
 } satisfies Record<string, BrowserContextOptions>
 
@@ -96,8 +100,7 @@ export async function withApp<T>(
   walk: (app: App) => Promise<T>,
 ): Promise<T> {
   const run: Run = { problems: [], hostLog: '', windows: [], endings: [] }
-  const unexpected = () =>
-    [...new Set(run.problems)].filter((text) => !options.expectedErrors?.some((known) => known.test(text)))
+  const unexpected = () => unexpectedProblems(run, options.expectedErrors)
   try {
     const app = await openApp(setting, options, run)
     const result = await walk(app)
@@ -119,6 +122,9 @@ export async function withApp<T>(
 }
 
 type Run = { problems: string[]; hostLog: string; windows: AppWindow[]; endings: (() => unknown)[] }
+
+const unexpectedProblems = ({ problems }: Run, expected: RegExp[] = []) =>
+  [...new Set(problems)].filter((text) => !expected.some((known) => known.test(text)))
 
 async function openApp(setting: Setting, options: AppOptions, run: Run): Promise<App> {
   const passed = options.fresh ? undefined : FIRST_RUN_PASSED
@@ -252,6 +258,11 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
     nextWindow,
     startOtherHost,
     restartHost,
+    takeProblems(expectedErrors = options.expectedErrors) {
+      const taken = unexpectedProblems(run, expectedErrors)
+      run.problems.length = 0
+      return taken
+    },
   }
 }
 

@@ -2,6 +2,7 @@ import type { Stops } from '../harness/walkStop.ts'
 
 export const stops: Stops = {
   'crash-screen': {
+    alone: true,
     expectedErrors: [/The oven is on fire/],
     async reach({ page }) {
       await page.evaluate(`void setTimeout(() => { throw new Error('The oven is on fire') })`)

@@ -18,6 +18,7 @@ export const stops: Stops = {
     },
   },
   commands: {
+    alone: true,
     seed: ({ projects }) =>
       projects.bakery.write({
         '.agents/skills/release/SKILL.md':

@@ -27,6 +27,7 @@ export const stops: Stops = {
     },
   },
   'move-thread': {
+    alone: true,
     on: ['browser'],
     async reach(app) {
       const other = await app.startOtherHost()

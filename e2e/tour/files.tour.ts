@@ -24,6 +24,7 @@ export const stops: Stops = {
     },
   },
   'conflict-in-full-window': {
+    alone: true,
     on: WIDE,
     seed: ({ projects }) =>
       projects.bakery.write({

@@ -35,6 +35,7 @@ export const stops: Stops = {
     },
   },
   conflict: {
+    alone: true,
     seed: mergeWithConflict,
     async reach(app) {
       await openReview(app)
@@ -43,6 +44,7 @@ export const stops: Stops = {
     },
   },
   'worktree-to-merge': {
+    alone: true,
     seed: ({ worktree }) => worktree.commit('Explain gift cards', {}),
     async reach(app) {
       await openReview(app, app.world.threads.inWorktree)
@@ -58,6 +60,7 @@ export const stops: Stops = {
     },
   },
   'no-repository': {
+    alone: true,
     on: WIDE,
     seed: ({ projects }) => rmSync(join(projects.bakery.path, '.git'), { recursive: true }),
     async reach(app) {

@@ -1,5 +1,6 @@
 import type { Stops } from '../harness/walkStop.ts'
 import { threadRow } from '../steps/sidebar.ts'
+import type { Place } from '../world/place.ts'
 import { installStandInAgent } from '../world/standInAgent.ts'
 import { scripted } from '../world/world.ts'
 import { picker } from '../steps/picker.ts'
@@ -9,10 +10,12 @@ const prompt = scripted('Look into the ovens', {
   steps: [{ say: 'Two ovens are cold.' }, { run: 'ls' }, { wait: 600_000 }],
 })
 
+const prepare = (place: Place) =>
+  installStandInAgent(place, 'qwen', { models: { coder: 'Coder' }, says: 'I take over.' })
+
 const continued = (button: string, shown: string | RegExp): Stops[string] => ({
   on: ['browser', 'desktop'],
-  prepare: (place) =>
-    installStandInAgent(place, 'qwen', { models: { coder: 'Coder' }, says: 'I take over.' }),
+  prepare,
   seed: (world) => world.addThread({ title: 'Rye', prompt: scripted('Rye?', { say: 'Rye it is.' }) }),
   async reach({ page, press, openThread }) {
     await openThread({ title: 'Rye' })

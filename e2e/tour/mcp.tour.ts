@@ -83,6 +83,7 @@ export const stops: Stops = {
     },
   },
   'of-a-project': {
+    alone: true, // Others add servers.
     async reach(app) {
       const { page, press } = app
       await openMcpServers(app)

@@ -1,23 +1,25 @@
 import type { Stops } from '../harness/walkStop.ts'
 import { openProfile, showCosts, workedFor } from '../steps/profile.ts'
 
-const YEARS = 3 * 365
+const nothingYet = workedFor(0)
+const firstDay = workedFor(1)
+const years = workedFor(3 * 365)
 
 export const stops: Stops = {
   'no-data': {
-    prepare: workedFor(0),
+    prepare: nothingYet,
     reach: openProfile,
   },
   'first-day': {
-    prepare: workedFor(1),
+    prepare: firstDay,
     reach: openProfile,
   },
   years: {
-    prepare: workedFor(YEARS),
+    prepare: years,
     reach: openProfile,
   },
   'costs-no-data': {
-    prepare: workedFor(0),
+    prepare: nothingYet,
     async reach(app) {
       await openProfile(app)
       await app.press(app.page.getByRole('tab', { name: 'Costs' }))
@@ -25,11 +27,11 @@ export const stops: Stops = {
     },
   },
   'costs-first-day': {
-    prepare: workedFor(1),
+    prepare: firstDay,
     reach: showCosts,
   },
   'costs-of-years': {
-    prepare: workedFor(YEARS),
+    prepare: years,
     reach: showCosts,
   },
   'costs-of-a-model': {
@@ -49,7 +51,7 @@ export const stops: Stops = {
   },
   share: {
     on: ['desktop'],
-    prepare: workedFor(YEARS),
+    prepare: years,
     async reach(app) {
       await openProfile(app)
       await app.press(app.page.getByRole('button', { name: 'Share' }))

@@ -3,6 +3,7 @@ import { dropOn, holdOver, paneOf, sidebarRow } from '../steps/panes.ts'
 
 export const stops: Stops = {
   panes: {
+    alone: true,
     on: ['browser', 'desktop'],
     viewport: { width: 1920, height: 1080 },
     async reach({ page, world, openThread }) {
