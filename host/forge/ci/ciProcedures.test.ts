@@ -9,3 +9,15 @@ it.skipIf(!hasGh)('reads all jobs of a run, however many pages they fill', async
   const { run } = await call('ghGetWorkflowRun', { runId: id })
   expect(run.jobs.map(({ name }) => name)).toEqual(jobs.map(([name]) => name))
 })
+
+it.skipIf(!hasGh)('lists as many runs as somebody wants to look back on', async () => {
+  const { shop, call } = await startHostWithForge()
+  const first = shop.run('main', 'Tests', { unit: 'success' })
+  const later = Array.from({ length: 129 }, (_, index) => ({ ...first, id: first.id + index + 1 }))
+  shop.runs.push(...later)
+  const idsOf = async (limit?: number) =>
+    (await call('ghListWorkflowRuns', { workflowId: first.workflow_id, limit })).runs.map(({ id }) => id)
+  const newestFirst = shop.runs.map(({ id }) => id).reverse()
+  expect(await idsOf()).toEqual(newestFirst.slice(0, 50))
+  expect(await idsOf(150)).toEqual(newestFirst)
+})

@@ -32,11 +32,19 @@ export function createCiProcedures(host: HostContext): Procedure[] {
       const workflows = pages.flatMap((page) => page.workflows)
       return { workflows, account: { host: account.host, login: account.login } }
     }),
-    procedure('ghListWorkflowRuns', async ({ workflowId, ...request }) => {
+    procedure('ghListWorkflowRuns', async ({ workflowId, limit = RUNS_SHOWN, ...request }) => {
       const { read } = await reach(request)
       const of = workflowId === undefined ? '' : `workflows/${workflowId}/`
-      const { workflow_runs: runs } = await read(`actions/${of}runs?per_page=${RUNS_SHOWN}`, RunsSchema)
-      return { runs: runs.map((run) => runRecord(run)) }
+      const size = Math.min(limit, PAGE_SIZE)
+      const pageCount = Math.min(MAX_PAGES, Math.ceil(limit / size))
+      const pages = await Promise.all(
+        Array.from({ length: pageCount }, (_, page) =>
+          read(`actions/${of}runs?per_page=${size}&page=${page + 1}`, RunsSchema),
+        ),
+      )
+      // One that began meanwhile moves the rest on, and the last of a page would come twice.
+      const runs = new Map(pages.flatMap((page) => page.workflow_runs).map((run) => [run.id, run]))
+      return { runs: [...runs.values()].slice(0, limit).map((run) => runRecord(run)) }
     }),
     procedure('ghGetWorkflowRun', async ({ runId, ...request }) => {
       const { read, readAll } = await reach(request)

@@ -5,18 +5,27 @@ import { findPullRequest, mutate } from './changePullRequest.ts'
 import { RequestSchema, REVIEWER } from './readPullRequest.ts'
 import { LABEL, LabelSchema, PAGE, page } from './records.ts'
 
-const LABELS = `query($owner: String!, $name: String!) { repository(owner: $owner, name: $name) {
-  labels(first: 100, orderBy: { field: NAME, direction: ASC }) { ${PAGE} nodes { ${LABEL} } }
+const LABELS = `query($owner: String!, $name: String!, $after: String) { repository(owner: $owner, name: $name) {
+  labels(first: 100, after: $after, orderBy: { field: NAME, direction: ASC }) { ${PAGE} nodes { ${LABEL} } }
 } }`
 const LabelsSchema = z.object({ repository: z.object({ labels: page(LabelSchema) }) })
+
+const MOST_LABELS = 2000
 
 export async function listLabels({
   query,
   owner,
   name,
 }: ForgeReach): Promise<{ labels: PrLabel[]; truncated: boolean }> {
-  const { nodes, pageInfo } = (await query(LABELS, { owner, name }, LabelsSchema)).repository.labels
-  return { labels: nodes, truncated: pageInfo.hasNextPage }
+  const labels: PrLabel[] = []
+  for (let after: string | null = null; ;) {
+    const answer: z.infer<typeof LabelsSchema> = await query(LABELS, { owner, name, after }, LabelsSchema)
+    const { nodes, pageInfo } = answer.repository.labels
+    labels.push(...nodes)
+    after = pageInfo.endCursor
+    if (!pageInfo.hasNextPage || labels.length >= MOST_LABELS)
+      return { labels, truncated: pageInfo.hasNextPage }
+  }
 }
 
 export async function setLabels(

@@ -156,7 +156,9 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     world.shop.labels.push(
       { id: 'L1', name: 'bug "1"', color: 'ff0000' },
       { id: 'L2', name: 'shop', color: '00ff00' },
+      ...Array.from({ length: 128 }, (_, index) => ({ id: `M${index}`, name: `m${index}`, color: '0000ff' })),
     )
+    expect((await world.call('forgeListPrLabelCandidates', pr)).labels).toHaveLength(130)
     await world.call('forgeSetPrLabels', { ...pr, add: ['bug "1"', 'shop'], remove: [] })
     await world.call('forgeSetPrLabels', { ...pr, add: [], remove: ['shop'] })
     await expect(world.call('forgeSetPrLabels', { ...pr, add: ['gone'], remove: [] })).rejects.toThrow(

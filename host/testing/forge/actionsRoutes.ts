@@ -58,9 +58,9 @@ function paged<One>(all: readonly One[], query: URLSearchParams): One[] {
 }
 
 /** Newest first, without their jobs. */
-const listed = (runs: readonly ForgeRun[]) => ({
+const listed = (runs: readonly ForgeRun[], query: URLSearchParams) => ({
   total_count: runs.length,
-  workflow_runs: runs.toReversed().map(({ jobs: _jobs, ...run }) => run),
+  workflow_runs: paged(runs.toReversed(), query).map(({ jobs: _jobs, ...run }) => run),
 })
 
 /** Workflows and their runs. Files of workflows are read from the repository. */
@@ -96,12 +96,19 @@ export const actionsRoutes: RestRoute[] = [
       return workflow ? { body: workflow } : notFound
     },
   },
-  { method: 'GET', path: /^actions\/runs$/, answer: ({ runs }) => ({ body: listed(runs) }) },
+  {
+    method: 'GET',
+    path: /^actions\/runs$/,
+    answer: ({ runs }, { query }) => ({ body: listed(runs, query) }),
+  },
   {
     method: 'GET',
     path: /^actions\/workflows\/(\d+)\/runs$/,
-    answer: ({ runs }, { parts: [id] }) => ({
-      body: listed(runs.filter(({ workflow_id }) => workflow_id === Number(id))),
+    answer: ({ runs }, { parts: [id], query }) => ({
+      body: listed(
+        runs.filter(({ workflow_id }) => workflow_id === Number(id)),
+        query,
+      ),
     }),
   },
   {

@@ -107,6 +107,16 @@ function RunsOfWorkflow({ data, workflow, dispatch, onSelectRun }: Props & { wor
             onDelete={data.setDeleteRun}
           />
         )}
+        {data.showOlderRuns && (
+          <Button
+            variant="secondary"
+            className="shrink-0 self-center"
+            isPending={loadingRuns}
+            onPress={data.showOlderRuns}
+          >
+            {t('Show older runs')}
+          </Button>
+        )}
       </section>
       {isCompact && (
         <div

@@ -17,6 +17,9 @@ import { accountKey, ciCaches, ciKey } from './ciCaches.ts'
 import { isRunCompleted } from './runState.ts'
 import { useKeptResource } from './useKeptResource.ts'
 
+const RUNS_AT_FIRST = 50
+/** What the forge lets anybody list. */
+const MOST_RUNS = 1000
 const POLL_MS = 5000
 const START_POLL_MS = 2000
 const MAX_START_WAIT_MS = 30_000
@@ -30,6 +33,8 @@ type Choices = {
   scope: string
   workflowId?: number | undefined
   runId?: number | undefined
+  /** How far back the user went in a workflow's runs. */
+  more?: { workflowId: number; limit: number } | undefined
   ref?: string | undefined
   doomedRun?: ActionsRun | undefined
   pendingRunId?: number | undefined
@@ -119,12 +124,13 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     : (run.value?.workflowId ?? picked ?? chooseWorkflow(listed, pinned)?.id)
 
   const workflowKey = projectKey && workflowId !== undefined ? ciKey(projectKey, workflowId) : undefined
+  const limit = choices.more?.workflowId === workflowId ? choices.more!.limit : RUNS_AT_FIRST
   const runs = useKeptResource({
     subject: workflowKey,
-    version: versionOf('runs'),
+    version: `${versionOf('runs')} ${limit}`,
     cache: cacheOf('runs'),
     load: async () =>
-      (await callHost('ghListWorkflowRuns', { ...inProject(), workflowId: workflowId! })).runs,
+      (await callHost('ghListWorkflowRuns', { ...inProject(), workflowId: workflowId!, limit })).runs,
   })
   const { ref } = choices
   const definition = useKeptResource({
@@ -244,6 +250,10 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     /** Not before the first answer, nor when there was none: an empty list then says nothing. */
     areRunsKnown: runs.value !== undefined,
     loadingRuns: runs.isLoading,
+    showOlderRuns:
+      workflowId !== undefined && (runs.value?.length ?? 0) >= limit && limit < MOST_RUNS
+        ? () => choose({ more: { workflowId, limit: limit + 100 } })
+        : undefined,
     selectedRun,
     selectedRunId: runId,
     loadingRun: run.isLoading,
