@@ -1,3 +1,4 @@
+import { USER_FUNCTIONS } from '../../renderer/contracts/wire/userFunctions.ts'
 import { spawn, type StdioOptions } from 'node:child_process'
 import { endGroup, endWithHost, OWN_GROUP } from '../processGroup.ts'
 import { chooseWindowsShell, findWindowsShells } from '../terminals/windowsShells.ts'
@@ -22,7 +23,7 @@ export function runProjectScript(script: string, options: Options): Promise<bool
   const child =
     process.platform === 'win32'
       ? spawn(script, { ...how, shell: chooseWindowsShell(findWindowsShells(), windowsShellPath).path })
-      : spawn('bash', ['-c', `set -e\n${script.replaceAll('\r\n', '\n')}`], how)
+      : spawn('bash', ['-c', `${USER_FUNCTIONS}\nset -e\n${script.replaceAll('\r\n', '\n')}`], how)
   endWithHost(child)
   for (const stream of [child.stdout, child.stderr]) stream?.setEncoding('utf8').on('data', onOutput!)
   return new Promise((resolve) => {

@@ -1,7 +1,9 @@
 import { spawnSync } from 'node:child_process'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { spawn } from '@lydell/node-pty'
-import { describe, expect, it, onTestFinished } from 'vitest'
+import { afterAll, describe, expect, it, onTestFinished } from 'vitest'
 import { scriptLineWithMarker, shellCompletionMarkerPrefix } from './scriptLines.ts'
 import { ShellCompletionMarkerMatcher } from './ShellCompletionMarkerMatcher.ts'
 
@@ -12,6 +14,13 @@ const SHELLS = [
 ] as const
 const installed = SHELLS.filter(([shell]) => spawnSync(shell, ['--version']).status === 0)
 
+const home = mkdtempSync(join(tmpdir(), 'quorvane-home-'))
+writeFileSync(
+  join(home, '.bashrc'),
+  'case $- in *i*) ;; *) return ;; esac\necho Welcome\ngreet() { exit "$1"; }\nalias exit="echo no"\n',
+)
+afterAll(() => rmSync(home, { recursive: true, force: true }))
+
 describe.each(installed)('a script typed into %s', (shell, flag) => {
   it.each([
     ['goes on after a comment', 'true # first\nexit 7', 7],
@@ -19,9 +28,14 @@ describe.each(installed)('a script typed into %s', (shell, flag) => {
     ['stops at the first failure', 'false\nexit 9', 1],
     ['keeps its quotes and backslashes', String.raw`a='\\!x'; exit ${'$'}{#a}`, 4],
     ['tells of a syntax error', 'if true', 2],
+    ['calls what the user can call', 'greet 3', 3],
     ['succeeds', '# nothing\r\ntrue', 0],
   ])('%s', async (_name, script, exitCode) => {
-    const terminal = spawn(shell, [flag], { name: 'xterm-256color', cwd: tmpdir() })
+    const terminal = spawn(shell, [flag], {
+      name: 'xterm-256color',
+      cwd: tmpdir(),
+      env: { PATH: process.env.PATH, HOME: home },
+    })
     onTestFinished(() => terminal.kill('SIGKILL'))
     const matcher = new ShellCompletionMarkerMatcher(shellCompletionMarkerPrefix('t'))
     let told: number | null = null

@@ -1,3 +1,5 @@
+import { USER_FUNCTIONS } from '../../contracts/wire/userFunctions.ts'
+
 /* What is typed into the user's shell. Outside Windows that may be bash, zsh or fish, so scripts run in a bash of their own. */
 
 export const shellCompletionMarkerPrefix = (token: string) => `\x1b]777;quorvane-shell-complete=${token}:`
@@ -26,13 +28,13 @@ export function scriptLineWithMarker(script: string, isWindows: boolean, token: 
   if (isWindows)
     return `Clear-Host; ${powerShellWithMarker(scriptCommands(script), prefix)}; if ($quorvaneSetupSucceeded) { exit }`
   const clearScreen = String.raw`printf '\033[H\033[2J\033[3J'`
-  return `${inBash(`${clearScreen}\n${bashMarkerTrap(prefix)}\nset -e\n${script}`)} && exit`
+  return `${inBash(`${clearScreen}\n${bashMarkerTrap(prefix)}\n${USER_FUNCTIONS}\nset -e\n${script}`)} && exit`
 }
 
 /** The shell ends whatever happens, with the script's exit code. */
 export function scriptLineThatExits(script: string, isWindows: boolean): string {
   if (isWindows) return `${chainPowerShell(scriptCommands(script), 'exit 0')}; exit 1`
-  return `${inBash(`set -e\n${script}`)}; exit`
+  return `${inBash(`${USER_FUNCTIONS}\nset -e\n${script}`)}; exit`
 }
 
 export function inBash(script: string, flags = '-c'): string {
