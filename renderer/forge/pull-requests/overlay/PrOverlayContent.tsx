@@ -9,7 +9,7 @@ import {
 } from '../../../shell/phone/pageSlots.tsx'
 import { pullRequestDisplayState } from '../../../sidebar/pullRequests/badgeState.ts'
 import { usePrScope } from '../scope/usePrOverlayScope.ts'
-import { usePrReviewHidden, usePrSummary } from '../scope/usePrSummary.ts'
+import { useIsOwnPr, usePrSummary } from '../scope/usePrSummary.ts'
 import { useAskSession } from './ask/askSession.ts'
 import { PrReadOnlyNotice } from './header/PrReadOnlyNotice.tsx'
 import { PrTitleHeader } from './header/PrTitleHeader.tsx'
@@ -79,7 +79,7 @@ export function MobilePrOverlayContent() {
 function MobilePrActions({ active }: { active: PrTab }) {
   const { prKey, cacheKey, location, prNumber, readOnly, reload } = usePrScope()
   const summary = usePrSummary(prKey)
-  const isReviewHidden = usePrReviewHidden(prKey)
+  const isOwnPr = useIsOwnPr(prKey)
   const ask = useAskSession()
   const isOpen = summary ? pullRequestDisplayState(summary) === 'open' : false
   return (
@@ -99,7 +99,7 @@ function MobilePrActions({ active }: { active: PrTab }) {
             prNumber={prNumber}
             prKey={prKey}
             cacheKey={cacheKey}
-            hidden={isReviewHidden}
+            isOwn={isOwnPr}
             disabled={readOnly}
             onSubmitted={reload}
           />

@@ -8,5 +8,5 @@ export const usePrSummary = (prKey: string | undefined): PrSummary | null | unde
 export const usePrDetails = (detailsKey: string | undefined): PrDetails | undefined =>
   useGitStatusStore((state) => (detailsKey === undefined ? undefined : state.prDetails[detailsKey]))
 
-/** Nobody reviews what they wrote themselves. */
-export const usePrReviewHidden = (prKey: string): boolean => usePrSummary(prKey)?.viewerDidAuthor === true
+/** Nobody decides on what they wrote themselves, but everybody may comment on its lines. */
+export const useIsOwnPr = (prKey: string): boolean => usePrSummary(prKey)?.viewerDidAuthor === true

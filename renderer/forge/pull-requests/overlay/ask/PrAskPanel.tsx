@@ -153,8 +153,8 @@ export function PrAskFloatingButton({ session }: { session: PrAskSession }) {
 export const PrAskTopBarButton = ({ session }: { session: PrAskSession }) => (
   <IconButton
     label={t('Open as a thread')}
-    isDisabled={!session.threadId || session.starting}
-    onPress={session.openAsThread}
+    isDisabled={!session.openAsThread}
+    onPress={() => session.openAsThread?.()}
   >
     <SquareArrowOutUpRight />
   </IconButton>

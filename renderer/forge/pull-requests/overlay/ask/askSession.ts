@@ -16,7 +16,8 @@ export type PrAskSession = {
   /** Uncertain: the agent may have started all the same. */
   error: { message: string; uncertain: boolean } | undefined
   retry: () => void
-  openAsThread: () => void
+  /** Absent while there is no thread yet. */
+  openAsThread: (() => void) | undefined
 }
 
 const AskSessionContext = createContext<PrAskSession | null>(null)

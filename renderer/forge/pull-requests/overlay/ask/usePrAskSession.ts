@@ -141,6 +141,12 @@ export function usePrAskSession(scope: PrOverlayScope | undefined): PrAskSession
     })
   })
 
+  function openAsThread(id: string): void {
+    scope?.onClose()
+    usePanelStore.getState().closeMobileUtilityPage()
+    navigateToThread(id, { focusComposer: true })
+  }
+
   const { failure } = own
   /** After a second try the question is asked, and must not wait in the field for the next conversation. */
   const forgetAsked = useStableCallback((prompt: string) => {
@@ -161,12 +167,8 @@ export function usePrAskSession(scope: PrOverlayScope | undefined): PrAskSession
       if (!available || !failure) return
       void once(() => launch(failure.prompt)).then((isSent) => isSent && forgetAsked(failure.prompt))
     },
-    openAsThread() {
-      if (threadId === undefined) return
-      scope?.onClose()
-      usePanelStore.getState().closeMobileUtilityPage()
-      navigateToThread(threadId, { focusComposer: true })
-    },
+    // Also after a failure: the question stands there, and another agent may be chosen for it.
+    openAsThread: thread && !own.isStarting ? () => openAsThread(thread.id) : undefined,
   }
 }
 

@@ -11,7 +11,7 @@ import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
 import { useStableCallback } from '../../../../timeline/list/useStableCallback.ts'
 import { PrErrorCard } from '../../parts/PrErrorCard.tsx'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
-import { usePrReviewHidden, usePrSummary } from '../../scope/usePrSummary.ts'
+import { useIsOwnPr, usePrSummary } from '../../scope/usePrSummary.ts'
 import { usePrFlowRoot } from '../prFlowRoot.ts'
 import { usePrOverlayNavigation } from '../PrOverlayNavigation.tsx'
 import { PrReviewSubmitControl } from '../review/PrReviewSubmitControl.tsx'
@@ -40,10 +40,10 @@ export function PrChangesTab() {
   const details = useGitStatusStore((state) => state.prDetails[cacheKey])
   const storedFiles = useGitStatusStore((state) => state.prFiles[cacheKey])
   const storedDiff = useGitStatusStore((state) => state.prDiffs[cacheKey])
-  const isReviewHidden = usePrReviewHidden(prKey)
+  const isOwnPr = useIsOwnPr(prKey)
   const state = usePrSummary(prKey)?.state
   // What is written here could not be sent otherwise.
-  const isReviewable = !isReviewHidden && (state === undefined || pullRequestIsActive(state))
+  const isReviewable = state === undefined || pullRequestIsActive(state)
   const allDrafts = usePrDraftComments(draftKey)
 
   const commits = scoped?.capabilities.commitDiffs ? details?.commits : undefined
@@ -182,7 +182,7 @@ export function PrChangesTab() {
             prNumber={scope.prNumber}
             prKey={prKey}
             cacheKey={cacheKey}
-            hidden={isReviewHidden}
+            isOwn={isOwnPr}
             disabled={readOnly}
             onSubmitted={scope.reload}
           />

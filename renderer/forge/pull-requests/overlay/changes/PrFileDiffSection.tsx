@@ -1,8 +1,9 @@
-import { Check, ChevronRight } from 'lucide-react'
+import { Check, ChevronRight, MessageSquareQuote } from 'lucide-react'
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import type { PrReviewThread } from '../../../../contracts/records/git/pullRequest.ts'
 import { Button } from '../../../../frame/controls/Button.tsx'
 import { DiffStatChip } from '../../../../frame/controls/DiffStatChip.tsx'
+import { PathLabel } from '../../../../frame/controls/PathLabel.tsx'
 import { memo } from '../../../../frame/text/memo.ts'
 import { t } from '../../../../frame/text/t.ts'
 import type { DiffLayout } from '../../../../git/diff/DiffLinesView.tsx'
@@ -11,6 +12,7 @@ import type { PrDraftComment } from '../review/usePrDraftCommentStore.ts'
 import type { ChangedFileEntry } from './changedFiles.ts'
 import { FileChangeKindIcon } from './FileChangeKindIcon.tsx'
 import { hideWhitespaceInPatch } from './hideWhitespace.ts'
+import { ReviewThreadCard } from './lineCommentCards.tsx'
 import { PrFileDiff } from './PrFileDiff.tsx'
 
 export type DiffViewOptions = { mode: DiffLayout; wrap: boolean; hideWhitespace: boolean }
@@ -108,8 +110,20 @@ export const PrFileDiffSection = memo(function PrFileDiffSection(props: Props) {
         </Button>
       </Note>
     )
-  } else if (!hasDiff) content = <Note>{whyNoDiff(entry, rewrite?.whitespaceOnly)}</Note>
-  else {
+  } else if (!hasDiff) {
+    content = (
+      <>
+        <Note>{whyNoDiff(entry, rewrite?.whitespaceOnly)}</Note>
+        {props.threads.length > 0 && (
+          <div className="flex flex-col gap-2 p-2">
+            {props.threads.map((thread) => (
+              <ReviewThreadCard key={thread.id} thread={thread} />
+            ))}
+          </div>
+        )}
+      </>
+    )
+  } else {
     content = (
       <PrFileDiff
         entry={entry}
@@ -130,7 +144,11 @@ export const PrFileDiffSection = memo(function PrFileDiffSection(props: Props) {
 
   return (
     <section {...frame} aria-label={path}>
-      <Header {...props} hiddenLines={rewrite?.hiddenLines ?? 0} />
+      <Header
+        {...props}
+        hiddenLines={rewrite?.hiddenLines ?? 0}
+        hiddenThreads={isShown ? 0 : props.threads.length}
+      />
       <div ref={body} className="isolate overflow-clip" style={{ minHeight: placeholderHeight }}>
         {content}
       </div>
@@ -147,9 +165,9 @@ function Header({
   viewedDisabled,
   viewedLabel,
   hiddenLines,
-}: Props & { hiddenLines: number }) {
+  hiddenThreads,
+}: Props & { hiddenLines: number; hiddenThreads: number }) {
   const { path, additions, deletions } = entry.file
-  const nameAt = path.lastIndexOf('/') + 1
   const isViewed = viewState === 'viewed'
   return (
     <div className="sticky top-0 z-2 flex h-toolbar items-center gap-1 bg-content pe-2">
@@ -165,12 +183,22 @@ function Header({
           className={`size-3.5 shrink-0 text-muted ${isCollapsed ? '' : 'rotate-90'}`}
         />
         <FileChangeKindIcon kind={entry.kind} />
-        <span data-diff-file-name title={path} className="flex min-w-0">
-          <span className="truncate text-muted">{path.slice(0, nameAt)}</span>
-          <span className="shrink-0 font-medium">{path.slice(nameAt)}</span>
+        <span data-diff-file-name className="flex min-w-0">
+          <PathLabel path={path} basenameClassName="font-medium" />
         </span>
         {viewState === 'changed' && <ChangedBadge />}
         <span className="flex-1" />
+        {hiddenThreads > 0 && (
+          <span
+            title={t('{count, plural, one {# review thread} other {# review threads}}', {
+              count: hiddenThreads,
+            })}
+            className="flex shrink-0 items-center gap-1 text-xs text-muted tabular-nums"
+          >
+            <MessageSquareQuote aria-hidden className="size-3.5" />
+            {hiddenThreads}
+          </span>
+        )}
         {hiddenLines > 0 && (
           <span className="shrink-0 text-xs text-muted">
             {t('{count, plural, one {# line hidden} other {# lines hidden}}', { count: hiddenLines })}

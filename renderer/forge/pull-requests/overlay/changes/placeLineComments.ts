@@ -38,7 +38,10 @@ export function placeLineComments(
   }
   return {
     placed,
-    unplacedThreads: threads.filter((thread) => !at(thread.side, thread.line)?.threads.push(thread)),
+    // The line of an outdated one is of an older version: by now something else stands there.
+    unplacedThreads: threads.filter(
+      (thread) => thread.isOutdated || !at(thread.side, thread.line)?.threads.push(thread),
+    ),
     unplacedDrafts: drafts.filter(
       (draft) => draft.headSha !== now.headSha || !at(draft.side, draft.line)?.drafts.push(draft),
     ),

@@ -3,6 +3,7 @@ import { findDiffLineRow } from '../../../../git/find/diffSearchLines.ts'
 import type { PrViewedState } from '../../scope/viewedState.ts'
 import type { PrOverlayNavigation } from '../PrOverlayNavigation.tsx'
 import type { ChangedFileEntry } from './changedFiles.ts'
+import { holdInView } from './holdInView.ts'
 
 type FocusedFile = NonNullable<PrOverlayNavigation['focusedFile']>
 export type ViewStates = ReadonlyMap<string, PrViewedState>
@@ -45,35 +46,49 @@ export function useChangesNavigation({ resetKey, entries, viewStates, focusedFil
 
   const sections = useRef(new Map<string, HTMLElement>())
   const wanted = useRef<FocusedFile & { since: number }>(undefined)
+  const stopHolding = useRef<() => void>(undefined)
+  useEffect(() => () => stopHolding.current?.(), [])
+  const show = useCallback((element: Element, block: 'start' | 'center') => {
+    stopHolding.current?.()
+    stopHolding.current = holdInView(element, block, () => (wanted.current = undefined))
+  }, [])
 
   /** Brings the wanted line into view, if its diff is there by now. What is built has its last chance. */
-  const reach = useCallback((path: string, isBuilt: boolean): void => {
-    const target = wanted.current
-    const section = sections.current.get(path)
-    if (target?.path !== path || !section) return
-    const row =
-      target.line === undefined
-        ? null
-        : findDiffLineRow(section, target.side === 'LEFT' ? 'old' : 'new', target.line)
-    if (!row && !isBuilt) return
-    wanted.current = undefined
-    // By now the reader is somewhere else.
-    if (Date.now() - target.since > LINE_PATIENCE_MS) return
-    if (row) row.scrollIntoView({ block: 'center' })
-    else section.scrollIntoView({ block: 'start' })
-  }, [])
+  const reach = useCallback(
+    (path: string, isBuilt: boolean): void => {
+      const target = wanted.current
+      const section = sections.current.get(path)
+      if (target?.path !== path || !section) return
+      const row =
+        target.line === undefined
+          ? null
+          : findDiffLineRow(section, target.side === 'LEFT' ? 'old' : 'new', target.line)
+      if (!row && !isBuilt) return
+      wanted.current = undefined
+      // By now the reader is somewhere else.
+      if (Date.now() - target.since > LINE_PATIENCE_MS) return
+      if (row) show(row, 'center')
+      else show(section, 'start')
+    },
+    [show],
+  )
 
-  const scrollTo = useCallback((path: string) => {
-    sections.current.get(path)?.scrollIntoView({ block: 'start' })
-  }, [])
+  /** A file far down has no section before the rest of a long list is drawn. */
+  const seek = useCallback(
+    (target: FocusedFile) => {
+      wanted.current = { ...target, since: Date.now() }
+      const section = sections.current.get(target.path)
+      if (!section) return
+      show(section, 'start')
+      reach(target.path, false)
+    },
+    [reach, show],
+  )
 
   const { focus } = state
   useEffect(() => {
-    if (!focus) return
-    wanted.current = { ...focus, since: Date.now() }
-    scrollTo(focus.path)
-    reach(focus.path, false)
-  }, [focus, reach, scrollTo])
+    if (focus) seek(focus)
+  }, [focus, seek])
 
   const change = useCallback(
     (next: (state: State) => State) =>
@@ -91,14 +106,18 @@ export function useChangesNavigation({ resetKey, entries, viewStates, focusedFil
     loaded: state.loaded,
     isCollapsed,
     allCollapsed: entries.length > 0 && entries.every(isCollapsed),
-    registerElement: useCallback((path: string, element: HTMLElement | null) => {
-      if (element) sections.current.set(path, element)
-      else sections.current.delete(path)
-    }, []),
+    registerElement: useCallback(
+      (path: string, element: HTMLElement | null) => {
+        if (element) sections.current.set(path, element)
+        else sections.current.delete(path)
+        if (element && wanted.current?.path === path) seek(wanted.current)
+      },
+      [seek],
+    ),
     onBuilt: useCallback((path: string) => reach(path, true), [reach]),
     select(path: string): void {
       change((last) => openFile(last, path))
-      scrollTo(path)
+      seek({ path })
     },
     toggleCollapsed: useCallback(
       (path: string, isCollapsedNow: boolean) => change((last) => withOverride(last, path, !isCollapsedNow)),

@@ -3,7 +3,7 @@ import { useMemo } from 'react'
 import { t } from '../../../../frame/text/t.ts'
 import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
-import { usePrReviewHidden } from '../../scope/usePrSummary.ts'
+import { useIsOwnPr } from '../../scope/usePrSummary.ts'
 import { useAskSession } from '../ask/askSession.ts'
 import { usePrOverlayNavigation } from '../PrOverlayNavigation.tsx'
 import { PrReviewSubmitControl } from '../review/PrReviewSubmitControl.tsx'
@@ -17,7 +17,7 @@ export function PrReviewGuideTab() {
   const ask = useAskSession()
   const rawDiff = useGitStatusStore((state) => state.prDiffs[cacheKey])
   const diffHash = useMemo(() => (rawDiff === undefined ? undefined : sha256Hex(rawDiff)), [rawDiff])
-  const isReviewHidden = usePrReviewHidden(prKey)
+  const isOwnPr = useIsOwnPr(prKey)
   if (!scoped?.capabilities.reviewGuides) return null
   const canAsk = ask?.available === true && !readOnly
   return (
@@ -47,7 +47,7 @@ export function PrReviewGuideTab() {
           prNumber={prNumber}
           prKey={prKey}
           cacheKey={cacheKey}
-          hidden={isReviewHidden}
+          isOwn={isOwnPr}
           disabled={readOnly}
           onSubmitted={scope.reload}
         />

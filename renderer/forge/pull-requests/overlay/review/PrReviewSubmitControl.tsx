@@ -29,7 +29,8 @@ type Props = {
   prNumber: number
   prKey: string
   cacheKey: string
-  hidden: boolean
+  /** Then there is nothing to send but comments on lines. */
+  isOwn: boolean
   triggerPresentation?: 'compact' | 'touch' | 'circle'
   triggerLabel?: string
   disabled?: boolean
@@ -59,7 +60,7 @@ const NO_DRAFTS: readonly PrDraftComment[] = []
 
 /** Sends what the user thinks of the pull request, with the comments they left on its lines. */
 export function PrReviewSubmitControl(props: Props) {
-  const { projectLocation, prNumber, prKey, cacheKey, hidden, disabled = false, onSubmitted } = props
+  const { projectLocation, prNumber, prKey, cacheKey, isOwn, disabled = false, onSubmitted } = props
   const { scoped, headSha, draftKey } = usePrScope()
   const { openFile } = usePrOverlayNavigation()
   const { mobile } = useResponsiveMenuMode()
@@ -75,9 +76,10 @@ export function PrReviewSubmitControl(props: Props) {
 
   const all = scoped?.capabilities.reviewDrafts ? kept : NO_DRAFTS
   const drafts = all.filter((draft) => draft.headSha === headSha)
-  const offered = details?.source
+  const known = details?.source
     ? (details.source.capabilities.reviewDecisions ?? [])
     : DECISIONS.map(({ id }) => id)
+  const offered = isOwn ? known.filter((id) => id === 'comment') : known
   const isCurrent =
     !disabled &&
     summary !== null &&
@@ -94,7 +96,7 @@ export function PrReviewSubmitControl(props: Props) {
     (body.trim() !== '' || !needsBody) &&
     (drafts.length === 0 || Boolean(scoped && headSha))
 
-  if (hidden || (summary && !pullRequestIsActive(summary.state))) return null
+  if ((isOwn && all.length === 0) || (summary && !pullRequestIsActive(summary.state))) return null
 
   async function submit(): Promise<void> {
     const source = details?.source
