@@ -5,6 +5,7 @@ import { createInterface } from 'node:readline'
 import { isatty } from 'node:tty'
 import { openInBrowser } from './openInBrowser.ts'
 import { projectRoot } from './projectRoot.ts'
+import { systemKeyStore } from './secrets/keyStore.ts'
 import { StartError } from './startError.ts'
 import { startHost, type HostOptions, type RunningHost } from './startHost.ts'
 
@@ -35,9 +36,12 @@ export function launchHost(
   options: Pick<HostOptions, 'dataDir' | 'port' | 'agentPath'>,
 ): Promise<RunningHost> {
   const clientDir = join(projectRoot(), 'dist', 'client')
-  return startHost({ ...options, clientDir, appVersion: appVersion(), log }).catch((error: unknown) => {
-    throw explain(error, options)
-  })
+  const keyStore = systemKeyStore()
+  return startHost({ ...options, clientDir, appVersion: appVersion(), keyStore, log }).catch(
+    (error: unknown) => {
+      throw explain(error, options)
+    },
+  )
 }
 
 export async function offerToBrowser(

@@ -29,7 +29,8 @@ import { createSessions, type Invitation } from './http/sessions.ts'
 import { createTickets } from './http/tickets.ts'
 import { createMcpService } from './mcp/mcpService.ts'
 import { modules as moduleList } from './modules.ts'
-import { createSecretStore } from './secrets/secretStore.ts'
+import type { KeyStore } from './secrets/keyStore.ts'
+import { openSecretStore } from './secrets/secretStore.ts'
 import { createSettingsStore } from './settings/settingsStore.ts'
 import { createCatalog } from './store/catalog.ts'
 import { openStore } from './store/openStore.ts'
@@ -45,6 +46,8 @@ export type HostOptions = {
   agentPath?: string
   /** In place of the product's own, for tests. */
   modules?: readonly CreateHostModule[]
+  /** Keeps the key of the file with secrets. Tests leave the user's own alone. */
+  keyStore?: KeyStore
   log: HostLog
 }
 
@@ -67,7 +70,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
   makeFolder(dataDir)
   const store = openStore(join(dataDir, 'quorvane.sqlite'))
   const events = createEventHub()
-  const secrets = createSecretStore(dataDir)
+  const secrets = await openSecretStore(dataDir, options.keyStore)
   const signals = createHostSignals()
   const settings = createSettingsStore(store)
   const host: HostContext = {

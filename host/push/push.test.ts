@@ -13,7 +13,7 @@ import { createEventHub } from '../events/eventHub.ts'
 import type { HostContext } from '../hostContext.ts'
 import { SCOPES } from '../../renderer/contracts/wire/scopes.ts'
 import { createSessions } from '../http/sessions.ts'
-import { createSecretStore } from '../secrets/secretStore.ts'
+import { openSecretStore } from '../secrets/secretStore.ts'
 import { createSettingsStore } from '../settings/settingsStore.ts'
 import { createCatalog } from '../store/catalog.ts'
 import { readHostValue } from '../store/hostValues.ts'
@@ -76,7 +76,7 @@ it('tells a device that is away, says no more than it may, and forgets one that 
     store,
     catalog: createCatalog(store),
     settings: createSettingsStore(store),
-    secrets: createSecretStore(folder),
+    secrets: await openSecretStore(folder),
     sessions: createSessions(store),
     events: createEventHub(),
     log: console.error,

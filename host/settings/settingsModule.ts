@@ -29,13 +29,21 @@ import {
 import { saveSettings, settingsSecretScope } from './saveSettings.ts'
 
 /** Written only where the host has done what they say. A window may hold older values. */
-const isOwnSetting = (key: string) => key.startsWith('remoteAccess')
+const isOwnSetting = (key: string) => key.startsWith('remoteAccess') || key === 'hostSecretsPlace'
 
 export function createSettingsModule(host: HostContext): HostModule {
   const { settings, secrets } = host
   const save = (next: SharedSettings) => saveSettings(host, next)
   /** What clients may see: credentials of agents stay here. */
   const visible = () => ({ settings: DesktopSettingsSchema.parse(settings.read()) })
+  secrets.isSealed
+    .then((isSealed) => {
+      const hostSecretsPlace = isSealed ? 'key-store' : 'file'
+      const stored = settings.read()
+      if (stored.hostSecretsPlace !== hostSecretsPlace) save({ ...stored, hostSecretsPlace })
+    })
+    // The host may have ended by then. The next one tells.
+    .catch(() => undefined)
   const profiles = () => ({ profiles: settings.read().agentInstances })
   return {
     procedures: [

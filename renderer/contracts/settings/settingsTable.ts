@@ -200,6 +200,8 @@ export const SETTINGS = {
   remoteAccessLanEnabled: setting(flag, false),
   remoteAccessTailscaleHttps: setting(flag, false),
   remoteAccessAdvertisedUrl: setting(text, ''),
+  /** Which of the two the host has found for keys and tokens. Only it knows. */
+  hostSecretsPlace: setting(z.enum(['unknown', 'file', 'key-store']), 'unknown', { desktop: 'readOnly' }),
   remotePushEnabled: setting(flag, true),
   remotePushRedactContent: setting(flag, false),
 

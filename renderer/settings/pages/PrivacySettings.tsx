@@ -10,6 +10,7 @@ import { SwitchRow } from '../widgets/settingRows.tsx'
 
 export function PrivacySettings() {
   const privacy = useSharedSettingsStore((settings) => settings.privacy)
+  const secretsPlace = useSharedSettingsStore((settings) => settings.hostSecretsPlace)
   const isOff = isTelemetryHardDisabled()
   const { telemetryDocument, privacyPolicy } = makerServices()
   const choice = (name: keyof typeof ROWS) => ({
@@ -36,6 +37,18 @@ export function PrivacySettings() {
         isDisabled={isOff || !privacy.crashReports}
         description={privacy.crashReports ? undefined : t('Turn crash reports on first.')}
       />
+      {secretsPlace !== 'unknown' && (
+        <SettingsRow
+          title={t('Keys and tokens')}
+          description={
+            secretsPlace === 'key-store'
+              ? t("Encrypted on this host's disk, with a key in its system's key store.")
+              : t(
+                  "In a file on this host's disk that only your account can read. It has no key store to encrypt it.",
+                )
+          }
+        />
+      )}
       {(telemetryDocument || privacyPolicy) && (
         <SettingsRow title={t('Learn more')} description={t('How your data is handled')}>
           <div className="flex gap-2">

@@ -1,0 +1,41 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import * as z from 'zod'
+
+/** What stands in the file when the system keeps its key. Earlier builds can't read it, and leave it alone. */
+export const SealedSchema = z.object({
+  version: z.literal(2),
+  /** Under which name the system knows the key. */
+  keyName: z.string(),
+  iv: z.base64(),
+  tag: z.base64(),
+  data: z.base64(),
+})
+export type Sealed = z.infer<typeof SealedSchema>
+export type Key = { name: string; value: string }
+
+export const newKey = (): Key => ({
+  name: `secrets-${randomBytes(8).toString('hex')}`,
+  value: randomBytes(32).toString('base64'),
+})
+
+export function seal(text: string, { name, value }: Key): Sealed {
+  const iv = randomBytes(12)
+  const cipher = createCipheriv('aes-256-gcm', Buffer.from(value, 'base64'), iv)
+  const data = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]).toString('base64')
+  return {
+    version: 2,
+    keyName: name,
+    iv: iv.toString('base64'),
+    tag: cipher.getAuthTag().toString('base64'),
+    data,
+  }
+}
+
+/** Fails when the key is another one, or when somebody has changed the file. */
+export function unseal({ iv, tag, data }: Sealed, { value }: Key): string {
+  const decipher = createDecipheriv('aes-256-gcm', Buffer.from(value, 'base64'), Buffer.from(iv, 'base64'), {
+    authTagLength: 16,
+  })
+  decipher.setAuthTag(Buffer.from(tag, 'base64'))
+  return Buffer.concat([decipher.update(Buffer.from(data, 'base64')), decipher.final()]).toString('utf8')
+}

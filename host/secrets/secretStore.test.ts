@@ -1,0 +1,69 @@
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, expect, it, onTestFinished } from 'vitest'
+import type { KeyStore } from './keyStore.ts'
+import { openSecretStore } from './secretStore.ts'
+
+let folder: string
+const file = () => readFileSync(join(folder, 'secrets.json'), 'utf8')
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'quorvane-secrets-'))
+  const made = folder
+  onTestFinished(() => rmSync(made, { recursive: true }))
+  writeFileSync(join(folder, 'secrets.json'), '{"agent":{"KEY":"hush"}}')
+})
+
+/** As the system's: locked, it finds nothing and takes nothing. */
+function standInStore() {
+  const keys = new Map<string, string>()
+  const store = {
+    isLocked: false,
+    read: (name: string) => Promise.resolve(store.isLocked ? undefined : keys.get(name)),
+    write: (name: string, key: string) =>
+      store.isLocked ? Promise.reject(new Error('Locked')) : Promise.resolve(void keys.set(name, key)),
+  }
+  return store satisfies KeyStore
+}
+
+it('takes over a plain file, and keeps its secrets with a key that the system has', async () => {
+  const system = standInStore()
+  const store = await openSecretStore(folder, system)
+  expect(await store.isSealed).toBe(true)
+  expect(file()).not.toContain('hush')
+  store.replace('other', { TOKEN: 'quiet' })
+  expect(file()).not.toContain('quiet')
+  expect(statSync(join(folder, 'secrets.json')).mode & 0o777).toBe(0o600)
+  const again = await openSecretStore(folder, system)
+  expect([again.read('agent'), again.read('other')]).toEqual([{ KEY: 'hush' }, { TOKEN: 'quiet' }])
+})
+
+it.each<[string, KeyStore | undefined]>([
+  ['there is none', undefined],
+  [
+    'it fails',
+    { read: () => Promise.reject(new Error('No bus')), write: () => Promise.reject(new Error('No bus')) },
+  ],
+  ['it is locked', { ...standInStore(), write: () => Promise.reject(new Error('Locked')) }],
+  ['it forgets at once', { read: () => Promise.resolve(undefined), write: () => Promise.resolve() }],
+])('keeps the plain file where the key store is of no use: %s', async (_name, keyStore) => {
+  const store = await openSecretStore(folder, keyStore)
+  expect(await store.isSealed).toBe(false)
+  store.replace('other', { TOKEN: 'quiet' })
+  expect(JSON.parse(file())).toEqual({ agent: { KEY: 'hush' }, other: { TOKEN: 'quiet' } })
+})
+
+it('never takes a locked store for one without secrets', async () => {
+  const system = standInStore()
+  await (
+    await openSecretStore(folder, system)
+  ).isSealed
+  const before = file()
+  system.isLocked = true
+  const store = await openSecretStore(folder, system)
+  expect(await store.isSealed).toBe(true)
+  expect(() => store.replace('agent', { KEY: 'new' })).toThrow(/Unlock it/)
+  expect(file()).toBe(before)
+  system.isLocked = false
+  expect((await openSecretStore(folder, system)).read('agent')).toEqual({ KEY: 'hush' })
+})
