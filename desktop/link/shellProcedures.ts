@@ -77,6 +77,8 @@ export const shellProcedures: Rows = {
         return downloads.cancel(id)
       case 'remove':
         return downloads.remove(id)
+      case 'resume':
+        return downloads.take(id)
       default:
         throw new Error("This browser's downloads can't be paused.")
     }

@@ -2,7 +2,8 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
-import { keepDownload, safeFileName } from './downloads.ts'
+import { createDownloads, keepDownload, safeFileName } from './downloads.ts'
+import type { PageBrowser } from './pageBrowser.ts'
 
 it.each([
   ['../../.bashrc', 'bashrc'],
@@ -23,4 +24,37 @@ it('keeps all of several files of one name that end at the same moment', async (
   expect(kept.map((path) => readFileSync(path, 'utf8'))).toEqual(names)
   expect(kept.map((path) => basename(path)).toSorted()).toEqual(['a (1).csv', 'a (2).csv', 'a.csv'])
   expect(readdirSync(from!)).toEqual([])
+})
+
+it('lays aside what a page hands out unasked, until the user takes it', async () => {
+  const [unfinishedDir, folder] = ['from', 'to'].map((name) =>
+    mkdtempSync(join(tmpdir(), `quorvane-${name}-`)),
+  )
+  onTestFinished(() => [unfinishedDir, folder].forEach((each) => rmSync(each!, { recursive: true })))
+  const listeners = new Map<string, (event: never) => unknown>()
+  const cancelled: string[] = []
+  let press = 1
+  const downloads = createDownloads({ unfinishedDir: unfinishedDir!, folder: folder!, tell() {} })
+  await downloads.serve({
+    on: (name: string, listener: (event: never) => unknown) => listeners.set(name, listener),
+    send: (name: string, { guid }: { guid: string }) =>
+      Promise.resolve(name === 'Browser.cancelDownload' && cancelled.push(guid)),
+    pressedAt: () => press,
+  } as unknown as PageBrowser)
+  const finish = async (guid: string) => {
+    listeners.get('Browser.downloadWillBegin')!({ guid, url: 'x', suggestedFilename: guid } as never)
+    writeFileSync(join(unfinishedDir!, guid), guid)
+    const progress = { guid, totalBytes: 1, receivedBytes: 1, state: 'completed' }
+    await listeners.get('Browser.downloadProgress')!(progress as never)
+  }
+  for (const guid of ['a', 'b', 'c', 'd', 'e']) await finish(guid)
+  expect(readdirSync(folder!)).toEqual(['a'])
+  expect(cancelled).toEqual(['e'])
+  await downloads.take('b')
+  await downloads.cancel('c')
+  press = 2
+  await finish('f')
+  expect(readdirSync(folder!)).toEqual(['a', 'b', 'f'])
+  const states = downloads.list().map(({ id, state }) => `${id} ${state}`)
+  expect(states.toSorted()).toEqual(['a completed', 'b completed', 'c cancelled', 'd paused', 'f completed'])
 })

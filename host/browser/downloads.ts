@@ -14,6 +14,15 @@ type Progress = {
   state: 'inProgress' | 'completed' | 'canceled'
 }
 
+type Known = BrowserDownload & {
+  path?: string
+  /** Came by itself. It lies aside until the user takes it. */
+  isHeld?: boolean
+}
+
+/** A page that wants more than this to be taken gets none of them. */
+const MAX_HELD = 3
+
 export type Downloads = ReturnType<typeof createDownloads>
 
 /** Files arrive under names of the browser's making, and get their own when they are whole. */
@@ -23,10 +32,12 @@ export function createDownloads(options: {
   tell(event: BrowserEvent): void
 }) {
   const { unfinishedDir, folder, tell } = options
-  const downloads = new Map<string, BrowserDownload & { path?: string }>()
+  const downloads = new Map<string, Known>()
   let browser: PageBrowser | undefined
+  /** The press that the last download came from. One press is good for one. */
+  let usedPress = -1
 
-  function update(id: string, change: Partial<BrowserDownload & { path?: string }>) {
+  function update(id: string, change: Partial<Known>) {
     const known = downloads.get(id)
     if (!known) return
     const next = { ...known, ...change }
@@ -42,13 +53,25 @@ export function createDownloads(options: {
     }
     if (state === 'inProgress') return update(guid, sizes)
     const endTime = Date.now()
+    if (state === 'completed' && downloads.get(guid)?.isHeld) return update(guid, { ...sizes, endTime })
     if (state === 'canceled') return update(guid, { ...sizes, state: 'cancelled', endTime })
+    update(guid, sizes)
+    await keep(guid, endTime)
+  }
+
+  async function keep(id: string, endTime: number) {
     try {
-      const path = await keepDownload(join(unfinishedDir, guid), folder, downloads.get(guid)!.filename)
-      update(guid, { ...sizes, state: 'completed', endTime, path, filename: parse(path).base })
+      const path = await keepDownload(join(unfinishedDir, id), folder, find(id).filename)
+      update(id, { state: 'completed', endTime, path, filename: parse(path).base })
     } catch {
-      update(guid, { ...sizes, state: 'interrupted', endTime })
+      update(id, { state: 'interrupted', endTime })
     }
+  }
+
+  async function drop(id: string) {
+    const { isHeld, endTime } = find(id)
+    if (isHeld && endTime) await rm(join(unfinishedDir, id), { force: true })
+    else await browser?.send<void>('Browser.cancelDownload', { guid: id })
   }
 
   function find(id: string) {
@@ -61,16 +84,23 @@ export function createDownloads(options: {
     async serve(started: PageBrowser): Promise<void> {
       browser = started
       started.on('Browser.downloadWillBegin', ({ guid, url, suggestedFilename }: Begun) => {
+        const press = started.pressedAt()
+        const isHeld = press === usedPress
+        usedPress = press
+        const held = [...downloads.values()].filter((each) => each.isHeld && each.state === 'paused')
+        if (isHeld && held.length >= MAX_HELD)
+          return ignoreFailure(started.send('Browser.cancelDownload', { guid }))
         downloads.set(guid, {
           id: guid,
           filename: safeFileName(suggestedFilename),
           url,
           mimeType: '',
-          state: 'progressing',
+          state: isHeld ? 'paused' : 'progressing',
           receivedBytes: 0,
           totalBytes: 0,
           startTime: Date.now(),
-          canResume: false,
+          canResume: isHeld,
+          ...(isHeld && { isHeld }),
         })
         update(guid, {})
       })
@@ -89,7 +119,8 @@ export function createDownloads(options: {
     /** The browser has ended, and nobody finishes what it had begun. */
     interrupt() {
       for (const { id, state } of downloads.values()) {
-        if (state === 'progressing') update(id, { state: 'interrupted', endTime: Date.now() })
+        if (state === 'progressing' || state === 'paused')
+          update(id, { state: 'interrupted', canResume: false, endTime: Date.now() })
       }
     },
     isRunning: () => [...downloads.values()].some(({ state }) => state === 'progressing'),
@@ -101,19 +132,27 @@ export function createDownloads(options: {
       }
       return path
     },
-    cancel: async (id: string) => browser?.send<void>('Browser.cancelDownload', { guid: find(id).id }),
+    /** The user wants one that came by itself. */
+    async take(id: string): Promise<void> {
+      const { isHeld, endTime } = find(id)
+      if (!isHeld) return
+      update(id, { isHeld: false, state: 'progressing', canResume: false })
+      if (endTime) await keep(id, endTime)
+    },
+    async cancel(id: string): Promise<void> {
+      await drop(id)
+      if (find(id).isHeld) update(id, { isHeld: false, state: 'cancelled', canResume: false })
+    },
     remove(id: string) {
       const { state } = find(id)
-      if (state === 'progressing')
-        ignoreFailure(browser?.send('Browser.cancelDownload', { guid: id }) ?? Promise.resolve())
+      if (state === 'progressing' || state === 'paused') ignoreFailure(drop(id))
       downloads.delete(id)
       tell({ type: 'download-removed', downloadId: id })
     },
   }
 }
 
-function withoutPath(known: BrowserDownload & { path?: string }): BrowserDownload {
-  const { path: _, ...download } = known
+function withoutPath({ path: _path, isHeld: _isHeld, ...download }: Known): BrowserDownload {
   return download
 }
 

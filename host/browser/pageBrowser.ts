@@ -14,6 +14,8 @@ export type PageTarget = PipeClient & { id: string; openerId?: string }
 export type PageBrowser = PipeClient & {
   newPage(): Promise<PageTarget>
   closePage(id: string): void
+  /** When the user last did something that may lead to a download. */
+  pressedAt(): number
   close(): Promise<void>
 }
 
@@ -51,6 +53,7 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
   })
   const pages = new Map<string, PageTarget>()
   const creating = new Set<Promise<{ targetId: string }>>()
+  let pressedAt = 0
   /** A new page shows before the answer to whoever asked for it. */
   async function isOurs({ id }: PageTarget) {
     const created = await Promise.allSettled(creating)
@@ -67,7 +70,10 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
     const page: PageTarget = {
       id: targetId,
       ...(openerId && { openerId }),
-      send: (method, params) => sendPatiently(() => engine.send(method, params, sessionId)),
+      send(method, params) {
+        if (isPress(method, params)) pressedAt = performance.now()
+        return sendPatiently(() => engine.send(method, params, sessionId))
+      },
       on: (event, listener) => engine.on(event, listener, sessionId),
     }
     pages.set(targetId, page)
@@ -98,9 +104,15 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
       if (!page) throw new Error('The page closed as it opened.')
       return page
     },
+    pressedAt: () => pressedAt,
     closePage: (targetId) => ignoreFailure(engine.send('Target.closeTarget', { targetId })),
   }
 }
+
+/** All input of users comes this way, and so do the addresses that they type. */
+const isPress = (method: string, params: object = {}) =>
+  method === 'Page.navigate' ||
+  ('type' in params && ['mousePressed', 'keyDown', 'rawKeyDown'].includes(String(params.type)))
 
 const BETWEEN_DOCUMENTS = 'Not attached to an active page'
 const PAUSE_MS = 50
