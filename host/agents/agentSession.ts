@@ -57,6 +57,8 @@ export type SessionStart = {
   /** Those that come with the host. */
   mcpServers: McpServer[]
   userMcpServers?: OfferedMcpServers
+  /** What it is to know besides its own instructions. */
+  instructions?: string
   /** An earlier session to take up again. */
   resume?: string
   /** The host runs nothing for this agent, whatever it asks. */
@@ -75,6 +77,8 @@ export type AgentSession = {
   readonly commands: readonly AvailableCommand[]
   /** The agent remembers what was said before. */
   readonly isResumed: boolean
+  /** Agents that take no instructions have to be told with a message. */
+  readonly hasInstructions: boolean
   /** The choices stand as the agent makes them for every new session. */
   readonly isAsOffered: boolean
   /** Whether the agent has an account to work with, from those that say so. */
@@ -269,26 +273,35 @@ function readClaudeMessage(params: unknown): Record<string, unknown> {
   return message ?? {}
 }
 
-type Opened = { id: string; answer: SessionAnswer; isResumed: boolean }
+type Opened = { id: string; answer: SessionAnswer; isResumed: boolean; hasInstructions: boolean }
 
 async function openSession({ agent, about }: AgentProcess, start: SessionStart): Promise<Opened> {
   const { cwd, resume } = start
   const _meta = start.definition.sessionMeta
   const { loadSession, sessionCapabilities } = about.agentCapabilities ?? {}
   const mcpServers = await usableMcpServers(about, start)
+  const text = sessionCapabilities?.systemPrompt ? start.instructions : undefined
+  const systemPrompt = text
+    ? { mode: 'append' as const, content: [{ type: 'text' as const, text }] }
+    : undefined
+  const hasInstructions = systemPrompt !== undefined
+  const common = { cwd, mcpServers, _meta, ...(systemPrompt && { systemPrompt }) }
   if (resume !== undefined && (sessionCapabilities?.resume || loadSession)) {
     const isLoaded = !sessionCapabilities?.resume || (loadSession && start.listener.onReplay !== undefined)
     const method = isLoaded ? methods.agent.session.load : methods.agent.session.resume
     try {
-      const answer = await agent.request(method, { sessionId: resume, cwd, mcpServers, _meta })
-      return { id: resume, answer: answer as SessionAnswer, isResumed: true }
+      const answer = await agent.request(method, { sessionId: resume, ...common })
+      return { id: resume, answer: answer as SessionAnswer, isResumed: true, hasInstructions }
     } catch (error) {
       // The agent forgot that session. A new one is better than none.
       if (!(error instanceof RequestError) || isSignInMissing(error)) throw error
     }
   }
-  const answer = await agent.request(methods.agent.session.new, { cwd, mcpServers, _meta })
-  return { id: answer.sessionId, answer: answer as SessionAnswer, isResumed: false }
+  const answer = await agent.request<SessionAnswer & { sessionId: string }>(
+    methods.agent.session.new as string,
+    common,
+  )
+  return { id: answer.sessionId, answer, isResumed: false, hasInstructions }
 }
 
 async function withMcpModule({ definition, userMcpServers }: SessionStart): Promise<AgentDefinition> {
@@ -308,7 +321,7 @@ async function usableMcpServers(
 
 function describeSession(
   { agent, about, exited, explain, stop }: AgentProcess,
-  { id, isResumed }: Opened,
+  { id, isResumed, hasInstructions }: Opened,
   state: SessionState,
   background: BackgroundCommands,
   reopen: () => Promise<void>,
@@ -351,6 +364,7 @@ function describeSession(
     id,
     about,
     isResumed,
+    hasInstructions,
     exited,
     explain,
     act: background.act,

@@ -8,7 +8,7 @@ import {
 
 export type WarmStart = Pick<
   SessionStart,
-  'definition' | 'cwd' | 'mcpServers' | 'userMcpServers' | 'appVersion'
+  'definition' | 'cwd' | 'mcpServers' | 'userMcpServers' | 'instructions' | 'appVersion'
 >
 
 /** At most one agent that was started ahead, so that the first answer of a new thread doesn't wait for its start. */
@@ -80,8 +80,8 @@ export function createWarmAgent(startSession = startAgentSession): WarmAgent {
   }
 }
 
-const keyOf = ({ definition, cwd, mcpServers, userMcpServers }: WarmStart) =>
-  JSON.stringify([definition, cwd, mcpServers, userMcpServers?.key])
+const keyOf = ({ definition, cwd, mcpServers, userMcpServers, instructions }: WarmStart) =>
+  JSON.stringify([definition, cwd, mcpServers, userMcpServers?.key, instructions])
 
 /** Keeps what an agent says and asks until it has a thread. */
 function createHeldListener(): Pick<Waiting, 'handOver'> & { listener: SessionListener } {

@@ -29,8 +29,9 @@ import { memoryBriefing } from '../memory/memoryBriefing.ts'
 import type { SettingsStore } from '../settings/settingsStore.ts'
 import { allowFreeEdit } from './freeEdits.ts'
 import { createOpenRequests, isAllowed, type OpenRequests } from './openRequests.ts'
-import { isSlashCommand, toPromptBlocks, type PromptInput } from './promptInput.ts'
+import { toPromptBlocks, type PromptInput } from './promptInput.ts'
 import type { ThreadFeed } from './threadFeed.ts'
+import { VISUAL_FORMATS } from './visualFormats.ts'
 
 type Options = {
   threadId: string
@@ -169,6 +170,7 @@ export class ThreadSession {
         signal: this.#closing.signal,
         mcpServers: [],
         userMcpServers,
+        instructions: VISUAL_FORMATS,
         listener: {
           onUpdate: (update, subSessionId) => this.#onUpdate(update, subSessionId),
           onBackgroundTasks: (tasks) =>
@@ -288,7 +290,9 @@ export class ThreadSession {
     const session = this.#session!
     const isNew = this.#isFirstTurn && !session.isResumed
     const transcript = isNew ? this.#options.transcript : undefined
-    const remembered = isNew ? memoryBriefing(this.#options.memories()) : undefined
+    const told = isNew
+      ? [memoryBriefing(this.#options.memories()), session.hasInstructions ? undefined : VISUAL_FORMATS]
+      : []
     this.#isCancelled = false
     this.#turnStartedAt = Date.now()
     clearTimeout(this.#ownWork)
@@ -307,7 +311,7 @@ export class ThreadSession {
         const appContext = this.#options.takeAppContext()
         const message = this.#toBlocks({ ...input, transcript, appContext })
         this.#options.onHandedOver(Boolean(transcript))
-        reason = await this.#converse(session, message, remembered)
+        reason = await this.#converse(session, message, told)
         agents.noteSignIn(definition.kind, 'authenticated')
       }
     } catch (error) {
@@ -340,16 +344,15 @@ export class ThreadSession {
   async #converse(
     session: AgentSession,
     message: ContentBlock[],
-    remembered: string | undefined,
+    told: readonly (string | undefined)[],
   ): Promise<StopReason> {
     const delegation = this.#delegation
     const briefing = [
-      ...(remembered ? [{ type: 'text' as const, text: remembered, _meta: { background: true } }] : []),
+      ...told.flatMap((text) => (text ? { type: 'text' as const, text, _meta: { background: true } } : [])),
       ...(delegation?.takeBriefing() ?? []),
     ]
-    let reason = await session.prompt(
-      isSlashCommand(message) ? [...message, ...briefing] : [...briefing, ...message],
-    )
+    // Behind it: a command must come first, and some agents name the conversation after its first words.
+    let reason = await session.prompt([...message, ...briefing])
     while (reason === 'end_turn') {
       const results = (await delegation?.takeLateResults()) ?? []
       if (results.length === 0 || this.#isCancelled) break

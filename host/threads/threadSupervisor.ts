@@ -36,6 +36,7 @@ import type { ThreadParts } from './threadParts.ts'
 import { createUnheardMessages } from './unheardMessages.ts'
 import { ThreadSession } from './threadSession.ts'
 import { transcriptOf } from './transcript.ts'
+import { VISUAL_FORMATS } from './visualFormats.ts'
 
 export type LaunchInput = Omit<ThreadInput, 'threadId'> &
   SwitchedInput & {
@@ -460,7 +461,14 @@ export function createThreadSupervisor(
         ? [await toolServer.entryAhead()]
         : []
       const cwd = locationHostPath(location)
-      warmAgent.prepare({ definition, cwd, mcpServers, userMcpServers, appVersion })
+      warmAgent.prepare({
+        definition,
+        cwd,
+        mcpServers,
+        userMcpServers,
+        instructions: VISUAL_FORMATS,
+        appVersion,
+      })
     },
     async closeAll() {
       isEnding = true

@@ -1,0 +1,21 @@
+/**
+ * Told to every new session: no agent knows by itself that its conversation can show more than markdown. The example is
+ * drawn by a test, so that nobody is told of what can't be shown.
+ */
+export const VISUAL_FORMATS = `This conversation is shown in Quorvane, which draws more than markdown. Where a picture says more than words, and only there, answer with one of these fenced blocks. The words after the name are its title.
+
+A native visual is JSON, without code. Blocks: "text" (text), "outputs" (items: label, value, format), "table" (columns: label, format; rows of texts or numbers), "chart" (kind "bar" or "line", labels, series: label, values), "diagram" (nodes: id, label, detail; edges: from, to), "checklist" (items: id, label). Each may have a title. A value may follow the sliders in "inputs": {"input":"id"} or {"op":"multiply","args":[a,b]}, also add, subtract, divide.
+
+\`\`\`quorvane-visual-v2 Cost of seats
+{"inputs":[{"id":"seats","label":"Seats","min":1,"max":50,"step":1,"value":10}],
+ "blocks":[
+  {"type":"outputs","items":[{"label":"Each month","value":{"op":"multiply","args":[{"input":"seats"},20]},"format":{"style":"currency","currency":"EUR"}}]},
+  {"type":"chart","kind":"bar","title":"Seats used","labels":["May","June"],"series":[{"label":"Seats","values":[7,9]}]},
+  {"type":"diagram","nodes":[{"id":"web","label":"Web"},{"id":"api","label":"API"}],"edges":[{"from":"web","to":"api"}]}]}
+\`\`\`
+
+For what those can't show, an HTML page in a frame of its own, with its styles and scripts inline and no network. It has the variables --background, --foreground, --muted, --border and --accent of the user's theme:
+
+\`\`\`quorvane-html-v1 Title
+<p style="color: var(--accent)">Hello</p>
+\`\`\``
