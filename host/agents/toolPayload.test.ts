@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { toolItemType, toolPayload, type ToolCallState } from './toolPayload.ts'
+import { commandOutput, toolItemType, toolPayload, type ToolCallState } from './toolPayload.ts'
 
 const path = '/project/sum.js'
 const text = (value: string) => ({
@@ -12,6 +12,11 @@ const hunk = (place: string) => [`@@ ${place} @@`, ' one', '-two', '+2'].join('\
 
 /* As agents report them: each has its own place for the same fact. */
 it.each<[string, ToolCallState, Record<string, unknown>]>([
+  [
+    'why a change was not made',
+    { kind: 'edit', status: 'failed', content: [diff('one', '2')], rawOutput: { error: 'No such text.' } },
+    { status: 'error', result: 'No such text.' },
+  ],
   [
     'passages of a file, with their places',
     {
@@ -86,4 +91,9 @@ it.each<[string, ToolCallState, Record<string, unknown>]>([
   ],
 ])('reads %s', (_name, call, payload) => {
   expect(toolPayload(toolItemType(call), call)).toMatchObject(payload)
+})
+
+it('keeps what a command printed as errors', () => {
+  expect(commandOutput({ rawOutput: { stdout: 'one', stderr: 'two' } })).toBe('one\ntwo')
+  expect(commandOutput({ rawOutput: { stdout: '', stderr: 'two' } })).toBe('two')
 })

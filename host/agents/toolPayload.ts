@@ -38,7 +38,10 @@ export function toolPayload(type: ToolItemType, call: ToolCallState): RuntimePay
   if (type === 'command_execution') {
     return defined({ ...common, command: commandLine(call), exitCode: exitCode(call) })
   }
-  if (type === 'file_change') return defined({ ...common, ...fileChange(call) })
+  if (type === 'file_change') {
+    const reason = call.status === 'failed' ? shownResult(call) : undefined
+    return defined({ ...common, ...fileChange(call), result: reason })
+  }
   // The plan has an item of its own.
   if (planSteps(call.rawInput)) return defined(common)
   const result = type === 'mcp_tool_call' ? (call.rawOutput ?? shownResult(call)) : shownResult(call)
@@ -96,8 +99,11 @@ function commandLine({ rawInput, title }: ToolCallState): string | undefined {
 /** The output as a terminal showed it, or nothing yet. */
 export function commandOutput({ rawInput, rawOutput, content }: ToolCallState): string | undefined {
   if (typeof rawOutput === 'string') return rawOutput.replace(EXIT_CODE_LINE, '')
-  const output = valueAtPath(rawOutput, ['output']) ?? valueAtPath(rawOutput, ['stdout'])
+  const output = valueAtPath(rawOutput, ['output'])
   if (typeof output === 'string') return output
+  const printed = ['stdout', 'stderr'].map((name) => valueAtPath(rawOutput, [name]))
+  const texts = printed.filter((text) => typeof text === 'string')
+  if (texts.length > 0) return texts.filter(Boolean).join('\n')
   const text = textOf(content)
   // Until it runs, some agents show there what the command is for.
   return text === valueAtPath(rawInput, ['description']) ? undefined : text

@@ -56,7 +56,7 @@ it.each([
 it.each([
   'Why does <Button> not render inside <App />, and if x<y then z>w: As<Napi::Object>',
   'char **argv, *args, **kwargs, x*2*3, 2**8 and 2**16',
-  'src/**/*.ts and lib/**/*.js, *.ts,*.js',
+  'src/**/*.ts and lib/**/*.js, *.ts,*.js, **/*.test.ts finds *.spec.ts',
   '__dirname, __init__.py, _layout.tsx, _private_name_ and see [foo',
   '$HOME/bin:$PATH, $user->name, $FOO/$BAR, $5 and $10, kill $$ and $$ again',
   '^[a-z]*$|^\\d+\\.\\d+$ and s/\\(a\\)/\\1/',

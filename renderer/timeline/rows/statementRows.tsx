@@ -12,6 +12,7 @@ import { FilePathChip } from '../markdown/FilePathChip.tsx'
 import { MarkdownOrPlainText } from '../markdown/MarkdownOrPlainText.tsx'
 import { LINE, LineIcon, StatementRow } from './RowLine.tsx'
 import { ShimmerLabel } from './ShimmerLabel.tsx'
+import { useDeferredItemDetails } from './tools/useDeferredItemDetails.ts'
 import { useAgentOfKind } from './useAgentOfKind.ts'
 
 type Props = { item: RuntimeItem }
@@ -70,7 +71,8 @@ export function CompactionRow({ item }: Props) {
   )
 }
 
-export function PlanProposalRow({ item }: Props) {
+export function PlanProposalRow({ item: known }: Props) {
+  const { item } = useDeferredItemDetails(known, true)
   const isRunning = item.state !== 'completed'
   const icon = usePulsingPathsRef(isRunning)
   const args = argumentsOf(item.payload)

@@ -14,11 +14,11 @@ export function opensEmphasis({ before, after, isStrong }: Sides): boolean {
   if (/^\s?$/.test(after)) return false
   if (!/^$|[\s([{“‘«¿¡—–|*_~]/.test(before) && !CJK.test(before) && !(isStrong && /["',:;>-]/.test(before)))
     return false
-  return isStrong ? !/[),;\]]/.test(after) : !/[-./,)\]}=<>&|;:%]/.test(after)
+  return isStrong ? !/[/),;\]]/.test(after) : !/[-./,)\]}=<>&|;:%]/.test(after)
 }
 
 export function closesEmphasis({ before, after, isStrong }: Sides): boolean {
-  if (/^\s?$/.test(before)) return false
+  if (/^\s?$/.test(before) || (!isStrong && /[/([{|=<,]/.test(before))) return false
   if (CJK.test(before) || CJK.test(after) || /^\s?$/.test(after)) return true
   // The plural of a name, as in `**Node**s`.
   if (WORD.test(after)) return isStrong && after === 's' && WORD.test(before)

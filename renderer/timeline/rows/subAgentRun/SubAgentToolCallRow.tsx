@@ -22,6 +22,8 @@ import { LINE, LineButton, LineIcon, useRowDisclosure } from '../RowLine.tsx'
 import { errorMessageOfResult } from '../toolResult/classifyToolResultText.ts'
 import { ToolResultView } from '../toolResult/ToolResultView.tsx'
 import { toolResultText } from '../tools/readableValue.ts'
+import { DeferredDetailPlaceholder } from '../tools/rowBodies.tsx'
+import { useDeferredItemDetails } from '../tools/useDeferredItemDetails.ts'
 import { toolIcons } from '../tools/toolIcons.ts'
 import { CompactToolTitle, FailureMark, ToolRowRightLabel } from '../tools/ToolRowFrame.tsx'
 import { SubAgentProgressLine, WorkflowRunSummary } from './runStatus.tsx'
@@ -87,12 +89,12 @@ export function SubAgentToolCallRow({ threadId, item }: { threadId: string; item
           {status}
         </div>
       )}
-      {result && (
+      {(result || (isSettled && item.detailsDeferred)) && (
         <div className="ms-5.5">
-          {workflow ? (
+          {workflow && result ? (
             <ToolResultView resultText={result} />
           ) : (
-            <SubAgentResultText text={result} kind={kind} />
+            <SubAgentResultText item={item} kind={kind} />
           )}
         </div>
       )}
@@ -139,8 +141,10 @@ function subAgentRowStatusLabel(
   )
 }
 
-function SubAgentResultText({ text, kind }: { text: string; kind: RunKind }) {
+function SubAgentResultText({ item, kind }: { item: RuntimeItem; kind: RunKind }) {
   const [isOpen, toggle] = useRowDisclosure()
+  const details = useDeferredItemDetails(item, isOpen)
+  const text = toolResultText(details.item.payload.result)?.trim()
   return (
     <>
       <LineButton isExpanded={isOpen} onClick={toggle}>
@@ -151,7 +155,10 @@ function SubAgentResultText({ text, kind }: { text: string; kind: RunKind }) {
             ? t('Crossagent result')
             : t('Sub-agent result')}
       </LineButton>
-      {isOpen && <ReasoningTextQuote text={text} />}
+      {isOpen && details.pending && (
+        <DeferredDetailPlaceholder failed={details.failed} retry={details.retry} />
+      )}
+      {isOpen && !details.pending && text && <ReasoningTextQuote text={text} />}
     </>
   )
 }

@@ -27,11 +27,14 @@ import { CompactionRow, PlanProposalRow } from '../statementRows.tsx'
 import { SubAgentToolCallRow } from '../subAgentRun/SubAgentToolCallRow.tsx'
 import { ActivityRow } from './ActivityRow.tsx'
 import { itemImages } from './itemImages.ts'
+import { useDeferredItemDetails } from './useDeferredItemDetails.ts'
 
 type Props = { threadId: string; item: RuntimeItem }
 
 /** A tool call that stands alone: what it brought back where that can be looked at, else its line. */
-export function ToolResultRow({ threadId, item }: Props) {
+export function ToolResultRow({ threadId, item: known }: Props) {
+  // A long result may hold the page of an app.
+  const { item } = useDeferredItemDetails(known, known.type === 'mcp_tool_call')
   const items = useMemo(() => [item], [item])
   const [images = []] = useItemImages(threadId, items)
   const { state, payload } = item

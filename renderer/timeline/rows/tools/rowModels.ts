@@ -80,15 +80,16 @@ function toolCallRowModel(item: RuntimeItem): CompactRowModel | undefined {
   return {
     ...title,
     isFailed,
-    diffSummary: isEdit ? editLineStats(payload) : undefined,
+    diffSummary: isEdit && !wasNeverMade(item) ? editLineStats(payload) : undefined,
     hasDetails:
       hasValue(payload.args) ||
       hasValue(payload.result) ||
       fetchPath !== undefined ||
       (isEdit && hasValue(payload.changes)),
     details() {
+      if (isEdit && wasNeverMade(item)) return { sections: failureSections(payload) }
       const diff = isEdit ? diffBody(payload, path ?? '') : undefined
-      if (diff) return { body: diff, sections: failureSections(item) }
+      if (diff) return { body: diff, sections: [] }
       if (fetchPath) return { body: { kind: 'file', path: fetchPath }, sections: [] }
       const read = isRead ? readToolFileContent(payload) : undefined
       if (!read) return { sections: rawSections(payload) }
@@ -166,13 +167,14 @@ function fileChangeRowModel(item: RuntimeItem): CompactRowModel {
       ? pathTitle(icon, label, path)
       : labelledTitle(icon, label, fallback?.toLowerCase() === label.toLowerCase() ? undefined : fallback)),
     isFailed,
-    diffSummary: editLineStats(payload),
+    diffSummary: wasNeverMade(item) ? undefined : editLineStats(payload),
     hasDetails:
       [args, result, changes, payload.diff, streams.file_change_output].some(hasValue) ||
       (isCreated && path !== undefined),
     details() {
+      if (wasNeverMade(item)) return { sections: failureSections(payload) }
       const diff = isCreated ? undefined : diffBody(payload, path ?? '')
-      if (diff) return { body: diff, sections: failureSections(item) }
+      if (diff) return { body: diff, sections: [] }
       const created = isCreated
         ? (firstText(argumentsOf(payload), 'content', 'file_text', 'text') ??
           addedFileContentFromPatch(payload, path ?? ''))
@@ -181,9 +183,9 @@ function fileChangeRowModel(item: RuntimeItem): CompactRowModel {
       if (text)
         return {
           body: { kind: 'text', text, language: languageOfPath(path) },
-          sections: failureSections(item),
+          sections: [],
         }
-      return isCreated && path && !isFailed
+      return isCreated && path
         ? { body: { kind: 'file', path }, sections: [] }
         : { sections: rawSections(payload) }
     },
@@ -247,10 +249,12 @@ function rawSections({ args, result }: RuntimePayload): ToolDetailSection[] {
   return [section(t('Arguments'), args), section(t('Result'), result)]
 }
 
-/** A change that was not made says why, below what it would have been. */
-function failureSections(item: RuntimeItem): ToolDetailSection[] {
-  return isFailedItem(item) ? [section(t('Result'), item.payload.result)] : []
-}
+/** A change that failed. What the user refused is shown as it was offered. */
+const wasNeverMade = (item: RuntimeItem): boolean =>
+  isFailedItem(item) && !wasCancelled(item) && hasValue(item.payload.result)
+
+/** Why it wasn't made, and then what was asked for. */
+const failureSections = (payload: RuntimePayload): ToolDetailSection[] => rawSections(payload).toReversed()
 
 const MARKDOWN_SIGNS = /^(?:#{1,6} |```|\|.+\|$)|\*\*\S[^*\n]*\*\*|\]\(https?:/m
 
