@@ -27,6 +27,8 @@ export type LiveTerminalOptions = {
   openLinksInNativeBrowser?: boolean
   baseFontSize?: number
   visible?: boolean
+  /** Its host lets this device watch, but not type. */
+  readOnly?: boolean
   onTerminalResize?: ((size: TerminalSize) => void) | undefined
   onExited?: (exitCode: number | null) => void
   /** The host has lost its program. The terminal then reports its size again, as a new one does. */
@@ -60,6 +62,7 @@ export class LiveTerminal {
       isBusy: () => this.session.replay.replayingAtRecordedColumns,
       onSettled: (size) => this.#options.onTerminalResize?.(size),
       send: (size) => {
+        if (this.#options.readOnly) return
         // One after the other: the size that arrives last is the one that stays.
         const resize = () => callHost('resizeTerminal', { threadId: terminalId, ...size })
         ignoreFailure((this.#sending = this.#sending.then(resize, resize)))
@@ -81,7 +84,12 @@ export class LiveTerminal {
       new TerminalLinkProvider(widget, openUrl, createFileLinkSource(terminalId, projectFileScope)),
     )
     widget.attachCustomKeyEventHandler(createKeyFilter(widget))
-    widget.onData((data) => this.session.type(data))
+    widget.onData((data) => {
+      if (!this.#options.readOnly) this.session.type(data)
+    })
+    widget.onKey(() => {
+      if (this.#options.readOnly) this.session.status.setState({ inputRefused: true })
+    })
     widget.onTitleChange((title) => this.#options.onTitleChange?.(title))
     widget.onBell(() => this.#options.onActivity?.())
     widget.onWriteParsed(() => this.#options.onActivity?.())
@@ -105,7 +113,9 @@ export class LiveTerminal {
     this.#pane = pane
     pane.append(this.#screen)
     if (!this.widget.element) this.widget.open(this.#screen)
-    const unregister = registerTerminalInputQueue(this.#options.terminalId, this.session.input)
+    const unregister = this.#options.readOnly
+      ? () => {}
+      : registerTerminalInputQueue(this.#options.terminalId, this.session.input)
     const observer = new ResizeObserver(() => this.fitter.schedule())
     observer.observe(pane)
     const noteUse = () => this.fitter.noteUse()

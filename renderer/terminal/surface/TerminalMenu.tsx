@@ -8,7 +8,9 @@ import { t } from '../../frame/text/t.ts'
 import { resolveCommandTarget } from '../../shell/commands/resolveCommandTarget.ts'
 import { copySelection, pasteClipboard } from './terminalClipboard.ts'
 
-export function TerminalMenu({ widget, children }: { widget: Terminal | undefined; children: ReactElement }) {
+type Props = { widget: Terminal | undefined; readOnly: boolean; children: ReactElement }
+
+export function TerminalMenu({ widget, readOnly, children }: Props) {
   const [hasSelection, setHasSelection] = useState(false)
   useEffect(() => {
     const subscription = widget?.onSelectionChange(() => setHasSelection(widget.hasSelection()))
@@ -25,7 +27,7 @@ export function TerminalMenu({ widget, children }: { widget: Terminal | undefine
 
   const items = [
     { id: 'copy', label: t('Copy'), icon: <Copy />, isDisabled: !hasSelection },
-    { id: 'paste', label: t('Paste'), icon: <ClipboardPaste /> },
+    ...(readOnly ? [] : [{ id: 'paste', label: t('Paste'), icon: <ClipboardPaste /> }]),
     {
       id: 'paste-in-input',
       label: t('Paste into the message'),

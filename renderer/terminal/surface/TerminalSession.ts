@@ -21,6 +21,8 @@ export type TerminalLink = {
 export type TerminalSessionStatus = {
   error: TerminalWatchError | undefined
   inputFailed: boolean
+  /** Somebody typed who may only watch. */
+  inputRefused: boolean
   /** The host has answered with a snapshot or with output. */
   hasStarted: boolean
 }
@@ -49,6 +51,7 @@ export class TerminalSession {
   readonly status = createStore<TerminalSessionStatus>(() => ({
     error: undefined,
     inputFailed: false,
+    inputRefused: false,
     hasStarted: false,
   }))
   readonly input: TerminalInputQueue

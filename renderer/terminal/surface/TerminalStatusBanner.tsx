@@ -20,7 +20,7 @@ export function TerminalStatusBanner({
 }
 
 function chooseNotice(
-  { inputFailed, error, hasStarted }: TerminalSessionStatus,
+  { inputFailed, inputRefused, error, hasStarted }: TerminalSessionStatus,
   awaitingStart: boolean,
 ): { text: Message; isWarning?: true } | undefined {
   if (inputFailed)
@@ -28,6 +28,7 @@ function chooseNotice(
       text: msg("What you typed didn't reach the terminal. It takes input again once it has reconnected."),
       isWarning: true,
     }
+  if (inputRefused) return { text: msg('This device may only watch.') }
   if (awaitingStart && !hasStarted && (!error || error.code === 'not-found'))
     return { text: msg('Starting the terminal…') }
   if (!error) return undefined

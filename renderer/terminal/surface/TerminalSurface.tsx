@@ -17,6 +17,8 @@ import { DEFAULT_FONT_SIZE, LiveTerminal, type LiveTerminalOptions } from './Liv
 import { loadGpuRenderer } from './loadGpuRenderer.ts'
 import { readTerminalTheme } from './readTerminalTheme.ts'
 import { scrollByTouch } from './scrollByTouch.ts'
+import { useHostRight } from '../../projects/machines/useHostRight.ts'
+import { pairedTerminalOwner } from '../feed/watchRoutedTerminal.ts'
 import { TerminalFindBar } from './TerminalFindBar.tsx'
 import { registerTerminalFind, unregisterTerminalFind } from './terminalFindBridge.ts'
 import { applyTerminalFontFamily, loadTerminalFonts } from './terminalFonts.ts'
@@ -45,8 +47,11 @@ export function TerminalSurface({
   preferDomRenderer = false,
   touchScrollEnabled = false,
   themeBackgroundVar = '--content-background',
-  ...options
+  ...given
 }: Props) {
+  const owner = pairedTerminalOwner(given.terminalId, given.outputOwner)
+  const readOnly = !useHostRight(owner?.desktopId, 'terminal:operate')
+  const options = { ...given, readOnly }
   const { terminalId, outputOwner, visible = true, baseFontSize = DEFAULT_FONT_SIZE } = options
   const pane = useRef<HTMLDivElement>(null)
   const [terminal, setTerminal] = useState<LiveTerminal>()
@@ -88,7 +93,7 @@ export function TerminalSurface({
 
   return (
     <div className="quorvane-terminal-shell" style={{ background: `var(${themeBackgroundVar})` }}>
-      <TerminalMenu widget={terminal?.widget}>
+      <TerminalMenu widget={terminal?.widget} readOnly={readOnly}>
         <div
           ref={pane}
           data-terminal-id={terminalId}

@@ -8,6 +8,7 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { t } from '../../frame/text/t.ts'
 import { isMacPlatform } from '../../runtime/bridge.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useHostRight } from '../../projects/machines/useHostRight.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useThreadWorkingInBackground } from '../../state/selectors/subAgents.ts'
 import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
@@ -54,7 +55,7 @@ export function useThreadSubmit({
   const isWaitingForBackground = useThreadWorkingInBackground(id)
   const { isInterrupting, handleInterrupt } = useThreadInterrupt(thread)
   const isCompact = useCompactLayout()
-  const blockedReason = useBlockedReason(id)
+  const blockedReason = useBlockedReason(thread)
   const isUnderWay = isChat && isTurnActiveStatus(status) && !isThreadWaking(thread)
   const isBusy = isUnderWay && status !== 'launching' && !isWaitingForBackground
   // A terminal's composer still holds what is being sent.
@@ -82,6 +83,7 @@ export function useThreadSubmit({
   }
 
   function placeholder(): string {
+    if (blockedReason) return blockedReason
     if (!isBusy) return t('Ask the agent to do something')
     if (hasRequest)
       return isCompact
@@ -123,9 +125,10 @@ export function useThreadSubmit({
   }
 }
 
-function useBlockedReason(threadId: string): string | undefined {
+function useBlockedReason({ id: threadId, remoteServerId }: Thread): string | undefined {
   const isLocked = useIsThreadLocked(threadId)
   const isCreatingWorktree = useIsCreatingWorktree(threadId)
+  if (!useHostRight(remoteServerId, 'session:operate')) return t('This device may only watch.')
   if (isLocked) return t('The thread is being moved or copied.')
   return isCreatingWorktree ? t('Creating the worktree') : undefined
 }

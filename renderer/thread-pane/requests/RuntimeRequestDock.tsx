@@ -4,7 +4,9 @@ import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { useTextMemo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { useHostRight } from '../../projects/machines/useHostRight.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { useThread } from '../../state/selectors/records.ts'
 import type { RuntimeRequest } from '../../threads/runtime/types.ts'
 import { ThreadDock } from '../docks/kit/ThreadDock.tsx'
 import { ApprovalOptionBar } from './ApprovalOptionBar.tsx'
@@ -42,7 +44,8 @@ export function RuntimeRequestDock({
 }: RuntimeRequestDockProps) {
   const read = useTextMemo(() => readRequest(request), [request])
   const pendingOutcome = usePendingRequestOutcome(threadId, request)
-  const isDisabled = pendingOutcome !== undefined
+  const mayAnswer = useHostRight(useThread(threadId)?.remoteServerId, 'requests:resolve')
+  const isDisabled = pendingOutcome !== undefined || !mayAnswer
 
   const { requestId } = request
   useEffect(() => {
@@ -145,7 +148,8 @@ export function RuntimeRequestDock({
         }}
       >
         {renderRequest()}
-        {isDisabled && (
+        {!mayAnswer && <p className="text-muted">{t('This device may only watch.')}</p>}
+        {pendingOutcome !== undefined && (
           <p role="status" className="appears-late flex items-center gap-2 text-muted">
             <PixelLoader size="xxs" />
             {t('Sending your answer')}
