@@ -65,6 +65,19 @@ async function readGitDiff(
   }
 }
 
+/** For an open file. What isn't staged comes first, as that is the text in the editor. */
+export async function rereadGitDiff(
+  root: FilesRootContext,
+  path: string,
+  hasChanges: boolean,
+): Promise<void> {
+  const before = bufferAt(useFileEditorStore.getState().buffers, path)?.gitDiff
+  if (!before) return
+  const unstaged = hasChanges ? await readGitDiff(root, path, false) : undefined
+  const diff = hasChanges && !unstaged?.diff ? await readGitDiff(root, path, true) : unstaged
+  replaceGitDiff(path, before, diff)
+}
+
 /** Unless the file was closed, or opened anew with another diff. */
 function replaceGitDiff(path: string, placeholder: GitDiff, diff: GitDiff | undefined): void {
   useFileEditorStore.setState(({ buffers }) => {
