@@ -1,14 +1,12 @@
+import { drawPicture } from '../../host/agents/practice/drawPicture.ts'
+
 /* What real projects hold and made-up ones lack: names, encodings and languages that somebody's code trips over. */
 
 type Files = Record<string, string | Uint8Array>
 
 const latin1 = (text: string) => Buffer.from(text, 'latin1')
 
-/** One pixel. */
-export const PICTURE = Buffer.from(
-  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR4nGP4z8DwHwAFAAH/iZk9HQAAAABJRU5ErkJggg==',
-  'base64',
-)
+export const PICTURE = Buffer.from(drawPicture(240, 135, 25).data, 'base64')
 
 /** As macOS writes names: the dots come after their letter. */
 export const DECOMPOSED = 'docs/Gebäck für Gäste.md'.normalize('NFD')
