@@ -44,3 +44,9 @@ export function retryDelayMs(policy: ScheduleAutomation['retryPolicy'], attempt:
   if (policy.kind === 'fixed') return policy.delaySeconds * 1000
   return Math.min(policy.initialDelaySeconds * 2 ** (attempt - 1), policy.maxDelaySeconds) * 1000
 }
+
+/** How long to wait for a network or a login that is away: first a moment, then an hour, then until the next run. */
+export function unavailableDelayMs(attempt: number): number | undefined {
+  const minutes = [1, 5, 15, 60][attempt - 1]
+  return minutes && minutes * 60_000
+}

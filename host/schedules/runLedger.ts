@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { ScheduleRunResult } from '../../renderer/contracts/records/automation/schedule.ts'
 import type { RunEnd } from './performRun.ts'
-import { retryDelayMs } from './policy.ts'
+import { retryDelayMs, unavailableDelayMs } from './policy.ts'
 import type { ScheduleStore, StoredRun, StoredSchedule } from './scheduleStore.ts'
 
 const PAUSED = { enabled: false, nextRunAt: null }
@@ -61,19 +61,26 @@ export function createRunLedger(records: ScheduleStore, now: () => number) {
       const { retryPolicy, stopOnError, maxIterations } = schedule.automation
       // A schedule that was paused meanwhile starts nothing by itself.
       const mayRetry = status === 'failed' && schedule.enabled
-      const delay = mayRetry ? retryDelayMs(retryPolicy, run.attempt) : undefined
+      // That is no fault of the task, which neither pauses its schedule nor uses up its own attempts.
+      const isUnavailable = stopReason === 'agent-unavailable'
+      const delayOf = isUnavailable
+        ? unavailableDelayMs
+        : (attempt: number) => retryDelayMs(retryPolicy, attempt)
+      const delay = mayRetry ? delayOf(run.attempt) : undefined
       if (delay !== undefined) {
         ended.phase = { kind: 'retry', at: now() + delay, stopReason }
         ended.result = resultOf({ ...end, stopReason: 'retry-pending' })
       }
-      records.saveRun(ended)
 
       const iterations =
         status === 'skipped' ? Math.min(schedule.iterations, run.iteration - 1) : schedule.iterations
+      const isPausing =
+        stopOnError && error !== undefined && !isUnavailable && !ended.phase && schedule.enabled
+      // Who relies on the schedule must learn that nothing comes any more.
+      if (isPausing) ended.result = { ...ended.result!, pausedSchedule: true }
+      records.saveRun(ended)
       const isOver =
-        stopReason === 'completion-condition' ||
-        (stopOnError && error !== undefined) ||
-        iterations >= (maxIterations ?? Infinity)
+        stopReason === 'completion-condition' || isPausing || iterations >= (maxIterations ?? Infinity)
       change(schedule.id, {
         lastStatus: status,
         lastError: error,

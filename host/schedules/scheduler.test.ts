@@ -342,3 +342,16 @@ it('keeps the newest ten thousand runs of a schedule', async () => {
   expect(all.filter(({ status }) => status === 'succeeded')).toHaveLength(2)
   expect(records.runsOf('other', 20_000)).toHaveLength(10_000)
 })
+
+it('waits for an agent that is away, and pauses only for a fault of the task', async () => {
+  const { until, runs, next, agent } = setUp({ misfirePolicy: 'coalesce' })
+  agent.answer = { ...BROKEN, stopReason: 'agent-unavailable' }
+  await until(12)
+  expect(runs()).toEqual(['10 failed agent-unavailable', '11 failed retry-pending'])
+  agent.answer = DONE
+  await until(17)
+  expect(runs().at(-1)).toBe('16 succeeded')
+  agent.answer = BROKEN
+  await until(21)
+  expect(next()).toBe('paused')
+})

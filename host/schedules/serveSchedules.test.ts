@@ -98,8 +98,9 @@ it('runs at its time, and the result lands in the inbox', async () => {
 it.each([
   ['run echo hello', 'interrupted', 'approval-required'],
   ['question', 'interrupted', 'reply-required'],
-  [script({ fail: 'No credit' }), 'failed', undefined],
-  [script({ crash: 1 }), 'failed', undefined],
+  [script({ fail: 'No credit' }), 'failed', 'retry-pending'],
+  [script({ crash: 1 }), 'failed', 'retry-pending'],
+  [script({ say: 'Well.' }, { fail: 'Broken' }), 'failed', undefined],
   [script({ stop: 'refusal' }), 'failed', undefined],
 ])('a run of %s ends as %s', async (prompt, status, stopReason) => {
   const run = await (await create({ prompt })).run()
@@ -121,16 +122,16 @@ it('ends an agent that answers nothing any more at the time limit', async () => 
   expect(await statusOf(run.threadId)).toBe('inactive')
 })
 
-it('gives a heartbeat none of the rights of its thread, and leaves a busy thread alone', async () => {
-  const thread = await driveThread(host.client, script({ say: 'Hi' }), { config: trusted })
-  await thread.until('finished')
-  const schedule = await create({ prompt: 'run echo hello', automation: heartbeat(thread.threadId) })
-  expect(await schedule.run()).toMatchObject({
-    threadId: thread.threadId,
-    result: { stopReason: 'approval-required' },
-  })
-  expect((await thread.history()).thread.config.approvalPolicy).toBe('bypass')
-  expect(await schedule.run()).toMatchObject({ status: 'skipped', result: { stopReason: 'target-busy' } })
+it('gives a heartbeat the rights of its thread, and leaves a busy thread alone', async () => {
+  const beatIn = async (config: object) => {
+    const thread = await driveThread(host.client, script({ say: 'Hi' }), { config })
+    await thread.until('finished')
+    return create({ prompt: 'run echo hello', automation: heartbeat(thread.threadId) })
+  }
+  expect(await (await beatIn(trusted)).run()).toMatchObject({ status: 'succeeded' })
+  const careful = await beatIn({ model: 'quick' })
+  expect(await careful.run()).toMatchObject({ result: { stopReason: 'approval-required' } })
+  expect(await careful.run()).toMatchObject({ status: 'skipped', result: { stopReason: 'target-busy' } })
 })
 
 it('has the agent judge the stop condition', async () => {
@@ -187,17 +188,19 @@ it('neither loses nor doubles a run when the host is killed, before the agent ha
   expect(readFileSync(marks, 'utf8')).toBe('ran\n')
 })
 
-it('takes the rights of a heartbeat back though the host was killed during it', async () => {
+it('takes the model of a heartbeat back though the host was killed during it', async () => {
   const dataDir = join(folder, 'killed-heartbeat')
   const running = await startHostProcess(dataDir)
   const client = await createTestClient(running.address, running.credential)
   const thread = await driveThread(client, script({ say: 'Hi' }))
   await thread.until('finished')
   const prompt = script({ say: 'Beat' }, { wait: 600_000 })
-  await (await create({ prompt, config: trusted, automation: heartbeat(thread.threadId) }, client)).start()
+  await (
+    await create({ prompt, config: { model: 'steady' }, automation: heartbeat(thread.threadId) }, client)
+  ).start()
   await expect.poll(thread.lines).toContain('agent: Beat')
-  expect((await thread.history()).thread.config.approvalPolicy).toBe('bypass')
+  expect((await thread.history()).thread.config.model).toBe('steady')
   await running.kill()
   client.address = (await startHostProcess(dataDir)).address
-  expect((await thread.history()).thread.config.approvalPolicy).not.toBe('bypass')
+  expect((await thread.history()).thread.config.model).toBe('quick')
 })

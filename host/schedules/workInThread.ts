@@ -53,10 +53,13 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
 
   return async ({ schedule, threadId, runId = randomUUID(), place, signal, onPrompted }) => {
     const isHeartbeat = schedule.automation.mode.kind === 'heartbeat'
-    const config = runConfig(schedule, agents)
-    const thread = isHeartbeat
-      ? heartbeatTarget(host, schedule, threadId)
-      : ownThread(host, schedule, threadId, config, place)
+    const target = isHeartbeat ? heartbeatTarget(host, schedule, threadId) : undefined
+    // Who lets an agent work in a thread has decided there what it may do. Nobody is asked during a run.
+    const config = runConfig(
+      target ? { ...schedule, config: { ...schedule.config, ...permissionsOf(target.config) } } : schedule,
+      agents,
+    )
+    const thread = target ?? ownThread(host, schedule, threadId, config, place)
     if (isTurnActiveStatus(thread.status)) {
       return { status: 'skipped', stopReason: 'target-busy', summary: 'The thread was busy.' }
     }
@@ -84,6 +87,11 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
       turn.stopWatching()
     }
   }
+}
+
+function permissionsOf({ approvalPolicy, sandboxMode, approvalsReviewer, mode }: ThreadConfig) {
+  const permissions = { approvalPolicy, sandboxMode, approvalsReviewer, mode }
+  return Object.fromEntries(Object.entries(permissions).filter(([, value]) => value !== undefined))
 }
 
 function heartbeatTarget({ catalog }: HostContext, schedule: StoredSchedule, threadId: string): Thread {
@@ -173,9 +181,11 @@ function withReport(
   const folder = locationHostPath(threads.locationOf(threadId))
   const files = new Set<string>()
   const reported = { ...end }
+  let hasBegun = false
   for (const { item, position } of histories.items.backwards(threadId)) {
     if (position <= start) break
     const { type, payload, streams, parentItemId } = item
+    hasBegun ||= type !== 'error'
     if (type === 'assistant_message' && !parentItemId) {
       reported.summary ||= streams.assistant_text?.trim().slice(0, SUMMARY_LENGTH)
     } else if (type === 'file_change' && payload.status === 'success') {
@@ -186,6 +196,8 @@ function withReport(
       Object.assign(reported, { status: 'failed', error: payload.message })
     }
   }
+  // Without a network or a login, agents fail before they have done anything.
+  if (end.status === 'failed' && !hasBegun) reported.stopReason = 'agent-unavailable'
   if (end.stopReason?.endsWith('-required'))
     reported.summary ||= 'The agent asked for you. Open the thread to answer.'
   return { ...reported, changedFiles: [...files].sort() }

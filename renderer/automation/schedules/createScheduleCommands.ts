@@ -57,6 +57,12 @@ export function createScheduleCommands({ hostKey, feed, agents, showError }: Opt
   const update = async (id: string, task: ScheduleTask) =>
     list(await callScheduleProcedure(hostKey, 'updateSchedule', { id, task }))
 
+  /** What is listed may be older than what another window has saved. */
+  async function readSchedule(id: string): Promise<Schedule | undefined> {
+    await feed.refresh()
+    return feed.store.getState().schedules.find((one) => one.id === id)
+  }
+
   return {
     create: (task: ScheduleTask, source: 'editor' | 'preset', creation?: Creation) =>
       attempt(async () => {
@@ -69,13 +75,17 @@ export function createScheduleCommands({ hostKey, feed, agents, showError }: Opt
         track('schedule.created', task, source)
         return schedule
       }),
-    update: (id: string, task: ScheduleTask) => attempt(() => update(id, task)),
+    /** Takes the change to the schedule as it is by now. */
+    update: (id: string, change: (stored: Schedule) => ScheduleTask) =>
+      attempt(async () => {
+        const stored = await readSchedule(id)
+        if (!stored) throw new Error(t('This schedule no longer exists.'))
+        return update(id, change(stored))
+      }),
     /** With the stored fields: the way through the editor's state could drop some of them. */
     toggleEnabled: ({ id, enabled }: Schedule) =>
       attempt(async () => {
-        // What is listed may be older than what another window has saved.
-        await feed.refresh()
-        const schedule = feed.store.getState().schedules.find((one) => one.id === id)
+        const schedule = await readSchedule(id)
         if (!schedule) return undefined
         const { name, prompt, agentKind, projectId, config, recurrence } = schedule
         const automation = normalizeScheduleAutomation(schedule.automation)

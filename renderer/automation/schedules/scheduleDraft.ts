@@ -9,6 +9,7 @@ import {
   type ScheduleRecurrence,
   type ScheduleTask,
 } from '../../contracts/records/automation/schedule.ts'
+import { type ThreadConfig, ThreadConfigSchema } from '../../contracts/records/threads/threadConfig.ts'
 import { deviceTimeZone, toDateTimeLocalValue } from './localTime.ts'
 
 export type ScheduleRepeatMode =
@@ -20,6 +21,8 @@ export type ScheduleRepeatMode =
   | 'custom'
   | 'cron'
   | 'once'
+
+export type SchedulePermissions = Pick<ThreadConfig, 'approvalPolicy' | 'sandboxMode' | 'approvalsReviewer'>
 
 /** What the editor works on. Numbers are the texts of their fields, so that nothing is repaired while it is typed. */
 export type ScheduleDraft = ReturnType<typeof automationToForm> & {
@@ -33,6 +36,8 @@ export type ScheduleDraft = ReturnType<typeof automationToForm> & {
   model: string
   effort: string
   fast: boolean
+  /** What was chosen. Without it, the agent does what it may do unasked by itself. */
+  permissions: SchedulePermissions
   repeatMode: ScheduleRepeatMode
   days: number[]
   time: string
@@ -71,6 +76,7 @@ export function createScheduleDraft(agent: AgentStatus | undefined): ScheduleDra
     model,
     effort: agent ? resolveEffort(agent.capabilities, model) : '',
     fast: false,
+    permissions: {},
     repeatMode: 'weekdays',
     days: WEEKDAYS,
     time: '08:00',
@@ -107,6 +113,7 @@ export function scheduleToDraft(schedule: Schedule): ScheduleDraft {
     model,
     fast,
     effort: config.effort ?? '',
+    permissions: permissionsOf(config),
     originalConfig: config,
     originalAgentKind: agentKind,
     originalRecurrence: recurrence,
@@ -114,6 +121,15 @@ export function scheduleToDraft(schedule: Schedule): ScheduleDraft {
     ...recurrenceToForm(recurrence),
     ...automationToForm(normalizeScheduleAutomation(schedule.automation)),
   })
+}
+
+function permissionsOf(config: Schedule['config']): SchedulePermissions {
+  const { approvalPolicy, sandboxMode, approvalsReviewer } = ThreadConfigSchema.safeParse(config).data ?? {}
+  return {
+    ...(approvalPolicy && { approvalPolicy }),
+    ...(sandboxMode && { sandboxMode }),
+    ...(approvalsReviewer && { approvalsReviewer }),
+  }
 }
 
 function recurrenceToForm(recurrence: ScheduleRecurrence): Partial<ScheduleDraft> {
@@ -185,7 +201,13 @@ export function draftToSchedulePayload(draft: ScheduleDraft): ScheduleTask {
     agentKind,
     projectId,
     enabled,
-    config: { ...(isSameChoice && stored), model, ...(effort && { effort }), ...(fast && { fast }) },
+    config: {
+      ...(isSameChoice && stored),
+      model,
+      ...(effort && { effort }),
+      ...(fast && { fast }),
+      ...draft.permissions,
+    },
     recurrence: draftToRecurrence(draft),
     automation: draftToAutomation(draft),
   }

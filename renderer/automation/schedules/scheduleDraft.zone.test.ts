@@ -57,10 +57,11 @@ it.each([123, 1, 86_399])('saves a policy with %i seconds unchanged', (maxRuntim
   expect(draftToSchedulePayload(draft).automation).toEqual(automation)
 })
 
-it('drops the rest of the configuration with another effort', () => {
+it('keeps what the agent may do with another effort, and drops the rest of the configuration', () => {
   expect(draftToSchedulePayload(draftOf({}, { effort: 'high' })).config).toEqual({
     model: 'one',
     effort: 'high',
+    approvalPolicy: 'auto',
   })
 })
 

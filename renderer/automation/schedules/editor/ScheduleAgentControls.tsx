@@ -3,12 +3,15 @@ import { resolvePresentationCapabilities } from '../../../agents/presentationSta
 import { buildModelPickerControls } from '../../../composer/controls/model/buildModelPickerControls.tsx'
 import { providerEntriesForPicker } from '../../../composer/controls/model/pickerEntries.ts'
 import { ThreadComposer } from '../../../composer/controls/ThreadComposer.tsx'
+import { getProviderComposerControls } from '../../../composer/registries.ts'
+import type { ComposerControl } from '../../../composer/types.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
+import type { ProviderCapabilities } from '../../../contracts/records/agents/capabilities.ts'
 import { t } from '../../../frame/text/t.ts'
 import { resolveFastForModel } from '../../../state/config/threadConfigFields.ts'
 import { ScheduleFieldRow, type DraftProps } from './fields.tsx'
 
-/** The composer's own pickers for model, effort and speed. */
+/** The composer's own pickers for model, effort, speed and permissions. */
 export function ScheduleAgentControls({
   draft,
   agents,
@@ -24,19 +27,21 @@ export function ScheduleAgentControls({
       model,
       effort: resolveEffort(picked.capabilities, model, draft.effort),
       fast: resolveFastForModel(picked, model, draft.fast),
-      ...(agentKind !== draft.agentKind && { heartbeatTargetThreadId: '' }),
+      ...(agentKind !== draft.agentKind && { heartbeatTargetThreadId: '', permissions: {} }),
     })
   }
 
-  const controls =
+  const capabilities = agent && resolvePresentationCapabilities(agent.capabilities, 'gui')
+  const modelControls =
     agent &&
+    capabilities &&
     buildModelPickerControls({
       providers: providerEntriesForPicker(agents, { presentationMode: 'gui' }),
       selectedAgentKind: agent.kind,
       model: draft.model,
       effort: draft.effort || undefined,
       fast: draft.fast,
-      capabilities: resolvePresentationCapabilities(agent.capabilities, 'gui'),
+      capabilities,
       presentationMode: 'gui',
       includeFastToggle: true,
       onProviderModelChange: pick,
@@ -44,23 +49,63 @@ export function ScheduleAgentControls({
       onConfigPatch: ({ model = draft.model, effort = draft.effort, fast = draft.fast }) =>
         onChange({ model, effort, fast }),
     })
+  // A run in a thread keeps what its agent may do there.
+  const permissionControls =
+    capabilities && draft.automationMode !== 'heartbeat'
+      ? (getProviderComposerControls(draft.agentKind)?.({
+          capabilities,
+          config: {
+            model: draft.model,
+            approvalPolicy: unattendedPolicy(capabilities),
+            ...draft.permissions,
+          },
+          isDisabled: false,
+          onConfigChange: ({ approvalPolicy, sandboxMode, approvalsReviewer }) =>
+            onChange({ permissions: { approvalPolicy, sandboxMode, approvalsReviewer } }),
+        }).filter((control) => 'iconKind' in control && control.iconKind === 'permission') ?? [])
+      : []
   return (
-    <ScheduleFieldRow label={t('Agent and model')}>
-      {controls ? (
-        <div className="min-w-0 flex-1 *:p-0!">
-          <ThreadComposer
-            toolbarOnly
-            compact
-            hideSubmitButton
-            submitDisabled
-            submitLabel=""
-            controls={controls}
-            onSubmit={() => {}}
-          />
-        </div>
-      ) : (
-        <p className="text-muted">{t("The agent isn't available.")}</p>
+    <>
+      <ScheduleFieldRow label={t('Agent and model')}>
+        {modelControls ? (
+          <ComposerControls controls={modelControls} />
+        ) : (
+          <p className="text-muted">{t("The agent isn't available.")}</p>
+        )}
+      </ScheduleFieldRow>
+      {permissionControls.length > 0 && (
+        <ScheduleFieldRow label={t('Permissions')}>
+          <ComposerControls controls={permissionControls} />
+        </ScheduleFieldRow>
       )}
-    </ScheduleFieldRow>
+    </>
   )
+}
+
+function ComposerControls({ controls }: { controls: ComposerControl[] }) {
+  return (
+    <div className="min-w-0 flex-1 *:p-0!">
+      <ThreadComposer
+        toolbarOnly
+        compact
+        hideSubmitButton
+        submitDisabled
+        submitLabel=""
+        controls={controls}
+        onSubmit={() => {}}
+      />
+    </div>
+  )
+}
+
+/** What the host lets a run do for which nothing was chosen: never all, though that be what the agent does by itself. */
+function unattendedPolicy({
+  approvalPolicies,
+  defaultApprovalPolicy,
+  bypassPermissions,
+}: ProviderCapabilities): string | undefined {
+  const all = bypassPermissions?.approvalPolicy
+  return defaultApprovalPolicy === all
+    ? approvalPolicies.find(({ id }) => id !== all)?.id
+    : defaultApprovalPolicy
 }

@@ -16,6 +16,7 @@ import {
   canSaveScheduleDraft,
   draftToSchedulePayload,
   type ScheduleDraft,
+  scheduleToDraft,
 } from '../scheduleDraft.ts'
 import type { ScheduleHostKey } from '../scheduleHost.ts'
 import { SwitchRow } from './fields.tsx'
@@ -48,7 +49,12 @@ type Props = {
 }
 
 export function ScheduleEditorDialog({ initial, stored, hostKey, agents, commands, error, onClose }: Props) {
-  const [draft, setDraft] = useState(initial)
+  // Another window may change the schedule meanwhile: what is untouched here follows, and only the rest is saved.
+  const [changes, setChanges] = useState<Partial<ScheduleDraft>>({})
+  const draft = useMemo(
+    () => ({ ...(stored ? scheduleToDraft(stored) : initial), ...changes }),
+    [stored, initial, changes],
+  )
   const [chosenEnabled, setEnabled] = useState<boolean>()
   const enabled = chosenEnabled ?? stored?.enabled ?? draft.enabled
   const [isBusy, setBusy] = useState(false)
@@ -64,14 +70,19 @@ export function ScheduleEditorDialog({ initial, stored, hostKey, agents, command
   const preview = useMemo(() => previewNextRun(draft), [draft])
   const problem = problemOf(draft, targets, agents)
   const canSave = canSaveScheduleDraft(draft, preview.recurrenceIsValid) && !problem
-  const onChange = (change: Partial<ScheduleDraft>) => setDraft((before) => ({ ...before, ...change }))
+  const onChange = (change: Partial<ScheduleDraft>) => setChanges((before) => ({ ...before, ...change }))
 
   async function saveScheduleDraft(): Promise<void> {
-    const task = draftToSchedulePayload({ ...draft, enabled })
     setBusy(true)
     const saved = await (draft.id
-      ? commands.update(draft.id, task)
-      : commands.create(task, 'editor', creation))
+      ? commands.update(draft.id, (latest) =>
+          draftToSchedulePayload({
+            ...scheduleToDraft(latest),
+            ...changes,
+            enabled: chosenEnabled ?? latest.enabled,
+          }),
+        )
+      : commands.create(draftToSchedulePayload({ ...draft, enabled }), 'editor', creation))
     if (saved) return onClose()
     setCreation({ ...creation, wasTried: true })
     setBusy(false)
@@ -101,7 +112,7 @@ export function ScheduleEditorDialog({ initial, stored, hostKey, agents, command
       isOpen
       size="lg"
       isLocked={isBusy}
-      isEdited={draft !== initial}
+      isEdited={Object.keys(changes).length > 0}
       title={draft.id ? t('Edit schedule') : t('New schedule')}
       footer={footer}
       onOpenChange={onClose}

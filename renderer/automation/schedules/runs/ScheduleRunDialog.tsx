@@ -20,6 +20,7 @@ const STOP_REASONS: Partial<Record<string, Message>> = {
   'retry-cancelled': msg('The retry was cancelled.'),
   'completion-condition': msg('The stop condition was met.'),
   'completion-evaluation-error': msg('The completion check failed.'),
+  'agent-unavailable': msg('The agent could not begin. The next run comes as planned.'),
   'time-limit': msg('The time limit was reached.'),
   'approval-required': NEEDS_USER,
   'reply-required': NEEDS_USER,
@@ -88,6 +89,11 @@ export function ScheduleRunDialog({ hostKey, opened, listed, schedule, onRetry, 
           </p>
           <p>{t('Attempt {attempt} · Iteration {iteration}', { attempt, iteration })}</p>
           {stopReason && <p className="text-foreground">{t(stopReason)}</p>}
+          {result?.pausedSchedule && (
+            <p className="text-foreground">
+              {t('The schedule is paused since this run failed. Resume it once the cause is gone.')}
+            </p>
+          )}
         </div>
         <FormError text={run.error} />
         <p className="wrap-anywhere whitespace-pre-wrap select-text">

@@ -71,6 +71,7 @@ export function ScheduleRunInboxRow({ run, name, commands, onOpen }: Props) {
                 ·
               </span>
             )}
+            {result?.pausedSchedule && <span>{t('Schedule paused')} ·</span>}
             {formatDateTime(run.startedAt)}
           </span>
         </span>

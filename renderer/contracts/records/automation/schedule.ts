@@ -148,6 +148,8 @@ export const ScheduleRunResultSchema = lazy(() =>
     archivedAt: text.nullable(),
     severity: z.enum(['error', 'warning', 'info']).optional(),
     stopReason: text.optional(),
+    /** The schedule starts no further runs until somebody resumes it. */
+    pausedSchedule: flag.optional(),
     summary: text.optional(),
     changedFiles: z.array(text).default([]),
     completionEvaluation: z
