@@ -145,6 +145,7 @@ export function createEmbeddedBrowser({
         records.visited(url)
       },
       onCursor: (cursor) => views.tell(tabId, { kind: 'cursor', cursor }),
+      onCopied: (text) => views.tell(tabId, { kind: 'copied', text }),
       onQuestion(question) {
         // Nobody is there who could be asked, and the page would stand still for ever. That is no consent.
         if (question && !views.viewersOf(tabId).length)

@@ -1,3 +1,5 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -12,7 +14,7 @@ const PAGE = `<title>Bakery</title><body style="margin: 0; font: 20px monospace"
     ondrop="document.title = event.dataTransfer.getData('text')">Basket</div>
   <button style="height: 50px" onclick="document.title = 'paid'">Pay</button>`
 
-it('selects a text, and drags a thing to another, as a hand does', async () => {
+async function openPage(onCopied: (text: string) => void = () => undefined) {
   const folder = mkdtempSync(join(tmpdir(), 'quorvane-input-'))
   const ignore = () => {}
   const browser = await startPageBrowser(folder, { onPopup: ignore, onPageClosed: ignore, onEnded: ignore })
@@ -20,19 +22,16 @@ it('selects a text, and drags a thing to another, as a hand does', async () => {
     await browser.close()
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   })
-  let title = ''
+  const shown = { title: '' }
   const page = openLivePage(await browser.newPage(), {
-    onStatus: (change) => (title = change.title ?? title),
+    onStatus: (change) => (shown.title = change.title ?? shown.title),
     onArrived: ignore,
     onCursor: ignore,
+    onCopied,
     onQuestion: ignore,
     onStuck: ignore,
   })
   await page.run()
-  await page.navigate(`data:text/html,${encodeURIComponent(PAGE)}`)
-
-  await expect.poll(() => title).toBe('Bakery')
-
   const mouse = (action: 'pressed' | 'moved' | 'released', x: number, y: number) =>
     sendPageInput(page, {
       kind: 'mouse',
@@ -44,6 +43,13 @@ it('selects a text, and drags a thing to another, as a hand does', async () => {
       clicks: action === 'moved' ? 0 : 1,
       modifiers: 0,
     })
+  return { page, shown, mouse }
+}
+
+it('selects a text, and drags a thing to another, as a hand does', async () => {
+  const { page, shown, mouse } = await openPage()
+  await page.navigate(`data:text/html,${encodeURIComponent(PAGE)}`)
+  await expect.poll(() => shown.title).toBe('Bakery')
   // Before its first picture a page hears of no mouse.
   await expect
     .poll(async () => {
@@ -57,7 +63,7 @@ it('selects a text, and drags a thing to another, as a hand does', async () => {
   await mouse('pressed', 10, 60)
   for (const y of [70, 90, 110, 120]) await mouse('moved', 10, y)
   await mouse('released', 10, 120)
-  await expect.poll(() => title).toBe('loaf')
+  await expect.poll(() => shown.title).toBe('loaf')
 
   // Quicker than the page can say that it drags. The mouse must not be lost to it.
   await Promise.all([mouse('pressed', 10, 60), mouse('moved', 10, 90), mouse('released', 10, 90)])
@@ -65,7 +71,38 @@ it('selects a text, and drags a thing to another, as a hand does', async () => {
     .poll(async () => {
       await mouse('pressed', 10, 170)
       await mouse('released', 10, 170)
-      return title
+      return shown.title
     })
     .toBe('paid')
+})
+
+const CLIPBOARD_PAGE = `<title>Recipe</title><body style="margin: 0">
+  <button style="height: 50px; width: 200px" onclick="navigator.clipboard.writeText('flour\\nwater').then(() => (document.title = 'Copied'))">Copy</button>
+  <script>
+    navigator.clipboard.writeText('not asked for').catch(() => undefined)
+    addEventListener('paste', ({ clipboardData: { files } }) => (document.title = files[0].type + ' ' + files[0].size))
+  </script>`
+
+it("shares the user's clipboard with the page: what is copied there, and pasted pictures", async () => {
+  const copied: string[] = []
+  const { page, shown, mouse } = await openPage((text) => copied.push(text))
+  const site = createServer((_request, response) =>
+    response.writeHead(200, { 'content-type': 'text/html' }).end(CLIPBOARD_PAGE),
+  )
+  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void site.close())
+  await page.navigate(`http://127.0.0.1:${(site.address() as AddressInfo).port}`)
+  await expect.poll(() => shown.title).toBe('Recipe')
+  await expect
+    .poll(async () => {
+      await mouse('pressed', 20, 20)
+      await mouse('released', 20, 20)
+      return shown.title
+    })
+    .toBe('Copied')
+  expect(new Set(copied)).toEqual(new Set(['flour\nwater']))
+
+  const data = Buffer.from('picture').toString('base64')
+  await sendPageInput(page, { kind: 'picture', type: 'image/png', data })
+  await expect.poll(() => shown.title).toBe('image/png 7')
 })

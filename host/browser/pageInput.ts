@@ -1,11 +1,16 @@
 import type { PageInput } from '../../renderer/contracts/shell/pageView.ts'
 import type { BrowserInput } from '../../renderer/contracts/wire/frames.ts'
 import type { LivePage } from './livePage.ts'
+import { PASTE_PICTURE } from './pageClipboard.ts'
 
-type Page = Pick<LivePage, 'target' | 'stream' | 'drag'>
+type Page = Pick<LivePage, 'target' | 'stream' | 'drag' | 'call' | 'noteUse'>
 
 /** From a desktop window, which knows all that a mouse and a keyboard can do. */
-export async function sendPageInput({ target: page, stream, drag }: Page, input: PageInput): Promise<void> {
+export async function sendPageInput(
+  { target: page, stream, drag, call, noteUse }: Page,
+  input: PageInput,
+): Promise<void> {
+  if (input.kind === 'key' || (input.kind === 'mouse' && input.action !== 'moved')) noteUse()
   // The browser looks for places in its pictures, but turns a wheel by the page's own pixels.
   const drawn = (place: number) => place * stream.density
   switch (input.kind) {
@@ -50,6 +55,9 @@ export async function sendPageInput({ target: page, stream, drag }: Page, input:
     }
     case 'text':
       await page.send('Input.insertText', { text: input.text })
+      return
+    case 'picture':
+      await call(PASTE_PICTURE, input.data, input.type)
   }
 }
 

@@ -2,8 +2,8 @@ export const PAGE_WORLD = 'quorvane'
 const TELL = 'quorvaneTell'
 const LOOK = 'quorvaneLook'
 
-/** What the script in a page says about it, all members at once. */
-export type PageNews = { title?: string; icon?: string; cursor?: string }
+/** What the scripts in a page say: all about it at once, or what the user has copied there. */
+export type PageNews = { title?: string; icon?: string; cursor?: string; copied?: string }
 
 export const PAGE_BINDING = { name: TELL, executionContextName: PAGE_WORLD }
 

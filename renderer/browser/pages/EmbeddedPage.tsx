@@ -1,8 +1,9 @@
-import { type PointerEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type ClipboardEvent, type PointerEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { PageInput, PageQuestion, PageViewNews } from '../../contracts/shell/pageView.ts'
 import type { BrowserFrameMetadata } from '../../contracts/wire/frames.ts'
 import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { copyText } from '../../frame/util/copyText.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
 import { browserShortcut } from '../panel/browserShortcut.ts'
@@ -34,6 +35,7 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
     if (news.viewId !== viewId) return
     if (news.kind === 'cursor') canvas.current!.style.cursor = news.cursor
     else if (news.kind === 'question') setQuestion(news.question)
+    else if (news.kind === 'copied') copyText(news.text).catch(showFailure)
     else if (news.tabId === tabId) {
       metadata.current = news.metadata
       setDrawn(true)
@@ -127,6 +129,16 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
     send(input)
   }
 
+  const pastePicture = (event: ClipboardEvent) => {
+    const picture = [...event.clipboardData.files].find(({ type }) => type.startsWith('image/'))
+    if (!picture) return
+    event.preventDefault()
+    const sending = readBase64(picture).then((data) =>
+      callHost('sendPageInput', { viewId, input: { kind: 'picture', type: picture.type, data } }),
+    )
+    sending.catch(showFailure)
+  }
+
   const typeWhatStands = () => {
     const typed = field.current?.value
     if (!typed) return
@@ -159,6 +171,7 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
         className="pointer-events-none visible absolute top-0 left-0 size-px resize-none opacity-0"
         onKeyDown={(event) => handleKey(event.nativeEvent)}
         onKeyUp={(event) => handleKey(event.nativeEvent)}
+        onPaste={pastePicture}
         onInput={(event) => !(event.nativeEvent as InputEvent).isComposing && typeWhatStands()}
         onCompositionEnd={typeWhatStands}
       />
@@ -168,6 +181,15 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
       />
     </>
   )
+}
+
+function readBase64(file: File): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ''))
+    reader.onerror = () => reject(reader.error ?? new Error(t('The file could not be read.')))
+    reader.readAsDataURL(file)
+  })
 }
 
 const decoding = new WeakMap<HTMLCanvasElement, { next?: Uint8Array<ArrayBuffer> }>()

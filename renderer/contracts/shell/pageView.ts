@@ -37,6 +37,8 @@ export const PageInputSchema = lazy(() =>
     }),
     /** Composed, dictated or pasted. */
     z.object({ kind: z.literal('text'), text }),
+    /** A pasted one, in base64. */
+    z.object({ kind: z.literal('picture'), type: z.string().startsWith('image/'), data: text }),
   ]),
 )
 export type PageInput = z.infer<typeof PageInputSchema>
@@ -65,6 +67,8 @@ export type PageAnswer = z.infer<typeof PageAnswerSchema>
 export type PageViewNews = { viewId: number } & (
   | { kind: 'picture'; tabId: string; image: Uint8Array<ArrayBuffer>; metadata: BrowserFrameMetadata }
   | { kind: 'cursor'; cursor: string }
+  /** The user has copied it in the page. */
+  | { kind: 'copied'; text: string }
   /** None once it needs no answer any more. */
   | { kind: 'question'; question: PageQuestion | null }
 )

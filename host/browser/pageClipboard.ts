@@ -1,0 +1,46 @@
+/* The browser has a clipboard of its own, of which the user's system knows nothing. */
+
+const COPIED = 'quorvane-copied'
+const MOST_LETTERS = 5_000_000
+
+/** For the page's own world, whose buttons write to the clipboard without any event. */
+export const CLIPBOARD_SCRIPT = `(() => {
+  const { clipboard, userActivation } = navigator
+  if (!clipboard) return
+  const tell = (text) => document.dispatchEvent(new CustomEvent('${COPIED}', { detail: String(text) }))
+  const [writeText, write] = [clipboard.writeText.bind(clipboard), clipboard.write.bind(clipboard)]
+  // The user has the text all the same when the browser refuses to keep it.
+  const orDone = (writing, wasActive) => (wasActive ? writing.catch(() => undefined) : writing)
+  clipboard.writeText = (text) => (tell(text), orDone(writeText(text), userActivation.isActive))
+  clipboard.write = (items) => {
+    const item = [...items].find(({ types }) => types.includes('text/plain'))
+    if (item) item.getType('text/plain').then((text) => text.text()).then(tell, () => undefined)
+    return orDone(write(items), item && userActivation.isActive)
+  }
+})()`
+
+/** For our own world. */
+export const COPY_SCRIPT = (binding: string) => `(() => {
+  const tell = globalThis.${binding}
+  const copied = (text) => {
+    if (text && text.length <= ${MOST_LETTERS}) tell(JSON.stringify({ copied: text }))
+  }
+  document.addEventListener('${COPIED}', ({ detail }) => copied(String(detail)))
+  addEventListener('copy', (event) => {
+    const field = event.composedPath()[0]
+    const selected = typeof field?.selectionStart === 'number'
+      ? field.value.slice(field.selectionStart, field.selectionEnd)
+      : String(getSelection())
+    copied(event.defaultPrevented ? event.clipboardData?.getData('text/plain') : selected)
+  })
+})()`
+
+/** Pastes a picture where the caret is, as if the user's clipboard were the page's. */
+export const PASTE_PICTURE = `(data, type) => {
+  const picture = Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0))
+  const clipboardData = new DataTransfer()
+  clipboardData.items.add(new File([picture], 'image.' + type.replace(/^image\\/|\\+.*$/g, ''), { type }))
+  let target = document.activeElement ?? document.body
+  while (target.shadowRoot?.activeElement) target = target.shadowRoot.activeElement
+  target.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true, composed: true }))
+}`
