@@ -47,6 +47,8 @@ export type SessionListener = {
   onElicitation(request: CreateElicitationRequest): Promise<CreateElicitationResponse>
   onCommandOutput(terminalId: string, text: string): void
   onBackgroundTasks?(tasks: BackgroundTask[]): void
+  /** What the account's plan allows, in the protocol's words. */
+  onQuota?(quota: unknown): void
   /** The model's service fails, and the agent asks it again. */
   onRetry?(message: string): void
 }
@@ -202,6 +204,11 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
           state.signIn = kind === 'none' ? 'missing' : 'authenticated'
           listener.onOptionsChanged()
         })
+        .onNotification(
+          QUOTA_TOLD,
+          (quota: unknown) => quota,
+          ({ params: quota }) => listener.onQuota?.(quota),
+        )
         .onNotification(CLAUDE_MESSAGES.method, readClaudeMessage, ({ params: message }) => {
           const { type, command_uuid: messageId, state: fate } = message
           if (type === 'command_lifecycle') state.steered.noteFate(String(messageId), String(fate))
@@ -263,6 +270,8 @@ type SessionState = {
 
 /** An extension by which agents tell whose account they use. */
 const ACCOUNT_TOLD = '_auth/status_update'
+
+const QUOTA_TOLD = 'quota/status_update'
 
 function readAccountKind(params: unknown): unknown {
   return (params as { authStatus?: { kind?: unknown } } | undefined)?.authStatus?.kind

@@ -33,6 +33,8 @@ export type AgentDefinition = {
   leavesCommandsRunning?: true
   /** It knows no MCP servers, and gets their tools from a module in its own process. */
   loadsMcpModule?: true
+  /** It writes what the account's plan allows into the record of its session, as Codex does. */
+  recordsLimits?: true
   /** The tokens that it tells are those since its start, not those of the turn. */
   sumsTokens?: true
 }
@@ -67,6 +69,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     registryId: 'codex-acp',
     adapts: { program: 'codex', variable: 'CODEX_PATH' },
     leavesCommandsRunning: true,
+    recordsLimits: true,
   },
   {
     kind: 'copilot',

@@ -93,6 +93,7 @@ function createHeldListener(): Pick<Waiting, 'handOver'> & { listener: SessionLi
       onUpdate: (...told) => tell((to) => to.onUpdate(...told)),
       onOptionsChanged: () => owner?.onOptionsChanged(),
       onCommandOutput: (...told) => tell((to) => to.onCommandOutput(...told)),
+      onQuota: (quota) => tell((to) => to.onQuota?.(quota)),
       onRetry: (message) => tell((to) => to.onRetry?.(message)),
       onBackgroundTasks: (tasks) => tell((to) => to.onBackgroundTasks?.(tasks)),
       onPermission: (request) => new Promise((resolve) => tell((to) => resolve(to.onPermission(request)))),

@@ -5,6 +5,7 @@ import type {
   SessionUpdate,
   StopReason,
 } from '@agentclientprotocol/sdk/unstable'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import type { MemoryEntry } from '../../renderer/contracts/records/extensions/memory.ts'
 import type {
   HostRuntimeItem,
@@ -21,6 +22,7 @@ import type { AgentDefinition } from '../agents/agentTable.ts'
 import { describeCommands } from '../agents/capabilities.ts'
 import { configWithChoices, toThreadOptions } from '../agents/sessionOptions.ts'
 import { createUpdateMapper, errorItem } from '../agents/updateMapper.ts'
+import { readCodexLimits, windowsOfQuota } from '../agents/usage/planLimits.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
 import { type ActivityLog, endedRuns } from '../profile/activityLog.ts'
 import { Delegation, getsCrossagents } from '../crossagents/delegation.ts'
@@ -175,6 +177,7 @@ export class ThreadSession {
           onUpdate: (update, subSessionId) => this.#onUpdate(update, subSessionId),
           onBackgroundTasks: (tasks) =>
             feed.record(threadId, [{ type: 'background_tasks.changed', threadId, tasks }]),
+          onQuota: (quota) => this.#options.usage.recordLimits(definition.kind, windowsOfQuota(quota)),
           onRetry: (message) => this.#report(this.#mapper.retry(message)),
           onOptionsChanged: () => this.#tellOptions(),
           onPermission: (request) => this.#askPermission(request),
@@ -337,7 +340,14 @@ export class ThreadSession {
       feed.update(threadId, { status: this.#isClosed ? 'inactive' : 'idle', attention: 'none' })
     }
     this.#options.onTurnEnded()
+    if (definition.recordsLimits) ignoreFailure(this.#readLimits(session))
     return !isFailed
+  }
+
+  async #readLimits({ id }: AgentSession): Promise<void> {
+    const { definition, usage } = this.#options
+    const windows = await readCodexLimits(definition, id)
+    if (windows.length > 0) usage.recordLimits(definition.kind, windows)
   }
 
   /** A turn lasts as long as the work that was handed out in it, also when the agent does not wait for that. */

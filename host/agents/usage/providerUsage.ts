@@ -1,12 +1,13 @@
 import type { ProviderUsageSnapshot } from '../../../renderer/contracts/records/usage/usageSnapshot.ts'
 import type { HostContext } from '../../hostContext.ts'
 import type { Store } from '../../store/openStore.ts'
+import { readPlanLimits } from './planLimits.ts'
 
 const DAY_MS = 86_400_000
 
 /**
- * What each agent used up in the last 30 days, from the rows of its turns. What their accounts still allow only their
- * makers know, so there are no limits. One agent alone when `provider` is given.
+ * What each agent used up in the last 30 days, from the rows of its turns. What their plans still allow comes
+ * from the agents that tell it. One agent alone when `provider` is given.
  */
 export function readProviderUsage(store: Store, provider?: string): ProviderUsageSnapshot[] {
   const now = Date.now()
@@ -16,7 +17,7 @@ export function readProviderUsage(store: Store, provider?: string): ProviderUsag
     .map(({ providerId, costUsd, ...tokens }) => ({
       providerId,
       status: 'ok',
-      windows: [],
+      windows: readPlanLimits(store, providerId, now),
       ...(tokens.total > 0 && { tokens: { ...tokens, period: '30d' } }),
       // Agents work it out from prices; whoever has a plan pays something else.
       ...(costUsd !== null && {

@@ -1,6 +1,9 @@
+import { isSameData } from '../../../renderer/contracts/helpers/isSameData.ts'
 import type { UsageEvent } from '../../../renderer/contracts/records/usage/profile.ts'
+import type { UsageWindow } from '../../../renderer/contracts/records/usage/usageSnapshot.ts'
 import { writeIfRoom } from '../../store/diskFailure.ts'
 import type { Store } from '../../store/openStore.ts'
+import { readPlanLimits, savePlanLimits } from './planLimits.ts'
 import type { Spent, Tokens } from './turnMeter.ts'
 
 export type TurnUsage = {
@@ -28,6 +31,8 @@ export type SpentInTurn = Spent & {
 /** What was used up, a row for each turn, and what clients count. The rows outlive their threads. */
 export type UsageLog = {
   recordTurn(turn: SpentInTurn): void
+  /** What the account's plan allows, as its agent has just told. */
+  recordLimits(provider: string, windows: readonly UsageWindow[]): void
   append(events: readonly UsageEvent[]): void
   turnsOf(threadId: string): TurnUsage[]
 }
@@ -50,6 +55,11 @@ export function createUsageLog(store: Store, onTurn?: (provider: string) => void
       const costUsd = isKnown ? (sum < before ? sum : sum - before) : undefined
       writeIfRoom(() => insert.run(Date.now(), 'turn', threadId, JSON.stringify({ ...turn, costUsd })))
       if (onTurn) store.afterCommit(() => onTurn(turn.provider))
+    },
+    recordLimits(provider, windows) {
+      if (isSameData(readPlanLimits(store, provider), windows)) return
+      writeIfRoom(() => savePlanLimits(store, provider, windows))
+      if (onTurn) store.afterCommit(() => onTurn(provider))
     },
     append: (events) =>
       store.transaction(() => {

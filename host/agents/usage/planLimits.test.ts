@@ -1,0 +1,43 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import { testFolder } from '../../git/testRepository.ts'
+import { openStore } from '../../store/openStore.ts'
+import { readCodexLimits, readPlanLimits, savePlanLimits, windowsOfQuota } from './planLimits.ts'
+
+const LATER = '2030-01-01T00:00:00Z'
+
+it('tells the windows of a quota, those of single models by their names', () => {
+  const plan = { meterId: 'five_hour', label: '5-hour limit', usedPercent: 91, resetsAt: LATER }
+  const opus = { meterId: 'seven_day', label: 'Weekly limit', usedPercent: 104 }
+  const pools = [
+    { poolId: 'plan', label: 'Plan usage', meters: [plan, { meterId: 'seven_day', label: 'Unknown yet' }] },
+    { poolId: 'seven_day_opus', label: 'Opus weekly', meters: [opus] },
+  ]
+  expect(windowsOfQuota({ pools })).toEqual([
+    { id: 'session-5h', label: '5-hour limit', usedPercent: 91, resetsAt: Date.parse(LATER) },
+    { id: 'weekly-opus', label: 'Opus weekly', usedPercent: 100 },
+  ])
+  expect(windowsOfQuota('nonsense')).toEqual([])
+})
+
+it("finds Codex's limits at the end of the session's record, and forgets those that began anew", async () => {
+  const home = { path: testFolder().path }
+  const id = '01a2bae5-115e-71f1-b1bb-b1f9e8953c2c'
+  const folder = join(home.path, 'sessions', '2026', '12', '28')
+  mkdirSync(folder, { recursive: true })
+  const line = (used_percent: number) => {
+    const primary = { used_percent, window_minutes: 300, resets_at: 1_900_000_000 }
+    return `${JSON.stringify({ payload: { rate_limits: { primary, secondary: null } } })}\n`
+  }
+  writeFileSync(
+    join(folder, `rollout-2026-12-28T04-25-04-${id}.jsonl`),
+    `${line(10)}${line(42)}{"type":"other"}\n`,
+  )
+  const windows = await readCodexLimits({ kind: 'codex', label: 'Codex', command: '', args: [], home }, id)
+  expect(windows).toMatchObject([{ id: 'session-5h', usedPercent: 42, resetsAt: 1_900_000_000_000 }])
+  const store = openStore(':memory:')
+  savePlanLimits(store, 'codex', windows)
+  expect(readPlanLimits(store, 'codex', 1_800_000_000_000)).toEqual(windows)
+  expect(readPlanLimits(store, 'codex', 2_000_000_000_000)).toEqual([])
+})
