@@ -14,6 +14,9 @@ type LongPressHandlers = Pick<
   | 'onContextMenu'
 >
 
+/** What a chip in a message has taken is not for the message around it. */
+const taken = new WeakSet<Event>()
+
 const preventDefault = (event: Event) => event.preventDefault()
 
 /** Handlers to spread on one element: holding it, or a right click on it, calls back. */
@@ -56,7 +59,8 @@ function createLongPress() {
   const handlers: Required<LongPressHandlers> = {
     onPointerDown(event) {
       cancel()
-      if (!event.isPrimary) return
+      if (!event.isPrimary || taken.has(event.nativeEvent)) return
+      taken.add(event.nativeEvent)
       hasFired = false
       if (event.pointerType !== 'mouse') release = holdBackSystem()
       start = { x: event.clientX, y: event.clientY }
@@ -87,7 +91,8 @@ function createLongPress() {
     onContextMenu(event) {
       event.preventDefault()
       cancel()
-      if (!hasFired) fire?.()
+      if (!hasFired && !taken.has(event.nativeEvent)) fire?.()
+      taken.add(event.nativeEvent)
     },
   }
   const onFire = (callback: (() => void) | undefined) => {

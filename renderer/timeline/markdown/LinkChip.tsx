@@ -3,7 +3,12 @@ import { useState, type MouseEvent, type ReactNode } from 'react'
 import { parseUrl } from '../../contracts/helpers/parseUrl.ts'
 import { ForgeIcon } from '../../forge/ForgeIcon.tsx'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
+import { isCompactLayout } from '../../runtime/values/viewport.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { isForgeUrl, linkChipLabel } from './chips/linkLabels.ts'
 import { useLinkMetadata } from './chips/useLinkMetadata.ts'
 
@@ -23,7 +28,8 @@ export function LinkChip({ href, children }: Props) {
 
   function handleClick(event: MouseEvent): void {
     event.preventDefault()
-    openExternalWithToast(href)
+    if (url && runsBesideTheHost(url)) openBesideTheHost(href)
+    else openExternalWithToast(href)
   }
   const card = (
     <span className="flex max-w-80 flex-col gap-1 py-0.5 text-start break-normal">
@@ -52,6 +58,20 @@ export function LinkChip({ href, children }: Props) {
         {children}
       </a>
     </Tooltip>
+  )
+}
+
+const isLoopback = (hostname: string) => /^(?:localhost|127\.[\d.]+|0\.0\.0\.0|\[::1?\])$/.test(hostname)
+
+/** On a phone "localhost" would be the phone. */
+const runsBesideTheHost = ({ hostname }: URL) =>
+  isBrowserHost() && isLoopback(hostname) && !isLoopback(window.location.hostname)
+
+function openBesideTheHost(href: string): void {
+  const panels = usePanelStore.getState()
+  callHost('browserCreateTab', { url: href, activate: true }).then(
+    () => (isCompactLayout() ? panels.openMobileUtilityPage('browser') : panels.openBrowserPanel()),
+    showFailure,
   )
 }
 

@@ -74,9 +74,16 @@ it.each([
     '(<a>https://a.dev/b_(c)</a>). <strong>Files</strong>: <em>one</em>',
   ],
   ['snake\\_case, \\*x\\* and <kbd>Ctrl</kbd>', 'snake_case, *x* and <kbd>Ctrl</kbd>'],
+  ['![a](https://a.dev/?secret)', '<button>a· a.dev</button>'],
   ['2. a\n5. b', '<ol start="2"><li value="2">a</li><li value="5">b</li></ol>'],
 ])('draws %s', (written, html) => {
   expect(shownHtml(written)).toBe(html)
+})
+
+it('shows an image that is part of the text, and asks before it fetches a foreign one', () => {
+  const render = (text: string) => renderToStaticMarkup(createElement(ItemMarkdownInner, { text }))
+  expect(render('![a](data:image/png;base64,AA==)')).toContain('<img src="data:image/png;base64,AA=="')
+  expect(render('![a](https://a.dev/?secret) <img src="https://a.dev/b.png">')).not.toContain('<img')
 })
 
 it('never cuts a character in two', () => {

@@ -45,7 +45,7 @@ export function joinUnderRoots(
 }
 
 const CODE_SPAN_OR_LINK =
-  /(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)|(!?\[[^\][]*\])\((?:<([^>\r\n]*)>|([^)\r\n]*?))( +"[^"\r\n]*")?\)/g
+  /(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)|(!?\[[^\][]*\])\((?:<([^>\r\n]*)>|((?:[^()\r\n]|\([^()\r\n]*\))*?))( +"[^"\r\n]*")?\)/g
 
 /** Points the images, videos and downloads of a message at their files. Code is left as it was written. */
 export function rewriteMarkdownMediaLinks(text: string, roots: MediaRoots): string {

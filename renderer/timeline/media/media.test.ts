@@ -9,6 +9,7 @@ import { rewriteMarkdownMediaLinks } from './localMediaUrls.ts'
 
 it.each([
   ['![a](docs/a%20b.png "T")', '![a](<quorvane-local://local/p/docs/a%20b.png> "T")'],
+  ['![a](copy (1).png)', '![a](<quorvane-local://local/p/copy%20(1).png>)'],
   ['![a](images/a.png)', '![a](<quorvane-local://local/own/images/a.png>)'],
   ['[a](file:///tmp/a.zip)', '[a](<quorvane-local://local/tmp/a.zip>)'],
   ['![a](../a.png) [b](https://a.dev/b.zip)', undefined],

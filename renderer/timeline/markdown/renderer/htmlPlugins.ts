@@ -50,7 +50,7 @@ export const MESSAGE_HTML_PLUGINS: PluggableList = [
 export const markdownUrlTransform: UrlTransform = (url, key, node) => {
   const isVideoTag = node.tagName === 'video' || node.tagName === 'source'
   const passes =
-    (key === 'src' && node.tagName === 'img' && url.startsWith('quorvane-local://')) ||
+    (key === 'src' && node.tagName === 'img' && /^(?:quorvane-local:\/\/|data:image\/)/.test(url)) ||
     ((key === 'src' || key === 'href') && isPlayableVideoUrl(url, isVideoTag ? 'video/*' : undefined)) ||
     (key === 'href' && isDownloadableLocalHref(url))
   return passes ? url : defaultUrlTransform(url, key, node)
@@ -62,7 +62,7 @@ function extendSanitizeSchema({ tagNames, attributes, protocols, ...rest }: Sche
     ...rest,
     tagNames: [...tagNames, 'video', 'source'],
     attributes: { ...attributes, video: ['src', 'title'], source: ['src', 'type'] },
-    protocols: { ...protocols, src: withLocal(protocols.src), href: withLocal(protocols.href) },
+    protocols: { ...protocols, src: [...withLocal(protocols.src), 'data'], href: withLocal(protocols.href) },
   }
 }
 

@@ -102,7 +102,12 @@ export function linkAddresses() {
   return (tree: Root) =>
     visit(tree, (node, index, parent) => {
       if (node.type === 'link' || node.type === 'linkReference') return SKIP
-      if (node.type !== 'text' || !parent || index === undefined || !/:\/\/|www\.|@/i.test(node.value))
+      if (
+        node.type !== 'text' ||
+        !parent ||
+        index === undefined ||
+        !/:\/\/|www\.|localhost:|@/i.test(node.value)
+      )
         return undefined
       const pieces = splitAtAddresses(node.value, { withMail: true }).map((piece): PhrasingContent =>
         piece.url ? { type: 'link', url: piece.url, children: [text(piece.text)] } : text(piece.text),

@@ -8,7 +8,7 @@ import { parseProjectPathRef, readPathCandidate } from '../../../files/projectPa
 import { isPlayableVideoUrl } from '../../../threads/projection/videos.ts'
 import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { ChatVideoCard } from '../../media/cards/ChatVideoCard.tsx'
-import { MarkdownImage } from '../../media/cards/MarkdownImage.tsx'
+import { ForeignImageGate } from '../../media/cards/ForeignImageGate.tsx'
 import { PathRefChip } from '../chips/PathRefChip.tsx'
 import { LocalFileLinkChip } from '../FilePathChip.tsx'
 import { LinkChip } from '../LinkChip.tsx'
@@ -71,7 +71,7 @@ function MarkdownPicture({ src, alt, width, height }: ElementProps<'img'>) {
   if (typeof src !== 'string' || !src) return null
   if (isPlayableVideoUrl(src)) return <ChatVideoCard key={src} src={src} name={alt} />
   return (
-    <MarkdownImage
+    <ForeignImageGate
       src={src}
       alt={alt}
       width={Number(width) || undefined}

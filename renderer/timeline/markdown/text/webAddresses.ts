@@ -1,6 +1,6 @@
 /** Scripts without blanks between words end an address, as do their marks. */
 const ADDRESS =
-  /(?<![a-z\d_])(?:https?:\/\/|www\.(?=[\w-]+\.))[^\s<>"`{}|\\^\u3000-\u30ff\u3400-\u9fff\uac00-\ud7af\uff00-\uffef]+/giu
+  /(?<![a-z\d_])(?:https?:\/\/|www\.(?=[\w-]+\.)|localhost:(?=\d))[^\s<>"`{}|\\^\u3000-\u30ff\u3400-\u9fff\uac00-\ud7af\uff00-\uffef]+/giu
 const MAIL = /(?<![\w+.@/:-])[\w+.-]+@[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}(?![\w@:/-]|\.\w)/gi
 const PAIRS: Record<string, string> = { ')': '(', ']': '[' }
 
@@ -10,7 +10,11 @@ export type AddressPiece = { text: string; url?: string }
 export function splitAtAddresses(text: string, { withMail = false } = {}): AddressPiece[] {
   const found = [...text.matchAll(ADDRESS)].map(({ 0: written, index }) => {
     const address = withoutSentenceEnd(written)
-    return { index, text: address, url: /^www/i.test(address) ? `https://${address}` : address }
+    return {
+      index,
+      text: address,
+      url: /^http/i.test(address) ? address : `http${/^w/i.test(address) ? 's' : ''}://${address}`,
+    }
   })
   if (withMail && text.includes('@')) {
     for (const { 0: address, index } of text.matchAll(MAIL)) {
