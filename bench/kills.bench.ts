@@ -4,6 +4,7 @@ import { randomNumbers } from '../e2e/harness/randomNumbers.ts'
 import { withApp } from '../e2e/harness/withApp.ts'
 import {
   fateOf,
+  isKeptInWindow,
   heardWord,
   KILL_PROJECTS,
   killAgents,
@@ -11,7 +12,7 @@ import {
   prepareProjects,
   sendAgain,
 } from '../e2e/steps/killAtSend.ts'
-import { projectPath } from '../e2e/world/repositories.ts'
+import { type ProjectName, projectPath } from '../e2e/world/repositories.ts'
 import { PRACTICE_AGENT_KIND } from '../host/agents/practiceAgent.ts'
 import { TestRequestError } from '../host/testing/testClient.ts'
 
@@ -24,8 +25,10 @@ const MESSAGES = Number(process.env.QUORVANE_MESSAGES ?? 1000)
 const SEED = Number(process.env.QUORVANE_SEED ?? 1)
 /** Every so many are written in a window, which takes far longer. */
 const IN_WINDOW = Number(process.env.QUORVANE_IN_WINDOW ?? 0.2)
-const AT_ONCE = 4
+const AT_ONCE = Number(process.env.QUORVANE_AT_ONCE ?? 8)
 const LATEST_KILL_MS = Number(process.env.QUORVANE_LATEST_KILL_MS ?? 2500)
+
+type Round = { name: string; words: string[]; project: ProjectName }
 
 await withApp(
   'browser',
@@ -44,7 +47,7 @@ await withApp(
       window: () => app.reload(),
     }
 
-    async function sendInWindow(): Promise<{ name: string; words: string[] }> {
+    async function sendInWindow(): Promise<Round> {
       const place = anyOf(['worktree', 'folder'] as const)
       const word = newWord()
       await app.openDraft(KILL_PROJECTS[place])
@@ -58,11 +61,11 @@ await withApp(
       await editor.press('Enter')
       await wait(random() ** 2 * LATEST_KILL_MS)
       await kill[victim]()
-      return { name: `${victim}, from a window, ${place}`, words: [word] }
+      return { name: `${victim}, from a window, ${place}`, words: [word], project: KILL_PROJECTS[place] }
     }
 
     /** The calls of a window, which repeats a command until it is answered. */
-    async function sendSeveral(): Promise<{ name: string; words: string[] }> {
+    async function sendSeveral(): Promise<Round> {
       const place = anyOf(['worktree', 'folder'] as const)
       const { client } = app.world
       const { id: projectId } = await app.world.addProject(projectPath(app.world, KILL_PROJECTS[place]))
@@ -96,13 +99,14 @@ await withApp(
       await wait(random() * LATEST_KILL_MS)
       await kill[victim]()
       await Promise.all(sends)
-      return { name: `${victim}, ${place}`, words }
+      return { name: `${victim}, ${place}`, words, project: KILL_PROJECTS[place] }
     }
 
     for (let sent = 0; sent < MESSAGES;) {
-      const { name, words } = await (random() < IN_WINDOW ? sendInWindow() : sendSeveral())
+      const { name, words, project } = await (random() < IN_WINDOW ? sendInWindow() : sendSeveral())
       for (const word of words) {
         let fate = await fateOf(app, word)
+        if (fate === 'no thread' && !(await isKeptInWindow(app, word, project))) fate = 'wrong: nowhere'
         const isWrong = fate.startsWith('wrong')
         if (fate === 'not sent') {
           await sendAgain(app, word)

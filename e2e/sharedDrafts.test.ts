@@ -1,3 +1,4 @@
+import type { Request } from 'playwright-core'
 import { expect } from 'vitest'
 import { appWindow, type AppWindow } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
@@ -5,21 +6,32 @@ import type { App } from './harness/withApp.ts'
 
 /* Two tabs on one draft, of which one is killed at each point of a send. Nothing is lost, sent twice or blocked. */
 
-const SENDS = /\/api\/threads\/(?:start|[^/]+\/send)$/
+const SENDS = /\/api\/threads\/(?:start|[^/]+\/(?:send|command))$/
 const UPLOADS = /\/api\/files\/attachment/
-const KILLED = { expectedErrors: [/The browser lost the page/] }
+/** A host that never heard of a thread says so when it is asked for it. */
+const KILLED = { expectedErrors: [/The browser lost the page/, /status of 404/] }
 
 const editorOf = ({ page }: AppWindow) => page.getByRole('textbox', { name: 'Message' })
 const expectText = (window: AppWindow, text: string) =>
   expect.poll(async () => (await editorOf(window).innerText()).trim()).toBe(text)
-const doubtOf = ({ page }: AppWindow) => page.getByRole('status').filter({ hasText: "It isn't known" })
+const noticeOf = ({ page }: AppWindow) => page.getByRole('status').filter({ hasText: "wasn't sent" })
+
+/** A new thread comes with its first one. Other commands have none. */
+function promptOf(request: Request): string | undefined {
+  const { prompt, firstMessage } = request.postDataJSON() as {
+    prompt?: string
+    firstMessage?: { prompt: string }
+  }
+  return prompt ?? firstMessage?.prompt
+}
 
 async function twoTabs(app: App, open: (window: AppWindow) => Promise<unknown>) {
   const context = app.page.context()
   /** The prompts that the host has taken. */
   const arrived: string[] = []
   context.on('response', (response) => {
-    if (SENDS.test(response.url()) && response.ok()) arrived.push(response.request().postDataJSON().prompt)
+    const prompt = SENDS.test(response.url()) && response.ok() && promptOf(response.request())
+    if (prompt) arrived.push(prompt)
   })
   await open(app)
 
@@ -37,8 +49,9 @@ async function twoTabs(app: App, open: (window: AppWindow) => Promise<unknown>) 
   async function sendAndKill({ page }: AppWindow, address: RegExp, moment: 'unheard' | 'unanswered') {
     const held = new Promise<void>((resolve) => {
       void page.route(address, async (route) => {
-        if (moment === 'unanswered' && (await route.fetch()).ok())
-          arrived.push(route.request().postDataJSON().prompt)
+        const prompt = address === SENDS ? promptOf(route.request()) : ''
+        if (prompt === undefined) return route.continue()
+        if (moment === 'unanswered' && (await route.fetch()).ok()) arrived.push(prompt)
         resolve()
       })
     })
@@ -83,13 +96,12 @@ journey('starts each thread once, wherever a second tab is killed', KILLED, asyn
   await expectText(app, '')
 
   await sendAndKill(await writeInAnother('Bake'), SENDS, 'unheard')
-  await doubtOf(app).waitFor()
+  await noticeOf(app).waitFor()
   await app.reload()
   await open(app)
-  await app.press(doubtOf(app).getByRole('button', { name: 'Restore a copy' }))
+  await app.press(noticeOf(app).getByRole('button', { name: 'Restore' }))
   await expectText(app, 'Bake')
-  await app.press(doubtOf(app).getByRole('button', { name: 'Discard' }))
-  await doubtOf(app).waitFor({ state: 'detached' })
+  await noticeOf(app).waitFor({ state: 'detached' })
   await editorOf(app).press('Enter')
   await expect.poll(() => arrived).toEqual(['Knead', 'settings', 'Bake'])
 })
@@ -109,16 +121,18 @@ journey(
     await app.page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' })
     await editorOf(other).fill('Rest')
     await sendAndKill(other, SENDS, 'unheard')
-    await app.press(doubtOf(app).getByRole('button', { name: 'Restore a copy' }))
+    await app.press(noticeOf(app).getByRole('button', { name: 'Restore' }))
     await expectText(app, 'Rest')
-    await app.press(doubtOf(app).getByRole('button', { name: 'Discard' }))
     await editorOf(app).press('Enter')
     await expect.poll(() => arrived).toEqual(['Sift', 'Rest'])
 
     await app.page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' })
     await sendAndKill(await writeInAnother('Fold'), SENDS, 'unanswered')
     await app.reload()
-    await doubtOf(app).waitFor()
+    await app.page.locator('[data-user-message]', { hasText: 'Fold' }).waitFor()
+    await expectText(app, '')
+    await app.page.getByRole('status').filter({ hasText: "It isn't known" }).waitFor({ state: 'detached' })
+    expect(await noticeOf(app).count()).toBe(0)
     expect(arrived).toEqual(['Sift', 'Rest', 'Fold'])
   },
 )

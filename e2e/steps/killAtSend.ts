@@ -82,6 +82,23 @@ export async function fateOf({ world }: App, word: string): Promise<Fate> {
   }
 }
 
+/** In the new-thread view that it was written in, at once or at a press of "Restore". */
+export async function isKeptInWindow(app: App, word: string, project: ProjectName): Promise<boolean> {
+  const { page, press } = app
+  const restore = page.getByRole('button', { name: /^Restore/ }).first()
+  await app.openDraft(project)
+  const editor = await app.enterComposer()
+  const deadline = Date.now() + 60_000
+  let isKept = false
+  while (!isKept && Date.now() < deadline) {
+    isKept = (await editor.innerText()).includes(word)
+    if (!isKept && (await restore.isVisible())) await press(restore, { timeout: 2000 }).catch(() => undefined)
+    await wait(200)
+  }
+  await editor.fill('')
+  return isKept
+}
+
 /** As the button does it. */
 export async function sendAgain({ world: { client } }: App, word: string): Promise<void> {
   const { threads } = await client.get<{ threads: Thread[] }>('/api/threads')

@@ -8,8 +8,8 @@ afterEach(() => void vi.useRealTimers())
 const session = { id: 's1' } as Session
 
 it.each([
-  ['value', Promise.resolve({ result: 1 }), { result: 1 }],
-  ['failure', Promise.reject(new Error('Refused.')), new Error('Refused.')],
+  ['value', async () => ({ result: 1 }), { result: 1 }],
+  ['failure', () => Promise.reject(new Error('Refused.')), new Error('Refused.')],
 ])(
   'tells the %s of long work once it is asked for, to its own session alone',
   async (_name, end, outcome) => {
@@ -20,7 +20,7 @@ it.each([
         .then(() => route.handle({ params: { operationId }, session: asking } as never))
         .catch((error: unknown) => error)
     let finish: () => void = () => undefined
-    const work = new Promise<void>((resolve) => (finish = resolve)).then(() => end)
+    const work = new Promise<void>((resolve) => (finish = resolve)).then(end)
     const answered = answer(session, work)
     await vi.advanceTimersByTimeAsync(1000)
     const { operationId } = (await answered) as { operationId: string }

@@ -21,6 +21,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { type DraftContent, emptyDraft, mergeDraftContent } from '../../state/drafts/draftContent.ts'
 import { trackThreadInputSubmitted } from '../../threads/actions/analytics/trackThreadEvents.ts'
+import { requireAccepted } from '../../threads/actions/input/deliverThreadInput.ts'
 import { inSendOrder } from '../../threads/actions/input/inSendOrder.ts'
 import { insertSendUserMessage, type OptimisticInput } from '../../threads/actions/input/optimisticInputs.ts'
 import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
@@ -144,7 +145,9 @@ async function dispatch(
     switch (intent) {
       case 'send':
         await (onSubmitInput?.(prompt, segments) ??
-          sendPromptToThread(thread.id, prompt, segments, { clientContext, shown: progress.shown }))
+          requireAccepted(
+            sendPromptToThread(thread.id, prompt, segments, { clientContext, shown: progress.shown }),
+          ))
         return progress.shown?.releaseUnconsumed()
       case 'steer':
         await setThreadPendingSteer(thread, prompt, segments, clientContext, itemId)

@@ -1,5 +1,6 @@
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { sendAgain } from '../../threads/actions/input/sendAgain.ts'
 import { findResendCandidate } from './findResendCandidate.ts'
 import { showSendFailure } from './showSendFailure.ts'
 
@@ -13,9 +14,15 @@ export function resumeInterruptedTurn(
 ): void {
   const { runtimeItemIdsByThread, runtimeItemsByIdByThread, requestChatScrollToPrompt } =
     useAppStore.getState()
-  const candidate = findResendCandidate(runtimeItemIdsByThread[threadId], runtimeItemsByIdByThread[threadId])
+  const items = runtimeItemsByIdByThread[threadId] ?? {}
+  const itemIds = runtimeItemIdsByThread[threadId] ?? []
+  const lastMessage = itemIds.findLast((id) => items[id]?.type === 'user_message')
+  const candidate = findResendCandidate(itemIds, items)
   requestChatScrollToPrompt(threadId)
-  const sent =
+  const again = () =>
     candidate?.kind === 'resend' ? send(candidate.prompt, candidate.segments) : send(CONTINUE_PROMPT)
+  // One that the host has and no agent got would stand there twice.
+  const isUnsent = lastMessage !== undefined && items[lastMessage]?.payload.isUnsent === true
+  const sent = isUnsent ? sendAgain(threadId, lastMessage) : again()
   sent.catch(showSendFailure)
 }

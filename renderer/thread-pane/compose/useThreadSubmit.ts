@@ -11,6 +11,7 @@ import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useHostRight } from '../../projects/machines/useHostRight.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useThreadWorkingInBackground } from '../../state/selectors/subAgents.ts'
+import { requireAccepted } from '../../threads/actions/input/deliverThreadInput.ts'
 import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
 import { useIsThreadLocked } from '../../threads/actions/threadLocks.ts'
 import type { SubmitInput, TerminalHandle } from '../pane/paneProps.ts'
@@ -100,7 +101,7 @@ export function useThreadSubmit({
   const resume = () =>
     resumeInterruptedTurn(
       id,
-      onSubmitInput ?? ((prompt, segments) => sendPromptToThread(id, prompt, segments)),
+      onSubmitInput ?? ((prompt, segments) => requireAccepted(sendPromptToThread(id, prompt, segments))),
     )
   const button: ComposerButtonProps = {
     submitLabel: t('Send'),

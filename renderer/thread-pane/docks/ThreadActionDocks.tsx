@@ -2,6 +2,7 @@ import type { FollowUp } from '../../contracts/records/threads/runtimeEvent.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useThreadFollowUpQueue } from '../../state/threads/followUpQueue.ts'
 import { applyThreadConfigChange } from '../../threads/actions/input/applyThreadConfigChange.ts'
+import { requireAccepted } from '../../threads/actions/input/deliverThreadInput.ts'
 import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
 import { clearThreadPendingSteer } from '../../threads/actions/input/stageForRunningAgent.ts'
 import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
@@ -43,7 +44,9 @@ export function ThreadActionDocks(props: DockSurroundings & { pendingSteer: Foll
             applyThreadConfigChange(threadId, { ...config, mode: 'agent', approvalPolicy })
           }
           onOpenPlanFile={onOpenProjectRelativePath ?? openInEditor}
-          onSubmitPlanFeedback={onSubmitInput ?? ((prompt) => sendPromptToThread(threadId, prompt))}
+          onSubmitPlanFeedback={
+            onSubmitInput ?? ((prompt) => requireAccepted(sendPromptToThread(threadId, prompt)))
+          }
         />
       )}
     </>

@@ -5,7 +5,6 @@ import { t } from '../../frame/text/t.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useThread } from '../../state/selectors/records.ts'
 import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
-import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import { projectThreadReplyForms } from '../../threads/projection/projectThreadReplyForms.ts'
 import { buildQuestionAnswerRecord, type ReplyForm } from '../../threads/projection/replyForms.ts'
 import { useRuntimeItem } from '../../timeline/useRuntimeItem.ts'
@@ -64,16 +63,11 @@ function MessageReplyForm(props: { threadId: string; itemId: string; form: Reply
     setPhase('sending')
     const prompt = questions.map(({ question }, index) => `${question}\n${answers[index]}`).join('\n\n')
     const questionAnswer = { ...buildQuestionAnswerRecord(form, answers), sourceItemId: itemId }
-    try {
-      await sendPromptToThread(threadId, prompt, undefined, { questionAnswer })
-      dropRequestDraft(threadId, itemId)
-      setPhase('sent')
-    } catch (error) {
-      setPhase(isOutcomeUncertainError(error) ? 'sent' : 'open')
-      showSendFailure(error)
-    } finally {
-      isSending.current = false
-    }
+    const outcome = await sendPromptToThread(threadId, prompt, undefined, { questionAnswer })
+    isSending.current = false
+    if (outcome.kind === 'accepted') dropRequestDraft(threadId, itemId)
+    if (outcome.kind === 'refused') showSendFailure(outcome.error)
+    setPhase(outcome.kind === 'refused' ? 'open' : 'sent')
   }
 
   const isAvailable =

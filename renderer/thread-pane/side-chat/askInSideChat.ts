@@ -1,6 +1,7 @@
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import { settleClientSubmission } from '../../drafts/store/send.ts'
 import { getThread } from '../../state/selectors/records.ts'
+import { requireAccepted } from '../../threads/actions/input/deliverThreadInput.ts'
 import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
 import { openSideChat, revealSideChat } from './openSideChat.ts'
 import { captureParentConversationContext } from './parentSnapshot.ts'
@@ -24,7 +25,7 @@ export async function askInSideChat(
   }
   await revealSideChat(threadId)
   const clientContext = await captureParentConversationContext(entry.source)
-  await sendPromptToThread(chatId, prompt, segments, { clientContext })
+  await requireAccepted(sendPromptToThread(chatId, prompt, segments, { clientContext }))
   await settleClientSubmission(clientSubmissionId, 'accepted')
   return true
 }

@@ -1,5 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
+import type { InputOutcome } from './input/deliverThreadInput.ts'
+import type { SubmissionOutcome } from './launch/submission.ts'
 import { openRecoveryWorld, type RecoveryWorld } from '../../remote/testing/openRecoveryWorld.ts'
 
 let world: RecoveryWorld
@@ -38,9 +40,9 @@ it('brings every message to the agent once, whatever answers get lost', async ()
   const { itemsOf } = await import('./testActions.ts')
   const thread = () => useAppStore.getState().threads[0]!
   const atRest = () => expect.poll(() => thread().status).toMatch(/idle|finished/)
-  const isKnownToArrive = (work: Promise<unknown>) =>
+  const isKnownToArrive = (work: Promise<InputOutcome | SubmissionOutcome>) =>
     work.then(
-      () => true,
+      (outcome) => outcome === 'accepted' || (typeof outcome === 'object' && outcome.kind === 'accepted'),
       () => false,
     )
   const loseAnswers = (count: number) => (world.proxy.answersToLose = count)

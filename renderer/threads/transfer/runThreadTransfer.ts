@@ -111,11 +111,7 @@ async function transfer(request: TransferRequest) {
   if (isLeft) moveUnsentText(thread, moved)
   if (!request.withoutNavigation) navigateToThread(moved.id, { reopenRuntime: false })
   let continueFailed = false
-  if (prompt)
-    continueFailed = await sendPromptToThread(moved.id, prompt).then(
-      () => false,
-      () => true,
-    )
+  if (prompt) continueFailed = (await sendPromptToThread(moved.id, prompt)).kind !== 'accepted'
   else if (!request.withoutNavigation) useAppStore.getState().requestComposerFocus(moved.id)
   return { ...outcome, thread: moved, continueFailed }
 }

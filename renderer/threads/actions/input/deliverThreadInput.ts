@@ -47,28 +47,41 @@ export type DeliverThreadInputRequest = ThreadInputContent & {
 export type ResumeInput = ThreadInputContent &
   Partial<Pick<ShownMessage, 'userMessageItemId' | 'modelSwitchItemId' | 'previousTurnModel'>>
 
+/** How a send ended. That nobody knows it yet has been told to the user; a refusal is the caller's to tell. */
+export type InputOutcome =
+  | { kind: 'accepted' }
+  /** The connection broke after the input was sent: the host may have it. The thread's history will tell. */
+  | { kind: 'uncertain'; error: unknown }
+  /** By the host, or because it can't be reached. */
+  | { kind: 'refused'; error: unknown }
+
+/** For callers to whom a send that isn't known to have arrived is a failure. */
+export async function requireAccepted(sent: Promise<InputOutcome>): Promise<void> {
+  const outcome = await sent
+  if (outcome.kind !== 'accepted') throw outcome.error
+}
+
 /** Delivers an input while the thread counts as busy with it. After a success, the host's reports end that. */
-export async function runWithPendingInput(request: DeliverThreadInputRequest): Promise<void> {
+export async function runWithPendingInput(request: DeliverThreadInputRequest): Promise<InputOutcome> {
   const { thread, prompt, segments, optimisticInput } = request
   const release =
     optimisticInput?.releasePendingInput ??
     (showsUserMessage(thread, prompt, segments) ? holdPendingInput(thread.id) : undefined)
   try {
-    await deliverThreadInput(request, release)
+    const outcome = await deliverThreadInput(request, release)
+    if (outcome.kind !== 'accepted') release?.()
+    return outcome
   } catch (error) {
     release?.()
     throw error
   }
 }
 
-/**
- * Shows the message, sends it, and settles what became of it. Resolves when the host accepted it, and rejects with the
- * failure for the caller to show.
- */
+/** Shows the message, sends it, and settles what became of it. */
 export async function deliverThreadInput(
   request: DeliverThreadInputRequest,
   release: () => void = () => undefined,
-): Promise<void> {
+): Promise<InputOutcome> {
   const { thread, prompt, segments } = request
   const message = showInput(request)
   const isAgentBusy = (message?.before ?? thread).status === 'working'
@@ -84,7 +97,8 @@ export async function deliverThreadInput(
         await reconcileUncertainThreadCommand(thread)
       }
       trackThreadInputSubmitted(thread, prompt, segments)
-      return touchUnlessChanged()
+      touchUnlessChanged()
+      return outcome
 
     case 'uncertain':
       if (message) markDelivered(message, 'uncertain')
@@ -93,37 +107,39 @@ export async function deliverThreadInput(
       markErrorAlreadyShown(outcome.error)
       await reconcileUncertainThreadCommand(thread)
       findOutWhatArrived(thread)
-      throw outcome.error
+      return outcome
 
     case 'launched':
-      return touchUnlessChanged()
+      touchUnlessChanged()
+      return { kind: 'accepted' }
+
+    case 'launch failed':
+      return { kind: isOutcomeUncertainError(outcome.error) ? 'uncertain' : 'refused', error: outcome.error }
 
     case 'refused':
       release()
       if (message) markFailed(message)
-      throw outcome.error
+      return outcome
   }
 }
 
-/** Hands the input to the thread's agent, or to a launch of it. Only a launch that fails rejects. */
+/** Hands the input to the thread's agent, or to a launch of it, which settles its message by itself. */
 async function dispatch(
   request: DeliverThreadInputRequest,
   message: ShownMessage | undefined,
   release: () => void,
-): Promise<Exclude<SendOutcome, { kind: 'session ended' }> | { kind: 'launched' }> {
+): Promise<InputOutcome | LaunchOutcome> {
   const { thread, resumeLaunch } = request
-  if (resumeLaunch && !thread.sessionRef && pendingHostThreadCreation(thread.id)) {
-    await deliverByLaunch(request, resumeLaunch, message, release)
-    return { kind: 'launched' }
-  }
+  if (resumeLaunch && !thread.sessionRef && pendingHostThreadCreation(thread.id))
+    return deliverByLaunch(request, resumeLaunch, message, release)
   if (message) await request.captureCheckpoint?.(message.userMessageItemId)
   const outcome =
     resumeLaunch && isResting(thread, message)
       ? ({ kind: 'session ended', resumeLaunch } as const)
       : await send(request, message)
-  if (outcome.kind !== 'session ended') return outcome
-  await deliverByLaunch(request, outcome.resumeLaunch, message, release)
-  return { kind: 'launched' }
+  return outcome.kind === 'session ended'
+    ? deliverByLaunch(request, outcome.resumeLaunch, message, release)
+    : outcome
 }
 
 /** A send would be refused. Should the agent run after all, a start hands it the message just the same. */
@@ -136,14 +152,12 @@ function isResting({ id, presentationMode, sessionRef }: Thread, message: ShownM
   )
 }
 
+type LaunchOutcome = { kind: 'launched' } | { kind: 'launch failed'; error: unknown }
+
 type SendOutcome =
-  | { kind: 'accepted' }
-  /** The connection broke after the input was sent: the host may have it. */
-  | { kind: 'uncertain'; error: unknown }
+  | InputOutcome
   /** The thread's agent no longer runs, and can be started again. */
   | { kind: 'session ended'; resumeLaunch: NonNullable<DeliverThreadInputRequest['resumeLaunch']> }
-  /** By the host, or because it can't be reached. */
-  | { kind: 'refused'; error: unknown }
 
 async function send(
   { thread, prompt, segments, clientContext, questionAnswer, resumeLaunch }: DeliverThreadInputRequest,
@@ -177,7 +191,7 @@ async function deliverByLaunch(
   resumeLaunch: NonNullable<DeliverThreadInputRequest['resumeLaunch']>,
   message: ShownMessage | undefined,
   release: () => void,
-): Promise<void> {
+): Promise<LaunchOutcome> {
   const { beginThreadConnecting, finishThreadConnecting } = useAppStore.getState()
   const connection = thread.presentationMode === 'gui' ? beginThreadConnecting(thread.id) : undefined
   release() // The launch takes a hold of its own.
@@ -194,12 +208,13 @@ async function deliverByLaunch(
       }),
     )
     if (message) markDelivered(message, 'accepted')
+    return { kind: 'launched' }
   } catch (error) {
     if (message && isOutcomeUncertainError(error)) {
       markDelivered(message, 'uncertain')
       findOutWhatArrived(thread)
     } else if (message) markFailed(message, { showsError: true })
-    throw error
+    return { kind: 'launch failed', error }
   } finally {
     if (connection) finishThreadConnecting(thread.id, connection)
   }

@@ -15,6 +15,7 @@ import {
   stopFakeHosts,
   threadOf,
 } from '../testActions.ts'
+import type { InputOutcome } from './deliverThreadInput.ts'
 import { interruptThread } from './interruptThread.ts'
 import { insertSendUserMessage } from './optimisticInputs.ts'
 import { resolveThreadRequest } from './resolveThreadRequest.ts'
@@ -28,9 +29,10 @@ vi.mocked(isManagedRootHost).mockReturnValue(false)
 const accept = () => undefined
 const messages = () => itemsOf('t1').filter(({ type }) => type === 'user_message')
 const deliveries = () => messages().map(({ payload }) => payload.clientInputDelivery)
-const outcomeOf = (work: Promise<unknown>) =>
+const outcomeOf = (work: Promise<InputOutcome | boolean | void>) =>
   work.then(
-    () => 'accepted',
+    (outcome) =>
+      typeof outcome === 'object' && 'error' in outcome ? (outcome.error as Error).message : 'accepted',
     (error: Error) => error.message,
   )
 

@@ -5,7 +5,7 @@ import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
 import { t } from '../../../frame/text/t.ts'
 import { captureThreadFileCheckpoint } from '../messages/threadFileCheckpoints.ts'
 import { launchThread } from '../launch/launchThread.ts'
-import { runWithPendingInput } from './deliverThreadInput.ts'
+import { type InputOutcome, runWithPendingInput } from './deliverThreadInput.ts'
 import { locateThread } from './locateThread.ts'
 import { type OptimisticInput, takeOptimisticInput } from './optimisticInputs.ts'
 
@@ -16,24 +16,21 @@ type SendOptions = {
   shown?: OptimisticInput | undefined
 }
 
-/**
- * Sends a user's message to a thread, and starts its agent again where that has ended. Rejects with the failure for the
- * caller to show.
- */
+/** Sends a user's message to a thread, and starts its agent again where that has ended. */
 export async function sendPromptToThread(
   threadId: string,
   prompt: string,
   segments?: PromptSegment[],
   { shown, ...options }: SendOptions = {},
-): Promise<void> {
+): Promise<InputOutcome> {
   const optimisticInput = takeOptimisticInput(shown)
   const located = locateThread(threadId)
   if (!located) {
     optimisticInput?.abortBeforeDispatch()
-    throw threadNotFound()
+    return { kind: 'refused', error: threadNotFound() }
   }
   const { thread, projectLocation } = located
-  await runWithPendingInput({
+  return runWithPendingInput({
     ...options,
     thread,
     prompt,

@@ -12,7 +12,6 @@ import { usePanelStore } from '../../../../state/panels/usePanelStore.ts'
 import { getThread, useProject, useThread } from '../../../../state/selectors/records.ts'
 import { sendPromptToThread } from '../../../../threads/actions/input/sendPromptToThread.ts'
 import { navigateToThread } from '../../../../threads/actions/navigation/navigateToThread.ts'
-import { isOutcomeUncertainError } from '../../../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import { retainThreadHistory } from '../../../../threads/history/retainThreadHistory.ts'
 import { useStableCallback } from '../../../../timeline/list/useStableCallback.ts'
 import { quoteForAgent } from '../../../../contracts/helpers/quoteForAgent.ts'
@@ -111,13 +110,10 @@ export function usePrAskSession(scope: PrOverlayScope | undefined): PrAskSession
       : question
     change(key, { isStarting: true })
     try {
-      await sendPromptToThread(id, text)
-      return true
-    } catch (error) {
-      // It may have arrived, and must not be sent twice.
-      if (isOutcomeUncertainError(error)) return true
-      showFailure(error)
-      return false
+      const outcome = await sendPromptToThread(id, text)
+      if (outcome.kind === 'refused') showFailure(outcome.error)
+      // What may have arrived must not be sent twice.
+      return outcome.kind !== 'refused'
     } finally {
       change(key, { isStarting: false })
     }
