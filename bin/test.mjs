@@ -1,6 +1,7 @@
 #!/usr/bin/env node
 // npm test: everything that must hold before a change lands. `check`, `logic`, `ui` or `e2e` runs one kind alone.
-import { mkdirSync, openSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, openSync, readFileSync, rmSync, writeSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
 import { ensureBrowser } from './browser.mjs'
 import { ensurePrograms, findHeadlessBrowser } from './programs.mjs'
@@ -11,12 +12,14 @@ ensureInstalled()
 
 const UNUSED = ['--production', '--include', 'files,exports', '--no-config-hints']
 const MESSAGE_LENGTH = 1500
-const CACHE = join(root, 'node_modules', '.cache')
+/** Several runs may go on at once. */
+const LOGS = mkdtempSync(join(tmpdir(), 'quorvane-test-'))
+process.once('exit', () => rmSync(LOGS, { recursive: true, force: true }))
 const totals = { passed: 0, failed: 0 }
 /** Named once more at the end: where only a log's last lines are kept, the first kinds' failures are gone. */
 const failures = []
 
-async function check() {
+async function check(output) {
   const steps = [
     ['Types', 'tsc', ['-p', '.'], 'mend the lines above'],
     ['Lint', 'oxlint', ['--type-aware', '--deny-warnings', '--quiet'], 'npx oxlint --type-aware --fix'],
@@ -24,16 +27,16 @@ async function check() {
     ['Unused code', 'knip', UNUSED, 'call it from the product, or remove it'],
   ]
   for (const [name, tool, args, fix] of steps) {
-    const code = await runTool(tool, args)
-    if (code !== 0) return problem(`${name}: ${fix}`)
+    const code = await runTool(tool, args, {}, output)
+    if (code !== 0) return problem(`${name}: ${fix}`, output)
   }
-  if ((await run(process.execPath, ['bin/messages.mjs', 'check'])) !== 0)
-    return problem('Messages: see above')
+  if ((await run(process.execPath, ['bin/messages.mjs', 'check'], {}, output)) !== 0)
+    return problem('Messages: see above', output)
   return true
 }
 
-function problem(text) {
-  console.error(`\n${text}`)
+function problem(text, output = process.stderr.fd) {
+  writeSync(output, `\n${text}\n`)
   return false
 }
 
@@ -44,9 +47,7 @@ async function tests(project, output) {
   }[project]
   // Build machines often say "production", for which React leaves out what tests need.
   const env = { NODE_ENV: 'test', ...(browser && { CHROMIUM_PATH: await browser() }) }
-  const report = join(CACHE, `${project}.json`)
-  mkdirSync(CACHE, { recursive: true })
-  rmSync(report, { force: true })
+  const report = join(LOGS, `${project}.json`)
   const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
   const projects =
     project === 'logic'
@@ -73,15 +74,28 @@ function failuresOfFile({ name, status, message, assertionResults }) {
   )
 }
 
-/** The host's tests wait for programs most of the time, and leave enough for a window. */
-async function logicAndUi() {
-  // Nothing may be installed while the other kind does so.
+/** Alone, none of them keeps all cores busy: the host's tests wait for programs most of the time. */
+async function allButJourneys() {
+  // Nothing may be installed while others do so, or run.
   await ensureBrowser()
-  mkdirSync(CACHE, { recursive: true })
-  const uiLog = join(CACHE, 'ui.log')
-  const ui = tests('ui', openSync(uiLog, 'w'))
-  const areGood = [await tests('logic'), await ui]
-  process.stdout.write(readFileSync(uiLog))
+  /** Shown in one piece, once all have ended. */
+  const inBackground = (name, work) => {
+    const log = join(LOGS, `${name}.log`)
+    return work(openSync(log, 'w')).then((isGood) => ({ isGood, log }))
+  }
+  const others = [
+    inBackground('check', check),
+    inBackground('ui', (output) => tests('ui', output)),
+    // The journeys say themselves what doesn't build.
+    inBackground('prepare', (output) =>
+      runTool('tsx', ['e2e/harness/prepare.ts'], {}, output).then(() => true),
+    ),
+  ]
+  const areGood = [await tests('logic')]
+  for (const { isGood, log } of await Promise.all(others)) {
+    process.stdout.write(readFileSync(log))
+    areGood.push(isGood)
+  }
   return areGood.every(Boolean)
 }
 
@@ -100,7 +114,7 @@ if (kind && !kinds[kind]) {
 }
 if (kind !== 'check') ensurePrograms()
 let good = true
-for (const runKind of kind ? [kinds[kind]] : [check, logicAndUi, kinds.e2e]) good = (await runKind()) && good
+for (const runKind of kind ? [kinds[kind]] : [allButJourneys, kinds.e2e]) good = (await runKind()) && good
 for (const failure of failures) console.log(`\nFailed: ${failure}`)
 if (kind !== 'check') console.log(`\n${totals.passed} passed, ${totals.failed} failed`)
 process.exit(good ? 0 : 1)

@@ -1,6 +1,6 @@
 // What the commands in this folder share. Plain JavaScript: it runs before anything is installed.
 import { spawnSync } from 'node:child_process'
-import { existsSync, statSync, utimesSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -19,14 +19,28 @@ export function requireNode() {
   }
 }
 
-const modified = (path) => (existsSync(path) ? statSync(path).mtimeMs : 0)
+/** The packages of a lock file, or none without one. */
+function packagesIn(path) {
+  try {
+    return JSON.parse(readFileSync(path, 'utf8')).packages
+  } catch {
+    return {}
+  }
+}
 
-/** npm's own note of what it has installed. */
-const installed = join(root, 'node_modules', '.package-lock.json')
-export const isInstalled = () =>
-  existsSync(installed) && modified(installed) >= modified(join(root, 'package-lock.json'))
+/**
+ * By npm's own note of what it has installed. Not by the files' times: a copied or switched tree has new ones, and an
+ * installation pulls the packages out from under all that runs.
+ */
+export function isInstalled() {
+  const installed = packagesIn(join(root, 'node_modules', '.package-lock.json'))
+  const wanted = Object.entries(packagesIn(join(root, 'package-lock.json'))).filter(([path]) => path)
+  return wanted.every(([path, { version, optional }]) =>
+    installed[path] ? installed[path].version === version : optional,
+  )
+}
 
-/** Installs the dependencies when they are missing or older than the lock file. */
+/** Installs the dependencies when they are missing or others than those of the lock file. */
 export function ensureInstalled() {
   if (isInstalled()) return
   console.log('Installing dependencies …')
@@ -38,9 +52,6 @@ export function ensureInstalled() {
   })
   if (error) fail(`npm could not be started: ${error.message}`)
   if (status !== 0) fail('The dependencies could not be installed; npm said why above.')
-  // npm leaves the time of the registry's answer on this file, which may lie before the lock file's.
-  const now = new Date()
-  if (existsSync(installed)) utimesSync(installed, now, now)
 }
 
 /** `output` is where it writes: an open file, or what this process writes to. */
