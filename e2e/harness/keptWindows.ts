@@ -76,13 +76,19 @@ export function keepWindows(most: number) {
 
     async keep(window: OpenWindow): Promise<void> {
       kept.push(window)
-      if (kept.length > most) await kept.shift()?.end()
+      if (kept.length > most) await endUsed(kept.shift()!)
     },
 
     async close(): Promise<void> {
-      await Promise.all(kept.splice(0).map((window) => window.end()))
+      await Promise.all(kept.splice(0).map(endUsed))
     },
   }
+}
+
+/** Its stops have answered for it: what it says now is no fault of the next one. */
+export async function endUsed(window: OpenWindow): Promise<void> {
+  window.app.takeProblems()
+  await window.end().catch(() => undefined)
 }
 
 type Beginning = { isNew: boolean; viewport?: typeof WIDE | undefined }

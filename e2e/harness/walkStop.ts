@@ -5,7 +5,7 @@ import { pathToFileURL } from 'node:url'
 import type { AxeResults } from 'axe-core'
 import type { Page } from 'playwright-core'
 import type { Appearance, Setting } from './appWindow.ts'
-import { beginAnew, type KeptWindows, type OpenWindow, openWindow, worldOf } from './keptWindows.ts'
+import { beginAnew, endUsed, type KeptWindows, type OpenWindow, openWindow, worldOf } from './keptWindows.ts'
 import { englishView, showLanguage } from './showLanguage.ts'
 import { ROOT } from './testBuild.ts'
 import type { App, AppOptions } from './withApp.ts'
@@ -112,7 +112,7 @@ export async function walkStop(
     } catch (error) {
       // What earlier stops have left may be in the way: a window of its own tells.
       obstacle = (error as Error).message
-      await used.end().catch(() => undefined)
+      await endUsed(used)
       if (NEVER_IN_ORDER.test(obstacle)) throw error
     }
   }
