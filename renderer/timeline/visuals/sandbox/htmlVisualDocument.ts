@@ -1,5 +1,6 @@
 import { MCP_APP_RESOURCE_MAX_BYTES } from '../../../contracts/wire/sandboxPage.ts'
 import bridge from './htmlVisualBridge.js?raw'
+import guard from './htmlVisualGuard.js?raw'
 import { fitsBytes } from '../../../contracts/records/extensions/mcpAppResource.ts'
 
 export const MIN_VISUAL_HEIGHT = 80
@@ -19,7 +20,8 @@ export const fitsHtmlVisualSource = (html: string): boolean =>
 
 export function buildHtmlVisualDocument(html: string, theme: HtmlVisualTheme): string {
   const context = JSON.stringify(theme).replaceAll('<', '\\u003c')
-  return `<!doctype html><script>((initialContext) => {\n${bridge}})(${context})</script>${html}`
+  const page = html.replace(/shadowroot(?=mode)/gi, 'shadowroot-')
+  return `<!doctype html><script>{\n${guard}}\n((initialContext) => {\n${bridge}})(${context})</script>${page}`
 }
 
 /** Values that could end their declaration are left out: themes come from files. */

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { buildHtmlVisualDocument } from './htmlVisualDocument.ts'
+
+test('leaves a visual no way to call another browser, by frames neither', async () => {
+  const tell = (name: string) =>
+    `<script>top.postMessage({ from: '${name}', calls: typeof RTCPeerConnection }, '*')</script>`
+  const inFrame = (name: string) => `<iframe srcdoc="${tell(name)}"></iframe>`
+  const inScript = (name: string) => JSON.stringify(inFrame(name)).replaceAll('/script', '\\/script')
+  const told: unknown[] = []
+  const listen = ({ data }: MessageEvent<{ from?: string }>) => void (data.from && told.push(data))
+  window.top!.addEventListener('message', listen)
+
+  const frame = document.createElement('iframe')
+  frame.setAttribute('sandbox', 'allow-scripts')
+  frame.srcdoc = buildHtmlVisualDocument(
+    `${inFrame('markup')}
+    <div><template shadowrootmode="closed">${inFrame('shadow')}</template></div>
+    <div id="box"></div><div id="host"></div>
+    <script>
+      box.innerHTML = ${inScript('script')}
+      host.attachShadow({ mode: 'closed' }).innerHTML = ${inScript('shadow by script')}
+    </script>
+    <script>setTimeout(() => top.postMessage({ from: 'page', calls: typeof RTCPeerConnection }, '*'), 1000)</script>`,
+    { theme: 'light', styles: { variables: {} } },
+  )
+  document.body.append(frame)
+  await expect.poll(() => told).toEqual([{ from: 'page', calls: 'undefined' }])
+  window.top!.removeEventListener('message', listen)
+  frame.remove()
+})
