@@ -186,7 +186,7 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
 function readBase64(file: File): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ''))
+    reader.onload = () => resolve((reader.result as string).replace(/^[^,]*,/, ''))
     reader.onerror = () => reject(reader.error ?? new Error(t('The file could not be read.')))
     reader.readAsDataURL(file)
   })
