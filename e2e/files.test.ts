@@ -178,12 +178,12 @@ journey('keeps the notes of two clients without loss', { on: ['browser'] }, asyn
   await addTodo(app, 'Order flour')
   await saved
 
+  // It has seen none of this yet, and both count.
   await addTodo(other, 'Clean the oven')
-  await other.press(other.page.getByRole('button', { name: 'Reload' }))
   await other.page.getByText('Rye needs a day.').waitFor()
+  await other.page.getByText('Order flour').waitFor()
 
   // Who comes back to a window finds what was written elsewhere meanwhile.
-  await addTodo(other, 'Clean the oven')
   await expect
     .poll(async () => {
       await app.page.evaluate(() => dispatchEvent(new Event('focus')))

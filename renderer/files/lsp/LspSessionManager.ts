@@ -3,6 +3,7 @@ import type { ProjectLocation } from '../../contracts/records/projects/location.
 import { callHost } from '../../runtime/bridge.ts'
 import { LspDocumentSync } from './LspDocumentSync.ts'
 import { LspTransport } from './LspTransport.ts'
+import { pageName } from './pageName.ts'
 import { serverLanguageForPath } from './serverLanguages.ts'
 
 export type RegisterProviders = (
@@ -19,6 +20,9 @@ type Attempt = {
   docSync?: LspDocumentSync
   ready?: Promise<unknown>
 }
+
+const sessionIdOf = (projectId: string, languageId: string | undefined) =>
+  `${projectId}:${languageId}:${pageName}`
 
 /** One server for each project and language, for as long as an editor holds the project. */
 export class LspSessionManager {
@@ -40,7 +44,7 @@ export class LspSessionManager {
   ): Promise<LspDocumentSync | undefined> {
     const languageId = serverLanguageForPath(path)
     if (!languageId) return undefined
-    const sessionId = `${projectId}:${languageId}`
+    const sessionId = sessionIdOf(projectId, languageId)
     const attempt = this.#attempts.get(sessionId) ?? { projectId, resources: [] }
     this.#attempts.set(sessionId, attempt)
     attempt.ready ??= this.#start(sessionId, attempt, location, languageId).catch(() =>
@@ -51,7 +55,7 @@ export class LspSessionManager {
   }
 
   getSession(projectId: string, path: string): LspDocumentSync | undefined {
-    return this.#attempts.get(`${projectId}:${serverLanguageForPath(path)}`)?.docSync
+    return this.#attempts.get(sessionIdOf(projectId, serverLanguageForPath(path)))?.docSync
   }
 
   /** Returns the end of the hold. With the last one the project's servers stop. */

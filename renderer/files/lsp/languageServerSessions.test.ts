@@ -2,6 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import type { LanguageServerEvent } from '../../contracts/records/projects/languageServerEvent.ts'
 import type { SyncedModel } from './LspDocumentSync.ts'
 import { LspSessionManager } from './LspSessionManager.ts'
+import { pageName } from './pageName.ts'
 
 const host = vi.hoisted(() => ({
   calls: [] as string[],
@@ -29,7 +30,9 @@ vi.mock('../../runtime/bridge.ts', () => ({
 const location = { kind: 'posix', path: '/app' } as const
 let sessions: LspSessionManager
 const report = (status: 'starting' | 'ready' | 'error') =>
-  host.listeners.forEach((listener) => listener({ type: 'lsp-status', sessionId: 'p:typescript', status }))
+  host.listeners.forEach((listener) =>
+    listener({ type: 'lsp-status', sessionId: `p:typescript:${pageName}`, status }),
+  )
 
 beforeEach(() => {
   host.calls = []

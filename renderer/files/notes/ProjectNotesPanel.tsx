@@ -57,7 +57,10 @@ function NotesPanes({ projectId }: { projectId: string }) {
     writeStoredFlag(NOTES_FIRST_KEY, !isNotesFirst)
   }
 
-  const [Upper, Lower] = isNotesFirst ? [NotesEditor, TodoList] : [TodoList, NotesEditor]
+  const textFrom = useProjectNotesStore(({ byProject }) => byProject[projectId]?.textFrom)
+  const notes = <NotesEditor key={`notes ${textFrom}`} projectId={projectId} />
+  const todos = <TodoList key="todos" projectId={projectId} />
+  const [upper, lower] = isNotesFirst ? [notes, todos] : [todos, notes]
   return (
     <div className="flex size-full min-h-0 flex-col">
       {hasConflict && (
@@ -77,7 +80,7 @@ function NotesPanes({ projectId }: { projectId: string }) {
       )}
       <div ref={containerRef} className="flex min-h-0 flex-1 flex-col">
         <div ref={paneRef} className="min-h-0 shrink-0 grow-0">
-          <Upper projectId={projectId} />
+          {upper}
         </div>
         <div className="group relative flex shrink-0 flex-col">
           <SplitDivider split={split} orientation="horizontal" label={t('Resize notes and todos')} />
@@ -91,9 +94,7 @@ function NotesPanes({ projectId }: { projectId: string }) {
             <ArrowUpDown />
           </IconButton>
         </div>
-        <div className="min-h-0 flex-1">
-          <Lower projectId={projectId} />
-        </div>
+        <div className="min-h-0 flex-1">{lower}</div>
       </div>
     </div>
   )

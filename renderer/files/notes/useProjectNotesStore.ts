@@ -6,14 +6,17 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { isHostConnectionError } from '../../runtime/client/errors.ts'
+import { mergeNotes } from './mergeNotes.ts'
 
 const SAVE_DELAY_MS = 600
 const RETRY_DELAY_MS = 500
 
 export type ProjectNotesEntry = Pick<ProjectNotes, 'doc' | 'todos'> & {
   status: 'loading' | 'ready'
-  /** The host's copy changed meanwhile. Nothing is saved until the user reloads. */
+  /** Somebody else rewrote the same text meanwhile. Nothing is saved until the user reloads. */
   conflict?: boolean
+  /** Another one once the text came from another window: an open editor has to take it over. */
+  textFrom?: string
 }
 
 type NotesState = {
@@ -128,7 +131,7 @@ async function saveProjectNotes(projectId: string): Promise<void> {
     const { status, notes } = await withOneRetry(() => callHost('dbSetProjectNotes', save))
     // The first try may have arrived, and only its answer was lost.
     const isOurs = notes && isSameData({ doc: notes.doc, todos: notes.todos }, save.replacement)
-    if (status === 'conflict' && !isOurs) put(projectId, { ...entryOf(projectId)!, conflict: true })
+    if (status === 'conflict' && !isOurs) takeOver(projectId, notes)
     else if (notes?.projectId === projectId)
       Object.assign(books, { confirmed: entry, revision: notes.revision ?? null })
     else throw new Error(t('The host did not confirm the guarded Notes save.'))
@@ -137,6 +140,20 @@ async function saveProjectNotes(projectId: string): Promise<void> {
   }
   books.isSaving = false
   if (books.savesAgain) await saveProjectNotes(projectId)
+}
+
+/** Joins what was written here with what another window has saved, and saves both. */
+function takeOver(projectId: string, notes: ProjectNotes | null): void {
+  const books = booksOf(projectId)
+  const mine = entryOf(projectId)!
+  const theirs: ProjectNotesEntry = { status: 'ready', doc: notes?.doc ?? null, todos: notes?.todos ?? [] }
+  const merged = books.confirmed && mergeNotes(books.confirmed, mine, theirs)
+  if (!merged) return put(projectId, { ...mine, conflict: true })
+  const revision = notes?.revision ?? null
+  const isSameText = isSameData(mine.doc, merged.doc)
+  const textFrom = isSameText ? mine.textFrom : (revision ?? undefined)
+  Object.assign(books, { confirmed: theirs, revision, savesAgain: true })
+  put(projectId, { status: 'ready', ...merged, ...(textFrom !== undefined && { textFrom }) })
 }
 
 async function loadProjectNotes(projectId: string, force: boolean): Promise<void> {
