@@ -21,6 +21,7 @@ import { createPullRequest } from './createPullRequest.ts'
 import { queuePrMergeBaseSync } from './mergeBaseSync.ts'
 import { abortMerge, mergeIntoSource, pullSourceBranch } from './merges.ts'
 import { patchPanel } from './runPanelAction.ts'
+import { stopWriting } from './stopWriting.ts'
 import { runSyncAction } from './sync.ts'
 
 vi.mock('../../runtime/bridge.ts', { spy: true })
@@ -104,6 +105,19 @@ it.each([
   expect(called()).toEqual(calls)
   const commits = vi.mocked(callHost).mock.calls.filter(([name]) => name === 'gitCommit')
   expect(commits.map(([, payload]) => payload)).toMatchObject(refused ? [] : [{ addAll: false }])
+})
+
+it('stops an agent that takes too long over a message, and commits nothing', async () => {
+  useAgentDiscoveryStore.setState({ agentStatuses: [writer, { ...writer, kind: 'other' }] })
+  patchPanel(review, { commitMessage: '' })
+  hostAnswers((name) => (name === WRITE ? new Promise(() => undefined) : { statuses: {} }))
+  const committed = commit(review, { pushAfter: false })
+  await vi.waitFor(() => expect(called()).toContain(WRITE))
+  stopWriting(review)
+  await committed
+  expect(called()).toEqual(['gitStageAll', WRITE, 'gitUnstageAll'])
+  expect(danger).not.toHaveBeenCalled()
+  expect(panel()).toMatchObject({ isGenerating: false, isCommitting: false, actionPhase: null })
 })
 
 it('has an agent title a pull request, and leaves what the user wrote about it', async () => {

@@ -31,6 +31,7 @@ import { getGitReviewPanelState } from '../useGitReviewActionStore.ts'
 import { reportStashOutcome } from './merges.ts'
 import { type ActionPhaseHandle, patchPanel, withActionPhase, withFlag } from './runPanelAction.ts'
 import { push } from './sync.ts'
+import { untilStopped, WritingStopped } from './stopWriting.ts'
 import { prepareGitEvent } from './trackGitEvents.ts'
 
 type CommitOptions = {
@@ -92,7 +93,9 @@ export function generateMessage(review: Review): Promise<void> {
       model_family: analyticsModelFamily(model),
       provider: analyticsProviderKind(provider),
     }))
-  }).catch(showFailure)
+  }).catch((error: unknown) => {
+    if (!(error instanceof WritingStopped)) showFailure(error)
+  })
 }
 
 /** Git's own message for a merge fills the field, but never replaces what the user wrote. */
@@ -147,12 +150,17 @@ async function commitTypedMessage(
 
 function fillMessage(review: Review) {
   return withFlag(review, 'isGenerating', async () => {
-    const { message, ...writer } = await generateCommitMessageWithFallback({
-      ...writersOf(review),
-      projectLocation: review.projectLocation,
-      language: textLanguage(),
-      invoke: (request) => callHost('generateCommitMessage', request),
-    })
+    const { message, ...writer } = await untilStopped(review, (signal) =>
+      generateCommitMessageWithFallback({
+        ...writersOf(review),
+        projectLocation: review.projectLocation,
+        language: textLanguage(),
+        async invoke(request) {
+          signal.throwIfAborted() // The next agent needn't begin.
+          return callHost('generateCommitMessage', request)
+        },
+      }),
+    )
     patchPanel(review, { commitMessage: message, commitGen: { text: message, ...writer } })
     return writer
   })
@@ -177,6 +185,7 @@ const MAX_DETAIL_LENGTH = 800
 
 /** What a hook printed says what to mend, so its beginning is shown and all of it can be copied. */
 function showCommitFailure(error: unknown): void {
+  if (error instanceof WritingStopped) return
   const { summary, details } = describeError(error)
   const key = details ? toast.danger(summary, detailsOf(details)) : toast.danger(summary)
   // Often the message is what had to be mended.

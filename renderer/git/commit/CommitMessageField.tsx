@@ -1,4 +1,4 @@
-import { Archive, Sparkles } from 'lucide-react'
+import { Archive, Sparkles, Square } from 'lucide-react'
 import type { KeyboardEvent } from 'react'
 import { useHostAgentStatuses } from '../../agents/statuses/hostAgentStatuses.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
@@ -9,6 +9,7 @@ import { t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { generateMessage } from '../actions/commit.ts'
 import { patchPanel } from '../actions/runPanelAction.ts'
+import { stopWriting } from '../actions/stopWriting.ts'
 import { commitGenCandidates, getCommitGenSettings } from '../agents/commitGen.ts'
 import type { Review } from '../reviewTarget.ts'
 import { useGitReviewPanelState } from '../useGitReviewActionStore.ts'
@@ -63,14 +64,13 @@ export function CommitMessageField({ review, onSubmit }: { review: Review; onSub
         {canGenerateMessage && (
           <IconButton
             size="sm"
-            label={t('Generate commit message')}
+            label={isGenerating ? t('Stop writing the message') : t('Generate commit message')}
             tooltipDelay={0}
             tooltipPlacement="top"
-            isPending={isGenerating}
-            isDisabled={actionPhase !== null}
-            onPress={() => void generateMessage(review)}
+            isDisabled={actionPhase !== null && !isGenerating}
+            onPress={() => (isGenerating ? stopWriting(review) : void generateMessage(review))}
           >
-            <Sparkles />
+            {isGenerating ? <Square /> : <Sparkles />}
           </IconButton>
         )}
       </div>
