@@ -16,8 +16,8 @@ export function setRemoteServerFailure(key: string, status: 'offline' | 'error',
 }
 
 /*
- * A host whose address itself is gone stays shown as unreachable, whatever else still answers there, until it is
- * connected anew.
+ * A host whose address itself is gone, or that speaks another version's language, stays shown as out of reach, whatever
+ * still answers there, until it is connected anew.
  */
 
 const unreachable = new Set<string>()

@@ -31,7 +31,7 @@ export async function withClient<Result>(
     throw new Error(message, { cause: error })
   }
   const status = statusNow()
-  if (status === 'error' || (status === 'offline' && !isLatchedUnreachable(key))) {
+  if ((status === 'error' || status === 'offline') && !isLatchedUnreachable(key)) {
     setRemoteServerStatus(key, 'online')
     scheduleServerRefresh(key)
   }

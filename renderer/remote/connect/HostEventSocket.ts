@@ -38,7 +38,7 @@ import { refreshTokenForSubject } from '../vault/refreshTokens.ts'
 import { FrameDecoder } from './FrameDecoder.ts'
 import { createHostFrameHandler } from './hostFrames.ts'
 import { hostSocketChanged } from './hostSocketChanged.ts'
-import { setRemoteServerStatus } from '../clients/serverStatus.ts'
+import { latchUnreachable, setRemoteServerStatus } from '../clients/serverStatus.ts'
 import { scheduleOwedRefresh, scheduleServerRefresh } from './refresh.ts'
 import { socketCapabilitiesOf, type SocketCapabilities } from './socketCapabilities.ts'
 import { setRemoteTerminalSocketSender } from '../../terminal/feed/terminalFeeds.ts'
@@ -303,6 +303,7 @@ export class HostEventSocket implements HostSocketEntry {
 
   #noteFailure(error: unknown): void {
     if (error instanceof RemoteRequestError && error.code === 'protocol_version_mismatch') {
+      latchUnreachable(this.#key)
       return this.#giveUp(translateErrorMessage(error))
     }
     if (error instanceof RemoteRequestError && error.status === 401) {

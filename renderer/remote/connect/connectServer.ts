@@ -10,7 +10,7 @@ import { isHostConnectionError, RemoteRequestError } from '../../runtime/client/
 import { isConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { requireClient } from '../clients/clientFor.ts'
 import { restoreStoredCredentials } from '../clients/restoreStoredCredentials.ts'
-import { setRemoteServerStatus } from '../clients/serverStatus.ts'
+import { latchUnreachable, setRemoteServerStatus } from '../clients/serverStatus.ts'
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServer } from '../servers/types.ts'
@@ -82,6 +82,7 @@ async function describeHost(
   } catch (error) {
     if (!isCurrent()) return undefined
     if (error instanceof RemoteRequestError && error.code === 'protocol_version_mismatch') {
+      latchUnreachable(key)
       setRemoteServerStatus(key, 'error', translateErrorMessage(error))
       return 'incompatible'
     }

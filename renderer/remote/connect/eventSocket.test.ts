@@ -13,6 +13,7 @@ import { remoteServers } from '../servers/state.ts'
 import type { RemoteServer } from '../servers/types.ts'
 import { rememberRefreshToken } from '../vault/refreshTokens.ts'
 import { closeRemoteServerEventSocket, startRemoteServerEventStream } from './eventSocket.ts'
+import { setHostRows } from './setHostRows.ts'
 import { noteThreadStateSequence, threadStateSequence } from './rowSequences.ts'
 import { terminalCursorSyncOf } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { onRemoteTerminalExited, watchRemoteTerminal } from '../../terminal/feed/terminalFeeds.ts'
@@ -162,6 +163,8 @@ it('stops when the host speaks another protocol', async () => {
   await connect()
   await vi.advanceTimersByTimeAsync(300_000)
   expect(websocketTicket).toHaveBeenCalledOnce()
+  // Its other answers may still be understood.
+  setHostRows('desk', { threads: [] })
   expect(remoteServers.getState().runtime.desk).toMatchObject({
     status: 'error',
     message: 'Update this client.',

@@ -3,7 +3,7 @@ import { isLatchedUnreachable } from '../clients/serverStatus.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServerRuntime } from '../servers/types.ts'
 
-/** The host has answered, so it is online; unless its address is known to lead elsewhere by now. */
+/** The host has answered, so it is online; unless it is known to be another one by now, or of another version. */
 export function setHostRows(
   key: string,
   rows: Partial<Pick<RemoteServerRuntime, 'projects' | 'threads'>>,
@@ -11,7 +11,7 @@ export function setHostRows(
   remoteServers.setState(({ runtime, lastKnownProjects }) => {
     const host = runtime[key]
     if (!host) return {}
-    const isGone = host.status === 'offline' && isLatchedUnreachable(key)
+    const isGone = (host.status === 'offline' || host.status === 'error') && isLatchedUnreachable(key)
     const next = withFields(host, isGone ? rows : { ...rows, status: 'online', message: undefined })
     return {
       runtime: setKey(runtime, key, next),

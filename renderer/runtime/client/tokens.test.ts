@@ -105,11 +105,16 @@ test('a host is found under its former address, and only when the new one is unk
   expect(broken.requests).toHaveLength(1)
 })
 
-test('a host that speaks another protocol is refused', async () => {
-  const host = await startTestHost(() => ({ json: { ...discovery, protocolVersion: '15' } }))
+test.each([
+  [14, /older than here/],
+  [16, /here is older/],
+  ['15', /same version/],
+])('a host that speaks protocol %s is refused, with the side to update', async (protocolVersion, message) => {
+  const host = await startTestHost(() => ({ json: { ...discovery, protocolVersion } }))
   await expect(new HostSession(host.endpoint).environment()).rejects.toMatchObject({
     status: 409,
     code: 'protocol_version_mismatch',
+    message: expect.stringMatching(message),
   })
 })
 

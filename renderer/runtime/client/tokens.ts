@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import { t } from '../../frame/text/t.ts'
 import { lazy, nonEmpty } from '../../contracts/kit.ts'
 import {
   HostEnvironmentSchema,
@@ -49,14 +50,9 @@ export class HostSession extends HostRequests {
       }
       throw error
     })
-    const version = z.looseObject({ protocolVersion: z.literal(PROTOCOL_VERSION) })
-    if (!version.safeParse(answer).success) {
-      throw new RemoteRequestError(
-        'This app version is incompatible with that server. Update both to the same version.',
-        409,
-        'protocol_version_mismatch',
-      )
-    }
+    const version = z.looseObject({ protocolVersion: z.int() }).safeParse(answer).data?.protocolVersion
+    if (version !== PROTOCOL_VERSION)
+      throw new RemoteRequestError(describeMismatch(version), 409, 'protocol_version_mismatch')
     const host = readAnswer(HostEnvironmentSchema, answer, 'environment')
     return { ...host, auth: { ...host.auth, scopes: normalizeScopes(host.auth.scopes) } }
   }
@@ -151,4 +147,12 @@ export class HostSession extends HostRequests {
     url.searchParams.set('ticket', ticket)
     return url.href
   }
+}
+
+function describeMismatch(version: number | undefined): string {
+  if (version === undefined)
+    return t('This app version is incompatible with that server. Update both to the same version.')
+  return version < PROTOCOL_VERSION
+    ? t('Quorvane on that machine is older than here. Update it there, and connect again.')
+    : t('Quorvane here is older than on that machine. Update it here, and reload.')
 }
