@@ -7,7 +7,9 @@ test('leaves a visual no way to call another browser, by frames neither', async 
   const inFrame = (name: string) => `<iframe srcdoc="${tell(name)}"></iframe>`
   const inScript = (name: string) => JSON.stringify(inFrame(name)).replaceAll('/script', '\\/script')
   const told: unknown[] = []
-  const listen = ({ data }: MessageEvent<{ from?: string }>) => void (data.from && told.push(data))
+  const listen = ({ data }: MessageEvent<{ from?: string }>) => {
+    if (data.from) told.push(data)
+  }
   window.top!.addEventListener('message', listen)
 
   const frame = document.createElement('iframe')
