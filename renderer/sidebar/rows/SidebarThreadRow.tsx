@@ -1,3 +1,4 @@
+import { useHostRight } from '../../projects/machines/useHostRight.ts'
 import { Activity, Check, CircleAlert, GitBranch, MessageCircleQuestion, Star } from 'lucide-react'
 
 import { threadIconTone } from '../../agents/icon/threadIconTone.ts'
@@ -231,8 +232,10 @@ function WorktreePlaceholder({ thread }: { thread: Thread }) {
   )
 }
 
-function RemoveThreadButton({ thread: { id, title, worktreePath, projectId } }: { thread: Thread }) {
+function RemoveThreadButton({ thread }: { thread: Thread }) {
+  const { id, title, worktreePath, projectId } = thread
   const deletes = useRemovesByDeleting()
+  const mayOperate = useHostRight(thread.remoteServerId, 'session:operate')
   function remove(button: HTMLElement) {
     if (!deletes) return archiveThreadCommand(id)
     const { right, top, height } = button.getBoundingClientRect()
@@ -241,6 +244,7 @@ function RemoveThreadButton({ thread: { id, title, worktreePath, projectId } }: 
       returnFocusElement: button,
     })
   }
+  if (!mayOperate) return null
   return (
     <RemoveButton name={title} deletes={deletes} onClick={({ currentTarget }) => remove(currentTarget)} />
   )

@@ -1,3 +1,4 @@
+import { useHostRight } from '../../projects/machines/useHostRight.ts'
 import { useMemo } from 'react'
 import { useHostAgentStatuses } from '../../agents/statuses/hostAgentStatuses.ts'
 import { useExperimentsStore } from '../../automation/useExperimentsStore.ts'
@@ -64,6 +65,7 @@ function BoundPane({
   // The worktrees go once the winner is merged, but the conversations stay.
   const awaitsWorktree = experimentStatus === 'running' && !worktreePath
   const handleRendered = (surface.paneCount ?? 1) > 1 && !awaitsWorktree
+  const mayOperate = useHostRight(thread.remoteServerId, 'session:operate')
   const { paneElementRef, dragHandleRef } = usePaneDragTarget({ paneId: threadId, handleRendered })
   const isDragging = useIsPaneDragged(threadId)
   const dropIndicator = usePaneDropIndicator(threadId)
@@ -93,7 +95,7 @@ function BoundPane({
       dragHandleRef={handleRendered ? dragHandleRef : undefined}
       pickFiles={pickFiles}
       importFiles={importFiles}
-      onMarkDone={isCandidate ? undefined : () => toggleThreadDoneCommand(threadId)}
+      onMarkDone={isCandidate || !mayOperate ? undefined : () => toggleThreadDoneCommand(threadId)}
     />
   )
 }

@@ -4,9 +4,8 @@ import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { useTextMemo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { useHostRight } from '../../projects/machines/useHostRight.ts'
+import { useThreadRight } from '../../projects/machines/useHostRight.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { useThread } from '../../state/selectors/records.ts'
 import type { RuntimeRequest } from '../../threads/runtime/types.ts'
 import { ThreadDock } from '../docks/kit/ThreadDock.tsx'
 import { ApprovalOptionBar } from './ApprovalOptionBar.tsx'
@@ -44,7 +43,7 @@ export function RuntimeRequestDock({
 }: RuntimeRequestDockProps) {
   const read = useTextMemo(() => readRequest(request), [request])
   const pendingOutcome = usePendingRequestOutcome(threadId, request)
-  const mayAnswer = useHostRight(useThread(threadId)?.remoteServerId, 'requests:resolve')
+  const mayAnswer = useThreadRight(threadId, 'requests:resolve')
   const isDisabled = pendingOutcome !== undefined || !mayAnswer
 
   const { requestId } = request

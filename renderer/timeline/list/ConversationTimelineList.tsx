@@ -1,3 +1,4 @@
+import { useThreadRight } from '../../projects/machines/useHostRight.ts'
 import { LegendList, type LegendListRef } from '@legendapp/list/react'
 import {
   useLayoutEffect,
@@ -113,6 +114,7 @@ function TimelineList(props: ConversationTimelineListProps) {
     canRevertCheckpoints = true,
   } = props
   const { measureInlineImageRows = false, onStartReached } = props
+  const offersReverts = useThreadRight(threadId, 'session:operate') && canRevertCheckpoints
   const context = useItemMarkdownContext()
   const { list, listRef, scroller, content, attachList } = useListInstance(props)
   // The list keeps what it last drew for as long as its data or this function live. Shared ones would keep the elements
@@ -186,7 +188,7 @@ function TimelineList(props: ConversationTimelineListProps) {
         dataKey={threadId}
         keyExtractor={keyOf}
         recycleItems={false}
-        extraData={`${liveTailIndex}:${isTurnActive}:${markTailAsLive}:${canRevertCheckpoints}`}
+        extraData={`${liveTailIndex}:${isTurnActive}:${markTailAsLive}:${offersReverts}`}
         renderItem={({ item, index }) => (
           <TimelineRow
             threadId={threadId}
@@ -196,7 +198,7 @@ function TimelineList(props: ConversationTimelineListProps) {
             isTurnActive={isTurnActive}
             isReasoningLive={isTurnActive && index === liveTailIndex}
             measurer={measurer}
-            canRevertCheckpoints={canRevertCheckpoints}
+            canRevertCheckpoints={offersReverts}
             onRequestRevert={revert.requestRevert}
           />
         )}

@@ -2,6 +2,7 @@ import { GitFork } from 'lucide-react'
 import { isThreadForkEligible } from '../../contracts/records/threads/threadStatus.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
+import { useThreadRight } from '../../projects/machines/useHostRight.ts'
 import { isSideChatThread } from '../../state/app/sideChats.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
@@ -22,9 +23,10 @@ export function ForkFromTurnButton({ threadId, itemId, startedAt, alwaysVisible 
       : state.runtimeCompletedTurnsByThread[threadId]?.findLast((turn) => turn.startedAt === startedAt)
           ?.anchorItemId,
   )
+  const mayOperate = useThreadRight(threadId, 'session:operate')
   // The dialog, and the fork, are the main window's.
   const isElsewhere = isSideChatOrThreadWindow() || isChatSidebarSurface()
-  if (!canFork || isSideChatThread(threadId) || isElsewhere) return null
+  if (!canFork || !mayOperate || isSideChatThread(threadId) || isElsewhere) return null
   return (
     <IconButton
       size="sm"
