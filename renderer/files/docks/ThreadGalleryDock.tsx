@@ -12,6 +12,7 @@ import {
   mediaKeyOf,
   openImageLightbox,
 } from '../../timeline/media/lightbox/lightboxStore.ts'
+import { useMayFetchImage } from '../../timeline/media/useImageSitesStore.ts'
 import { useImageViewportPriority } from '../../timeline/media/useImageViewportPriority.ts'
 import { CollapsibleDock } from './CollapsibleDock.tsx'
 import { DOCK_TITLES } from './dockTitles.ts'
@@ -72,7 +73,9 @@ function ThreadGalleryThumbnail({ image, visible }: { image: LightboxItem; visib
   const src =
     useImageVariantUrl(priority === 'foreground' ? image.resource?.preview : undefined, 'foreground') ||
     image.src
-  const { displaySrc, onLoad } = useImageThumbnailUrl(src, TILE_PX, { resolutionScale: 2 })
+  const mayFetch = useMayFetchImage(image.src)
+  const { displaySrc, onLoad } = useImageThumbnailUrl(mayFetch ? src : '', TILE_PX, { resolutionScale: 2 })
+  if (!mayFetch) return <Images aria-hidden className="m-auto size-5 text-muted" />
   return (
     <span ref={viewportRef} className="block size-full">
       {src && (

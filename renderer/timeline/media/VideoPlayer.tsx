@@ -47,7 +47,8 @@ export function VideoPlayer({ src, location, name, className, ...props }: Props)
         ref={attach}
         controls
         playsInline
-        preload="metadata"
+        // A foreign site hears of it once somebody plays it.
+        preload={/^https?:/i.test(src) ? 'none' : 'metadata'}
         aria-label={name || t('Video')}
         className={className}
         onError={() => setFailedUrl(url)}

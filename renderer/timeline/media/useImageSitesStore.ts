@@ -1,16 +1,26 @@
 import { create } from 'zustand'
+import { parseUrl } from '../../contracts/helpers/parseUrl.ts'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { createAppStoreStorage } from '../../state/persistence/createAppStoreStorage.ts'
 import { persisted } from '../../state/persistence/persisted.ts'
 import { reportPersistenceFailure } from '../../state/persistence/reportPersistenceFailure.ts'
+import { isWebUrl } from './localMediaUrls.ts'
 
 type Saved = { sites: readonly string[] }
+type ImageSitesStore = Saved & {
+  /** Addresses that somebody has asked to see since the window opened. */
+  wanted: ReadonlySet<string>
+  setShown: (site: string, isShown: boolean) => void
+  want: (address: string) => void
+}
 
 /** The sites whose images the user wants to see without being asked. */
-export const useImageSitesStore = create<Saved & { setShown: (site: string, isShown: boolean) => void }>()(
+export const useImageSitesStore = create<ImageSitesStore>()(
   persisted(
     (set) => ({
       sites: [],
+      wanted: new Set(),
+      want: (address) => set(({ wanted }) => ({ wanted: new Set(wanted).add(address) })),
       setShown: (site, isShown) =>
         set(({ sites }) => {
           const others = sites.filter((other) => other !== site)
@@ -30,3 +40,12 @@ export const useImageSitesStore = create<Saved & { setShown: (site: string, isSh
     },
   ),
 )
+
+export const imageSiteOf = (address: string): string | undefined =>
+  isWebUrl(address) ? parseUrl(address)?.host : undefined
+
+/** Whether an image may be fetched now. Those of this machine and its hosts always may. */
+export function useMayFetchImage(address: string): boolean {
+  const site = imageSiteOf(address)
+  return useImageSitesStore(({ sites, wanted }) => !site || sites.includes(site) || wanted.has(address))
+}

@@ -1,10 +1,7 @@
 import { Eye, EyeOff, Image } from 'lucide-react'
-import { useState } from 'react'
-import { parseUrl } from '../../../contracts/helpers/parseUrl.ts'
 import { ResponsiveContextMenuTrigger } from '../../../frame/controls/menu/ResponsiveContextMenuTrigger.tsx'
 import { t } from '../../../frame/text/t.ts'
-import { isWebUrl } from '../localMediaUrls.ts'
-import { useImageSitesStore } from '../useImageSitesStore.ts'
+import { imageSiteOf, useImageSitesStore, useMayFetchImage } from '../useImageSitesStore.ts'
 import { MarkdownImage } from './MarkdownImage.tsx'
 
 type Props = { src: string; alt?: string; width?: number; height?: number }
@@ -15,12 +12,11 @@ type Props = { src: string; alt?: string; width?: number; height?: number }
  */
 export function ForeignImageGate(props: Props) {
   const { src, alt } = props
-  const site = isWebUrl(src) ? parseUrl(src)?.host : undefined
+  const site = imageSiteOf(src)
   const isAlwaysShown = useImageSitesStore(({ sites }) => site !== undefined && sites.includes(site))
-  const [isWanted, setWanted] = useState(false)
+  const isShown = useMayFetchImage(src)
   if (!site) return <MarkdownImage {...props} />
 
-  const isShown = isWanted || isAlwaysShown
   const toggle = isAlwaysShown
     ? { id: 'ask', label: t('Ask before showing images from {site}', { site }), icon: <EyeOff /> }
     : { id: 'always', label: t('Always show images from {site}', { site }), icon: <Eye /> }
@@ -41,7 +37,7 @@ export function ForeignImageGate(props: Props) {
           title={src}
           aria-label={t('Show image from {site}', { site })}
           className="quorvane-inline-path-chip"
-          onClick={() => setWanted(true)}
+          onClick={() => useImageSitesStore.getState().want(src)}
         >
           <Image aria-hidden className="quorvane-inline-path-chip__icon" />
           <span className="quorvane-inline-path-chip__name">{alt || t('Image')}</span>

@@ -2,6 +2,7 @@ import { Image as ImageSymbol, Video } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { t } from '../../../frame/text/t.ts'
 import { useImageVariantUrl } from '../imageResource.ts'
+import { useMayFetchImage } from '../useImageSitesStore.ts'
 import { withThumbnailSize } from '../withThumbnailSize.ts'
 import { mediaKeyOf, type LightboxItem } from './lightboxStore.ts'
 
@@ -60,7 +61,8 @@ function LightboxThumbnail({
     mayLoad ? item.resource?.preview : undefined,
     isNear ? 'foreground' : 'prefetch',
   )
-  const src = preview || item.previewSrc || item.stripPreviewSrc || (mayLoad ? item.src : '')
+  const mayFetch = useMayFetchImage(item.src)
+  const src = preview || item.previewSrc || item.stripPreviewSrc || (mayLoad && mayFetch ? item.src : '')
   const isVideo = item.kind === 'video'
   const label = isVideo ? t('Video') : t('Image {position} of {count}', { position: index + 1, count })
   return (
