@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
+import type { PageQuestion } from '../../renderer/contracts/shell/pageView.ts'
 import { openLivePage } from './livePage.ts'
 import { startPageBrowser } from './pageBrowser.ts'
 import { sendPageInput } from './pageInput.ts'
@@ -14,7 +15,9 @@ const PAGE = `<title>Bakery</title><body style="margin: 0; font: 20px monospace"
     ondrop="document.title = event.dataTransfer.getData('text')">Basket</div>
   <button style="height: 50px" onclick="document.title = 'paid'">Pay</button>`
 
-async function openPage(onCopied: (text: string) => void = () => undefined) {
+async function openPage(
+  on: { copied?: (text: string) => void; question?: (asked: PageQuestion) => void } = {},
+) {
   const folder = mkdtempSync(join(tmpdir(), 'quorvane-input-'))
   const ignore = () => {}
   const browser = await startPageBrowser(folder, { onPopup: ignore, onPageClosed: ignore, onEnded: ignore })
@@ -27,8 +30,8 @@ async function openPage(onCopied: (text: string) => void = () => undefined) {
     onStatus: (change) => (shown.title = change.title ?? shown.title),
     onArrived: ignore,
     onCursor: ignore,
-    onCopied,
-    onQuestion: ignore,
+    onCopied: (text) => on.copied?.(text),
+    onQuestion: (asked) => asked && on.question?.(asked),
     onStuck: ignore,
   })
   await page.run()
@@ -85,7 +88,7 @@ const CLIPBOARD_PAGE = `<title>Recipe</title><body style="margin: 0">
 
 it("shares the user's clipboard with the page: what is copied there, and pasted pictures", async () => {
   const copied: string[] = []
-  const { page, shown, mouse } = await openPage((text) => copied.push(text))
+  const { page, shown, mouse } = await openPage({ copied: (text) => copied.push(text) })
   const site = createServer((_request, response) =>
     response.writeHead(200, { 'content-type': 'text/html' }).end(CLIPBOARD_PAGE),
   )
@@ -105,4 +108,26 @@ it("shares the user's clipboard with the page: what is copied there, and pasted 
   const data = Buffer.from('picture').toString('base64')
   await sendPageInput(page, { kind: 'picture', type: 'image/png', data })
   await expect.poll(() => shown.title).toBe('image/png 7')
+})
+
+it('asks for the name and password that a site wants, until they are right', async () => {
+  const asked: PageQuestion[] = []
+  const { page, shown } = await openPage({
+    question(question) {
+      asked.push(question)
+      page.answer({ isAccepted: true, user: 'ada', password: asked.length > 1 ? 'right' : 'wrong' })
+    },
+  })
+  const right = `Basic ${Buffer.from('ada:right').toString('base64')}`
+  const site = createServer(({ headers }, response) =>
+    headers.authorization === right
+      ? response.writeHead(200, { 'content-type': 'text/html' }).end('<title>Inside</title>')
+      : response.writeHead(401, { 'www-authenticate': 'Basic realm="Staging"' }).end(),
+  )
+  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void site.close())
+  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
+  await page.navigate(address)
+  await expect.poll(() => shown.title).toBe('Inside')
+  expect(asked).toEqual(Array(2).fill({ kind: 'sign-in', message: `${address}\nStaging` }))
 })

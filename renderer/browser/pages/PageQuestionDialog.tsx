@@ -21,6 +21,8 @@ export function PageQuestionDialog({ question, onAnswer }: Props) {
   }, [wantsFiles])
 
   if (!question || question.kind === 'files') return null
+  if (question.kind === 'sign-in')
+    return <SignInDialog key={question.message} message={question.message} onAnswer={onAnswer} />
   return <ScriptDialog key={question.message} question={question} onAnswer={onAnswer} />
 }
 
@@ -28,7 +30,7 @@ function ScriptDialog({
   question,
   onAnswer,
 }: {
-  question: Exclude<PageQuestion, { kind: 'files' }>
+  question: Exclude<PageQuestion, { kind: 'files' | 'sign-in' }>
   onAnswer: (answer: Answer) => void
 }) {
   const isPrompt = question.kind === 'prompt'
@@ -61,6 +63,40 @@ function ScriptDialog({
       {isPrompt && (
         <TextField label={t('Answer')} value={text} onChange={setText} autoFocus onEnter={accept} />
       )}
+    </Modal>
+  )
+}
+
+function SignInDialog({ message, onAnswer }: { message: string; onAnswer: (answer: Answer) => void }) {
+  const [user, setUser] = useState('')
+  const [password, setPassword] = useState('')
+  const refuse = () => onAnswer({ isAccepted: false })
+  const accept = () => onAnswer({ isAccepted: true, user, password })
+  return (
+    <Modal
+      isOpen
+      onOpenChange={(isOpen) => !isOpen && refuse()}
+      title={t('This page wants a sign-in')}
+      footer={
+        <>
+          <Button variant="secondary" onPress={refuse}>
+            {t('Cancel')}
+          </Button>
+          <Button onPress={accept}>{t('Sign in')}</Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-3">
+        <p className="break-words whitespace-pre-wrap text-muted">{message}</p>
+        <TextField label={t('User name')} value={user} onChange={setUser} autoFocus onEnter={accept} />
+        <TextField
+          label={t('Password')}
+          type="password"
+          value={password}
+          onChange={setPassword}
+          onEnter={accept}
+        />
+      </div>
     </Modal>
   )
 }

@@ -51,6 +51,8 @@ export type PageQuestion =
   | { kind: 'alert' | 'confirm' | 'leave'; message: string }
   | { kind: 'prompt'; message: string; suggestion: string }
   | { kind: 'files'; isMultiple: boolean }
+  /** The site wants a name and a password before it shows anything. */
+  | { kind: 'sign-in'; message: string }
 
 export const PageAnswerSchema = lazy(() =>
   z.object({
@@ -58,6 +60,9 @@ export const PageAnswerSchema = lazy(() =>
     isAccepted: flag,
     /** To a prompt. */
     text: text.optional(),
+    /** To a sign-in. */
+    user: text.optional(),
+    password: text.optional(),
     /** Whole paths of the chosen files. */
     paths: z.array(text).optional(),
   }),
