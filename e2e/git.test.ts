@@ -303,3 +303,19 @@ journey(
     await allDiffs.waitFor({ state: 'detached' })
   },
 )
+
+journey('finishes a rebase that stopped before Quorvane came', { on: [...WIDE, 'phone'] }, async (app) => {
+  const { press, world } = app
+  const orders = world.projects['orders (old)']
+  const project = 'orders (old)'
+  await openReview(
+    app,
+    await world.addThread({ title: 'Old prices', prompt: 'files', trusted: true, project }),
+  )
+  await fileRow(app, 'Conflicts', 'price list.csv').waitFor()
+  await expect.poll(() => messageField(app).inputValue()).toBe('Spring prices')
+  orders.write({ 'price list.csv': 'bread;price\nrye;4,10\nspelt;4,80\n' })
+  await press(button(app, 'Commit'))
+  await expect.poll(() => orders.git('status', '--branch', '--short')).toBe('## feature/spring-prices\n')
+  expect(orders.git('log', '--format=%s', 'main..')).toBe('Close in August\nSpring prices\nNote the season\n')
+})
