@@ -10,7 +10,14 @@ import type {
 import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { mergeToolCall, toolName } from '../agents/toolPayload.ts'
 import { fitsFrame, leftOutNotice } from './fitEvents.ts'
-import { answeredItem, answerQuestions, isChoice, userQuestions } from './userQuestions.ts'
+import {
+  answeredItem,
+  answerForm,
+  answerQuestions,
+  isChoice,
+  questionsOfForm,
+  userQuestions,
+} from './userQuestions.ts'
 
 /** What one agent waits for the user to answer. */
 export type OpenRequests = {
@@ -134,8 +141,21 @@ export function createOpenRequests(
         asker,
       )
     },
-    elicitation: (request, asker) =>
-      open<CreateElicitationResponse>(
+    elicitation(request, asker) {
+      const questions = questionsOfForm(request)
+      if (questions) {
+        return open<CreateElicitationResponse>(
+          'needs_reply',
+          { summary: request.message, details: { userInputForm: { questions } } },
+          (response) => {
+            report(answeredItem(threadId, questions, response))
+            return answerForm(questions, response)
+          },
+          { action: 'cancel' },
+          asker,
+        )
+      }
+      return open<CreateElicitationResponse>(
         'needs_reply',
         { summary: request.message, details: request },
         (response) => {
@@ -144,7 +164,8 @@ export function createOpenRequests(
         },
         { action: 'cancel' },
         asker,
-      ),
+      )
+    },
     answer(requestId, response) {
       const request = waiting.get(requestId)
       request?.answer(response)

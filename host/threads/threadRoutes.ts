@@ -37,7 +37,7 @@ const AnswerSchema = z.object({ requestId: nonEmpty, method: nonEmpty, response:
 
 /** What clients ask of one thread. */
 export function createThreadRoutes(parts: ThreadParts): Route[] {
-  const { host, histories, feed, threads, followUps } = parts
+  const { host, histories, feed, threads } = parts
   const { events } = host
   /** What agents reported before is stored by itself: it must not be undone with a command that fails. */
   const apart = (commit: Commit): Commit => {
@@ -100,7 +100,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       },
     ),
     post('/api/threads/:threadId/steer/clear', 'session:operate', '64 KB', nothing, ({ params }) =>
-      followUps.steer(params.threadId, null),
+      threads.withdrawSteer(params.threadId),
     ),
     post('/api/threads/:threadId/interrupt', 'session:operate', '64 KB', nothing, ({ params }) =>
       threads.interrupt(params.threadId),

@@ -58,6 +58,8 @@ export type ThreadSupervisor = {
   prewarm(project: Project, agentKind: string, servers: ServerChoice): Promise<void>
   send(input: ThreadInput): void
   steer(input: SteerInput): Promise<void>
+  /** Takes a steering message back, unless the agent has it already. */
+  withdrawSteer(threadId: string): void
   /** Sends a queued message as soon as possible. */
   steerQueued(threadId: string, id: string): Promise<void>
   /** Whether an agent runs or starts for the thread. */
@@ -93,6 +95,8 @@ export function createThreadSupervisor(
   const { host, histories, feed, agents, followUps } = parts
   const { catalog, settings, signals, store, appVersion } = host
   const sessions = new Map<string, ThreadSession>()
+  /** By thread: the message that its agent has taken and may not have read. */
+  const handedOver = new Map<string, string>()
   const memories = createMemories(store)
   const unheard = createUnheardMessages(histories)
   let isEnding = false
@@ -316,11 +320,15 @@ export function createThreadSupervisor(
   async function steerNow(session: ThreadSession, threadId: string, input: WaitingInput): Promise<void> {
     if (!session.isWorking) return session.wake()
     // Without steering the message waits for the end of the turn.
-    await session.steer(input, () => noteRead(session, threadId, input)).catch(() => false)
+    const isHandedOver = await session
+      .steer(input, () => noteRead(session, threadId, input))
+      .catch(() => false)
+    if (isHandedOver) handedOver.set(threadId, input.id)
   }
 
   /** Until now it stood as waiting: an agent that is stopped has forgotten what it was handed and did not read. */
   function noteRead(session: ThreadSession, threadId: string, input: WaitingInput): void {
+    handedOver.delete(threadId)
     inOneWrite(() => {
       followUps.forget(threadId, input.id)
       recordMessage(threadId, input, { isHeard: true })
@@ -423,6 +431,14 @@ export function createThreadSupervisor(
       const waiting = toWaitingInput(input)
       followUps.steer(input.threadId, waiting)
       return steerNow(session, input.threadId, waiting)
+    },
+    withdrawSteer(threadId) {
+      const id = followUps.steering(threadId)?.id
+      if (id && handedOver.get(threadId) === id && sessions.get(threadId)?.isWorking) {
+        const message = 'The agent has this message already. Stop the agent to take it back.'
+        throw new HostError(409, 'steer_handed_over', message)
+      }
+      followUps.steer(threadId, null)
     },
     steerQueued: (threadId, id) => steerNow(live(threadId), threadId, followUps.promote(threadId, id)),
     isLive: (threadId) => sessions.has(threadId),

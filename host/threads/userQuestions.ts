@@ -1,10 +1,23 @@
 import { randomUUID } from 'node:crypto'
-import type { RequestPermissionRequest, RequestPermissionResponse } from '@agentclientprotocol/sdk/unstable'
+import type {
+  CreateElicitationRequest,
+  CreateElicitationResponse,
+  RequestPermissionRequest,
+  RequestPermissionResponse,
+} from '@agentclientprotocol/sdk/unstable'
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 
-type Question = { id: string; question: string; header?: unknown; isSecret?: unknown; options?: unknown }
+type Question = {
+  id: string
+  question: string
+  header?: unknown
+  isSecret?: unknown
+  options?: unknown
+  multiSelect?: unknown
+  allowCustom?: true
+}
 
 /**
  * The questions of an agent that asks them as if they were a permission, in the form that clients show. It takes the
@@ -17,6 +30,52 @@ export function userQuestions({ toolCall }: RequestPermissionRequest): Question[
   return questions.every(isAsked)
     ? questions.map((entry, index) => ({ ...entry, id: `${index}` }))
     : undefined
+}
+
+const OWN_WORDS = '_custom'
+
+/** Claude asks them as a form in which each choice has a field beside it for the user's own words. */
+export function questionsOfForm(request: CreateElicitationRequest): Question[] | undefined {
+  const fields = valueAtPath(request, ['requestedSchema', 'properties'])
+  if (!isRecord(fields)) return undefined
+  const asked = Object.entries(fields).filter(([name]) => !name.endsWith(OWN_WORDS))
+  const questions = asked.flatMap(([id, field]): Question | [] => {
+    const choices = valueAtPath(field, ['oneOf']) ?? valueAtPath(field, ['items', 'anyOf'])
+    if (!Array.isArray(choices) || !(`${id}${OWN_WORDS}` in fields)) return []
+    const header = valueAtPath(field, ['title'])
+    const question = valueAtPath(field, ['description']) ?? header
+    const options = choices.map((choice) => ({
+      label: valueAtPath(choice, ['const']),
+      description: valueAtPath(choice, ['description']),
+    }))
+    const multiSelect = valueAtPath(field, ['type']) === 'array'
+    return typeof question === 'string'
+      ? { id, question, header, options, multiSelect, allowCustom: true }
+      : []
+  })
+  return questions.length > 0 && questions.length === asked.length ? questions : undefined
+}
+
+export function answerForm(asked: readonly Question[], response: unknown): CreateElicitationResponse {
+  const answers = valueAtPath(response, ['answers'])
+  if (!isRecord(answers)) return { action: 'decline' }
+  const content = asked.flatMap(({ id, options, multiSelect }): [string, string | string[]][] => {
+    const { chosen, typed } = splitAnswer(answers[id], options)
+    return [
+      ...(chosen.length > 0 ? [[id, multiSelect ? chosen : chosen[0]!] as [string, string | string[]]] : []),
+      ...(typed ? [[`${id}${OWN_WORDS}`, typed] as [string, string]] : []),
+    ]
+  })
+  return { action: 'accept', content: Object.fromEntries(content) }
+}
+
+function splitAnswer(answer: unknown, options: unknown): { chosen: string[]; typed: string } {
+  const given = [answer].flat().filter((text) => typeof text === 'string')
+  const labels = Array.isArray(options) ? options.map((option) => valueAtPath(option, ['label'])) : []
+  return {
+    chosen: given.filter((text) => labels.includes(text)),
+    typed: given.filter((text) => !labels.includes(text)).join(', '),
+  }
 }
 
 /** Where nothing can be refused, nothing is being permitted: the agent wants to know which way to go. */
@@ -33,13 +92,11 @@ export function answeredItem(
   const answers = valueAtPath(response, ['answers'])
   if (!isRecord(answers)) return []
   const questions = asked.map(({ id, question, header, isSecret, options }) => {
-    const given = [answers[id]].flat().filter((answer) => typeof answer === 'string')
-    const labels = Array.isArray(options) ? options.map((option) => valueAtPath(option, ['label'])) : []
-    const typed = given.filter((answer) => !labels.includes(answer)).join(', ')
+    const { chosen, typed } = splitAnswer(answers[id], options)
     return {
       header: typeof header === 'string' ? header : '',
       question,
-      selected: given.filter((answer) => labels.includes(answer)).map((label) => ({ label })),
+      selected: chosen.map((label) => ({ label })),
       ...(typed && { customAnswer: isSecret === true ? '••••••' : typed }),
     }
   })

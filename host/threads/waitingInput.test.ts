@@ -69,6 +69,7 @@ it('gives a running turn what it takes, and shows it where the agent read it', a
   await expect.poll(async () => (await thread.history()).runtimeItems.length).toBeGreaterThan(1)
   await thread.post('steer/set', { prompt: 'Tea, please', config })
   expect(await thread.lines()).not.toContain('user: Tea, please')
+  await expect(thread.post('steer/clear')).rejects.toMatchObject({ code: 'steer_handed_over' })
   await thread.until('finished')
   expect((await thread.lines()).slice(-2)).toEqual(['user: Tea, please', 'agent: Tea, please'])
   expect((await thread.history()).pendingSteer).toBeFalsy()

@@ -1,0 +1,54 @@
+import type { CreateElicitationRequest } from '@agentclientprotocol/sdk/unstable'
+import { expect, it } from 'vitest'
+import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import { createOpenRequests } from './openRequests.ts'
+
+const choice = (label: string) => ({ const: label, title: label, description: `${label} bread` })
+const ownWords = { type: 'string', title: 'Other' }
+/** As Claude asks two questions at once. */
+const asked = {
+  mode: 'form',
+  sessionId: 's',
+  message: 'Please answer the following questions.',
+  requestedSchema: {
+    type: 'object',
+    properties: {
+      question_0: {
+        type: 'string',
+        title: 'Bread',
+        description: 'Which bread?',
+        oneOf: ['Rye', 'Spelt'].map(choice),
+      },
+      question_0_custom: ownWords,
+      question_1: {
+        type: 'array',
+        title: 'With',
+        description: 'What else?',
+        items: { anyOf: ['Seeds', 'Nuts'].map(choice) },
+      },
+      question_1_custom: ownWords,
+    },
+  },
+} as unknown as CreateElicitationRequest
+
+it.each([
+  [
+    { question_0: 'Rye', question_1: ['Seeds', 'Nuts'] },
+    { question_0: 'Rye', question_1: ['Seeds', 'Nuts'] },
+  ],
+  [
+    { question_0: 'None', question_1: ['Nuts'] },
+    { question_0_custom: 'None', question_1: ['Nuts'] },
+  ],
+])('asks the questions of a form together, and keeps the answers %j', async (answers, content) => {
+  const events: RuntimeEvent[] = []
+  const requests = createOpenRequests({ threadId: 't', cwd: '/' }, (told) => events.push(...told))
+  const answered = requests.elicitation(asked)
+  const { requestId, payload } = requests.items()[0]!.payload as { requestId: string; payload: object }
+  expect(payload).toMatchObject({
+    details: { userInputForm: { questions: [{ question: 'Which bread?' }, { multiSelect: true }] } },
+  })
+  requests.answer(requestId, { answers })
+  expect(await answered).toEqual({ action: 'accept', content })
+  expect(events.find(({ type }) => type === 'item.started')).toMatchObject({ itemType: 'question_answer' })
+})
