@@ -36,6 +36,7 @@ journey(
     await row.getByText('Offline').waitFor()
     await press(row.getByRole('button', { name: 'Actions' }))
     await press(page.getByRole('menuitem', { name: 'Remove' }))
+    await press(page.getByRole('alertdialog').getByRole('button', { name: 'Remove' }))
     await row.waitFor({ state: 'detached' })
     await press(page.getByRole('button', { name: 'Back to app' }))
     await page.getByText(tax.title, { exact: true }).first().waitFor({ state: 'detached' })

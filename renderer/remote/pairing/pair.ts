@@ -14,6 +14,7 @@ import { describedServer, noteHostFlags } from '../connect/describedServer.ts'
 import { closeRemoteServerEventSocket, startRemoteServerEventStream } from '../connect/eventSocket.ts'
 import { socketCapabilitiesOf } from '../connect/socketCapabilities.ts'
 import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
+import { removeServer } from '../servers/removeServer.ts'
 import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
 import { rehydrateRemoteServers, remoteServers } from '../servers/state.ts'
 import type { RemoteServer, RemoteServerRuntime, RemoteTransport } from '../servers/types.ts'
@@ -80,7 +81,21 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
   }
   scheduleTokenRenewal(key, grant.expiresAt)
   await takeIn(server, paired)
+  await forgetFormerHosts(server)
   return server
+}
+
+/** A host that was set up anew has another id, and nothing answers for the old one at its address any more. */
+async function forgetFormerHosts({ desktopId, endpoint, transport }: RemoteServer): Promise<void> {
+  if (transport?.kind !== 'direct') return
+  const former = remoteServers
+    .getState()
+    .servers.filter(
+      (other) =>
+        other.transport?.kind === 'direct' && other.endpoint === endpoint && other.desktopId !== desktopId,
+    )
+  for (const server of former)
+    await removeServer(remoteServerConnectionKey(server), { cascadeEnvironments: true })
 }
 
 /** What the user called the machine when they added it. */

@@ -81,6 +81,20 @@ it('leaves nothing of a removed host behind, and the other as it was', async () 
   await removeServer(kept.desktopId)
 })
 
+it('forgets a host that was set up anew, and keeps what was written for one that is removed', async () => {
+  const { desktopId } = await pair(hosts[0])
+  const written = { [`remote:${desktopId}:thread:a`]: { segments: [{ type: 'text', text: 'Half a' }] } }
+  useAppStore.setState({ threadDraftContents: written as never })
+  remoteServers.setState(({ servers }) => ({
+    servers: [...servers, { ...servers[0]!, connectionId: 'former', desktopId: 'former' }],
+  }))
+  await pair(hosts[0])
+  expect(state().servers.map((server) => server.desktopId)).toEqual([desktopId])
+  await removeServer(desktopId)
+  expect(useAppStore.getState().threadDraftContents).toEqual(written)
+  useAppStore.setState({ threadDraftContents: {} })
+})
+
 async function pairWithEnvironment(host: TestHost): Promise<string> {
   const parent = await pair(host)
   const key = parent.desktopId

@@ -9,9 +9,18 @@ let keyInUse: Promise<CryptoKey> | undefined
 
 export const vault = new TokenVault(() => (keyInUse = undefined))
 
-/** Pages over plain HTTP have no cryptography, and some browsers no database: tokens then live in memory alone. */
+/**
+ * Pages over plain HTTP have no cryptography, and some browsers no database, or forbid all storage: tokens then live in
+ * memory alone.
+ */
 export function isVaultUsable(): boolean {
-  return typeof indexedDB !== 'undefined' && typeof crypto !== 'undefined' && crypto.subtle !== undefined
+  try {
+    // A browser that forbids storage throws here, or has nothing. Its database fails only later, with what was to be kept.
+    if (globalThis.localStorage === null || !globalThis.indexedDB) return false
+  } catch {
+    return false
+  }
+  return typeof crypto !== 'undefined' && crypto.subtle !== undefined
 }
 
 export const VAULT_KEY_RECORD = 'cryptoKey'
