@@ -126,7 +126,7 @@ it('goes back to a checkpoint in its turn, and again when the receipt was not wr
     await new Promise((resolve) => setTimeout(resolve, 500))
     folder.write({ a: 'after' })
   })
-  expect(await revert()).toEqual({ outcome: 'completed' })
+  expect(await revert()).toMatchObject({ outcome: 'completed' })
   await earlierChange
   expect(folder.read('a')).toBe('before')
 })

@@ -1,3 +1,5 @@
+import type { FirstMessage } from '../../contracts/records/threads/threadCommand.ts'
+
 /*
  * Threads whose row exists here while their host may not know them yet. The record says how far the creation got, and
  * keeps what a repeated start must send unchanged.
@@ -7,6 +9,8 @@ export type PendingHostThreadCreation = {
   /** Makes a repeated start a replay instead of a second one. */
   commandId: string
   isNewWorktree?: boolean
+  /** The worktree that its host is to make with the first message. */
+  newWorktree?: FirstMessage['newWorktree']
   /** The host holds the thread's row. */
   metadataCreated?: boolean
   metadataCreationUncertain?: boolean
@@ -34,6 +38,10 @@ export function markHostThreadCreated(threadId: string): void {
 
 export function markHostThreadCreationUncertain(threadId: string): void {
   update(threadId, { metadataCreationUncertain: true })
+}
+
+export function noteWantedWorktree(threadId: string, newWorktree: FirstMessage['newWorktree']): void {
+  if (newWorktree) update(threadId, { newWorktree })
 }
 
 /** The start failed for certain. The next one is a new command with a payload of its own. */

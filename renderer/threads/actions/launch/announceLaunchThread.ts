@@ -9,6 +9,7 @@ import {
   clearPendingHostThreadCreation,
   markHostThreadCreated,
   markHostThreadCreationUncertain,
+  noteWantedWorktree,
 } from '../../../state/threads/hostThreadCreation.ts'
 import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
 import { ports } from '../../ports.ts'
@@ -52,7 +53,8 @@ export async function announceLaunchThread(
   return announcement
 }
 
-async function createOnHost(
+/** Also for a thread whose host was out of reach at first: the next message is then its first. */
+export async function createOnHost(
   host: HostConnectionAdapter,
   thread: Thread,
   message: FirstMessage,
@@ -60,6 +62,7 @@ async function createOnHost(
   const unpin = pinThread(thread.id)
   // Until the host has the message, its empty history must not take the place of it.
   const { segments, userMessageItemId: itemId } = message
+  noteWantedWorktree(thread.id, message.newWorktree)
   const release = itemId ? holdPendingInput(thread.id) : () => undefined
   if (itemId) noteOptimisticUserMessage(thread.id, itemId)
   const deletion = watchDeletion(thread.id)

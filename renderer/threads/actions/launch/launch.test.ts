@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { HOME_PROJECT_ID } from '../../../contracts/records/projects/project.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import { recordHostThreadCreation } from '../../../state/threads/hostThreadCreation.ts'
 import { testProject } from '../../../state/app/testStore.ts'
 import { settleClientSubmission } from '../../../drafts/store/send.ts'
 import {
@@ -202,6 +203,25 @@ describe('a thread on another host', () => {
     // A worktree, a checkpoint or a start of this window would come too late or twice.
     expect(here.calls).toEqual([])
     expect(useAppStore.getState().provisioningWorktreeThreadIds).toEqual({})
+  })
+
+  it('gets its worktree with the next message when its host was out of reach at first', async () => {
+    startFakeHost()
+    const environment = async () => ({ capabilities: { firstMessages: { versions: [1] } } })
+    const commands: { firstMessage?: object }[] = []
+    const sendThreadCommand = async (command: object) => {
+      commands.push(command)
+      if (commands.length === 1) hostGone()
+    }
+    startOwningHost({ environment }, { sessionKey: 'newer', sendThreadCommand })
+    recordHostThreadCreation('new', { commandId: 'c1' })
+    expect(await outcomeOf(launchProjectSubmission(project, inWorktree))).toBe('Host gone.')
+    expect(await launch('Fix it now')).toBeUndefined()
+    const newWorktree = { createBranch: true, transferUncommitted: true }
+    expect(commands.map(({ firstMessage }) => firstMessage)).toMatchObject([
+      { prompt: 'Fix the login page', newWorktree },
+      { prompt: 'Fix it now', newWorktree },
+    ])
   })
 
   it('is announced, and gone there too when the user deletes it meanwhile', async () => {

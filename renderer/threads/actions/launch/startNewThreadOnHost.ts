@@ -14,8 +14,10 @@ import { isCommandFailedError, isOutcomeUncertainError } from '../outcomes/isOut
 import {
   type HostThreadStart,
   hostSupportsThreadLaunchMetadata,
+  hostTakesFirstMessages,
   startThreadOnHost,
 } from '../outcomes/startThreadOnHost.ts'
+import { createOnHost } from './announceLaunchThread.ts'
 import type { LaunchRequest } from './launchRequest.ts'
 import type { StartOutcome } from './startSession.ts'
 import { setThreadWorkspaceOnHost } from '../../../remote/catalog/intents.ts'
@@ -30,7 +32,15 @@ export async function startNewThreadOnHost(
   creation: PendingHostThreadCreation,
 ): Promise<StartOutcome> {
   const { thread } = launch
-  const { commandId, isNewWorktree, metadataCreated = false } = creation
+  const { commandId, isNewWorktree, metadataCreated = false, newWorktree } = creation
+  // An earlier try has not reached the host, which makes the worktree only with the first message.
+  if (newWorktree && !thread.worktreePath && !metadataCreated && (await hostTakesFirstMessages(host))) {
+    const { prompt, segments, userMessageItemId, clientContext } = launch
+    const message = definedOnly({ prompt, segments, userMessageItemId, clientContext, newWorktree })
+    const announcement = await createOnHost(host, thread, message)
+    clearPendingHostThreadCreation(thread.id)
+    return announcement === 'cancelled' ? 'cancelled' : 'started'
+  }
   const replay = creation.replay as HostThreadStart | undefined
   const start = replay ?? (await firstStart(host, launch, creation))
   recordHostThreadCreation(thread.id, { commandId, isNewWorktree, metadataCreated, replay: start })
