@@ -194,12 +194,25 @@ export function usePrActions(options: Options) {
     })
   }
 
-  /** Only where the branch is checked out: the folder may have moved on to another. */
-  async function pullUpdated({ number, source }: PrSummary, rebase: boolean): Promise<void> {
-    const folder = options.localSyncLocation ?? projectLocation
+  const folder = options.localSyncLocation ?? projectLocation
+
+  /** Nothing where another branch is checked out: the folder may have moved on. */
+  async function readCheckout({ number }: PrSummary) {
     const head = (projectId && store().prDetails[prDetailsKey(projectId, number)]?.headBranch) || branch
     const status = await callHost('getGitStatus', { projectLocation: folder, detail: 'summary' })
-    if (status.branch !== head) return
+    return status.branch === head ? status : undefined
+  }
+
+  /** Whether the branch has commits here that a merge on the forge would leave out. */
+  async function hasUnpushedCommits(): Promise<boolean> {
+    const pr = current()
+    const checkout = pr && (await readCheckout(pr).catch(() => undefined))
+    return checkout !== undefined && checkout.ahead > 0
+  }
+
+  async function pullUpdated(pr: PrSummary, rebase: boolean): Promise<void> {
+    const { source } = pr
+    if (!(await readCheckout(pr))) return
     const pull = { projectLocation: folder, remote: source?.remote ?? 'origin' }
     await (rebase ? callHost('gitPullRebase', pull) : callHost('gitPull', pull))
   }
@@ -217,6 +230,7 @@ export function usePrActions(options: Options) {
     pendingAction,
     isRefreshing,
     handleMergePr,
+    hasUnpushedCommits,
     handleClosePr: () =>
       change('close', (pr, on) => pullRequestApi(pr.source).close(on), { state: 'closed' }),
     handleMarkPrReady: () =>

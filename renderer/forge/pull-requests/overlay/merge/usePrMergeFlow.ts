@@ -1,5 +1,7 @@
 import { useState } from 'react'
 import type { PrMergeMethod } from '../../../../contracts/records/git/pullRequest.ts'
+import { askToConfirm } from '../../../../frame/controls/askToConfirm.ts'
+import { t } from '../../../../frame/text/t.ts'
 import { usePrMergeState } from '../../actions/usePrMergeState.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 
@@ -20,6 +22,16 @@ export function usePrMergeFlow() {
     setPending(undefined)
     setBypass(false)
   }
+  async function mergeUnlessUnpushed(): Promise<void> {
+    const isWanted =
+      !(await actions.hasUnpushedCommits()) ||
+      (await askToConfirm({
+        title: t('Merge without your last commits?'),
+        body: t("This branch has commits that weren't pushed. The merge would leave them out."),
+        confirmLabel: t('Merge'),
+      }))
+    if (isWanted) await actions.handleMergePr(selected, bypass)
+  }
   return {
     readiness,
     method,
@@ -33,7 +45,7 @@ export function usePrMergeFlow() {
     dismiss,
     confirm() {
       dismiss()
-      void actions.handleMergePr(selected, bypass)
+      void mergeUnlessUnpushed()
     },
   }
 }
