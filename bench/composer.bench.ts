@@ -8,6 +8,7 @@ import type { World } from '../e2e/world/world.ts'
 
 const FILES = 20_000
 const PROMPT_LENGTH = 20_000
+const PASTED_LENGTH = 1_400_000
 
 // The first send finds the thread's agent gone, and starts it again.
 const options = { seed: addManyFiles, expectedErrors: [/409.*\/send/] }
@@ -24,6 +25,20 @@ await withApp('browser', options, async ({ page, world, openThread }) => {
   await editor.fill('A sentence of a long prompt, forty long. '.repeat(500).slice(0, PROMPT_LENGTH))
   report(
     `a key in ${PROMPT_LENGTH} characters, until laid out`,
+    16,
+    await repeat(60, () => timeKey(page, 'x', 'layout')),
+  )
+
+  const line = 'at Object.<anonymous> (/home/me/bakery/src/cart.ts:12:7) took 12 ms\n'
+  await page.evaluate((text) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', text)
+    const field = document.querySelector('[role=textbox]')
+    getSelection()?.selectAllChildren(field!)
+    field?.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  }, line.repeat(PASTED_LENGTH / line.length))
+  report(
+    `a key after a paste of ${PASTED_LENGTH} characters, until laid out`,
     16,
     await repeat(60, () => timeKey(page, 'x', 'layout')),
   )

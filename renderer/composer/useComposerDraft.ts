@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { isSameData } from '../contracts/helpers/isSameData.ts'
-import { segmentsToPromptText } from '../runtime/values/segments.ts'
+import { hasWords } from '../runtime/values/segments.ts'
 import {
   type DraftContent,
   emptyDraft,
@@ -49,7 +49,7 @@ export function useComposerDraft({ composerKey, remoteServerId, watch, write }: 
   function save(): void {
     if (isShowing.current || !editor.current) return
     const content = read()
-    setHasText(segmentsToPromptText(content.segments) !== '')
+    setHasText(hasWords(content.segments))
     const draft = isEmptyDraft(content) ? undefined : content
     // A picture that has loaded changes nothing. If that were written, two composers of one draft would answer each
     // other for ever.
@@ -66,7 +66,7 @@ export function useComposerDraft({ composerKey, remoteServerId, watch, write }: 
       editor.current?.restoreFromSegments(segments, { undoable })
     attachments.restore(files)
     isShowing.current = false
-    setHasText(segmentsToPromptText(segments) !== '')
+    setHasText(hasWords(segments))
   }
 
   function replace(content: DraftContent): void {

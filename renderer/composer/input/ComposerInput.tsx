@@ -13,7 +13,7 @@ import type { SlashCommandEntry } from '../../contracts/records/agents/capabilit
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import { t } from '../../frame/text/t.ts'
-import { segmentsToPromptText } from '../../runtime/values/segments.ts'
+import { hasWords } from '../../runtime/values/segments.ts'
 import type { ComposerInputHandle } from '../types.ts'
 import type { TriggerMatch } from './caret.ts'
 import { ChipSlots } from './ChipSlots.tsx'
@@ -135,7 +135,7 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
     if (isEnter && submitOnEnter && !event.shiftKey) {
       event.preventDefault()
       const segments = editor.handle.serializeSegments()
-      if (props.hasAttachments || segmentsToPromptText(segments)) props.onSubmit(segments)
+      if (props.hasAttachments || hasWords(segments)) props.onSubmit(segments)
     } else if (event.key === 'Backspace') {
       const chip = chipBeforeCaret(editor.root)
       if (!chip) return

@@ -1,5 +1,6 @@
 import { CHIP_SELECTOR, isChip } from './chips.ts'
 import { isLineHolder } from './dom.ts'
+import { isSheet } from './sheets.ts'
 
 /* Where the caret is, in an editor whose chips count as one character each. */
 
@@ -36,6 +37,15 @@ export function editorText(node: Node): string {
   return isTransient(node) ? '' : [...node.childNodes].map(editorText).join('')
 }
 
+function editorLength(node: Node): number {
+  if (node instanceof Text) return node.length
+  if (isChip(node)) return 1
+  if (node instanceof HTMLBRElement) return isLineHolder(node) ? 0 : 1
+  let length = 0
+  if (!isTransient(node)) for (const child of node.childNodes) length += editorLength(child)
+  return length
+}
+
 export function textAround(root: HTMLElement, range: AbstractRange): { before: string; after: string } {
   const text = editorText(root)
   const { start, end } = rangeOffsets(root, range)
@@ -54,7 +64,7 @@ export function selectOffsets(root: HTMLElement, { start, end }: SelectionOffset
 function offsetOf(root: HTMLElement, container: Node, offset: number): number {
   const element = container instanceof Element ? container : container.parentElement
   const enclosing = element?.closest(`${CHIP_SELECTOR}, ${VOICE_PREVIEW_SELECTOR}`)
-  const lengthOf = (nodes: Node[]) => nodes.reduce((sum, node) => sum + editorText(node).length, 0)
+  const lengthOf = (nodes: Node[]) => nodes.reduce((sum, node) => sum + editorLength(node), 0)
 
   let total = enclosing
     ? lengthOf([enclosing])
@@ -71,7 +81,14 @@ function offsetOf(root: HTMLElement, container: Node, offset: number): number {
 function pointAt(parent: Node, offset: number): [Node, number] {
   let rest = offset
   for (const [index, child] of parent.childNodes.entries()) {
-    const { length } = editorText(child)
+    const length = editorLength(child)
+    // The place behind a sheet's last line feed is drawn only where the next one begins.
+    const isSheetEnd = isSheet(child) || isSheet(child.nextSibling)
+    if (isSheetEnd && rest >= length && child.nextSibling) {
+      rest -= length
+      continue
+    }
+    if (isSheet(child)) return pointAt(child, rest)
     if (child instanceof Text && rest <= length) return [child, rest]
     if (rest === 0) return [parent, index]
     if (rest < length) return pointAt(child, rest)

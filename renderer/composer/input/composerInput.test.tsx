@@ -5,9 +5,11 @@ import { render } from 'vitest-browser-react'
 import '../../theme/theme.css'
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import { randomNumbers } from '../../../e2e/harness/randomNumbers.ts'
 import { drainComposerInputInbox } from '../inbox/drainComposerInputInbox.ts'
 import { useComposerInputInboxStore } from '../inbox/useComposerInputInboxStore.ts'
 import type { ComposerInputHandle } from '../types.ts'
+import { rangeOffsets, selectOffsets } from './caret.ts'
 import { ComposerInput, type ComposerInputProps } from './ComposerInput.tsx'
 import { SlashCommandList } from './slash/SlashCommandList.tsx'
 import { useSlashList } from './slash/useSlashList.ts'
@@ -340,6 +342,59 @@ it('keeps the caret in view in a long prompt', async () => {
   paste((data) => data.setData('text/plain', 'line\n'.repeat(200)))
   await keyboard(BREAK)
   expect(element.scrollHeight - element.scrollTop - element.clientHeight).toBeLessThan(2)
+})
+
+it('edits a long text as any other', async () => {
+  const { element, content, paste } = await open()
+  let expected = Array.from({ length: 4000 }, (_, line) => `${'word '.repeat(line % 17)}${line}\n`).join('')
+  paste((data) => data.setData('text/plain', expected))
+  const borders = () =>
+    [...element.childNodes].reduce<number[]>(
+      (ends, node) => [...ends, (ends.at(-1) ?? 0) + node.textContent!.length],
+      [],
+    )
+  expect(borders().length).toBeGreaterThan(4)
+
+  const random = randomNumbers(7)
+  const anyOf = <Item,>(items: readonly Item[]) => items[Math.floor(random() * items.length)]!
+  const edits: [string, () => unknown, (before: string, selected: string, after: string) => string][] = [
+    ['typed', () => keyboard('x'), (before, _, after) => `${before}x${after}`],
+    ['broke', () => keyboard(BREAK), (before, _, after) => `${before}\n${after}`],
+    [
+      'deleted backward',
+      () => keyboard('{Backspace}'),
+      (before, selected, after) => (selected ? before : before.slice(0, -1)) + after,
+    ],
+    [
+      'deleted forward',
+      () => keyboard('{Delete}'),
+      (before, selected, after) => before + (selected ? after : after.slice(1)),
+    ],
+    [
+      'pasted',
+      () => paste((data) => data.setData('text/plain', 'p\nq')),
+      (before, _, after) => `${before}p\nq${after}`,
+    ],
+  ]
+  for (let step = 0; step < 150; step++) {
+    const start = Math.max(0, Math.min(expected.length, anyOf([0, ...borders()]) + anyOf([-2, -1, 0, 1, 2])))
+    const end = Math.min(expected.length, start + anyOf([0, 0, 0, 0, 1, 1, 3, 60, 9000]))
+    const [name, edit, model] = anyOf(edits)
+    selectOffsets(element, { start, end })
+    expect(rangeOffsets(element, getSelection()!.getRangeAt(0))).toEqual({ start, end })
+    await edit()
+    const before = expected
+    expected = model(expected.slice(0, start), expected.slice(start, end), expected.slice(end))
+    const written = content()
+      .map((segment) => (segment.kind === 'text' ? segment.content : ''))
+      .join('')
+    if (written !== expected)
+      expect.unreachable(
+        `${name} ${start} to ${end}, step ${step} ${JSON.stringify([before.slice(start - 20, start + 20), before.slice(end - 20, end + 20), written.slice(start - 20, start + 20), expected.slice(start - 20, start + 20)])}`,
+      )
+  }
+  await keyboard(UNDO + REDO)
+  expect(content()).toEqual([text(expected)])
 })
 
 it('moves what it refers to by cut and paste', async () => {

@@ -14,7 +14,9 @@ import {
 } from './caret.ts'
 import { createSlashChip } from './chips.ts'
 import { createComposerUndoHistory } from './createComposerUndoHistory.ts'
-import { normalizeComposerDom, parseComposerDom, restoreComposerDom } from './dom.ts'
+import { parseComposerDom, restoreComposerDom } from './dom.ts'
+import { deleteAcrossSheets } from './sheets.ts'
+import { normalizeComposerDom } from './normalizeComposerDom.ts'
 
 export type ComposerEditorListeners = {
   onTextChange: (text: string) => void
@@ -204,8 +206,10 @@ export function replaceRange(range: Range, ...content: (Node | string)[]): void 
   const fragment = new DocumentFragment()
   const end = new Text()
   fragment.append(...content, end)
-  range.deleteContents()
-  range.insertNode(fragment)
+  deleteAcrossSheets(range, () => {
+    range.deleteContents()
+    range.insertNode(fragment)
+  })
   const last = end.previousSibling instanceof Text ? end.previousSibling : end
   getSelection()?.collapse(last, last.length)
 }

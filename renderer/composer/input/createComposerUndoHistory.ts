@@ -7,8 +7,14 @@ import {
   VOICE_PREVIEW_SELECTOR,
 } from './caret.ts'
 import { createEditHistory } from './createEditHistory.ts'
+import { forgetCaret } from './sheets.ts'
 
-export type ComposerEditSnapshot = { html: string; selection?: SelectionOffsets; external?: EditParticipant }
+/** Nodes and not markup: copies share their texts, however long these are. */
+export type ComposerEditSnapshot = {
+  content: DocumentFragment
+  selection?: SelectionOffsets
+  external?: EditParticipant
+}
 export type HistoryDirection = 'undo' | 'redo'
 
 /** Elements into which React draws. */
@@ -46,17 +52,17 @@ export function createComposerUndoHistory(root: HTMLElement, afterApply: () => v
 
   function recordAfter(mergeKey?: string, external?: EditParticipant): void {
     const snapshot = takeSnapshot(root)
-    if (!external && snapshot.html === history.current().html) amend(snapshot)
+    if (!external && snapshot.content.isEqualNode(history.current().content)) amend(snapshot)
     else history.record({ ...snapshot, external }, mergeKey)
   }
 
-  function writeBack({ html, selection }: ComposerEditSnapshot): void {
-    root.innerHTML = html
+  function writeBack({ content, selection }: ComposerEditSnapshot): void {
+    root.replaceChildren(content.cloneNode(true))
     if (selection) selectOffsets(root, selection)
   }
 
   function apply(direction: HistoryDirection): void {
-    if (pending || takeSnapshot(root).html !== history.current().html) sync()
+    if (pending || !takeSnapshot(root).content.isEqualNode(history.current().content)) sync()
     const left = history.current()
     const entry = history[direction]()
     if (!entry) return
@@ -112,20 +118,24 @@ export function historyDirectionOf(inputType: string): HistoryDirection | undefi
 
 function takeSnapshot(root: HTMLElement): ComposerEditSnapshot {
   const range = editorRange(root)
-  return { html: lastingMarkup(root), selection: range && rangeOffsets(root, range) }
+  return { content: lastingContent(root), selection: range && rangeOffsets(root, range) }
 }
 
-function lastingMarkup(root: HTMLElement): string {
-  if (!root.querySelector(`${VOICE_PREVIEW_SELECTOR}, ${SLOT_SELECTOR}`)) return root.innerHTML
-  const copy = root.cloneNode(true) as HTMLElement
+function lastingContent(root: HTMLElement): DocumentFragment {
+  const copy = new DocumentFragment()
+  for (const child of root.childNodes) copy.append(child.cloneNode(true))
   for (const preview of copy.querySelectorAll(VOICE_PREVIEW_SELECTOR)) preview.remove()
   for (const slot of copy.querySelectorAll(SLOT_SELECTOR)) slot.replaceChildren()
-  return copy.innerHTML
+  copy.normalize()
+  forgetCaret(copy)
+  return copy
 }
 
 function snapshotsEqual(a: ComposerEditSnapshot, b: ComposerEditSnapshot): boolean {
   return (
-    a.html === b.html && a.selection?.start === b.selection?.start && a.selection?.end === b.selection?.end
+    a.selection?.start === b.selection?.start &&
+    a.selection?.end === b.selection?.end &&
+    a.content.isEqualNode(b.content)
   )
 }
 

@@ -8,9 +8,9 @@ import {
   createSelectionChip,
   createSlashChip,
   createThreadMentionChip,
-  isChip,
   skillChipData,
 } from './chips.ts'
+import { isSheet } from './sheets.ts'
 
 /*
  * The editor's markup is flat: text with real line feeds, and chips. Browsers draw no line after a last line feed, so
@@ -46,39 +46,11 @@ export function restoreComposerDom(container: ParentNode, segments: readonly Pro
   for (const segment of segments) container.append(segmentMarkup(segment))
 }
 
-/** Brings what the browser made of an edit back to the flat form, keeping the caret. */
-export function normalizeComposerDom(root: HTMLElement): void {
-  if ([...root.children].some(isBlock)) flattenBlocks(root)
-  root.normalize()
-  const lastBreak = root.lastChild instanceof HTMLBRElement ? root.lastChild : undefined
-  for (const holder of root.querySelectorAll('br[data-line-holder]'))
-    if (holder !== lastBreak) holder.remove()
-
-  const last = lastBreak ? lastBreak.previousSibling : root.lastChild
-  const needsHolder =
-    last instanceof Text ? last.data.endsWith('\n') : isChip(last) || last instanceof HTMLBRElement
-  if (needsHolder) (lastBreak ?? root.appendChild(document.createElement('br'))).dataset.lineHolder = ''
-  else lastBreak?.remove()
-}
-
 export const isLineHolder = (node: Node): boolean =>
   node instanceof HTMLBRElement && 'lineHolder' in node.dataset
 
-export const isBlock = (node: Node): boolean => node.nodeName === 'DIV' || node.nodeName === 'P'
-
-function flattenBlocks(root: HTMLElement): void {
-  const selection = getSelection()
-  let [node, offset] = [selection?.focusNode, selection?.focusOffset ?? 0]
-  const hadCaret = root.contains(node ?? null)
-  for (const block of [...root.children].filter(isBlock)) {
-    // The BR of an empty line only gives the block its height.
-    if (block.lastChild instanceof HTMLBRElement) block.lastChild.remove()
-    const lineFeed = new Text(block.previousSibling ? '\n' : '')
-    if (node === block) [node, offset] = [lineFeed, lineFeed.length]
-    block.replaceWith(lineFeed, ...block.childNodes)
-  }
-  if (hadCaret && node instanceof Text) selection?.collapse(node, offset)
-}
+export const isBlock = (node: Node): boolean =>
+  (node.nodeName === 'DIV' || node.nodeName === 'P') && !isSheet(node)
 
 function chipSegment(data: DOMStringMap): PromptSegment | undefined {
   if (data.selectionText !== undefined) return { kind: 'text', content: data.selectionText, selection: true }

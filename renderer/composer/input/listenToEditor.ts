@@ -2,7 +2,8 @@ import { editorRange, selectRange } from './caret.ts'
 import { CHIP_SELECTOR, isChip } from './chips.ts'
 import { type ComposerEditor, replaceRange } from './createComposerEditor.ts'
 import { historyDirectionOf } from './createComposerUndoHistory.ts'
-import { normalizeComposerDom } from './dom.ts'
+import { drawSheetsAround, spansSheets } from './sheets.ts'
+import { normalizeComposerDom } from './normalizeComposerDom.ts'
 import { copyFromEditor } from './pasteIntoEditor.ts'
 
 export type EditorIntake = {
@@ -39,9 +40,17 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
     } else if (isLineBreak(inputType) && event.cancelable && range) {
       event.preventDefault()
       editor.edit(() => replaceRange(range, '\n'))
+    } else if (range && spansSheets(range) && /^(?:delete(?!ByDrag)|insertText$)/.test(inputType)) {
+      event.preventDefault()
+      editor.edit(() => replaceRange(range, event.data ?? ''))
     } else if (!event.isComposing) {
       history.beforeInput(inputType)
     }
+  })
+
+  on('keydown', () => {
+    const caret = editorRange(root)
+    if (caret) drawSheetsAround(root, caret)
   })
 
   on('input', (event) => {

@@ -74,6 +74,15 @@ export function skillSegmentFromFields(fields: Partial<SlashCommand>): SkillSegm
   }
 }
 
+/** Nobody writes as many blanks, and to look into a long text copies it: too much at each key. */
+const SURELY_WORDS = 10_000
+
+/** Whether anything is written, attachments aside. */
+export function hasWords(segments: readonly PromptSegment[]): boolean {
+  const texts = segments.filter(({ kind }) => kind !== 'attachment').map(segmentPromptText)
+  return texts.some((text) => text.length > SURELY_WORDS || /\S/.test(text))
+}
+
 export function hasPromptContent(text: string, segments: readonly PromptSegment[] = []): boolean {
   return text.trim() !== '' || segments.some((segment) => segment.kind === 'attachment')
 }

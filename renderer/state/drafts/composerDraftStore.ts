@@ -28,6 +28,9 @@ import {
 import { DraftConflictError } from './reconcileDraft.ts'
 
 const FLUSH_DELAY_MS = 250
+/** To write a long text takes longer than a key may, so that waits for a pause in typing. */
+const LONG_TEXT = 100_000
+const TYPING_PAUSE_MS = 1500
 
 type Options = {
   storage: Storage
@@ -51,6 +54,7 @@ export class ComposerDraftStore implements ComposerDrafts {
   #database: ClientDraftDatabase | null = null
   #stopListeningForHide: (() => void) | undefined
   #flushTimer: ReturnType<typeof setTimeout> | undefined
+  #flushDelay = FLUSH_DELAY_MS
   #runningFlush: Promise<void> | undefined
   #hasReportedFailure = false
 
@@ -87,6 +91,11 @@ export class ComposerDraftStore implements ComposerDrafts {
     const identity = this.#transfers.get(name)
     this.#transfers.delete(name)
     if (!identity && before && isSameDraft(before.content, content)) return
+    const isLong = content.segments.some(
+      (segment) => segment.kind === 'text' && segment.content.length > LONG_TEXT,
+    )
+    if (isLong) this.#stopTimer()
+    this.#flushDelay = isLong ? TYPING_PAUSE_MS : FLUSH_DELAY_MS
     this.#ledger.put(name, { ...nextRecord(before, this.#options.newId), ...identity, content })
     this.#connect()?.abortAssetWrites(listDraftAssetPaths(content))
   }
@@ -313,7 +322,7 @@ export class ComposerDraftStore implements ComposerDrafts {
     this.#flushTimer = setTimeout(() => {
       this.#stopTimer()
       this.flush()
-    }, FLUSH_DELAY_MS)
+    }, this.#flushDelay)
     globalThis.document?.addEventListener('visibilitychange', this.#flushWhenHidden)
   }
 

@@ -1,3 +1,4 @@
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import { parseJson } from '../../contracts/helpers/parseJson.ts'
 import * as z from 'zod'
 import { count, lazy, text } from '../../contracts/kit.ts'
@@ -52,7 +53,7 @@ export function draftRecordText(record: ComposerDraftRecord | null): string | nu
 }
 
 export function isSameDraft(content: DraftContent, other: DraftContent): boolean {
-  return JSON.stringify(content) === JSON.stringify(other)
+  return isSameData(content, other)
 }
 
 /** Whether a draft still has the text that it had at the time of a send. */
