@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
-import { testProject } from '../../state/app/testStore.ts'
+import { testProject, testThread } from '../../state/app/testStore.ts'
 import { testStatus } from '../testStatus.ts'
 import { startGitRefresh } from './startGitRefresh.ts'
 
@@ -59,6 +59,16 @@ it('has open files read anew where their folder changed', () => {
   useFileEditorStore.setState({ rootContext, refreshOpenBuffers })
   for (const projectId of ['site', 'shop']) tell({ type: 'project-tree-changed', projectId })
   expect(refreshOpenBuffers).toHaveBeenCalledOnce()
+})
+
+it('has the host watch a worktree once its thread is in sight', async () => {
+  const inWorktree = testThread('t1', { projectId: 'shop', worktreePath: '/w' })
+  useAppStore.setState({ threads: [inWorktree], view: { kind: 'thread', panes: ['t1'] } })
+  expect(await callsWithin(1000)).toContainEqual([
+    'gitWatchWorktrees',
+    { projectId: 'shop', worktreePaths: ['/w'] },
+  ])
+  useAppStore.setState({ threads: [], view: { kind: 'home' } })
 })
 
 it('follows nothing any more once it has ended', async () => {

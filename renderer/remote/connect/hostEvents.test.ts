@@ -2,6 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { toast } from '../../frame/toast/toast.ts'
 import { filesChanged } from '../../git/refresh/filesChanged.ts'
 import { testStatus } from '../../git/testStatus.ts'
+import { noteThreadCommandEvent } from '../../runtime/incomingThreadCommands.ts'
 import { remoteProjectId, remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import { schedulePostActionPrRefresh } from '../../sidebar/pullRequests/schedulePostActionPrRefresh.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -19,6 +20,7 @@ vi.mock('../../git/refresh/filesChanged.ts', () => ({ filesChanged: vi.fn() }))
 vi.mock('../../sidebar/pullRequests/schedulePostActionPrRefresh.ts', () => ({
   schedulePostActionPrRefresh: vi.fn(),
 }))
+vi.mock('../../runtime/incomingThreadCommands.ts', { spy: true })
 vi.mock('./refresh.ts', () => ({ scheduleServerRefresh: vi.fn(), scheduleOwedRefresh: vi.fn() }))
 const warn = vi.spyOn(toast, 'warning').mockReturnValue('')
 const notify = vi.fn()
@@ -92,6 +94,12 @@ it.each([
     { type: 'remote-threads-changed' },
     scheduleServerRefresh,
     ['desk', { includeAgentStatuses: false }],
+  ],
+  [
+    'a thread that another window has deleted',
+    { type: 'remote-threads-changed', command: { kind: 'delete', threadId: 't1' } },
+    noteThreadCommandEvent,
+    [{ type: 'remote-threads-changed', command: { kind: 'delete', threadId: 't1' } }, 'desk'],
   ],
   [
     'an agent that was found',
