@@ -23,8 +23,11 @@ export function PathRefChip({ reference, name, children }: Props) {
     ? toProjectRelativePath(reference.path, projectLocation)
     : stripDriveLetterSlash(reference.path)
   const found = useFoundPath(openProjectRelativePath && projectLocation, path)
-  const isLikely = !projectLocation || (/[/\\]/.test(path) && matchProjectPathRef(path, projectRootNames))
-  if (found === null || (!found && !isLikely)) return children
+  // A name alone, such as "Next.js", waits for the answer.
+  const isLikely =
+    reference.kind === 'folder' ||
+    ((!projectLocation || /[/\\]/.test(path)) && matchProjectPathRef(path, projectRootNames) !== undefined)
+  if (!openProjectRelativePath || found === null || (!found && !isLikely)) return children
   if (found ? found.type === 'directory' : reference.kind === 'folder') {
     return (
       <FolderPathChip
