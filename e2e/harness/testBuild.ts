@@ -66,7 +66,11 @@ async function compile(name: string, folder: string): Promise<void> {
     throw new Error(`The ${name} does not build.\n${error.stderr || error.message}`)
   })
   // Hosts with the same store can open each other's data, and so share a world.
-  if (name === 'host') writeFileSync(join(folder, 'store-version'), sourcesVersion(['host/store']))
+  if (name !== 'host') return
+  writeFileSync(join(folder, 'store-version'), sourcesVersion(['host/store']))
+  // What stands in a thread once an agent has worked there.
+  const threads = ['host/agents', 'host/threads', 'host/history', 'host/catalog']
+  writeFileSync(join(folder, 'threads-version'), sourcesVersion(threads))
 }
 
 /** Changes when a file below these paths does, tests and notes aside. */

@@ -18,29 +18,29 @@ import { TALK_SCRIPTS } from './roughTalk.ts'
 import { addRestingThreads } from './threads.ts'
 import { worldOn } from './world.ts'
 
-const MADE_BY = ['e2e/world', 'host/agents', 'host/threads', 'host/history', 'host/catalog']
+const madeBy = () => sourcesVersion(['e2e/world'])
 
 let original: Promise<string> | undefined
 
 /** Making the world takes seconds and copying it next to none, so it is made only when what shapes it has changed. */
 export async function copyWorld(build: TestBuild, place: Place, { fresh = false }): Promise<void> {
-  const shelf = join(SHELVES, 'worlds', readFileSync(join(build.hostDir, 'store-version'), 'utf8'))
+  const about = (name: string) => readFileSync(join(build.hostDir, name), 'utf8')
   original ??= sharedFolder({
-    shelf,
-    version: () => sourcesVersion(MADE_BY),
+    shelf: join(SHELVES, 'worlds', about('store-version')),
+    version: () => madeBy() + about('threads-version'),
     make: (to) => makeWorld(build, to),
   })
   const source = await original
-  const madeAt = readFileSync(join(source, 'made-at'), 'utf8')
-  for (const part of ['home', 'remotes', fresh ? 'fresh-data' : 'data']) {
-    cpSync(join(source, part), part === 'fresh-data' ? place.dataDir : join(place.folder, part), {
-      recursive: true,
-      verbatimSymlinks: true,
-    })
-  }
-  relocateRepositories(place, madeAt)
-  relocateStore(place, madeAt)
+  copyRepositories(source, place)
+  copyPart(source, fresh ? 'fresh-data' : 'data', place.dataDir)
+  relocateStore(place, madeAt(source))
 }
+
+const copyPart = (source: string, part: string, to: string) =>
+  cpSync(join(source, part), to, { recursive: true, verbatimSymlinks: true })
+
+/** Where the paths in its files lead. */
+const madeAt = (source: string) => readFileSync(join(source, 'made-at'), 'utf8')
 
 /** The whole document, which is more than a paired client may write. The host must not be running. */
 export function writeHostSettings(place: Place, settings: object): void {
@@ -59,6 +59,25 @@ export function changeHostSettings(place: Place, change: object): void {
   )
 }
 
+/** Takes hundreds of steps of git, and is the same for every host. */
+function sharedRepositories(): Promise<string> {
+  return sharedFolder({
+    shelf: join(SHELVES, 'repositories'),
+    version: madeBy,
+    async make(to) {
+      const place = emptyPlace()
+      makeRepositories(place)
+      keep(place, to)
+    },
+  })
+}
+
+function keep(place: Place, to: string): void {
+  writeFileSync(join(place.folder, 'made-at'), place.folder)
+  cpSync(place.folder, to, { recursive: true, verbatimSymlinks: true })
+  removePlace(place)
+}
+
 async function makeWorld(build: TestBuild, to: string): Promise<void> {
   const place = emptyPlace()
   const scripts = join(place.folder, 'scripts.json')
@@ -66,7 +85,7 @@ async function makeWorld(build: TestBuild, to: string): Promise<void> {
   const env = { ...place.env, PRACTICE_SCRIPTS: scripts }
   const start = (dataDir: string) =>
     runHost({ ...build, dataDir, env, agentPath: place.bin, log: () => undefined })
-  makeRepositories(place)
+  copyRepositories(await sharedRepositories(), place)
   const [unused, host] = await Promise.all([start(join(place.folder, 'fresh-data')), start(place.dataDir)])
   try {
     const world = worldOn(place, await pairClient(host))
@@ -75,14 +94,13 @@ async function makeWorld(build: TestBuild, to: string): Promise<void> {
   } finally {
     await Promise.all([unused.close(), host.close()])
   }
-  writeFileSync(join(place.folder, 'made-at'), place.folder)
-  cpSync(place.folder, to, { recursive: true, verbatimSymlinks: true })
-  removePlace(place)
+  keep(place, to)
 }
 
-function relocateRepositories(place: Place, madeAt: string): void {
+function copyRepositories(source: string, place: Place): void {
+  for (const part of ['home', 'remotes']) copyPart(source, part, join(place.folder, part))
   for (const file of filesWithPaths(place))
-    writeFileSync(file, readFileSync(file, 'utf8').replaceAll(madeAt, place.folder))
+    writeFileSync(file, readFileSync(file, 'utf8').replaceAll(madeAt(source), place.folder))
   // Copied files have changed for git, which would write an index at its first look, and the host would look again.
   for (const path of [...PROJECT_NAMES.map((name) => repositoryPath(place, name)), worktreePath(place)])
     spawnSync('git', ['update-index', '-q', '--refresh'], { cwd: path, env: place.env })
