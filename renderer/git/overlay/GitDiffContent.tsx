@@ -1,4 +1,4 @@
-import { useDeferredValue, useMemo, useState } from 'react'
+import { useMemo, useState } from 'react'
 import type { GitFileChange, GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
@@ -8,12 +8,20 @@ import type { DiffLayout } from '../diff/DiffLinesView.tsx'
 import { FileDiff } from '../diff/FileDiff.tsx'
 import { useReviewDiff } from '../diff/useReviewDiff.ts'
 import { GitDiffFindHost } from '../find/GitDiffFindHost.tsx'
+import { useGitFindStore } from '../find/useGitFindStore.ts'
 import { fileSignature } from '../list/fileSignature.ts'
 import { loadGitFileDiff } from '../list/loadGitFileDiff.ts'
 import type { Review } from '../reviewTarget.ts'
-import { type DiffFilter, diffEntryOf, filesOfFilter, type GitDiffEntry } from './diffEntries.ts'
+import {
+  type DiffFilter,
+  diffEntryOf,
+  estimatedHeight,
+  filesOfFilter,
+  type GitDiffEntry,
+} from './diffEntries.ts'
 import { GitDiffFileSection, GitDiffPreview } from './GitDiffFileSection.tsx'
 import { useDiffBatch } from './useDiffBatch.ts'
+import { useDrawnCount } from './useDrawnCount.ts'
 
 type Props = {
   review: Review
@@ -24,7 +32,6 @@ type Props = {
   refreshKey: number
 }
 
-const FIRST_SECTIONS = 8
 const SCROLLER = 'absolute inset-0 overflow-x-hidden overflow-y-auto -outline-offset-2'
 
 /** All diffs below each other, or that of the chosen file. The list waits behind it as it was. */
@@ -35,9 +42,12 @@ export function GitDiffContent({ review, status, selected, filter, layout, refre
     () => filesOfFilter(status, filter).map((file) => diffEntryOf(file, batch)),
     [status, filter, batch],
   )
-  // Hundreds of sections are drawn between frames, the first screenful at once.
-  const drawnCount = Math.max(FIRST_SECTIONS, useDeferredValue(entries.length, 0))
+  const [end, setEnd] = useState<HTMLElement | null>(null)
+  const isFinding = useGitFindStore((state) => state.isOpen)
+  const drawnCount = useDrawnCount(entries.length, end, isFinding)
   const drawn = useMemo(() => entries.slice(0, drawnCount), [entries, drawnCount])
+  const rest = useMemo(() => entries.slice(drawnCount), [entries, drawnCount])
+  const restHeight = useMemo(() => rest.reduce((sum, entry) => sum + estimatedHeight(entry), 0), [rest])
   const isAwaiting = isDue || error !== undefined
   const single = useMemo(() => selected && diffEntryOf(selected, batch), [selected, batch])
 
@@ -71,6 +81,12 @@ export function GitDiffContent({ review, status, selected, filter, layout, refre
                 isAwaited={entry.rawDiff === undefined && isAwaiting}
               />
             ))}
+          {rest.length > 0 && (
+            <div
+              ref={setEnd}
+              style={{ height: `calc(var(--toolbar-height) * ${rest.length} + ${restHeight}px)` }}
+            />
+          )}
         </div>
         {single ? (
           <GitDiffSingleFile
