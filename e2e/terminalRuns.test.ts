@@ -10,7 +10,7 @@ import { installStandInAgent } from './world/standInAgent.ts'
 
 function installClaude(place: Place) {
   installStandInAgent(place, 'claude-agent-acp', { models: { one: 'One' } })
-  const ownInterface = `printf '\\033[?2004h'; stty -echo; while read -r line; do echo "heard $line"; done`
+  const ownInterface = `printf '\\033[?2004h'; stty -echo; while read -r line; do [ "$line" = fail ] && echo "No credit left" && exit 1; echo "heard $line"; done`
   writeFileSync(join(place.bin, 'claude'), `#!/bin/sh\n${ownInterface}\n`, { mode: 0o755 })
 }
 
@@ -36,6 +36,18 @@ journey(
     expect(await app.page.getByRole('button', { name: 'Send', exact: true }).isVisible()).toBe(false)
     await app.send('third')
     await expect.poll(screen).toContain('heard third')
+    // Why it has ended is still to be read.
+    await run('fail')
+    await app.world.waitForThread(
+      { id: 'own', title: 'Own interface' },
+      ({ status }) => status === 'inactive',
+    )
+    await expect.poll(screen).toContain('No credit left')
+    const opacity = () =>
+      app.page
+        .locator('[data-terminal-id$=own]')
+        .evaluate((pane) => getComputedStyle(pane.closest('.transition-opacity')!).opacity)
+    await expect.poll(opacity).toBe('1')
   },
 )
 
