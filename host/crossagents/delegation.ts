@@ -1,10 +1,11 @@
 import type { ContentBlock } from '@agentclientprotocol/sdk/unstable'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import {
   crewBindingFromConfig,
   crewBindingSignature,
 } from '../../renderer/contracts/records/agents/crewBinding.ts'
 import { resolveBuiltInMcpToggles } from '../../renderer/contracts/records/extensions/builtInMcp.ts'
-import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import type { AgentSelection, ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { SharedSettings } from '../../renderer/contracts/settings/sharedSettings.ts'
 import type { SettingsStore } from '../settings/settingsStore.ts'
 import { lateResults, leadBriefing } from './briefings.ts'
@@ -12,7 +13,13 @@ import { CrossagentRun, type RunPlace, type RunReport } from './crossagentRun.ts
 import { helperAgents, routeTask, type Wish } from './routing.ts'
 import { runRights } from './runRights.ts'
 
-type Lead = RunPlace & { agentKind: string; settings: SettingsStore; config(): ThreadConfig }
+type Lead = RunPlace & {
+  agentKind: string
+  settings: SettingsStore
+  config(): ThreadConfig
+  /** A task that was given to this selection as wished has been done. */
+  learn(selection: AgentSelection, wish: Wish): void
+}
 
 /** For those without a role; a role has its own limit. */
 const MAX_HELPERS_AT_ONCE = 4
@@ -115,6 +122,10 @@ export class Delegation {
     })
     this.#runs.set(name, run)
     this.#owed.add(run)
+    const [selection] = route.selections
+    ignoreFailure(
+      run.ended.then(() => selection && run.report.status === 'completed' && lead.learn(selection, wish)),
+    )
     return run.report
   }
 

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import type { AgentStatus } from '../../renderer/contracts/records/agents/agentStatus.ts'
 import { helperAgents, routeTask, type RoutingSettings, type Wish } from './routing.ts'
+import { withLearned } from './learnSelections.ts'
 import { runRights } from './runRights.ts'
 
 const agent = (kind: string, models: string[], policies: string[] = []) =>
@@ -25,6 +26,7 @@ const settings: RoutingSettings = {
     { tags: ['review', 'ui'], agentKind: 'b', modelId: 'b2', updatedAt: 1 },
     { tags: ['tests'], agentKind: 'paused', updatedAt: 1 },
   ],
+  crossagentSelectionUsage: [],
 }
 const helpers = helperAgents(
   [agent('paused', ['p']), agent('a', ['hidden', 'a1']), agent('b', ['b1', 'b2'])],
@@ -37,6 +39,21 @@ it.each<[string, Wish, string]>([
   ['the best ranked when the override names a paused agent', { tags: ['tests'] }, 'b1'],
 ])('gives a task to %s', (_name, wish, model) => {
   expect(routeTask(wish, undefined, helpers, settings).selections[0]?.model).toBe(model)
+})
+
+it('gives a task to who did such tasks before, but learns nothing from its own ranking', () => {
+  const wish = { tags: ['Maps'] }
+  const route = (crossagentSelectionUsage: RoutingSettings['crossagentSelectionUsage']) =>
+    routeTask(wish, undefined, helpers, {
+      ...settings,
+      crossagentRoutingOverrides: [],
+      crossagentSelectionUsage,
+    })
+  const byRank = { agentKind: 'b', model: 'b1' }
+  expect(withLearned([], byRank, wish)).toEqual([])
+  const learned = withLearned([], { agentKind: 'b', model: 'b2' }, { ...wish, model: 'b2' })
+  expect(route([]).selections[0]?.model).toBe('a1')
+  expect(route([...learned]).selections[0]?.model).toBe('b2')
 })
 
 it.each<Wish>([{ agent: 'paused' }, { model: 'hidden' }, { role: 'Builder' }])('refuses %j', (wish) => {

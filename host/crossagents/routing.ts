@@ -1,6 +1,9 @@
 import type { CrossagentRouting } from '../../renderer/contracts/procedures/groups/agents.ts'
 import type { AgentStatus } from '../../renderer/contracts/records/agents/agentStatus.ts'
-import type { RoutingTarget } from '../../renderer/contracts/records/agents/modelPicks.ts'
+import type {
+  CrossagentSelectionUsage,
+  RoutingTarget,
+} from '../../renderer/contracts/records/agents/modelPicks.ts'
 import type {
   AgentSelection,
   CrewBinding,
@@ -17,6 +20,7 @@ export type RoutingSettings = Pick<
   | 'crossagentPausedProviders'
   | 'crossagentHiddenModels'
   | 'crossagentRoutingOverrides'
+  | 'crossagentSelectionUsage'
 >
 
 export type Wish = { role?: string; agent?: string; model?: string; effort?: string; tags?: string[] }
@@ -38,25 +42,49 @@ export function helperAgents(statuses: readonly AgentStatus[], settings: Routing
   })
 }
 
-/** What the user's overrides name, then the order of the model lists. Nothing is learned. */
-export function rankHelpers(helpers: readonly AgentStatus[], settings: RoutingSettings): CrossagentRouting {
+const SOURCES = ['manual-override', 'tag-affinity', 'crossagent-usage', 'built-in'] as const
+
+/** What the user's overrides name, then who did such tasks before, then any, then the order of the model lists. */
+export function rankHelpers(
+  helpers: readonly AgentStatus[],
+  settings: RoutingSettings,
+  tags: readonly string[] = [],
+): CrossagentRouting {
   const chosen = settings.crossagentRoutingOverrides.flatMap((override) => select(helpers, override) ?? [])
   const ranked = helpers
     .flatMap(({ kind, label, capabilities }) =>
-      capabilities.models.map((model) => ({
-        provider: kind,
-        label,
-        model: { id: model.id, label: model.label },
-        source: chosen.some((one) => one.agentKind === kind && one.model === model.id)
-          ? ('manual-override' as const)
-          : ('built-in' as const),
-      })),
+      capabilities.models.map((model) => {
+        const isThis = (one: { agentKind: string; modelId?: string; model?: string }) =>
+          one.agentKind === kind && (one.modelId ?? one.model) === model.id
+        const learned = settings.crossagentSelectionUsage.filter(isThis)
+        const learnedTags = countTags(learned)
+        const affinity = learnedTags
+          .filter(({ tag }) => tags.includes(tag))
+          .reduce((sum, one) => sum + one.count, 0)
+        const usageCount = learned.reduce((sum, { count }) => sum + count, 0)
+        const source: (typeof SOURCES)[number] = chosen.some(isThis)
+          ? 'manual-override'
+          : affinity > 0
+            ? 'tag-affinity'
+            : usageCount > 0
+              ? 'crossagent-usage'
+              : 'built-in'
+        const named = { provider: kind, label, model: { id: model.id, label: model.label } }
+        return { ...named, source, learnedTags, usageCount, weight: affinity || usageCount }
+      }),
     )
-    .toSorted((a, b) => Number(a.source === 'built-in') - Number(b.source === 'built-in'))
+    .toSorted((a, b) => SOURCES.indexOf(a.source) - SOURCES.indexOf(b.source) || b.weight - a.weight)
   return {
     providers: helpers.map(({ kind, label }) => ({ kind, label, execution: 'structured' })),
-    ranked: ranked.map((entry, index) => ({ ...entry, rank: index + 1, learnedTags: [], usageCount: 0 })),
+    ranked: ranked.map(({ weight: _weight, ...entry }, index) => ({ ...entry, rank: index + 1 })),
   }
+}
+
+function countTags(learned: readonly CrossagentSelectionUsage[]): { tag: string; count: number }[] {
+  const counts = new Map<string, number>()
+  for (const { tags = [], count } of learned)
+    for (const tag of tags) counts.set(tag, (counts.get(tag) ?? 0) + count)
+  return [...counts].map(([tag, count]) => ({ tag, count })).toSorted((a, b) => b.count - a.count)
 }
 
 export function routeTask(
@@ -74,7 +102,7 @@ export function routeTask(
     const selections = [override, ...(override.fallbacks ?? [])].flatMap((one) => select(helpers, one) ?? [])
     return { selections, retriesAnyFailure: override.retryMode === 'any-failure' }
   }
-  const best = rankHelpers(helpers, settings).ranked.find(
+  const best = rankHelpers(helpers, settings, tags).ranked.find(
     ({ provider, model }) => (wish.agent ?? provider) === provider && (wish.model ?? model.id) === model.id,
   )
   if (!best) throw new Error('No such agent or model can take work. See list_agents.')

@@ -10,7 +10,6 @@ import { helperAgents, rankHelpers } from './routing.ts'
 import { removeRoutingOverride, tagsKey } from './routingOverrides.ts'
 
 export function createRoutingProcedures(host: HostContext, agents: AgentRegistry): Procedure[] {
-  /** This host learns nothing, but settings may come with what was learned elsewhere. */
   function editMemory(
     key: CrossagentMemoryEntryKey,
     edit: (entry: CrossagentSelectionUsage) => CrossagentSelectionUsage[],

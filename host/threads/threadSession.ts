@@ -13,7 +13,7 @@ import type {
   TurnState,
 } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { SessionRef, Thread } from '../../renderer/contracts/records/threads/thread.ts'
-import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import type { AgentSelection, ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { crewBindingFromConfig } from '../../renderer/contracts/records/agents/crewBinding.ts'
 import { agentErrorMessage } from '../agents/agentErrorMessage.ts'
 import type { AgentRegistry } from '../agents/agentRegistry.ts'
@@ -26,6 +26,7 @@ import { readCodexLimits, windowsOfQuota } from '../agents/usage/planLimits.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
 import { type ActivityLog, endedRuns } from '../profile/activityLog.ts'
 import { Delegation, getsCrossagents } from '../crossagents/delegation.ts'
+import type { Wish } from '../crossagents/routing.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
 import { memoryBriefing } from '../memory/memoryBriefing.ts'
 import type { SettingsStore } from '../settings/settingsStore.ts'
@@ -67,6 +68,8 @@ type Options = {
   onFailed(): void
   /** The agent found a name for the conversation. */
   onTitle(title: string): void
+  /** Another agent has done what this one gave it. */
+  onDelegated(selection: AgentSelection, wish: Wish): void
   /** The agent is gone, and this session with it. */
   onGone(): void
 }
@@ -117,6 +120,7 @@ export class ThreadSession {
       requests: this.#requests,
       config: () => this.#config,
       report: (events) => this.#report(events),
+      learn: options.onDelegated,
     })
   }
 

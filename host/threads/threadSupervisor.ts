@@ -19,6 +19,7 @@ import { errorItem } from '../agents/updateMapper.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
 import { createWarmAgent } from '../agents/warmAgent.ts'
 import { getsCrossagents, type Delegation } from '../crossagents/delegation.ts'
+import { withLearned } from '../crossagents/learnSelections.ts'
 import { createToolServer } from '../crossagents/toolServer.ts'
 import { refuseCandidateWithoutWorktree } from '../experiments/experimentStore.ts'
 import { HostError } from '../http/hostError.ts'
@@ -26,6 +27,7 @@ import type { OfferedMcpServers } from '../mcp/offerServers.ts'
 import { launchMcpServers, showMcpApps } from '../mcp/threadServers.ts'
 import { createMemories } from '../memory/memories.ts'
 import type { ActivityLog } from '../profile/activityLog.ts'
+import { saveSettings } from '../settings/saveSettings.ts'
 import { requireRoomFor } from '../settings/requireRoomFor.ts'
 import { writeIfRoom } from '../store/diskFailure.ts'
 import { toWaitingInput, type WaitingInput } from './followUps.ts'
@@ -234,6 +236,12 @@ export function createThreadSupervisor(
         signals.turnEnded({ threadId: thread.id, location })
       },
       onFailed: () => followUps.holdAll(thread.id),
+      onDelegated(selection, wish) {
+        const current = settings.read()
+        const learned = withLearned(current.crossagentSelectionUsage, selection, wish)
+        if (learned !== current.crossagentSelectionUsage)
+          saveSettings(host, { ...current, crossagentSelectionUsage: [...learned] })
+      },
       onTitle: (title) => adoptTitle(thread.id, title),
       onGone() {
         if (sessions.get(thread.id) === session) sessions.delete(thread.id)
