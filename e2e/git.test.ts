@@ -139,7 +139,7 @@ journey(
 )
 
 // The window is open when the repository goes, so what it is asking of it just then is refused.
-const GONE = /status of (404|422).*api\/git/
+const GONE = /status of (404|422).*api\/(git|operations)/
 
 journey('a folder becomes a repository with a remote', { expectedErrors: [GONE] }, async (app) => {
   const { page, press, world } = app

@@ -64,6 +64,8 @@ describe('with a remote', () => {
     commit(theirs, { b: '1' })
     await call('gitPush', { projectLocation: theirs.location, setUpstream: true })
     await call('gitFetch', { projectLocation: mine.location, remote: 'origin', prune: true })
+    // A pull that runs meanwhile keeps there what it is about to merge.
+    expect(mine.read('.git/FETCH_HEAD')).toBeUndefined()
     const { branches, current } = await call('gitListBranches', {
       projectLocation: mine.location,
       includeRemote: true,

@@ -24,7 +24,9 @@ export async function fetchRemote(
   options: { prune: boolean },
 ): Promise<void> {
   const from = await chooseRemote(folder, remote)
-  await git(folder, ['fetch', '--progress', ...(options.prune ? ['--prune'] : []), '--', from])
+  const prune = options.prune ? ['--prune'] : []
+  // A pull that runs meanwhile reads there what it has fetched itself.
+  await git(folder, ['fetch', '--progress', '--no-write-fetch-head', ...prune, '--', from])
 }
 
 type PullOptions = {

@@ -32,7 +32,15 @@ async function diffByGit({ folder, remote }: ForgeReach, number: number, base: s
   // Two windows may ask at once, and each removes its own.
   const own = `refs/quorvane/pull/${number}/${randomUUID()}`
   const wanted = [`+refs/pull/${number}/head:${own}/head`, `+refs/heads/${checkRef(base)}:${own}/base`]
-  await git(folder, ['fetch', '--quiet', '--no-tags', '--', checkRemote(remote), ...wanted])
+  await git(folder, [
+    'fetch',
+    '--quiet',
+    '--no-tags',
+    '--no-write-fetch-head',
+    '--',
+    checkRemote(remote),
+    ...wanted,
+  ])
   try {
     return await git(folder, [...DIFF, `${own}/base...${own}/head`])
   } finally {

@@ -28,7 +28,7 @@ export async function checkoutOfBranch(
   const folder = locationHostPath(project.location)
   const known = await findCheckout(project, branch)
   if (known) return known.isMain ? {} : { worktreePath: known.path, worktreeBranch: branch }
-  await git(folder, ['fetch', '--quiet', '--', checkRemote(remote), branch])
+  await git(folder, ['fetch', '--quiet', '--no-write-fetch-head', '--', checkRemote(remote), branch])
   const createBranch = !(await hasBranch(folder, branch))
   const { path } = await addWorktree(folder, {
     branch,
