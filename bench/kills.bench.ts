@@ -120,6 +120,7 @@ await withApp(
         counts[`${name}: ${fate}`] = (counts[`${name}: ${fate}`] ?? 0) + 1
       }
       sent += words.length
+      console.log(`${sent} messages, ${faults} faults`)
     }
     for (const [name, count] of Object.entries(counts).sort()) console.log(`${count} × ${name}`)
     console.log(`${faults} faults`)

@@ -228,6 +228,22 @@ describe('at an agent that works', () => {
     expect(useAppStore.getState().runtimeRequestsByThread.t1).toEqual([request])
   })
 
+  it.each([
+    ['steer', setThreadPendingSteer, 'setPendingSteer'],
+    ['queued message', queueThreadFollowUp, 'queueThreadFollowUp'],
+  ])('a %s brings all that belongs to it', async (_what, send, procedure) => {
+    const host = startFakeHost({ [procedure]: accept })
+    const input = {
+      segments: [{ kind: 'file' as const, path: 'src/[id].tsx' }],
+      clientContext: { browserFocus: { activeTab: { tabId: 1 } } },
+    }
+    await send(threadOf('t1')!, 'Look here', input.segments, input.clientContext, 'user-1')
+    const { config } = threadOf('t1')!
+    expect(host.called(procedure)).toEqual([
+      { threadId: 't1', prompt: 'Look here', config, ...input, userMessageItemId: 'user-1' },
+    ])
+  })
+
   it('an interrupt whose answer was lost is settled by reading the thread again', async () => {
     showChat({ status: 'working' })
     const host = startFakeHost({ interruptThread: lostAnswer })

@@ -205,6 +205,30 @@ describe('a thread on another host', () => {
     expect(useAppStore.getState().provisioningWorktreeThreadIds).toEqual({})
   })
 
+  it('is started with all that belongs to it where its host leaves that to the window', async () => {
+    startFakeHost()
+    const starts: object[] = []
+    startOwningHost({ startThread: (start: object) => starts.push(start) })
+    const input = {
+      segments: [{ kind: 'file' as const, path: 'login.ts' }],
+      clientContext: { browserFocus: { activeTab: { tabId: 1 } } },
+    }
+    await launchProjectSubmission(project, { ...submission, ...input })
+    expect(starts).toEqual([
+      {
+        threadId: 'host-new',
+        projectLocation: project.location,
+        agentKind: 'codex',
+        config: submission.config,
+        presentationMode: 'gui',
+        prompt: 'Fix the login page',
+        userMessageItemId: itemsOf('new')[0]?.id,
+        initialSize: { cols: 120, rows: 30 },
+        ...input,
+      },
+    ])
+  })
+
   it('gets its worktree with the next message when its host was out of reach at first', async () => {
     startFakeHost()
     const environment = async () => ({ capabilities: { firstMessages: { versions: [1] } } })
