@@ -1,0 +1,27 @@
+import { expect } from 'vitest'
+import { SCOPE_PRESETS } from '../renderer/contracts/wire/scopes.ts'
+import { journey } from './harness/journey.ts'
+
+journey(
+  'a device that may only watch sees everything, and no control that it may not use',
+  // The window asks the host to watch folders for it, and does without.
+  { on: ['browser', 'phone'], unpaired: true, live: true, expectedErrors: [/status of 403/] },
+  async (app) => {
+    const { page, world } = app
+    // As a link for watching has it.
+    await page.route('**/oauth/token', (route) => {
+      const body = route.request().postDataJSON() as { grantType: string }
+      const scopes = body.grantType === 'pairing-token' && { scopes: SCOPE_PRESETS.viewer }
+      return route.continue({ postData: JSON.stringify({ ...body, ...scopes }) })
+    })
+    await page.goto(await app.pairingLink())
+    await app.openThread(world.threads.needsApproval!)
+    const allow = page.getByRole('button', { name: 'Allow' })
+    await allow.waitFor()
+    expect(await allow.isEnabled()).toBe(false)
+    await page.getByText('This device may only watch.').first().waitFor()
+    expect(
+      await page.getByRole('button', { name: /^(Mark as done|Revert to here|Fork from here)$/ }).count(),
+    ).toBe(0)
+  },
+)
