@@ -79,7 +79,7 @@ function ApprovalOptionButton(
       >
         <span
           aria-hidden
-          className="grid size-4 shrink-0 place-items-center self-start rounded-sm border border-current/30 text-2xs tabular-nums pointer-coarse:hidden"
+          className="mt-0.5 grid size-4 shrink-0 place-items-center self-start rounded-sm border border-current/30 text-2xs tabular-nums pointer-coarse:hidden"
         >
           {index + 1}
         </span>
