@@ -12,7 +12,36 @@ const asking = (prompt: string, until: 'needs_approval' | 'needs_reply', shown: 
   },
 })
 
+/** As an agent tells that it asks its model's service again. */
+const askingAgain = {
+  sessionUpdate: 'session_info_update' as const,
+  _meta: {
+    codex: {
+      error: {
+        message: 'Reconnecting... 2/5',
+        additionalDetails: 'We’re currently experiencing high demand, which may cause temporary errors.',
+        willRetry: true,
+      },
+    },
+  },
+}
+
 export const stops: Stops = {
+  retrying: {
+    seed: (world) =>
+      world.addThread({
+        title: 'Patient',
+        prompt: scripted('Look at the tests', { updates: [askingAgain] }, { wait: 600_000 }),
+        until: 'working',
+      }),
+    async reach({ page, openThread }) {
+      await openThread({ title: 'Patient' })
+      await page
+        .getByText(/Reconnecting/)
+        .first()
+        .waitFor()
+    },
+  },
   command: asking(
     'run git log --oneline --graph --decorate --all | head -n 20',
     'needs_approval',
