@@ -131,6 +131,8 @@ function FileChip({
         <button
           type="button"
           title={title}
+          // The folders and the name are boxes of their own, which would be read as two words.
+          aria-label={lines ? `${label} · L${lines}` : label}
           aria-busy={isBusy}
           aria-disabled={isInert || (isAttachment && !download)}
           disabled={(isInert || isAttachment) && !download}
