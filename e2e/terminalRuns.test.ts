@@ -79,7 +79,6 @@ journey(
   { on: ['browser', 'desktop'] },
   async (app) => {
     const { page, press, world } = app
-    const { screen } = await watchTerminalScreen(app)
     const { id: projectId } = await world.addProject(world.projects.bakery.path)
     const scripts = {
       actions: [],
@@ -92,9 +91,20 @@ journey(
     await press(picker(page, 'Where the thread works'))
     await press(page.getByRole('option', { name: /^New worktree(?! with)/ }))
     await app.send('Hello')
-    await page.getByText('The setup script failed with exit code 1.').waitFor()
-    await expect.poll(screen).toContain('in a worktree')
-    expect(await screen()).not.toMatch(/never\d/)
+    // Its row stands where everybody sees it who looks at the thread.
+    const setup = async () => {
+      const { threads } = await world.client.get<{ threads: { id: string; title: string }[] }>(
+        '/api/snapshot',
+      )
+      const id = threads.find(({ title }) => title === 'Hello')?.id
+      const history = id && (await world.client.get<{ runtimeItems: object[] }>(`/api/threads/${id}/history`))
+      return JSON.stringify(
+        history && history.runtimeItems.find((item) => JSON.stringify(item).includes('"Setup"')),
+      )
+    }
+    await expect.poll(setup).toContain('"status":"error"')
+    expect(await setup()).toContain('in a worktree')
+    expect(await setup()).not.toMatch(/never\d/)
 
     await app.openContextMenu(threadRow(app, world.threads.inWorktree))
     await press(page.getByRole('menuitem', { name: 'Delete', exact: true }))
