@@ -214,8 +214,11 @@ const Card = ({ label, heading, place, actions, children }: CardProps) => (
   >
     <header className="flex min-w-0 items-center gap-1.5 text-xs text-muted">
       {heading}
-      <span title={place} className="ms-auto truncate font-mono">
-        {place}
+      {/* Its end says more, so its beginning gives way. */}
+      <span title={place} className="ms-auto flex min-w-0 font-mono">
+        <span dir="rtl" className="truncate">
+          <bdi dir="ltr">{place}</bdi>
+        </span>
       </span>
     </header>
     {children}
