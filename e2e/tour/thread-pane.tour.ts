@@ -28,6 +28,7 @@ const askingAgain = {
 
 export const stops: Stops = {
   retrying: {
+    on: ['browser'],
     seed: (world) =>
       world.addThread({
         title: 'Patient',
@@ -37,7 +38,8 @@ export const stops: Stops = {
     async reach({ page, openThread }) {
       await openThread({ title: 'Patient' })
       await page
-        .getByText(/Reconnecting/)
+        .getByRole('region', { name: 'Warning' })
+        .getByText(/^Reconnecting/)
         .first()
         .waitFor()
     },
