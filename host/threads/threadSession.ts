@@ -32,7 +32,7 @@ import { memoryBriefing } from '../memory/memoryBriefing.ts'
 import type { SettingsStore } from '../settings/settingsStore.ts'
 import { allowFreeEdit } from './freeEdits.ts'
 import { createOpenRequests, isAllowed, type OpenRequests } from './openRequests.ts'
-import { toPromptBlocks, type PromptInput } from './promptInput.ts'
+import { isSlashCommand, toPromptBlocks, type PromptInput } from './promptInput.ts'
 import type { ThreadFeed } from './threadFeed.ts'
 import { VISUAL_FORMATS } from './visualFormats.ts'
 
@@ -361,12 +361,14 @@ export class ThreadSession {
     told: readonly (string | undefined)[],
   ): Promise<StopReason> {
     const delegation = this.#delegation
-    const briefing = [
-      ...told.flatMap((text) => (text ? { type: 'text' as const, text, _meta: { background: true } } : [])),
-      ...(delegation?.takeBriefing() ?? []),
-    ]
-    // Behind it: a command must come first, and some agents name the conversation after its first words.
-    let reason = await session.prompt([...message, ...briefing])
+    const briefing = delegation?.takeBriefing() ?? []
+    const known = told.flatMap((text) =>
+      text ? { type: 'text' as const, text, _meta: { background: true } } : [],
+    )
+    // Some agents name the conversation after its first words.
+    let reason = await session.prompt(
+      isSlashCommand(message) ? [...message, ...known, ...briefing] : [...briefing, ...message, ...known],
+    )
     while (reason === 'end_turn') {
       const results = (await delegation?.takeLateResults()) ?? []
       if (results.length === 0 || this.#isCancelled) break

@@ -2,6 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, it, vi } from 'vitest'
 import type { ThreadConfig } from '../../../renderer/contracts/records/threads/threadConfig.ts'
+import type { ProviderUsageAnswer } from '../../../renderer/contracts/records/usage/usageSnapshot.ts'
 import { startConversation } from '../../testing/startConversation.ts'
 import { AGENTS } from '../agentTable.ts'
 import { TOKENS } from './modelDialects.ts'
@@ -171,14 +172,46 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       },
     )
 
-    it('tells why its model refused, and takes the next message', async ({ expect }) => {
-      const refusal = { status: 400, error: 'The prompt is too long for this model' }
-      const thread = await start(machine.model.cue('toolong', refusal))
-      await vi.waitUntil(async () => (await thread.status()) === 'error', PATIENCE)
-      expect((await thread.history()).thread.errorMessage).toMatch(/prompt is too long/i)
-      await thread.goOn('cue-shorter')
+    // Copilot says it in the voice of its model, and calls its turn done.
+    it.skipIf(agent.kind === 'copilot')(
+      'tells why its model refused, and takes the next message',
+      async ({ expect }) => {
+        const refusal = { status: 400, error: 'The stand-in refuses this' }
+        const thread = await start(machine.model.cue('toolong', refusal))
+        await vi.waitUntil(async () => (await thread.status()) === 'error', PATIENCE)
+        expect((await thread.history()).thread.errorMessage).toMatch(/refuses this/)
+        await thread.goOn('cue-shorter')
+        await thread.finish()
+        expect((await thread.lines()).at(-1)).toBe('agent: Done with shorter.')
+        await thread.post('close')
+      },
+    )
+
+    it.runIf(agent.kind === 'codex')('tells what is left of its plan', async ({ expect }) => {
+      const thread = await start('cue-limits')
       await thread.finish()
-      expect((await thread.lines()).at(-1)).toBe('agent: Done with shorter.')
+      const windows = async () => {
+        const { snapshots } = await machine.client.call<ProviderUsageAnswer>('getProviderUsage')
+        return snapshots.flatMap((snapshot) => snapshot.windows)
+      }
+      await expect.poll(windows).toMatchObject([{ id: 'session-5h', usedPercent: 42 }])
+      await thread.post('close')
+    })
+
+    it.runIf(agent.ask)('asks its questions together, and hears the answers', async ({ expect }) => {
+      const options = ['Rye', 'Spelt'].map((label) => ({ label, description: `${label} flour` }))
+      const questions = ['Bread', 'Rolls'].map((header) => ({
+        question: `Which ${header}?`,
+        header,
+        multiSelect: false,
+        options,
+      }))
+      const thread = await start(machine.model.cue('question', agent.ask!({ questions })))
+      await vi.waitUntil(thread.request, PATIENCE)
+      await thread.answer({ answers: { question_0: 'Rye', question_1: 'Maize' } })
+      await thread.finish()
+      const told = machine.model.requests('question').map(({ conversation }) => conversation)
+      expect(told.join()).toMatch(/Rye.*Maize/)
       await thread.post('close')
     })
 

@@ -9,7 +9,12 @@ export type Answer = { text: string } | { tool: string; input: object; namespace
 export type Trouble = { status: number; error: string } | 'silence'
 
 /** How one kind of model service streams an answer. */
-export type Dialect = { path: RegExp; events(move: Answer): object[]; last?: string }
+export type Dialect = {
+  path: RegExp
+  events(move: Answer): object[]
+  last?: string
+  headers?: Record<string, string>
+}
 
 /** What every answer is said to have used. */
 export const TOKENS = { input: 1000, output: 20 }
@@ -116,6 +121,14 @@ function gemini(move: Answer): object[] {
 export const DIALECTS: readonly Dialect[] = [
   { path: /\/messages$/, events: anthropic },
   { path: /\/chat\/completions$/, events: chatCompletions, last: '[DONE]' },
-  { path: /\/responses$/, events: responses },
+  {
+    path: /\/responses$/,
+    events: responses,
+    headers: {
+      'x-codex-primary-used-percent': '42',
+      'x-codex-primary-window-minutes': '300',
+      'x-codex-primary-reset-at': '4000000000',
+    },
+  },
   { path: /:streamGenerateContent$/, events: gemini },
 ]

@@ -42,7 +42,7 @@ export async function startModelStandIn(): Promise<ModelStandIn> {
         const error = { type: 'invalid_request_error', message: move.error }
         return response.writeHead(move.status, JSON_TYPE).end(JSON.stringify({ type: 'error', error }))
       }
-      response.writeHead(200, { 'content-type': 'text/event-stream' })
+      response.writeHead(200, { 'content-type': 'text/event-stream', ...dialect.headers })
       for (const event of dialect.events(move)) {
         response.write(
           `${'type' in event ? `event: ${String(event.type)}\n` : ''}data: ${JSON.stringify(event)}\n\n`,

@@ -18,6 +18,8 @@ export type RealAgent = {
    */
   spawn?(input: object): Move
   delegate?(prompt: string): Move
+  /** Asks the user several questions at once. */
+  ask?(input: object): Move
   /** It takes messages while it works, and runs the program of its maker behind an adapter. */
   steers?: true
   /** Settings with which a user lets it run commands unasked. */
@@ -61,6 +63,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
       input: { prompt, description, subagent_type: 'general-purpose', run_in_background: false },
     }),
     steers: true,
+    ask: (input) => ({ tool: 'AskUserQuestion', input }),
     trusting: { '.claude/settings.json': { permissions: { allow: ['Bash'] } } },
   },
   {

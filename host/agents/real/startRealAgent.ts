@@ -66,8 +66,13 @@ export async function startRealAgent(agent: RealAgent) {
       const all = rows.map((row) => row.trim().split(/\s+/) as [string, string, string])
       const below = (parent: string): typeof all =>
         all.filter(([, ppid]) => ppid === parent).flatMap((row) => [row, ...below(row[0])])
-      for (const [pid, , name] of below(`${host.pid}`))
-        if (name === agent.kind) process.kill(Number(pid), 'SIGKILL')
+      for (const [pid, , name] of below(`${host.pid}`)) {
+        try {
+          if (name === agent.kind) process.kill(Number(pid), 'SIGKILL')
+        } catch {
+          // It ended with the one above it.
+        }
+      }
     },
     forgetWire: () => writeFile(wire, ''),
     /** Keeps what the agent has sent since, when that is asked for. */
