@@ -239,8 +239,11 @@ journey('shows a message once that finds the agent at work after all', { seed: s
   expect(await conversation.getByText('Overtaken').count()).toBe(0)
   await queue.getByRole('button', { name: 'Steer with this message now' }).click()
   await button('Stop').click()
+  // Its agent never read it.
+  await button('Resume the queue').click()
   await queue.waitFor({ state: 'detached' })
   await said('Overtaken')
+  expect(await conversation.getByText('Overtaken').count()).toBe(1)
 })
 
 journey(
