@@ -276,7 +276,9 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
       const turns = await machine.turnsOf(thread.threadId)
       expect(turns).toMatchObject(Array.from({ length: 3 }, () => ({ tokens: TOKENS })))
-      expect(new Set(turns.map(({ costUsd }) => costUsd?.toFixed(6))).size).toBe(1)
+      // Claude has its model name the conversation, which counts to some turns and not to others.
+      const costs = turns.flatMap(({ costUsd }) => costUsd ?? [])
+      expect(Math.max(0, ...costs)).toBeLessThanOrEqual(2.01 * Math.min(1, ...costs))
     })
   })
 })
