@@ -2,7 +2,7 @@ import { useMemo } from 'react'
 import { buildModelPickerControls } from '../../composer/controls/model/buildModelPickerControls.tsx'
 import { resolveFamilySelection } from '../../composer/controls/model/configEdits.ts'
 import { providerEntriesForPicker } from '../../composer/controls/model/pickerEntries.ts'
-import { ThreadComposer } from '../../composer/controls/ThreadComposer.tsx'
+import { ComposerToolbar } from '../../composer/controls/ComposerToolbar.tsx'
 import type { ConfigPatchHandler, ModelPick } from '../../composer/types.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import { SELECTION_BINDING_AXES } from '../../state/config/selectionBinding.ts'
@@ -112,15 +112,7 @@ export function ModelRolePicker({
   })
   return (
     <div className="quorvane-composer-shell--preserve-disabled -ml-2">
-      <ThreadComposer
-        toolbarOnly
-        compact
-        hideSubmitButton
-        submitDisabled
-        submitLabel=""
-        onSubmit={() => undefined}
-        controls={controls}
-      />
+      <ComposerToolbar controls={controls} />
     </div>
   )
 }

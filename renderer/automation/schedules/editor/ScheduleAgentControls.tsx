@@ -2,9 +2,8 @@ import { resolveEffort } from '../../../agents/modelOptions.ts'
 import { resolvePresentationCapabilities } from '../../../agents/presentationStatus.ts'
 import { buildModelPickerControls } from '../../../composer/controls/model/buildModelPickerControls.tsx'
 import { providerEntriesForPicker } from '../../../composer/controls/model/pickerEntries.ts'
-import { ThreadComposer } from '../../../composer/controls/ThreadComposer.tsx'
+import { ComposerToolbar } from '../../../composer/controls/ComposerToolbar.tsx'
 import { getProviderComposerControls } from '../../../composer/registries.ts'
-import type { ComposerControl } from '../../../composer/types.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import type { ProviderCapabilities } from '../../../contracts/records/agents/capabilities.ts'
 import { t } from '../../../frame/text/t.ts'
@@ -68,33 +67,21 @@ export function ScheduleAgentControls({
     <>
       <ScheduleFieldRow label={t('Agent and model')}>
         {modelControls ? (
-          <ComposerControls controls={modelControls} />
+          <div className="min-w-0 flex-1 *:p-0!">
+            <ComposerToolbar controls={modelControls} />
+          </div>
         ) : (
           <p className="text-muted">{t("The agent isn't available.")}</p>
         )}
       </ScheduleFieldRow>
       {permissionControls.length > 0 && (
         <ScheduleFieldRow label={t('Permissions')}>
-          <ComposerControls controls={permissionControls} />
+          <div className="min-w-0 flex-1 *:p-0!">
+            <ComposerToolbar controls={permissionControls} />
+          </div>
         </ScheduleFieldRow>
       )}
     </>
-  )
-}
-
-function ComposerControls({ controls }: { controls: ComposerControl[] }) {
-  return (
-    <div className="min-w-0 flex-1 *:p-0!">
-      <ThreadComposer
-        toolbarOnly
-        compact
-        hideSubmitButton
-        submitDisabled
-        submitLabel=""
-        controls={controls}
-        onSubmit={() => {}}
-      />
-    </div>
   )
 }
 
