@@ -124,7 +124,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     : (run.value?.workflowId ?? picked ?? chooseWorkflow(listed, pinned)?.id)
 
   const workflowKey = projectKey && workflowId !== undefined ? ciKey(projectKey, workflowId) : undefined
-  const limit = choices.more?.workflowId === workflowId ? choices.more!.limit : RUNS_AT_FIRST
+  const limit = choices.more && choices.more.workflowId === workflowId ? choices.more.limit : RUNS_AT_FIRST
   const runs = useKeptResource({
     subject: workflowKey,
     version: `${versionOf('runs')} ${limit}`,
