@@ -1,6 +1,8 @@
+import type { Locator } from 'playwright-core'
 import { expect } from 'vitest'
 import type { AppWindow } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
+import { fileRow, openReview } from './steps/git.ts'
 import { dropOn, paneOf } from './steps/panes.ts'
 import { chooseListView, listedTitles, threadRow } from './steps/sidebar.ts'
 
@@ -117,6 +119,23 @@ journey(
     await expect.poll(async () => (await app.world.readThread(finished)).groupId).toBeUndefined()
   },
 )
+
+journey('reaches what rows offer by Tab', {}, async (app) => {
+  const { finished } = app.world.threads
+  const tabFrom = async (row: Locator, to: string) => {
+    await row.getByRole('button').first().focus()
+    const button = row.getByRole('button', { name: to })
+    for (let presses = 0; presses < 4; presses++) {
+      await app.page.keyboard.press('Tab')
+      if (await button.and(app.page.locator(':focus')).count()) return
+    }
+    throw new Error(`Tab does not reach ${to}.`)
+  }
+  await openReview(app, finished)
+  await tabFrom(fileRow(app, 'Changes', 'src/discounts.ts'), 'Stage')
+  const row = app.page.locator('[data-sidebar-thread]', { hasText: finished.title })
+  await tabFrom(row, `Archive ${finished.title}`)
+})
 
 journey('removes a project with its threads, after asking', { on: ['desktop', 'browser'] }, async (app) => {
   const { page, press, world } = app

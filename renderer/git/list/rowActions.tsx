@@ -50,10 +50,13 @@ export function groupActions(review: Review, staged: boolean): RowAction[] {
   ]
 }
 
-/** In a `group/row`, while the pointer or the focus is in it. Plain buttons: a screen of rows has a hundred. */
+/**
+ * In a `group/row`, while the pointer or the keyboard's focus is in it, also in the moment in which the focus moves on and
+ * nothing has it. Plain buttons: a screen of rows has a hundred.
+ */
 export function RowActionButtons({ actions }: { actions: RowAction[] }) {
   return (
-    <span className="hidden shrink-0 items-center group-hover/row:flex group-has-focus-visible/row:flex">
+    <span className="hidden shrink-0 items-center group-hover/row:flex group-[:focus-within:not(:has(:focus:not(:focus-visible)))]/row:flex">
       {actions.map(({ id, label, icon, variant, run }) => (
         <button
           key={id}
@@ -71,4 +74,5 @@ export function RowActionButtons({ actions }: { actions: RowAction[] }) {
 }
 
 /** For what gives its place to the buttons. */
-export const UNTIL_ACTIONS_SHOW = 'group-hover/row:hidden group-has-focus-visible/row:hidden'
+export const UNTIL_ACTIONS_SHOW =
+  'group-hover/row:hidden group-[:focus-within:not(:has(:focus:not(:focus-visible)))]/row:hidden'
