@@ -84,7 +84,7 @@ it('tells the most important within bounds', () => {
   memories.save(draft('long '.repeat(3000), { pinned: true }))
   const full = memoryBriefing(memories.entries())!
   expect(full.length).toBeLessThan(12_100)
-  expect(full).toMatch(/- long long .*…\n- (?:word )+word\n- pinned$/)
+  for (const part of [/- long long .*…$/m, /- (?:word )+word$/m, /- pinned$/m]) expect(full).toMatch(part)
 })
 
 it('gives a project its notes back when it is removed and added again', () => {

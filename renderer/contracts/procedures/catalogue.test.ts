@@ -33,7 +33,7 @@ it('holds every procedure once, with its transport, arguments and result', () =>
     'main-local': 150,
     supervisor: 242,
   })
-  expect(tally(kinds)).toEqual({ value: 160, void: 77, unchecked: 154 })
+  expect(tally(kinds)).toEqual({ value: 161, void: 77, unchecked: 154 })
   expect(withoutArguments).toHaveLength(37)
 })
 
@@ -78,13 +78,13 @@ it('routes what may run on another desktop', () => {
   })
   expect(tally(routes.map(({ scope }) => scope))).toEqual({
     'session:operate': 118,
-    'session:read': 70,
+    'session:read': 71,
     'projects:manage': 9,
   })
   expect(
     tally(routes.map(({ timeout, mutation }) => `${timeout ?? ''}${mutation ? '+mutation' : ''}`)),
   ).toEqual({
-    '': 135,
+    '': 136,
     long: 22,
     '+mutation': 23,
     'long+mutation': 17,
