@@ -13,7 +13,7 @@ const hosts = vi.hoisted(() => ({
 }))
 
 vi.mock('../actions/input/sendPromptToThread.ts', () => ({
-  sendPromptToThread: vi.fn(async () => undefined),
+  sendPromptToThread: vi.fn(async () => ({ kind: 'accepted' })),
 }))
 vi.mock('./previewThreadTransfer.ts', () => {
   const bytes = 'hello'
