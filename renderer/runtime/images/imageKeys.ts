@@ -20,9 +20,14 @@ export function imageRefRequestPath(ref: ToolImageRef, variant?: string): string
   return variant ? `${path}&${new URLSearchParams({ variant })}` : path
 }
 
+const FILE_REQUEST = '/api/files/image'
+
 export function localImageRequestPath(path: string, variant?: string): string {
-  return withQuery('/api/files/image', { path, variant })
+  return withQuery(FILE_REQUEST, { path, variant })
 }
+
+/** A file may be written again, while what a conversation holds stays. */
+export const mayImageChange = (requestPath: string): boolean => requestPath.startsWith(FILE_REQUEST)
 
 /** Below this size a second request costs more than it spares. */
 const SMALL_IMAGE_BYTES = 256 * 1024

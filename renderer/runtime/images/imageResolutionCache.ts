@@ -6,6 +6,7 @@ import {
   imageKeyForRef,
   imageRefRequestPath,
   localImageRequestPath,
+  mayImageChange,
 } from './imageKeys.ts'
 import { ImageLatches } from './imageLatches.ts'
 import type { ToolImageRef } from '../../contracts/images/refs.ts'
@@ -40,7 +41,9 @@ interface ImageEntry {
   status: 'queued' | 'pending' | 'ready' | 'failed' | 'oversized'
   snapshot: ImageResolution
   load?: AbortController
+  /** What is shown, also while the file is read again. */
   record?: ImageBlobRecord
+  readAt?: number
   retryTimer?: ReturnType<typeof setTimeout>
 }
 
@@ -49,6 +52,8 @@ const urgency: Record<StoredImagePriority, number> = { background: 0, prefetch: 
 /** The image that the user waits for doesn't queue behind those on screen. */
 const EXTRA_FOCUS_FETCHES = 2
 const MAX_EMPTY_SNAPSHOTS = 256
+/** Rows come and go while the user scrolls, and a new answer names the same file as the last. */
+const FRESH_MS = 3000
 
 /**
  * Turns images of one host into object URLs. Whoever shows an image asks for it and subscribes to its key; a URL may
@@ -130,10 +135,9 @@ export class ImageResolutionCache {
       this.#raisePriority(key, 'foreground')
       this.#touch(key)
     }
-    if (isFocus) {
-      this.#inFocus.add(key)
-      this.#pump()
-    }
+    if (isFocus) this.#inFocus.add(key)
+    if (isForeground) this.#readAgain(key)
+    if (isFocus) this.#pump()
     // A listener of its own, so that one function can subscribe twice.
     const notify = () => listener()
     this.#listeners.set(key, (this.#listeners.get(key) ?? new Set()).add(notify))
@@ -225,6 +229,15 @@ export class ImageResolutionCache {
     }
   }
 
+  /** Whoever begins to show a file shows it as it is now. */
+  #readAgain(key: string): void {
+    const entry = this.#entries.get(key)
+    if (entry?.status !== 'ready' || !mayImageChange(entry.requestPath)) return
+    if (Date.now() - entry.readAt! < FRESH_MS) return
+    entry.status = 'queued'
+    this.#pump()
+  }
+
   #nextToLoad(): [string, ImageEntry] | undefined {
     let best: [string, ImageEntry] | undefined
     for (const candidate of this.#entries) {
@@ -269,9 +282,12 @@ export class ImageResolutionCache {
   }
 
   #publish(key: string, entry: ImageEntry, record: ImageBlobRecord): void {
+    const previous = entry.record
     entry.record = record
+    entry.readAt = Date.now()
     entry.status = 'ready'
     entry.snapshot = { key, url: record.url, isLoading: false }
+    if (previous) this.#blobs.release(previous)
     if (entry.priority === 'prefetch') {
       this.#touch(key)
       this.#trim(key)
@@ -287,6 +303,12 @@ export class ImageResolutionCache {
   }
 
   #fail(key: string, entry: ImageEntry): void {
+    if (entry.record) {
+      // The file is gone, or its host. What was read of it is still worth showing.
+      entry.status = 'ready'
+      entry.readAt = Date.now()
+      return
+    }
     this.#settle(key, entry, 'failed')
     entry.retryTimer = setTimeout(() => {
       if (this.#entries.get(key) !== entry) return
@@ -298,6 +320,8 @@ export class ImageResolutionCache {
   #settle(key: string, entry: ImageEntry, status: 'failed' | 'oversized'): void {
     entry.status = status
     entry.snapshot = { key, url: '', isLoading: false }
+    if (entry.record) this.#blobs.release(entry.record)
+    delete entry.record
     this.#notify(key)
   }
 
