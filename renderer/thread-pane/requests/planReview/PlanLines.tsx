@@ -20,7 +20,7 @@ export function PlanLines({ plan, notes, selection, isDisabled, onRemove }: Prop
   const id = useId()
   const blocks = useMemo(() => parsePlanMarkdownBlocks(splitPlanLines(plan)), [plan])
   const [tabStop, setTabStop] = useState(1)
-  const { range } = selection
+  const { range, composer } = selection
 
   function handleKeyDown(event: KeyboardEvent<HTMLElement>, line: number) {
     const moves: Partial<Record<string, number>> = {
@@ -92,18 +92,18 @@ export function PlanLines({ plan, notes, selection, isDisabled, onRemove }: Prop
             <PlanLineView block={block} />
           </div>
         </div>
-        {selection.isWriting && range?.endLine === line && (
+        {range && composer?.line === line && (
           <PlanCommentComposer
             label={rangeLabel(range)}
             value={selection.text}
-            isEditing={selection.editedId !== undefined}
+            isEditing={composer.editedId !== undefined}
             onChange={selection.setText}
             onSave={selection.save}
             onCancel={selection.close}
           />
         )}
         {notes
-          .filter((note) => note.endLine === line && note.id !== selection.editedId)
+          .filter((note) => note.endLine === line && note.id !== composer?.editedId)
           .map((note) => (
             <PlanCommentCard
               key={note.id}

@@ -4,6 +4,9 @@ import type { LineRange, PlanLineComment } from './buildPlanFeedbackPrompt.ts'
 /** The lines that are selected, and the comment that is being written about them. */
 type Selection = { anchor: number; focus: number; text: string; editedId?: string }
 
+/** Where a comment is written: below a line, and in place of the one that it changes. */
+type PlanComposer = { line: number; editedId: string | undefined }
+
 export type PlanSelection = ReturnType<typeof usePlanSelection>
 
 /** Nothing here drops a text that the user has not saved or cancelled. */
@@ -13,10 +16,11 @@ export function usePlanSelection(
   onNotesChange: (notes: readonly PlanLineComment[]) => void,
 ) {
   const [selection, setSelection] = useState<Selection>()
-  const [isDragging, setIsDragging] = useState(false)
+  const [drag, setDrag] = useState<{ composer?: PlanComposer | undefined }>()
+  const isDragging = drag !== undefined
   useEffect(() => {
     if (!isDragging) return
-    const end = () => setIsDragging(false)
+    const end = () => setDrag(undefined)
     window.addEventListener('mouseup', end)
     return () => window.removeEventListener('mouseup', end)
   }, [isDragging])
@@ -25,6 +29,10 @@ export function usePlanSelection(
     startLine: Math.min(selection.anchor, selection.focus),
     endLine: Math.max(selection.anchor, selection.focus),
   }
+  // Until the button is let go it stays where it was: lines that moved under the pointer would be selected.
+  const composer: PlanComposer | undefined = drag
+    ? drag.composer
+    : selection && range && { line: range.endLine, editedId: selection.editedId }
   const pendingText = selection?.text.trim() ?? ''
   const find = (selector: string) => root.current?.querySelector<HTMLElement>(selector)
 
@@ -60,13 +68,14 @@ export function usePlanSelection(
     range,
     pendingText,
     text: selection?.text ?? '',
-    editedId: selection?.editedId,
-    isWriting: range !== undefined && !isDragging,
+    composer,
     select,
     close,
     save,
     setText: (text: string) => setSelection(selection && { ...selection, text }),
-    startDrag: (line: number, extendsRange: boolean) => setIsDragging(select(line, extendsRange)),
+    startDrag: (line: number, extendsRange: boolean) => {
+      if (select(line, extendsRange)) setDrag({ composer })
+    },
     dragOver: (line: number) => isDragging && select(line, true),
     edit: ({ id, startLine, endLine, text }: PlanLineComment) =>
       replaceSelection({ anchor: startLine, focus: endLine, text, editedId: id }),
