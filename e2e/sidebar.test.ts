@@ -2,7 +2,8 @@ import type { Locator } from 'playwright-core'
 import { expect } from 'vitest'
 import type { AppWindow } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
-import { fileRow, openReview } from './steps/git.ts'
+import { openThreadTool } from './steps/files.ts'
+import { actOnFile, fileRow, openReview } from './steps/git.ts'
 import { dropOn, paneOf } from './steps/panes.ts'
 import { chooseListView, listedTitles, threadRow } from './steps/sidebar.ts'
 
@@ -147,4 +148,19 @@ journey('removes a project with its threads, after asking', { on: ['desktop', 'b
   await expect
     .poll(async () => JSON.stringify(await world.client.get('/api/snapshot')))
     .not.toContain('"tides"')
+})
+
+journey('offers on a tablet what rows hold, and keeps the keyboard away', { on: ['phone'] }, async (app) => {
+  const { page, press, world } = app
+  const { finished } = world.threads
+  await page.setViewportSize({ width: 1024, height: 768 })
+  await press(threadRow(app, finished))
+  await page.getByText('That was the tour.').first().waitFor()
+  const composer = page.getByRole('textbox', { name: 'Message' })
+  expect(await composer.and(page.locator(':focus')).count()).toBe(0)
+  await chooseInMenu(app, finished, 'Star')
+  await expect.poll(async () => (await listedTitles(app))[0]).toBe(finished.title)
+  await openThreadTool(app, 'Changes')
+  await actOnFile(app, 'Changes', 'src/discounts.ts', 'Stage')
+  await fileRow(app, 'Staged', 'src/discounts.ts').waitFor()
 })

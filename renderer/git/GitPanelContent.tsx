@@ -6,7 +6,7 @@ import { useProject } from '../state/selectors/records.ts'
 import type { GitReviewPanelProps } from './GitReviewPanel.tsx'
 import { worktreeReviewProps } from './worktreeReviewProps.ts'
 
-type Props = Pick<GitReviewPanelProps, 'hideToolbar' | 'touchMode' | 'compactHeaderActions'> & {
+type Props = Pick<GitReviewPanelProps, 'hideToolbar' | 'compactHeaderActions'> & {
   gitPanelContext: GitReviewContext | null
   onClose: () => void
 }

@@ -11,6 +11,7 @@ import type { DiffLayout } from './diff/DiffLinesView.tsx'
 import { useGitFindStore } from './find/useGitFindStore.ts'
 import { GitReviewPanel } from './GitReviewPanel.tsx'
 import type { FileSelection } from './list/ChangedFileSection.tsx'
+import { GitMobileActionSheets } from './list/GitMobileActionSheets.tsx'
 import { type DiffFilter, effectiveFilter, filesOfFilter } from './overlay/diffEntries.ts'
 import { GitDiffContent } from './overlay/GitDiffContent.tsx'
 import { OverlayColumn } from './overlay/OverlayColumn.tsx'
@@ -29,7 +30,7 @@ export function GitReviewOverlay(props: Props) {
       compactTitle={t('Review')}
       onCompactBack={props.onClose}
       sidebar={null}
-      content={<GitReviewPanel {...props} hideToolbar touchMode compactHeaderActions />}
+      content={<GitReviewPanel {...props} hideToolbar compactHeaderActions />}
     />
   )
 }
@@ -107,11 +108,13 @@ function WideReview(props: Props) {
   )
   const sidebar = (
     <OverlayColumn onClose={props.onClose}>
-      <GitReviewPanelBody
-        {...state}
-        list={{ mode: 'overlay', selected, onSelectFile: setSelection }}
-        onMergeAndRemove={props.onMergeAndRemove}
-      />
+      <GitMobileActionSheets review={review}>
+        <GitReviewPanelBody
+          {...state}
+          list={{ mode: 'overlay', selected, onSelectFile: setSelection }}
+          onMergeAndRemove={props.onMergeAndRemove}
+        />
+      </GitMobileActionSheets>
     </OverlayColumn>
   )
   const content = status?.isRepo ? (

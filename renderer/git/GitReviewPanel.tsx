@@ -15,14 +15,13 @@ import { type GitReviewProps, useGitReview } from './panel/useGitReview.ts'
 export type GitReviewPanelProps = GitReviewProps & {
   onRemove?: (() => void) | undefined
   hideToolbar?: boolean | undefined
-  touchMode?: boolean | undefined
   /** Puts the refresh into the header of the phone's page. */
   compactHeaderActions?: boolean | undefined
 }
 
 /** The changes of one checkout with their diffs, and all that git can do with them. */
 export function GitReviewPanel(props: GitReviewPanelProps) {
-  const { onRemove, onMergeAndRemove, hideToolbar, touchMode, compactHeaderActions } = props
+  const { onRemove, onMergeAndRemove, hideToolbar, compactHeaderActions } = props
   const state = useGitReview(props, useIsReviewVisible())
   const [wrapLines, setWrapLines] = useState(false)
   const archives = useSharedSettingsStore(({ threadRemoveAction }) => threadRemoveAction === 'archive')
@@ -62,7 +61,7 @@ export function GitReviewPanel(props: GitReviewPanelProps) {
           <RefreshButton {...state} isRound />
         </MobilePageHeaderActions>
       )}
-      {touchMode ? <GitMobileActionSheets review={state.review}>{body}</GitMobileActionSheets> : body}
+      <GitMobileActionSheets review={state.review}>{body}</GitMobileActionSheets>
     </div>
   )
 }

@@ -19,8 +19,11 @@ const taken = new WeakSet<Event>()
 
 const preventDefault = (event: Event) => event.preventDefault()
 
+type Point = { x: number; y: number }
+type OnLongPress = (at: Point) => void
+
 /** Handlers to spread on one element: holding it, or a right click on it, calls back. */
-export function useLongPress(callback: (() => void) | undefined): LongPressHandlers {
+export function useLongPress(callback: OnLongPress | undefined): LongPressHandlers {
   const [press] = useState(createLongPress)
   useEffect(() => press.onFire(callback))
   useEffect(() => press.cancel, [press])
@@ -28,9 +31,9 @@ export function useLongPress(callback: (() => void) | undefined): LongPressHandl
 }
 
 function createLongPress() {
-  let fire: (() => void) | undefined
+  let fire: OnLongPress | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
-  let start: { x: number; y: number } | undefined
+  let start: Point | undefined
   let hasFired = false
   let release = () => {}
 
@@ -63,11 +66,12 @@ function createLongPress() {
       taken.add(event.nativeEvent)
       hasFired = false
       if (event.pointerType !== 'mouse') release = holdBackSystem()
-      start = { x: event.clientX, y: event.clientY }
+      const at = { x: event.clientX, y: event.clientY }
+      start = at
       timer = setTimeout(() => {
         timer = undefined
         hasFired = true
-        fire?.()
+        fire?.(at)
       }, HOLD_MS)
     },
     onPointerMove(event) {
@@ -91,11 +95,11 @@ function createLongPress() {
     onContextMenu(event) {
       event.preventDefault()
       cancel()
-      if (!hasFired && !taken.has(event.nativeEvent)) fire?.()
+      if (!hasFired && !taken.has(event.nativeEvent)) fire?.({ x: event.clientX, y: event.clientY })
       taken.add(event.nativeEvent)
     },
   }
-  const onFire = (callback: (() => void) | undefined) => {
+  const onFire = (callback: OnLongPress | undefined) => {
     fire = callback
   }
   return { handlers, cancel, onFire }

@@ -3,6 +3,7 @@ import { use, useCallback, useMemo, useState } from 'react'
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
 import { DiffStatChip } from '../../frame/controls/DiffStatChip.tsx'
 import { useLongPress } from '../../frame/controls/useLongPress.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import type { Review } from '../reviewTarget.ts'
 import { ChangedFileRow } from './ChangedFileRow.tsx'
 import { compareGitFileChanges } from './compareGitFileChanges.ts'
@@ -33,6 +34,7 @@ export function ChangedFileSection({ review, kind, title, files, list, scroller 
   const [isOpen, setOpen] = useState(true)
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
   const rows = useMemo(() => files.toSorted(compareGitFileChanges), [files])
+  const isCompact = useCompactLayout()
   const sheets = use(GitMobileActionSheetContext)
   const staged = kind === 'staged'
   const hasActions = kind !== 'conflicts'
@@ -95,7 +97,7 @@ export function ChangedFileSection({ review, kind, title, files, list, scroller 
           rows={rows}
           keyOf={pathOf}
           scroller={scroller}
-          rowHeight={sheets ? 44 : 28}
+          rowHeight={isCompact ? 44 : 28}
           keptKeys={expanded}
         >
           {renderRow}

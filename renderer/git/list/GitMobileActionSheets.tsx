@@ -3,6 +3,7 @@ import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
 import { SheetMenuList } from '../../frame/controls/menu/SheetMenuList.tsx'
 import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
 import { splitDirAndBasename } from '../../frame/util/paths.ts'
+import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 import type { Review } from '../reviewTarget.ts'
 import { type RowAction, fileRowActions, groupActions } from './rowActions.tsx'
 
@@ -14,8 +15,10 @@ type Sheets = {
 /** Present where the list is for fingers. */
 export const GitMobileActionSheetContext = createContext<Sheets | null>(null)
 
-/** What a pointer finds by hovering over a row, a finger gets by resting on it. */
+/** What a pointer finds by hovering over a row, a finger gets by resting on it, on phones and tablets. */
 export function GitMobileActionSheets({ review, children }: { review: Review; children: ReactNode }) {
+  const isCompact = useCompactLayout()
+  const isTouch = useCoarseInput()
   const [sheet, setSheet] = useState({ isOpen: false, label: '', actions: (): RowAction[] => [] })
   const sheets = useMemo<Sheets>(
     () => ({
@@ -41,7 +44,7 @@ export function GitMobileActionSheets({ review, children }: { review: Review; ch
   }
 
   return (
-    <GitMobileActionSheetContext value={sheets}>
+    <GitMobileActionSheetContext value={isCompact || isTouch ? sheets : null}>
       {children}
       <MobileSheet isOpen={sheet.isOpen} label={sheet.label} onClose={close}>
         <div className="m-sheet-head">{sheet.label}</div>

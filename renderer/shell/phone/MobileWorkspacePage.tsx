@@ -38,7 +38,6 @@ export function MobileWorkspacePage() {
         <TabPanel id="mobile-workspace-changes-panel" label={t('Changes')} isActive={active === 'changes'}>
           <GitPanelContent
             hideToolbar
-            touchMode
             gitPanelContext={context}
             compactHeaderActions={active === 'changes'}
             onClose={navigateMobileBack}

@@ -9,7 +9,7 @@ import { closeAllContextMenus } from '../../frame/controls/menu/openMenus.ts'
 import { ResponsiveContextMenu } from '../../frame/controls/menu/ResponsiveContextMenu.tsx'
 import { useLongPress } from '../../frame/controls/useLongPress.ts'
 import { useLinger } from '../../frame/util/useLinger.ts'
-import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 
 /* A row's menu reads many stores, so it exists only while it is open. Each item carries what it does. */
 
@@ -31,7 +31,8 @@ const SHEET_EXIT_MS = 320
 export function useRowMenu() {
   const [opening, setOpening] = useState<{ position: MenuPosition; target: HTMLElement | null }>()
   const isCompact = useCompactLayout()
-  const longPress = useLongPress(() => setOpening({ position: { x: 0, y: 0 }, target: null }))
+  const isTouch = useCoarseInput()
+  const longPress = useLongPress((position) => setOpening({ position, target: null }))
   const isMounted = useLinger(opening !== undefined, SHEET_EXIT_MS)
   function onContextMenu(event: MouseEvent<HTMLElement>) {
     if (event.defaultPrevented || event.target instanceof HTMLInputElement) return
@@ -43,7 +44,7 @@ export function useRowMenu() {
   const surface: MenuSurface | undefined = isMounted
     ? { position: opening?.position, target: opening?.target ?? null, onClose: () => setOpening(undefined) }
     : undefined
-  return { handlers: isCompact ? longPress : { onContextMenu }, surface }
+  return { handlers: isCompact || isTouch ? longPress : { onContextMenu }, surface }
 }
 
 type Props = {

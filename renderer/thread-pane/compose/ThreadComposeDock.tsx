@@ -117,11 +117,12 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
   const isFocusRequested = useAppStore((state) => state.pendingComposerFocusThreadId === threadId) && !hidden
   useEffect(() => {
     if (!isFocusRequested) return
-    // On a phone that would bring up the keyboard over what the user came to read.
+    // Under fingers that would bring up the keyboard over what the user came to read.
     // A double click on a row opens its thread and begins to rename it: that field keeps the focus.
-    if (!isCompact && !useSidebarUiStore.getState().editingThreadId) editor.current?.placeCaret('end')
+    if (!isCompact && !isTouch && !useSidebarUiStore.getState().editingThreadId)
+      editor.current?.placeCaret('end')
     useAppStore.getState().clearComposerFocusRequest(threadId)
-  }, [isFocusRequested, isCompact, editor, threadId])
+  }, [isFocusRequested, isCompact, isTouch, editor, threadId])
 
   const collapsed = isCompact && !isExpanded
   useEffect(() => {
