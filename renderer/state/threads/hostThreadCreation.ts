@@ -21,9 +21,36 @@ export type PendingHostThreadCreation = {
 }
 
 const pending = new Map<string, PendingHostThreadCreation>()
+const waiting = new Map<string, Set<() => void>>()
+const LONGEST_CREATION_MS = 5000
 
 export function pendingHostThreadCreation(threadId: string): PendingHostThreadCreation | undefined {
   return pending.get(threadId)
+}
+
+/** Resolves once the host can be asked about the thread, or after a while: it may be out of reach. */
+export function whenHostCanKnowThread(threadId: string): Promise<void> {
+  if (!isOnItsWay(threadId)) return Promise.resolve()
+  return new Promise((resolve) => {
+    const waiters = waiting.get(threadId) ?? new Set()
+    const settle = () => {
+      clearTimeout(timer)
+      waiters.delete(settle)
+      if (waiters.size === 0) waiting.delete(threadId)
+      resolve()
+    }
+    const timer = setTimeout(settle, LONGEST_CREATION_MS)
+    waiting.set(threadId, waiters.add(settle))
+  })
+}
+
+function isOnItsWay(threadId: string): boolean {
+  const creation = pending.get(threadId)
+  return creation !== undefined && !creation.metadataCreated && !creation.metadataCreationUncertain
+}
+
+function tellWaiting(threadId: string): void {
+  if (!isOnItsWay(threadId)) for (const settle of waiting.get(threadId) ?? []) settle()
 }
 
 /** A removal that is under way stays noted. */
@@ -67,9 +94,11 @@ export function registerHostThreadRemoval(threadId: string): (isRemoved: boolean
 
 export function clearPendingHostThreadCreation(threadId: string): void {
   pending.delete(threadId)
+  tellWaiting(threadId)
 }
 
 function update(threadId: string, change: Partial<PendingHostThreadCreation>): void {
   const creation = pending.get(threadId)
   if (creation) pending.set(threadId, { ...creation, ...change })
+  tellWaiting(threadId)
 }

@@ -8,6 +8,7 @@ import {
 } from '../../runtime/history/runtimeNotices.ts'
 import { getRuntimeHistoryState } from '../../runtime/history/runtimeHistoryState.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { whenHostCanKnowThread } from '../../state/threads/hostThreadCreation.ts'
 import { ports, type LoadThreadHistoryFromHost } from '../ports.ts'
 import { scheduleRuntimeWindowCompaction } from './memory/compactThreadRuntimeWindow.ts'
 import { isHistoryHydrated, markHistoryHydrated, newestLoadOf, startNewestLoad } from './historyLoads.ts'
@@ -49,6 +50,7 @@ function loadNewestHistory(threadId: string, options: HydrationOptions): Promise
   const { runtimeItemIdsByThread, setRuntimeHydrationStatus } = useAppStore.getState()
   if (!runtimeItemIdsByThread[threadId]?.length) setRuntimeHydrationStatus(threadId, 'pending')
   return startNewestLoad(threadId, async ({ signal }) => {
+    await whenHostCanKnowThread(threadId)
     const result = await readNewestHistory(threadId, signal, options).catch((error: unknown) => {
       if (!signal.aborted) reportHistoryFailure(error)
       return false

@@ -8,6 +8,7 @@ import {
 } from '../../../runtime/history/threadPromptIndex.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { getThread, threadsById } from '../../../state/selectors/records.ts'
+import { whenHostCanKnowThread } from '../../../state/threads/hostThreadCreation.ts'
 
 const RETRY_DELAYS_MS = [1000, 3000, 10_000]
 
@@ -48,6 +49,7 @@ export function useThreadPromptIndex(
 }
 
 async function readIndex(threadId: string): Promise<ThreadPromptIndex | undefined> {
+  await whenHostCanKnowThread(threadId)
   const thread = getThread(threadId)
   const adapter = thread && hostAdapterFor(thread)
   return adapter?.withClient((client) => client.threadPromptIndex(adapter.hostId))
