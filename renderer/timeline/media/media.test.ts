@@ -76,8 +76,8 @@ describe('a media source', () => {
 
 describe('gestures', () => {
   const box = { width: 400, height: 400 }
-  const create = () =>
-    new LightboxGestures({ measure: () => ({ stage: box, image: box }), onChange: () => undefined })
+  const create = (image = box, naturalWidth = 400) =>
+    new LightboxGestures({ measure: () => ({ stage: box, image, naturalWidth }), onChange: () => undefined })
 
   it.each([
     [-48, 5, 1],
@@ -100,5 +100,16 @@ describe('gestures', () => {
     gestures.move(1, { x: 900, y: 0 }, true)
     expect(gestures.transform).toMatchObject({ scale: 2, pan: { x: 200, y: 0 } })
     expect([gestures.up(1), gestures.takeSwallowedClick()]).toEqual([0, true])
+  })
+
+  it.each([
+    ['a photo', box, 2, 4],
+    ['the picture of a whole page, up to its own size', { width: 40, height: 400 }, 30, 30],
+  ])('enlarge %s', (_name, image, atDoubleClick, largest) => {
+    const gestures = create(image, 1200)
+    gestures.toggle({ x: 0, y: 0 })
+    expect(gestures.transform.scale).toBe(atDoubleClick)
+    gestures.zoomTo(99, false)
+    expect(gestures.transform).toMatchObject({ scale: largest, isLargest: true })
   })
 })

@@ -7,7 +7,7 @@ import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { ImageActions } from '../ImageActions.tsx'
 import { useImageVariantUrl } from '../imageResource.ts'
 import { VideoPlayer } from '../VideoPlayer.tsx'
-import { MAX_SCALE, type LightboxTransform } from './LightboxGestures.ts'
+import type { LightboxTransform } from './LightboxGestures.ts'
 import { mediaKeyOf, type LightboxItem } from './lightboxStore.ts'
 import { LightboxThumbnailStrip } from './LightboxThumbnailStrip.tsx'
 import { useLightboxGestures } from './useLightboxGestures.ts'
@@ -126,7 +126,7 @@ export function ImageLightboxView({ images, initialIndex, onClose }: Props) {
                   >{`${Math.round(transform.scale * 100)}%`}</span>
                   <IconButton
                     label={t('Zoom in')}
-                    isDisabled={transform.scale >= MAX_SCALE}
+                    isDisabled={transform.isLargest}
                     onPress={() => zoomBy(ZOOM_STEP)}
                   >
                     <ZoomIn />

@@ -1,6 +1,7 @@
 import { clamp } from '../../../frame/util/clamp.ts'
 
-export const MAX_SCALE = 4
+const MAX_SCALE = 4
+const DOUBLE_CLICK_SCALE = 2
 const CLICK_SLOP = 4
 const SWIPE_START = 10
 const SWIPE_COMMIT = 48
@@ -11,6 +12,7 @@ type Size = { width: number; height: number }
 
 export type LightboxTransform = {
   scale: number
+  isLargest: boolean
   pan: Point
   /** How far a swipe has dragged the image. */
   swipeX: number
@@ -19,11 +21,17 @@ export type LightboxTransform = {
 }
 
 const CENTER = { x: 0, y: 0 }
-export const AT_REST: LightboxTransform = { scale: 1, pan: CENTER, swipeX: 0, animate: true }
+export const AT_REST: LightboxTransform = {
+  scale: 1,
+  isLargest: false,
+  pan: CENTER,
+  swipeX: 0,
+  animate: true,
+}
 
 type Surroundings = {
   /** As laid out, before any transform. */
-  measure: () => { stage: Size; image: Size } | undefined
+  measure: () => { stage: Size; image: Size; naturalWidth: number } | undefined
   onChange: (transform: LightboxTransform) => void
 }
 
@@ -39,6 +47,12 @@ export class LightboxGestures {
 
   constructor(surroundings: Surroundings) {
     this.#surroundings = surroundings
+  }
+
+  /** A whole page in one picture is a thin strip at rest: it can be read once a pixel of it is one of the screen. */
+  get #maxScale(): number {
+    const { image, naturalWidth = 0 } = this.#surroundings.measure() ?? {}
+    return Math.max(MAX_SCALE, image?.width ? naturalWidth / image.width : 0)
   }
 
   get isPinching(): boolean {
@@ -57,13 +71,25 @@ export class LightboxGestures {
     this.#set(AT_REST)
   }
 
+  step(by: number): void {
+    this.zoomTo(this.transform.scale + (by * this.#maxScale) / MAX_SCALE, true)
+  }
+
+  toggle(at: Point): void {
+    const largest = this.#maxScale
+    const closer = largest > MAX_SCALE ? largest : DOUBLE_CLICK_SCALE
+    this.zoomTo(this.transform.scale > 1 ? 1 : closer, true, at)
+  }
+
   /** What was under `from` comes to lie under `to`. */
   zoomTo(wanted: number, animate: boolean, from = CENTER, to = from): void {
     if (!(wanted > 0) || !Number.isFinite(wanted)) return
-    const { scale: before, pan } = this.transform
-    const scale = clamp(wanted, { min: 1, max: MAX_SCALE })
-    const along = (axis: 'x' | 'y') => to[axis] - ((from[axis] - pan[axis]) * scale) / before
-    this.#set({ scale, pan: this.#withinLimits({ x: along('x'), y: along('y') }, scale), animate })
+    const { scale: before, pan: panBefore } = this.transform
+    const max = this.#maxScale
+    const scale = clamp(wanted, { min: 1, max })
+    const along = (axis: 'x' | 'y') => to[axis] - ((from[axis] - panBefore[axis]) * scale) / before
+    const pan = this.#withinLimits({ x: along('x'), y: along('y') }, scale)
+    this.#set({ scale, isLargest: scale === max, pan, animate })
   }
 
   /** Tells whether the pointer is taken. A mouse has nothing to do on an image that fits. */

@@ -3,7 +3,6 @@ import { AT_REST, LightboxGestures, type Point } from './LightboxGestures.ts'
 
 const WHEEL_LINE_PX = 16
 const WHEEL_SENSITIVITY = 0.002
-const DOUBLE_CLICK_SCALE = 2
 
 type Place = { clientX?: number; clientY?: number }
 /** How Safari tells of a pinch on a trackpad. */
@@ -17,7 +16,9 @@ export function useLightboxGestures(imageKey: string | undefined, onSwipe?: (ste
     const sizeOf = ({ offsetWidth: width, offsetHeight: height }: HTMLElement) => ({ width, height })
     function measure() {
       const image = stage?.querySelector('img')
-      return stage && image ? { stage: sizeOf(stage), image: sizeOf(image) } : undefined
+      return stage && image
+        ? { stage: sizeOf(stage), image: sizeOf(image), naturalWidth: image.naturalWidth }
+        : undefined
     }
     return new LightboxGestures({ measure, onChange: setTransform })
   }, [stage])
@@ -65,9 +66,8 @@ export function useLightboxGestures(imageKey: string | undefined, onSwipe?: (ste
   const cancel = ({ pointerId }: PointerEvent) => void gestures.up(pointerId)
   return {
     transform,
-    zoomBy: (step: number) => gestures.zoomTo(transform.scale + step, true),
-    onDoubleClick: (event: MouseEvent) =>
-      gestures.zoomTo(transform.scale > 1 ? 1 : DOUBLE_CLICK_SCALE, true, pointOf(event)),
+    zoomBy: (step: number) => gestures.step(step),
+    onDoubleClick: (event: MouseEvent) => gestures.toggle(pointOf(event)),
     stageProps: {
       ref: setStage,
       onPointerDown(event: PointerEvent) {
