@@ -284,3 +284,20 @@ journey(
     await dock.waitFor({ state: 'detached' })
   },
 )
+
+journey(
+  'shows its own pull requests and schedules in a narrow window, too',
+  { on: ['desktop'], viewport: { width: 700, height: 800 } },
+  async ({ page, press }) => {
+    const open = async (name: string) => {
+      await press(page.getByRole('button', { name: 'More', exact: true }))
+      await press(page.getByRole('button', { name, exact: true }))
+    }
+    await open('Pull requests')
+    await page.getByText('There are no pull requests.').waitFor()
+    await page.getByRole('button', { name: 'Filter pull requests' }).waitFor()
+    await page.goBack()
+    await open('Schedules')
+    await page.getByRole('button', { name: 'New schedule' }).waitFor()
+  },
+)

@@ -174,7 +174,7 @@ export function HostSchedules({ hostKey, hostMenu, choices, onChoose, onDesktopC
         )}
       </SettingsPage>
 
-      {isCompact && onDesktopChange && (
+      {isCompact && (
         <PhoneScheduleToolbar
           {...creating}
           desktopId={hostKey}

@@ -10,7 +10,7 @@ import type { CreationProps } from './NewScheduleButton.tsx'
 
 type Props = CreationProps & {
   desktopId: string | undefined
-  onDesktopChange: (desktopId: string) => void
+  onDesktopChange: ((desktopId: string) => void) | undefined
   search: string
   onSearch: (text: string) => void
 }

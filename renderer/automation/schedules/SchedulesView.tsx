@@ -9,7 +9,6 @@ import { useSettingsHostServer } from '../../remote/browserClient/useSettingsHos
 import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
-import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { HostSchedules, type PageChoices } from './HostSchedules.tsx'
 
 type Props = {
@@ -31,7 +30,6 @@ const AT_FIRST: PageChoices = {
 export function SchedulesView({ desktopId, onDesktopChange }: Props) {
   const [choices, setChoices] = useState(AT_FIRST)
   const [chosenKey, setChosenKey] = useState<string>()
-  const isCompact = useCompactLayout()
   const servers = remoteServers((state) => state.servers)
   const bound = useSettingsHostServer()
 
@@ -47,9 +45,9 @@ export function SchedulesView({ desktopId, onDesktopChange }: Props) {
         label: stripDesktopLabelPrefix(server.label),
       })),
   ]
-  const key = !isCompact && chosenKey && hosts.some(({ id }) => id === chosenKey) ? chosenKey : ownKey
+  const key = !desktopId && chosenKey && hosts.some(({ id }) => id === chosenKey) ? chosenKey : ownKey
 
-  const hostMenu = !isCompact && hosts.length > 1 && (
+  const hostMenu = !desktopId && hosts.length > 1 && (
     <MachineMenu
       label={t('Machine')}
       placement="bottom end"

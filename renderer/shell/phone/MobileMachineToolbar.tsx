@@ -4,12 +4,12 @@ import { RemoteServerPicker } from '../../projects/machines/RemoteServerPicker.t
 type Props = {
   leading?: ReactNode
   trailing?: ReactNode
-  /** Without one there is no picker. */
+  /** Without both there is no picker. */
   desktopId?: string | undefined
-  onDesktopChange: (desktopId: string) => void
+  onDesktopChange?: ((desktopId: string) => void) | undefined
 }
 
-/** Floats over the bottom of a phone's page that shows what one machine has. */
+/** Floats over the bottom of a phone's page, or of a narrow window's. */
 export function MobileMachineToolbar({ leading, trailing, desktopId, onDesktopChange }: Props) {
   return (
     <div
@@ -18,7 +18,7 @@ export function MobileMachineToolbar({ leading, trailing, desktopId, onDesktopCh
     >
       <div className="flex gap-2">{leading}</div>
       <div className="flex min-w-0">
-        {desktopId !== undefined && (
+        {desktopId !== undefined && onDesktopChange && (
           <RemoteServerPicker
             opensUpward
             value={desktopId}

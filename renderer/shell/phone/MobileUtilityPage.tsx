@@ -16,7 +16,7 @@ import { MobileMachineToolbar } from './MobileMachineToolbar.tsx'
 import { NotesPage } from './NotesPage.tsx'
 import { MobilePageHeaderActions } from './pageSlots.tsx'
 import { SubAgentUtilityPage } from './SubAgentUtilityPage.tsx'
-import { useCurrentMachine } from './useCurrentMachine.ts'
+import { useCurrentMachine, usePageMachine } from './useCurrentMachine.ts'
 
 const SchedulesView = createDeferredComponent(
   async () => (await import('../../automation/schedules/SchedulesView.tsx')).SchedulesView,
@@ -102,7 +102,8 @@ function BrowserPage() {
 }
 
 function PullRequestsPage() {
-  const key = useCurrentMachine()?.key
+  const { isOwn, key } = usePageMachine()
+  if (isOwn) return <PullRequestsView />
   if (!key) return null
   return (
     <HostPage>
@@ -112,11 +113,11 @@ function PullRequestsPage() {
 }
 
 function SchedulesPage() {
-  const key = useCurrentMachine()?.key
-  if (!key) return null
+  const { isOwn, key } = usePageMachine()
+  if (!isOwn && !key) return null
   return (
     <HostPage>
-      <SchedulesView key={key} desktopId={key} onDesktopChange={chooseMachine} />
+      {key ? <SchedulesView key={key} desktopId={key} onDesktopChange={chooseMachine} /> : <SchedulesView />}
     </HostPage>
   )
 }

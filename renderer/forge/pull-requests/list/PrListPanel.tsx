@@ -95,7 +95,7 @@ export function PrListPanel({ controller, selectedKey, onOpen, machine }: Props)
           </p>
         )}
       </div>
-      <div className={`min-h-0 flex-1 overflow-y-auto px-2 ${machine ? 'pb-20' : 'pb-2'}`}>
+      <div className={`min-h-0 flex-1 overflow-y-auto px-2 ${isCompact ? 'pb-20' : 'pb-2'}`}>
         {[...new Set(data.failures.map(({ message }) => message))].map((message) => (
           <PrListFailureCard
             key={message}
@@ -116,7 +116,7 @@ export function PrListPanel({ controller, selectedKey, onOpen, machine }: Props)
           </div>
         )}
       </div>
-      {machine && <PrListPhoneToolbar controller={controller} machine={machine} />}
+      {isCompact && <PrListPhoneToolbar controller={controller} machine={machine} />}
     </div>
   )
 }
@@ -193,15 +193,15 @@ function PrListFailureCard({ projects, message }: { projects: readonly string[];
   )
 }
 
-type ToolbarProps = { controller: PrListController; machine: NonNullable<Props['machine']> }
+type ToolbarProps = Pick<Props, 'controller' | 'machine'>
 
 function PrListPhoneToolbar({ controller, machine }: ToolbarProps) {
   const { data, filterCount } = controller
   const label = t('Filter pull requests')
   return (
     <MobileMachineToolbar
-      desktopId={machine.id}
-      onDesktopChange={machine.onChange}
+      desktopId={machine?.id}
+      onDesktopChange={machine?.onChange}
       leading={
         <ResponsiveActionMenu
           label={label}
