@@ -41,7 +41,7 @@ export function TodoDock({
   const { steps, activeIndex, sourceItemId } = state
   const activeRow = useRef<HTMLLIElement>(null)
   useEffect(() => {
-    if (!collapsed) activeRow.current?.scrollIntoView({ block: 'nearest' })
+    if (!collapsed && activeRow.current) revealInList(activeRow.current)
   }, [collapsed, sourceItemId, activeIndex, steps.length])
   if (steps.length === 0) return null
 
@@ -108,4 +108,11 @@ export function TodoDock({
       </ThreadDockList>
     </ThreadDock>
   )
+}
+
+/** Scrolls the plan's list alone. Whatever holds the plan may show something else that is being read. */
+function revealInList(row: HTMLElement): void {
+  const list = row.parentElement!
+  const [{ top, bottom }, frame] = [row.getBoundingClientRect(), list.getBoundingClientRect()]
+  list.scrollTop += Math.min(0, top - frame.top) + Math.max(0, bottom - frame.bottom)
 }

@@ -1,11 +1,10 @@
 import { Brain } from 'lucide-react'
-import { useLayoutEffect, useRef } from 'react'
 import { usePulsingPathsRef } from '../../agents/icon/useAnimationClock.ts'
 import { msg, t } from '../../frame/text/t.ts'
 import type { RuntimeItem } from '../../threads/runtime/types.ts'
 import { MarkdownOrPlainText } from '../markdown/MarkdownOrPlainText.tsx'
 import { StreamingMarkdownText } from '../markdown/StreamingMarkdownText.tsx'
-import { isAtBottom } from '../scroll/scrollGeometry.ts'
+import { useStickToBottomBox } from '../scroll/useStickToBottomBox.ts'
 import { reasoningSummary } from './reasoningSummary.ts'
 import { LineButton, LineIcon, LineSeparator, useRowDisclosure } from './RowLine.tsx'
 import { ShimmerLabel } from './ShimmerLabel.tsx'
@@ -54,32 +53,4 @@ function StreamingReasoningText({ text }: { text: string }) {
       </div>
     </div>
   )
-}
-
-/** Keeps a small box at its end while its content grows, unless the user has scrolled up in it. */
-function useStickToBottomBox() {
-  const scrollRef = useRef<HTMLDivElement>(null)
-  const contentRef = useRef<HTMLDivElement>(null)
-  useLayoutEffect(() => {
-    const box = scrollRef.current
-    if (!box || !contentRef.current) return undefined
-    let isFollowing = true
-    let lastTop = 0
-    const observer = new ResizeObserver(() => {
-      if (!isFollowing) return
-      box.scrollTop = box.scrollHeight
-      lastTop = box.scrollTop
-    })
-    const handleScroll = () => {
-      isFollowing = isAtBottom(box) || (isFollowing && box.scrollTop >= lastTop)
-      lastTop = box.scrollTop
-    }
-    observer.observe(contentRef.current)
-    box.addEventListener('scroll', handleScroll, { passive: true })
-    return () => {
-      observer.disconnect()
-      box.removeEventListener('scroll', handleScroll)
-    }
-  }, [])
-  return { scrollRef, contentRef }
 }

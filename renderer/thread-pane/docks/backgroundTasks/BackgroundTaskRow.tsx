@@ -18,6 +18,7 @@ import { i18n } from '../../../frame/text/i18n.ts'
 import { msg, t } from '../../../frame/text/t.ts'
 import { cleanTerminalText } from '../../../threads/projection/cleanTerminalText.ts'
 import { CodeBlock } from '../../../timeline/markdown/CodeBlock.tsx'
+import { useStickToBottomBox } from '../../../timeline/scroll/useStickToBottomBox.ts'
 import type { ThreadDockPlacement } from '../kit/dockContexts.tsx'
 import { ThreadDockIconButton } from '../kit/ThreadDockIconButton.tsx'
 import { ElapsedTimeLabel } from './ElapsedTimeLabel.tsx'
@@ -163,13 +164,29 @@ function BackgroundTaskOutputView({ state, retry }: ReturnType<typeof useBackgro
             </p>
           )}
           {state.output ? (
-            <CodeBlock text={cleanTerminalText(state.output)} lang="plain" />
+            <OutputText text={cleanTerminalText(state.output)} />
           ) : (
             <p>{t('No output yet.')}</p>
           )}
         </>
       )}
     </section>
+  )
+}
+
+/** Opens at its newest line and follows, unless the user has scrolled up. */
+function OutputText({ text }: { text: string }) {
+  const { scrollRef, contentRef } = useStickToBottomBox()
+  return (
+    <div
+      ref={scrollRef}
+      tabIndex={0}
+      className="max-h-48 overflow-y-auto -outline-offset-2 outline-focus focus-visible:outline-2"
+    >
+      <div ref={contentRef}>
+        <CodeBlock text={text} lang="plain" />
+      </div>
+    </div>
   )
 }
 
