@@ -42,6 +42,24 @@ function errorsSinceLastPrompt(
   return ids.slice(lastPrompt + 1).filter((id) => items[id]?.type === 'error')
 }
 
+export const isFailure = (entry: ErrorDockState | undefined): boolean =>
+  entry !== undefined && entry.severity === undefined
+
+/** The failure that the conversation tells of, once the user's next message has taken it off the dock. */
+export function selectPastFailure(
+  state: Pick<ThreadRuntimeState, 'runtimeItemIdsByThread' | 'runtimeItemsByIdByThread'>,
+  threadId: string,
+  itemId: string,
+): ErrorDockState | undefined {
+  const ids = state.runtimeItemIdsByThread[threadId] ?? []
+  const items = state.runtimeItemsByIdByThread[threadId] ?? {}
+  const entry = errorDockState(items[itemId])
+  const position = ids.lastIndexOf(itemId)
+  if (!entry || saysTheSame(entry, errorDockState(items[ids[position + 1] ?? '']))) return undefined
+  const isPast = ids.some((id, index) => index > position && items[id]?.type === 'user_message')
+  return isPast ? entry : undefined
+}
+
 const isSameList = (a: readonly unknown[], b: readonly unknown[]) =>
   a.length === b.length && a.every((entry, index) => entry === b[index])
 

@@ -3,6 +3,7 @@ import type { RuntimeItem } from '../../threads/runtime/types.ts'
 import {
   isAuthenticationFailure,
   selectErrorDockStates,
+  selectPastFailure,
   statusErrorDockState,
   withStatusError,
 } from './errorDockStates.ts'
@@ -51,6 +52,16 @@ describe('the error docks', () => {
     ).toEqual([
       { sourceItemId: 'i2', message: 'Slow', severity: 'warning' },
       { sourceItemId: 'i4', message: 'Down' },
+    ])
+  })
+
+  it('leave a failure to the conversation with the next message, once', () => {
+    const { ids, items } = timeline(user('Go'), error('Down'), error('Down'), user('Again'), error('Gone'))
+    const state = { runtimeItemIdsByThread: { t: ids }, runtimeItemsByIdByThread: { t: items } }
+    const told = ids.flatMap((id) => selectPastFailure(state, 't', id)?.sourceItemId ?? [])
+    expect([told, selectErrorDockStates(state, 't').map(({ message }) => message)]).toEqual([
+      ['i2'],
+      ['Gone'],
     ])
   })
 

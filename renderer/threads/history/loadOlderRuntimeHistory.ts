@@ -81,7 +81,8 @@ async function loadOlder(threadId: string, abort: AbortController): Promise<bool
 
 /** Answers whether the page brought anything to see: goals and plans have places of their own. */
 function installOlderPage(threadId: string, { items: records, nextCursor }: RuntimeItemsPage): boolean {
-  const items = groupActivityItems(records.map(normalizeRuntimeItem))
+  const later = useAppStore.getState().runtimeItemsByIdByThread[threadId]
+  const items = groupActivityItems(records.map(normalizeRuntimeItem), later)
   // The host's copy takes the place of ours, which stands at the end.
   const pageIds = new Set(items.map(({ id }) => id))
   for (const { id } of unconfirmedMessages(threadId)) {

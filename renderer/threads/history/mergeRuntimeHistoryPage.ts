@@ -29,7 +29,7 @@ export function mergeRuntimeHistoryPage(
     const held = runtimeItemsByIdByThread[threadId] ?? {}
     const firstHeld = items.findIndex((item) => isTranscriptAnchorItem(item) && held[item.id])
     const older = firstHeld < 0 ? items : items.slice(0, firstHeld)
-    store.prependThreadRuntimeItems(threadId, groupActivityItems(older), sparseControlIds)
+    store.prependThreadRuntimeItems(threadId, groupActivityItems(older, held), sparseControlIds)
   }
   if (!provisional) settleInterruptedRuns(threadId)
 }

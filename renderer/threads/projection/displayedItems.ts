@@ -1,4 +1,5 @@
 import { isSameList } from '../../contracts/helpers/isSameList.ts'
+import { errorDockState, isFailure } from '../../thread-pane/compose/errorDockStates.ts'
 import type { RuntimeItem, ThreadRuntimeState } from '../runtime/types.ts'
 import { firstChangedIndex, isSameSeen, seenItems, type SeenItems } from './firstChangedIndex.ts'
 import { isActivityItem } from './itemPayload.ts'
@@ -56,7 +57,7 @@ export function selectDisplayedItems(
   return displayed
 }
 
-/** Types that have a row, besides all that agents do. Errors, goals and requests are shown in docks. */
+/** Types that have a row, besides errors and all that agents do. Goals and requests are shown in docks. */
 const rowTypes: ReadonlySet<string> = new Set([
   'user_message',
   'question_answer',
@@ -72,7 +73,10 @@ const rowTypes: ReadonlySet<string> = new Set([
  */
 function isDisplayed(item: RuntimeItem): boolean {
   // The steps of a sub-agent are shown with it.
-  if (item.parentItemId || !(rowTypes.has(item.type) || isActivityItem(item))) return false
+  if (item.parentItemId) return false
+  // Its row stays empty as long as a dock tells of it.
+  if (item.type === 'error') return isFailure(errorDockState(item))
+  if (!rowTypes.has(item.type) && !isActivityItem(item)) return false
   const isComplete = item.state === 'completed' && !item.detailsDeferred
   if (item.type === 'plan') return !isComplete || planDockStateOf(item) !== undefined
   if (item.type === 'reasoning') return !isComplete || /\S/.test(item.streams.reasoning_text ?? '')

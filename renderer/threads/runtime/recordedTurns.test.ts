@@ -68,7 +68,11 @@ it.each<[recording: string, statuses: string, rows: string[]]>([
     'launching working needs_approval working idle',
     ['user: Count to three', 'for i in 1 2 3; do echo line $i; sleep 1; done (error): '],
   ],
-  ['qwenError', 'launching working error', ['user: Hello']],
+  [
+    'qwenError',
+    'launching working error',
+    ['user: Hello', 'error: 400 Your credit balance is too low to use this model.'],
+  ],
 ])('shows %s', async (recording, statuses, rows) => {
   openTestWindow(new TestThreadHost(threadId, { status: 'launching' }))
   const seen = ['launching']
@@ -104,6 +108,8 @@ function describeItem({ type, payload, streams }: RuntimeItem): string {
       return `user: ${(payload.content as { text: string }[])[0]?.text}`
     case 'assistant_message':
       return `agent: ${streams.assistant_text}`
+    case 'error':
+      return `error: ${payload.message as string}`
     case 'plan': {
       const steps = payload.steps as { status: string }[]
       return `plan: ${steps.filter(({ status }) => status === 'completed').length} of ${steps.length}`

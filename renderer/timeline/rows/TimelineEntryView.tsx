@@ -7,7 +7,7 @@ import { useRuntimeItem } from '../useRuntimeItem.ts'
 import { AssistantMessageRow } from './AssistantMessageRow.tsx'
 import { ReasoningRow } from './ReasoningRow.tsx'
 import { ToolCallEnterAnimation } from './seenItems.tsx'
-import { ModelSwitchRow, PlanStepsRow, ProviderHandoffRow } from './statementRows.tsx'
+import { FailureRow, ModelSwitchRow, PlanStepsRow, ProviderHandoffRow } from './statementRows.tsx'
 import { ToolCallGroupRow } from './toolGroup/ToolCallGroupRow.tsx'
 import { ActivityRow } from './tools/ActivityRow.tsx'
 import { ImageGroupRow, ToolResultRow } from './tools/ToolResultRow.tsx'
@@ -59,6 +59,8 @@ export function renderRuntimeItemRow(
     }
     case 'assistant_message':
       return <AssistantMessageRow threadId={threadId} item={item} isTurnActive={isTurnActive} />
+    case 'error':
+      return <FailureRow threadId={threadId} item={item} />
     case 'plan':
       return <PlanStepsRow item={item} />
     case 'command_execution':

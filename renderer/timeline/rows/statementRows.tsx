@@ -1,16 +1,27 @@
-import { ArrowRightLeft, Check, Circle, ClipboardList, FoldVertical, ListChecks } from 'lucide-react'
+import {
+  ArrowRightLeft,
+  Check,
+  Circle,
+  CircleAlert,
+  ClipboardList,
+  FoldVertical,
+  ListChecks,
+} from 'lucide-react'
 import { usePulsingPathsRef } from '../../agents/icon/useAnimationClock.ts'
 import { resolvePresentationCapabilities } from '../../agents/presentationStatus.ts'
 import { useHostAgentStatusLists } from '../../agents/statuses/hostAgentStatuses.ts'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { describeAgentFailure } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
+import { useAppStore } from '../../state/app/store.ts'
 import { useThread } from '../../state/selectors/records.ts'
+import { selectPastFailure } from '../../thread-pane/compose/errorDockStates.ts'
 import { planDockStateOf, type PlanStepStatus } from '../../threads/projection/planSteps.ts'
 import { argumentsOf, firstText } from '../../threads/runtime/payload.ts'
 import type { RuntimeItem } from '../../threads/runtime/types.ts'
 import { FilePathChip } from '../markdown/FilePathChip.tsx'
 import { MarkdownOrPlainText } from '../markdown/MarkdownOrPlainText.tsx'
-import { LINE, LineIcon, StatementRow } from './RowLine.tsx'
+import { LINE, LINE_BODY, LineButton, LineIcon, StatementRow, useRowDisclosure } from './RowLine.tsx'
 import { ShimmerLabel } from './ShimmerLabel.tsx'
 import { useDeferredItemDetails } from './tools/useDeferredItemDetails.ts'
 import { useAgentOfKind } from './useAgentOfKind.ts'
@@ -90,6 +101,27 @@ export function PlanProposalRow({ item: known }: Props) {
         </div>
       )}
       {path && <FilePathChip path={path} />}
+    </div>
+  )
+}
+
+/** Why a message got no answer, once no dock tells it any more. */
+export function FailureRow({ threadId, item }: Props & { threadId: string }) {
+  const failure = useAppStore((state) => selectPastFailure(state, threadId, item.id))
+  const [isExpanded, toggle] = useRowDisclosure()
+  if (!failure) return null
+  const { summary, details } = describeAgentFailure(failure.message)
+  return (
+    <div>
+      <LineButton isExpanded={isExpanded} onClick={toggle}>
+        <LineIcon icon={CircleAlert} className="text-danger" />
+        <span className="truncate">{summary}</span>
+      </LineButton>
+      {isExpanded && (
+        <p className={`${LINE_BODY} text-chat-meta wrap-anywhere whitespace-pre-wrap text-muted select-text`}>
+          {details ? `${summary}\n${details}` : summary}
+        </p>
+      )}
     </div>
   )
 }
