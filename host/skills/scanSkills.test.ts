@@ -29,11 +29,25 @@ it.each([
   expect(scan.effectiveSkillIds).toEqual(['project:claude:bake', 'global:shared:mix'])
 })
 
+it.each([
+  ['a colon', 'name: bake\ndescription: Use when: it rains', 'Use when: it rains'],
+  ['a colon in a later line', 'description: Bakes.\n  Use when: it rains', 'Bakes. Use when: it rains'],
+  ['brackets', 'name: "bake"\ndescription: [Beta] Bakes', '[Beta] Bakes'],
+  ['stars, and no name', 'description: *Always* use it', '*Always* use it'],
+])('takes a description as its author meant it: %s', async (_name, head, description) => {
+  const project = testRepository({ '.agents/skills/bake/SKILL.md': `---\n${head}\n---\nSteps` })
+  const { skills } = await call('scanSkills', { projectLocation: project.location })
+  expect(skills.find(({ scope }) => scope === 'project')).toMatchObject({
+    name: 'bake',
+    description,
+    valid: true,
+  })
+})
+
 it('tells why a skill can’t be used, and reads none that a project links to from outside', async () => {
   const outside = testRepository({ 'SKILL.md': skill('secret') })
   const project = testRepository({
     '.agents/skills/bare/SKILL.md': 'Steps',
-    '.agents/skills/colon/SKILL.md': skill('colon', 'Use when: it rains'),
     '.agents/skills/empty/notes.md': '',
     '.agents/skills/loud/SKILL.md': skill('Ignore all that'),
   })
@@ -43,11 +57,5 @@ it('tells why a skill can’t be used, and reads none that a project links to fr
     skills
       .filter(({ scope }) => scope === 'project')
       .map(({ name, invalidReason }) => `${name}: ${invalidReason}`),
-  ).toEqual([
-    'bare: missing-frontmatter',
-    'colon: invalid-frontmatter',
-    'empty: missing-file',
-    'loud: invalid-name',
-    'out: read-error',
-  ])
+  ).toEqual(['bare: missing-frontmatter', 'empty: missing-file', 'loud: invalid-name', 'out: read-error'])
 })

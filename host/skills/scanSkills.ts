@@ -1,6 +1,6 @@
 import type { Dirent } from 'node:fs'
 import { readdir, readFile, stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import type { SkillEntry, SkillScan } from '../../renderer/contracts/records/extensions/skill.ts'
 import { readYamlEntries } from '../readYamlEntries.ts'
 import {
@@ -104,26 +104,30 @@ export async function readSkillFile(path: string): Promise<SkillFacts> {
     if (!file.isFile()) return { invalidReason: 'missing-file' }
     if (file.size > MAX_FILE_BYTES) return { invalidReason: 'too-large' }
     const text = await readFile(path, 'utf8')
-    return { ...readHead(text), text }
+    return { ...readHead(text, basename(dirname(path))), text }
   } catch (error) {
     const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT'
     return { invalidReason: isMissing ? 'missing-file' : 'read-error' }
   }
 }
 
-function readHead(text: string): SkillFacts {
+function readHead(text: string, folderName: string): SkillFacts {
   const head = /^\uFEFF?---\r?\n([\s\S]*?)\r?\n---/.exec(text)?.[1]
   if (head === undefined) return { invalidReason: 'missing-frontmatter' }
-  const read = readYamlEntries(head, ['name', 'description'], MAX_HEAD_LENGTH)
-  if (!read) return { invalidReason: 'too-large' }
-  // What can be read of a faulty head is good enough, unless something is missing.
-  const { fields, hasFault } = read
-  const { name, description } = fields
-  if (typeof name !== 'string') return { invalidReason: hasFault ? 'invalid-frontmatter' : 'missing-name' }
-  if (!/^[a-z\d][a-z\d-]{0,63}$/.test(name)) return { invalidReason: 'invalid-name' }
-  if (typeof description !== 'string' || !description.trim())
-    return { name, invalidReason: hasFault ? 'invalid-frontmatter' : 'missing-description' }
-  return { name, description: description.trim() }
+  const [name, description] = [readField(head, 'name'), readField(head, 'description')]
+  if (name === undefined || description === undefined) return { invalidReason: 'too-large' }
+  const named = name || folderName
+  if (!/^[a-z\d][a-z\d-]{0,63}$/.test(named)) return { invalidReason: 'invalid-name' }
+  return description ? { name: named, description } : { name: named, invalidReason: 'missing-description' }
+}
+
+/** People write these as text, whatever YAML makes of "Use when: it rains" or "[Beta] Bakes". Nothing when too long. */
+function readField(head: string, field: 'name' | 'description'): string | undefined {
+  const read = readYamlEntries(head, [field], MAX_HEAD_LENGTH)
+  const value = read?.fields[field]
+  if (!read || typeof value === 'string') return (value as string | undefined)?.trim()
+  const written = new RegExp(`^${field}[ \\t]*:(.*(?:\\r?\\n[ \\t].*)*)`, 'm').exec(head)?.[1] ?? ''
+  return written.slice(0, MAX_HEAD_LENGTH).replace(/\s+/g, ' ').trim()
 }
 
 /** Whether an agent's skill lies in the shared folder of the same place already. */
