@@ -3,6 +3,8 @@ import { makeThreadTitle, promptTitleText, titlePromptFor } from './threadTitles
 
 it.each([
   ['the first line with words', '\n---\n## Fix the login\nIt fails', 'Fix the login'],
+  ['what is asked about code', '```ts\nlet a = 1\n```\nWhy does this fail?', 'Why does this fail?'],
+  ['code that stands alone, without its fence', '```ts\nlet a = 1\n```', 'let a = 1'],
   ['nothing for nothing', ' \n', ''],
   [
     'whole words',
