@@ -12,6 +12,14 @@ export type MediaRoots = { projectRoot?: string; extraRoots?: readonly string[] 
 export const isWebUrl = (text: string): boolean => /^https?:\/\//i.test(text)
 export const isLocalContentUrl = (text: string): boolean => text.startsWith('quorvane-local://')
 
+const FRESH_MS = 3000
+
+/** The page shows what it once read under an address for good, and agents write their pictures again. */
+export function addressAsOfNow(url: string): string {
+  if (!isLocalContentUrl(url)) return url
+  return `${url}${url.includes('?') ? '&' : '?'}at=${Math.floor(Date.now() / FRESH_MS)}`
+}
+
 /** The local-content address of an image or video that is named by a path. None for what has an address already. */
 export function resolveLocalImageUrl(reference: string, roots: MediaRoots = {}): string | undefined {
   const path = reference.trim()

@@ -1,11 +1,12 @@
 import { ImageOff, Maximize2 } from 'lucide-react'
-import { useRef, useState, type PointerEvent, type SyntheticEvent } from 'react'
+import { useMemo, useRef, useState, type PointerEvent, type SyntheticEvent } from 'react'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { openImageInThread } from '../collection/threadMedia.ts'
 import { ImageActions } from '../ImageActions.tsx'
 import { useImageVariantUrl } from '../imageResource.ts'
+import { addressAsOfNow } from '../localMediaUrls.ts'
 import type { LightboxItem } from '../lightbox/lightboxStore.ts'
 import { useImageViewportPriority } from '../useImageViewportPriority.ts'
 import {
@@ -41,6 +42,7 @@ export function MarkdownImageCard({
   const { viewportRef, priority, readRank } = useImageViewportPriority(resource !== undefined)
   const src =
     useImageVariantUrl(resource?.preview, priority, readRank) || resource?.getSnapshot() || image.src
+  const address = useMemo(() => addressAsOfNow(src), [src])
   const sizeKey = resource?.key ?? image.src
   const [load, setLoad] = useState<{ src: string; size?: ImageSize; hasFailed?: boolean }>()
   const loaded = load?.src === src ? load : undefined
@@ -97,7 +99,7 @@ export function MarkdownImageCard({
         )}
         {src && !loaded?.hasFailed ? (
           <img
-            src={src}
+            src={address}
             alt={alt}
             decoding="async"
             draggable={false}

@@ -6,6 +6,7 @@ import { t } from '../../../frame/text/t.ts'
 import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { ImageActions } from '../ImageActions.tsx'
 import { useImageVariantUrl } from '../imageResource.ts'
+import { addressAsOfNow } from '../localMediaUrls.ts'
 import { VideoPlayer } from '../VideoPlayer.tsx'
 import type { LightboxTransform } from './LightboxGestures.ts'
 import { mediaKeyOf, type LightboxItem } from './lightboxStore.ts'
@@ -165,7 +166,8 @@ function StagedImage({
   onDoubleClick: (event: MouseEvent) => void
 }) {
   const { previewSrc, width, height } = item
-  const full = useImageVariantUrl(item.resource, 'focus') || item.src
+  const known = useImageVariantUrl(item.resource, 'focus') || item.src
+  const full = useMemo(() => addressAsOfNow(known), [known])
   const decode = useMemo(
     () => (previewSrc && full ? () => Object.assign(new Image(), { src: full }).decode() : undefined),
     [previewSrc, full],
