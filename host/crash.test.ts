@@ -58,7 +58,8 @@ it('loses nothing that it acknowledged or showed when it is killed at any moment
       ...turn,
     }
     await client.post(`/api/threads/${threadId}/command`, command, { commandId: `round-${round}` })
-    await socket.next((frame) => JSON.stringify(frame).includes('"more '))
+    // Of the agent, not of the message: one that no agent got is told as not sent.
+    await socket.next((frame) => JSON.stringify(frame).includes('more more '))
     await wait(Math.random() * 300)
     shown = shownText(socket.frames)
     await host.kill()
