@@ -10,7 +10,13 @@ export type AnchoredTurns = {
   mostRecentDisplayable: CompletedTurn | null
 }
 
-const openingTypes: ReadonlySet<string> = new Set(['user_message', 'provider_handoff', 'model_switch'])
+/** What begins a turn, and why one failed. */
+const typesWithoutTime: ReadonlySet<string> = new Set([
+  'user_message',
+  'provider_handoff',
+  'model_switch',
+  'error',
+])
 const SHORTEST_SHOWN_MS = 1000
 
 /** Moves each turn to the last thing of it that is displayed, and lets no item carry two. */
@@ -63,7 +69,7 @@ function findShownAnchors(
   for (const id of ids) {
     if (id === displayedIds[displayed]) {
       displayed++
-      if (!openingTypes.has(typeOf(id) ?? '')) lastShown = id
+      if (!typesWithoutTime.has(typeOf(id) ?? '')) lastShown = id
     }
     if (anchors.has(id)) shown.set(id, lastShown)
   }
