@@ -8,6 +8,7 @@ import { shownPanes } from '../../state/view/viewPanes.ts'
 import { resumeVisibleInactiveThreads } from '../../threads/actions/sessions/resumeThread.ts'
 import { unloadStaleThreads } from '../../threads/actions/sessions/unloadStaleThreads.ts'
 import { acknowledgeSeenThreads } from './acknowledgeSeenThreads.ts'
+import { announceThreads } from './announceThreads.ts'
 import { watchThreadImagePrefetch } from './imagePrefetch.ts'
 
 const UNLOAD_CHECK_MS = 60_000
@@ -22,6 +23,7 @@ export function useRootThreadEffects(isEnabled: boolean): void {
   useForEachThread(threadIds, retainEvents)
   useForEachThread(threadIds, watchThreadImagePrefetch)
   useEffect(acknowledgeSeenThreads, [])
+  useEffect(() => (isEnabled ? announceThreads() : undefined), [isEnabled])
   useEffect(() => {
     if (isEnabled) resumeVisibleInactiveThreads()
   }, [isEnabled])
