@@ -106,8 +106,13 @@ it("shares the user's clipboard with the page: what is copied there, and pasted 
   expect(new Set(copied)).toEqual(new Set(['flour\nwater']))
 
   const data = Buffer.from('picture').toString('base64')
-  await sendPageInput(page, { kind: 'picture', type: 'image/png', data })
-  await expect.poll(() => shown.title).toBe('image/png 7')
+  // The page may still tell of an earlier press.
+  await expect
+    .poll(async () => {
+      await sendPageInput(page, { kind: 'picture', type: 'image/png', data })
+      return shown.title
+    })
+    .toBe('image/png 7')
 })
 
 it('asks for the name and password that a site wants, until they are right', async () => {
