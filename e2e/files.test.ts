@@ -158,6 +158,19 @@ journey(
   },
 )
 
+journey(
+  'shows a file in a narrow window, and not under the panel',
+  { viewport: { width: 960, height: 700 } },
+  async (app) => {
+    const { page, press, world } = app
+    await app.openThread(world.threads.finished)
+    await openThreadTool(app, 'Files')
+    await press(treeRow(app, 'package.json'))
+    await press(page.getByRole('button', { name: 'Close editor' }))
+    await page.getByRole('tab', { name: 'package.json' }).waitFor({ state: 'detached' })
+  },
+)
+
 journey('keeps the notes of two clients without loss', { on: ['browser'] }, async (app) => {
   const other = await app.openAnother('browser')
   const addTodo = async ({ page }: typeof other, text: string) => {

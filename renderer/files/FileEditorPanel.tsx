@@ -3,6 +3,7 @@ import { t } from '../frame/text/t.ts'
 import { useFileEditorStore } from '../state/files/useFileEditorStore.ts'
 import { FileEditorPane } from './editor/FileEditorPane.tsx'
 import { requestEditorClose } from './editor/unsavedChanges.ts'
+import { uncoverEditor } from './uncoverEditor.ts'
 
 /** The editor over the main area, for a quick look at files while sidebar and panels stay. */
 export function FileEditorPanel() {
@@ -12,6 +13,10 @@ export function FileEditorPanel() {
     window.addEventListener('keydown', closeOnEscape)
     return () => window.removeEventListener('keydown', closeOnEscape)
   }, [isOpen])
+  const activePath = useFileEditorStore((state) => state.activePath)
+  useEffect(() => {
+    if (isOpen && activePath) uncoverEditor()
+  }, [isOpen, activePath])
   if (!isOpen) return null
   return (
     <section
@@ -33,5 +38,6 @@ function closeOnEscape(event: KeyboardEvent): void {
   )
   if (event.key !== 'Escape' || event.defaultPrevented || isCovered) return
   event.preventDefault()
-  close()
+  // First what lies on top.
+  if (!uncoverEditor()) close()
 }
