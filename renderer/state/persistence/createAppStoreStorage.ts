@@ -11,6 +11,7 @@ import { parseJsonText } from './jsonText.ts'
 import type { StoreStorage } from './persisted.ts'
 import { RendererMetadataCache } from './rendererMetadataCache.ts'
 import { reportPersistenceFailure } from './reportPersistenceFailure.ts'
+import { keepTabView, withTabView } from './tabView.ts'
 
 /**
  * Where persisted stores keep their records: in the host's database for a desktop window with a back end of its own,
@@ -27,7 +28,11 @@ export function createAppStoreStorage<Saved>(): StoreStorage<Saved> {
 
   return {
     getItem: async (name) => {
-      if (!hasLocalBackend()) return ((await cache?.read(name)) ?? null) as StorageValue<Saved> | null
+      if (!hasLocalBackend()) {
+        const record = ((await cache?.read(name)) ?? null) as PersistedAppState | null
+        const own = record && name === APP_STORE_NAME ? withTabView(record) : record
+        return own as StorageValue<Saved> | null
+      }
       if (name !== APP_STORE_NAME) {
         return ((await readHostRecordWithLegacy(name)) ?? null) as StorageValue<Saved> | null
       }
@@ -39,7 +44,10 @@ export function createAppStoreStorage<Saved>(): StoreStorage<Saved> {
     setItem: async (name, value) => {
       const isAppRecord = name === APP_STORE_NAME
       if (isAppRecord && hasDesktopPreload() && readBridge()?.windowKind !== 'main') return
-      if (!hasLocalBackend()) return cache?.write(name, value)
+      if (!hasLocalBackend()) {
+        if (isAppRecord) keepTabView(value.state as PersistedState)
+        return cache?.write(name, value)
+      }
       if (isAppRecord) return queue.write(value as PersistedAppState)
       await writeHostRecord(name, value).catch(wasReported)
     },
