@@ -2,7 +2,7 @@ import { type ReactNode, type RefObject, useRef, useState } from 'react'
 import type { Bounds } from '../../frame/util/clamp.ts'
 import { useLinger } from '../../frame/util/useLinger.ts'
 import { PanelMotionContext } from '../chrome/panelContexts.ts'
-import type { ResizeKind } from './shellSizes.ts'
+import { MIN_MAIN_HEIGHT, type ResizeKind, SIZE_RULES } from './shellSizes.ts'
 import { useShellPanelResize } from './useShellPanelResize.ts'
 
 type Props = {
@@ -35,6 +35,9 @@ export function ShellPanelRegion({ kind, isOpen, ariaLabel, mainRef, overlay, ch
   const isStill = overlay ? isOpen && !isShown : !isOpen && wasOverlay
   const isBottom = kind === 'panel-bottom'
   const dimension = isBottom ? 'height' : 'width'
+  const length = isBottom
+    ? `min(${size}px, max(${SIZE_RULES[kind].min}px, 100dvh - ${MIN_MAIN_HEIGHT}px))`
+    : size
   const placement = overlay ? 'fixed inset-y-0 right-0 z-33' : 'relative shrink-0'
   const border = isOpen && !overlay ? (isBottom ? 'border-t' : 'border-l') : ''
 
@@ -55,7 +58,7 @@ export function ShellPanelRegion({ kind, isOpen, ariaLabel, mainRef, overlay, ch
         data-overlay={overlay && ''}
         data-still={isStill || undefined}
         className={`quorvane-panel-region overflow-clip border-border bg-content ${placement} ${border}`}
-        style={{ [dimension]: isOpen || overlay ? size : 0, paddingTop: overlay?.top }}
+        style={{ [dimension]: isOpen || overlay ? length : 0, paddingTop: overlay?.top }}
       >
         {isOpen && overlay && (
           <div
@@ -68,7 +71,7 @@ export function ShellPanelRegion({ kind, isOpen, ariaLabel, mainRef, overlay, ch
         <div
           ref={contentRef}
           className={`quorvane-panel-content ${isBottom ? 'w-full' : 'h-full'}`}
-          style={{ [dimension]: size }}
+          style={{ [dimension]: length }}
         >
           <PanelMotionContext value={isInMotion}>{children}</PanelMotionContext>
         </div>

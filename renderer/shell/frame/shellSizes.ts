@@ -14,6 +14,8 @@ export const SIZE_RULES: Record<ResizeKind, SizeRule> = {
 }
 
 export const MIN_MAIN_WIDTH = 540
+/** With the title bar. In a low window the panel below is lower than the user has set it. */
+export const MIN_MAIN_HEIGHT = 300
 /** Stays free beside a panel that floats, to show what is under it. */
 const OVERLAY_MARGIN = 80
 

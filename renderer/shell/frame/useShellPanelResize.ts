@@ -4,6 +4,7 @@ import { readStoredNumber, writeStoredNumber } from '../../contracts/settings/st
 import { type Bounds, clamp } from '../../frame/util/clamp.ts'
 import { arrowKeyStep, useResizeDrag } from '../chrome/useResizeDrag.ts'
 import {
+  MIN_MAIN_HEIGHT,
   MIN_MAIN_WIDTH,
   type ResizeKind,
   resolvePanelResizeBounds,
@@ -47,13 +48,15 @@ export function useShellPanelResize(
 
   function onPointerDown(event: PointerEvent) {
     const mainWidth = rule.axis === 'x' ? mainRef?.current?.offsetWidth : undefined
-    const cap = mainWidth ? mainWidth + size - MIN_MAIN_WIDTH : undefined
+    const widthCap = mainWidth ? mainWidth + size - MIN_MAIN_WIDTH : undefined
+    const cap = rule.axis === 'y' ? window.innerHeight - MIN_MAIN_HEIGHT : widthCap
     const bounds = resolvePanelResizeBounds(rule, overlayRange, cap)
-    let dragged = size
+    const shown = rule.axis === 'y' ? Math.min(size, bounds.max) : size
+    let dragged = shown
     startDrag(event, {
       axis: rule.axis,
       onMove(distance) {
-        dragged = clamp(size + rule.grows * distance, bounds)
+        dragged = clamp(shown + rule.grows * distance, bounds)
         for (const { current } of elements) {
           current?.style.setProperty(rule.axis === 'x' ? 'width' : 'height', `${dragged}px`)
         }

@@ -1,0 +1,20 @@
+import { createRef } from 'react'
+import { expect, it } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { ShellPanelRegion } from './ShellPanelRegion.tsx'
+import { useShellSizes } from './useShellPanelResize.ts'
+
+it('a panel that was set high in a tall window leaves room for the conversation in a low one', async () => {
+  useShellSizes.setState({ 'panel-bottom': 500 })
+  await render(
+    <ShellPanelRegion kind="panel-bottom" isOpen ariaLabel="Resize" mainRef={createRef()}>
+      <p>Terminal</p>
+    </ShellPanelRegion>,
+  )
+  const heightIn = async (windowHeight: number) => {
+    await page.viewport(800, windowHeight)
+    return document.querySelector<HTMLElement>('[data-quorvane-panel] > div')!.offsetHeight
+  }
+  expect([await heightIn(900), await heightIn(700), await heightIn(400)]).toEqual([500, 400, 200])
+})
