@@ -1,11 +1,12 @@
 import { createRef } from 'react'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { ShellPanelRegion } from './ShellPanelRegion.tsx'
 import { useShellSizes } from './useShellPanelResize.ts'
 
 it('a panel that was set high in a tall window leaves room for the conversation in a low one', async () => {
+  onTestFinished(() => page.viewport(1280, 800))
   useShellSizes.setState({ 'panel-bottom': 500 })
   await render(
     <ShellPanelRegion kind="panel-bottom" isOpen ariaLabel="Resize" mainRef={createRef()}>
