@@ -180,7 +180,6 @@ function createWidget(): Terminal {
     fontFamily: terminalFontStack(terminalFontFamily),
     minimumContrastRatio: 4.5,
     rescaleOverlappingGlyphs: true,
-    macOptionIsMeta: true,
     wordSeparator: ` ()[]{}'",;:`,
     vtExtensions: {
       kittyKeyboard: true,
