@@ -208,7 +208,7 @@ journey(
     await page.getByRole('alertdialog').or(page.getByRole('alert')).first().waitFor()
     expect([await editorOf(app).innerText(), await started()]).toEqual(['Sift', []])
 
-    await page.route('**/api/threads/start', (route) =>
+    await page.route('**/api/threads/*/command', (route) =>
       route.fulfill({ status: 422, json: { error: { code: 'refused', message: 'The oven is cold' } } }),
     )
     await editorOf(app).press('Enter')
