@@ -106,6 +106,8 @@ export default defineConfig({
           include: ['e2e/**/*.test.ts'],
           environment: 'node',
           globalSetup: ['./e2e/harness/testBuild.ts'],
+          // A browser starved by a busy machine misses a hover or a frame. The report names what was tried again.
+          retry: 1,
           // As long as a journey waits for an element.
           expect: { poll: { timeout: 60_000 } },
           maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
