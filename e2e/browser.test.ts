@@ -113,7 +113,7 @@ journey(
     if (app.setting === 'phone') await shownPage(page).tap({ position })
     else await shownPage(page).click({ position })
     // Else no keyboard opens on a phone.
-    await page.locator('[role=application] input:focus').waitFor({ state: 'attached' })
+    await page.locator('[role=application] :focus').waitFor({ state: 'attached' })
     await page.keyboard.type('Rye')
     await tab(page, 'Rye').waitFor()
     await app.reload()
