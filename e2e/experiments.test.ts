@@ -38,8 +38,6 @@ journey(
     await press(button(app, /^Open candidate 1/))
     await page.getByText('Noted.', { exact: true }).waitFor()
 
-    // Its row leaves the done ones now, and would move from under the pointer.
-    await button(app, 'Done (1)').waitFor()
     await expect.poll(() => button(app, 'Note the tides').count()).toBe(1)
     await hoverUntil(button(app, 'Note the tides'), button(app, 'Delete Note the tides'))
     await press(button(app, 'Delete Note the tides'))

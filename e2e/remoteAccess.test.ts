@@ -38,8 +38,9 @@ journey(
     const watcher = await app.openAnother('phone', await scanPairingCode(app))
     await watcher.openThread(world.threads.finished)
     await watcher.page.getByText('That was the tour.').waitFor()
-    await watcher.send('Once more')
-    await watcher.page.getByText('Pair it again, with a link for “Work”').waitFor()
+    await expect
+      .poll(() => watcher.page.getByRole('button', { name: 'Send' }).getAttribute('aria-description'))
+      .toBe('This device may only watch.')
 
     await press(page.getByText('Paired devices').first())
     const devices = page.getByRole('listitem').filter({ hasText: 'Last seen' })

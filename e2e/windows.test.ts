@@ -61,7 +61,7 @@ journey('asks on the side, in the panel and in a window', { on: ['desktop'], see
   const { page } = app
   const popOut = async () =>
     (await app.nextWindow(() => button(page, 'Open the side chat in a window').click())).page
-  const sideEditor = (of: Page) => sideChat(of).getByRole('textbox')
+  const sideEditor = (of: Page) => sideChat(of).getByRole('textbox', { name: 'Message' })
   const sideChats = join(app.world.home, '..', 'data', 'side-chats.json')
   await app.openThread(RYE)
   await app.send('/btw ')

@@ -6,6 +6,10 @@ it('fails on a console error, a page error and a crash screen, even if a reload 
   const run = withApp('browser', { expectedErrors: [/provoked/] }, async ({ page, reload }) => {
     await page.evaluate(`console.error('provoked'); console.error('unforeseen')`)
     await page.evaluate(`void setTimeout(() => { throw new Error('thrown') })`)
+    await page.getByText('thrown', { exact: true }).waitFor()
+    await page.evaluate(`document.body.append(document.createElement('main'))
+      document.body.lastElementChild.dataset.rendererCrashScreen = ''
+      document.body.lastElementChild.textContent = 'Broken'`)
     await page.locator('[data-renderer-crash-screen]').waitFor()
     await reload()
   })
