@@ -30,13 +30,16 @@ await withApp('browser', options, async ({ page, world, openThread }) => {
   )
 
   const line = 'at Object.<anonymous> (/home/me/bakery/src/cart.ts:12:7) took 12 ms\n'
-  await page.evaluate((text) => {
-    const clipboardData = new DataTransfer()
-    clipboardData.setData('text/plain', text)
-    const field = document.querySelector('[role=textbox]')
-    getSelection()?.selectAllChildren(field!)
-    field?.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
-  }, line.repeat(PASTED_LENGTH / line.length))
+  await page.evaluate(
+    (text) => {
+      const clipboardData = new DataTransfer()
+      clipboardData.setData('text/plain', text)
+      const field = document.querySelector('[role=textbox]')
+      getSelection()?.selectAllChildren(field!)
+      field?.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    },
+    line.repeat(PASTED_LENGTH / line.length),
+  )
   report(
     `a key after a paste of ${PASTED_LENGTH} characters, until laid out`,
     16,
