@@ -4,7 +4,8 @@ import { realTexts } from './realTexts.ts'
 /** What tests in a browser have Node do for them. */
 export const uiCommands = {
   realTexts(_context: unknown, count: number) {
-    const seed = Number(process.env.QUORVANE_SEED ?? Date.now() % 100_000)
+    // On a build machine the same texts each time: what is found there must come of the change.
+    const seed = Number(process.env.QUORVANE_SEED ?? (process.env.CI ? 7 : Date.now() % 100_000))
     return { seed, texts: realTexts(seed, count) }
   },
   /** Each message as its agent gets it, in pieces. */

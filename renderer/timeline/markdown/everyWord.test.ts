@@ -15,7 +15,8 @@ import { ItemMarkdownInner } from './ItemMarkdownInner.tsx'
 
 const ROOT = join(import.meta.dirname, '../../..')
 const takesAll = process.env.QUORVANE_ALL_TEXTS === '1'
-const seed = Number(process.env.QUORVANE_TEXT_SEED) || Math.floor(Math.random() * 1e9)
+/** On a build machine the same ones each time: what is found there must come of the change. */
+const seed = Number(process.env.QUORVANE_TEXT_SEED) || (process.env.CI ? 7 : Math.floor(Math.random() * 1e9))
 const MAX_LENGTH = 60_000
 
 const SURFACES: [string, (text: string) => ReactElement][] = [
