@@ -82,7 +82,8 @@ export function SessionActionDialog({ threadId, panel, isOpen, isDisabled, onClo
             <Button variant="secondary" onPress={discard}>
               {t('Discard')}
             </Button>
-            <Button isDisabled={isDisabled} onPress={() => insert(revised)}>
+            {/* The field that had the focus is gone, and keys would go nowhere. */}
+            <Button autoFocus isDisabled={isDisabled} onPress={() => insert(revised)}>
               {t('Insert')}
             </Button>
           </div>

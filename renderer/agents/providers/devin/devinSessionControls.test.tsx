@@ -50,6 +50,7 @@ it('keeps a revised command until it is inserted into the composer', async () =>
   await render(controls())
   await revise(' ls ')
   await expect.element(page.getByText('ls -l')).toBeVisible()
+  await expect.element(button('Insert')).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   await button('Revise a command').click()
   await button('Insert').click()
