@@ -1,17 +1,41 @@
-/** OSC texts such as titles and links, CSI codes such as colours, and single codes. */
-const sequences =
-  /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)?|(?:\x1b\[|\x9b)[0-?]*[ -/]*[@-~]|\x1b[PX^_][^\x1b]*\x1b\\|\x1b[ -/]*[0-~]/g
+const COLOURS_AND_LINE_ENDS = /(?:\x1b\[|\x9b)[\d;:]*m|\r+(?=\n)/g
+const CONTROLS = /[\0-\x08\x0b-\x1f\x7f\x9b]/
+/** What is printed, CSI codes that move or erase, OSC texts such as titles and links, and codes that print nothing. */
+const PARTS =
+  /([^\0-\x08\n-\x1f\x7f\x9b]+)|(?:\x1b\[|\x9b)([0-?]*)[ -/]*([@-~])|\x1b\][^\x07\x1b\n]*(?:\x07|\x1b\\)?|\x1b[PX^_][^\x1b]*\x1b\\|\x1b[ -/]*[0-~]|[\0-\x1f\x7f\x9b]/g
+const MAX_MOVE = 500
 
-/** Terminal output as it reads once all is printed: without codes, and without what was printed over. */
+/**
+ * Terminal output as it reads once all is printed: without codes, and without what was printed over within its line.
+ * How tall the terminal was isn't known, so what was printed further up once more is a line of its own.
+ */
 export function cleanTerminalText(text: string): string {
-  const plain = text.includes('\x1b') || text.includes('\x9b') ? text.replace(sequences, '') : text
-  const printed = plain.includes('\r') ? plain.split('\n').map(lastPrinted).join('\n') : plain
-  return printed.replace(/[^\n]\x08/g, '').replace(/[\0-\x08\x0b-\x1f\x7f]/g, '')
+  const plain = text.replace(COLOURS_AND_LINE_ENDS, '')
+  if (!CONTROLS.test(plain)) return plain
+  const lines = ['']
+  let column = 0
+  for (const [part, printed, parameter = '', command = ''] of plain.matchAll(PARTS)) {
+    const line = lines.at(-1)!
+    const count = Math.min(Number.parseInt(parameter, 10) || 1, MAX_MOVE)
+    if (printed) {
+      lines[lines.length - 1] = printAt(line, column, printed)
+      column += printed.length
+    } else if (part === '\n' || (/[ABEFHf]/.test(command) && line.trim() !== '')) {
+      lines.push('')
+      column = 0
+    } else if (part === '\r') column = 0
+    else if (part === '\b' || command === 'D') column = Math.max(0, column - count)
+    else if (command === 'C') column += count
+    else if (command === 'G') column = count - 1
+    else if (command === 'K' && parameter !== '1')
+      lines[lines.length - 1] = parameter === '2' ? '' : line.slice(0, column)
+  }
+  return lines.join('\n')
 }
 
-/** A carriage return starts the line anew, as progress bars do. */
-function lastPrinted(line: string): string {
-  let end = line.length
-  while (line[end - 1] === '\r') end--
-  return line.slice(line.lastIndexOf('\r', end - 1) + 1, end)
+function printAt(line: string, column: number, text: string): string {
+  if (column === line.length) return line + text
+  // The second half of a character goes with its first.
+  const rest = line.slice(column + text.length).replace(/^[\udc00-\udfff]/, '')
+  return line.slice(0, column).padEnd(column) + text + rest
 }

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import type { RuntimeItem } from '../runtime/types.ts'
 import { assistantItemText } from './assistantText.ts'
+import { cleanTerminalText } from './cleanTerminalText.ts'
 import { toolItemDisplayImages } from './displayImages.ts'
 import { fileUrlToPath } from './fileUrlToPath.ts'
 import { generatedImageFileName, imageFileInfo } from './imageFileNames.ts'
@@ -45,6 +46,18 @@ it('gives messages a list of content, the same each time', () => {
   expect(itemPayloadOfType(item, 'assistant_message')?.content).toEqual([])
   expect(itemPayloadOfType(item, 'assistant_message')).toBe(itemPayloadOfType(item, 'assistant_message'))
   expect(itemPayloadOfType(item, 'user_message')).toBe(undefined)
+})
+
+it.each([
+  ['colours', '\x1b[1;31mred\x1b[0m\r\n', 'red\n'],
+  ['a progress', '10%\r20%\x1b[K\n30%\b\b\b40%', '20%\n40%'],
+  ['what a shorter text leaves of a longer', 'abc\rx', 'xbc'],
+  ['bold type of manuals', 'N\bNA\bAME', 'NAME'],
+  ['words set apart by moves', 'to\x1b[1Cbe\x1b[5;1Hor not', 'to be\nor not'],
+  ['a title without an end', '\x1b]0;make\nall done', '\nall done'],
+  ['signs of two halves', '📦\rx', 'x'],
+])('reads %s in a terminal', (_name, output, text) => {
+  expect(cleanTerminalText(output)).toBe(text)
 })
 
 describe('a form at the end of a message', () => {

@@ -1,9 +1,12 @@
-import { type MouseEvent, useContext } from 'react'
+import { type ComponentProps, type MouseEvent, useContext } from 'react'
 import { Streamdown, type Components } from 'streamdown'
 import { memo } from '../../frame/text/memo.ts'
 import { useActiveLocale } from '../../frame/text/useActiveLocale.ts'
 import { FallbackBoundary } from '../../frame/controls/FallbackBoundary.tsx'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
+import { ForeignImageGate } from '../media/cards/ForeignImageGate.tsx'
+import { useImageAddress } from '../media/foreignImages.ts'
+import { isWebUrl } from '../media/localMediaUrls.ts'
 import { useHostMediaSource } from '../media/useHostMediaSource.ts'
 import { DocumentPlaceContext, resolveFromDocument } from './documentPlace.ts'
 import { DOCUMENT_ELEMENTS, FragmentLink, type ElementProps } from './renderer/documentElements.tsx'
@@ -72,10 +75,26 @@ function PreviewLink(props: ElementProps<'a'>) {
 }
 
 function PreviewPicture({ node: _node, src, alt = '', ...props }: ElementProps<'img'>) {
+  const address = typeof src === 'string' && src.startsWith('//') ? `https:${src}` : src
+  if (typeof address === 'string' && isWebUrl(address))
+    return (
+      <ForeignImageGate src={address} alt={alt}>
+        <FetchedPicture {...props} src={address} alt={alt} />
+      </ForeignImageGate>
+    )
+  return <NearPicture {...props} src={src} alt={alt} />
+}
+
+function FetchedPicture({ src, alt, ...props }: ComponentProps<'img'> & { src: string }) {
+  const image = useImageAddress(src)
+  return image.src ? <img {...props} src={image.src} alt={alt} /> : <span>{alt}</span>
+}
+
+function NearPicture({ src, alt, ...props }: ComponentProps<'img'>) {
   const place = useContext(DocumentPlaceContext)
-  const isElsewhere = typeof src === 'string' && /^(?:https?:|data:|\/\/)/i.test(src)
+  const isWhole = typeof src === 'string' && /^data:/i.test(src)
   const file = place && typeof src === 'string' ? resolveFromDocument(place.path, src) : undefined
   const { source } = useHostMediaSource(file ? place?.location : null, file ?? '')
-  const shown = isElsewhere ? src : source?.url
+  const shown = isWhole ? src : source?.url
   return shown ? <img {...props} src={shown} alt={alt} /> : <span>{alt}</span>
 }

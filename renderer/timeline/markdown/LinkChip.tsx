@@ -1,5 +1,5 @@
 import { Globe, Mail } from 'lucide-react'
-import { useState, type MouseEvent, type ReactNode } from 'react'
+import { useEffect, useState, type MouseEvent, type ReactNode } from 'react'
 import { parseUrl } from '../../contracts/helpers/parseUrl.ts'
 import { ForgeIcon } from '../../forge/ForgeIcon.tsx'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'
@@ -10,6 +10,7 @@ import { openExternalWithToast } from '../../runtime/values/links.ts'
 import { isCompactLayout } from '../../runtime/values/viewport.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { isForgeUrl, linkChipLabel } from './chips/linkLabels.ts'
+import { useImageAddress } from '../media/foreignImages.ts'
 import { useLinkMetadata } from './chips/useLinkMetadata.ts'
 
 type Props = { href: string; children: ReactNode }
@@ -82,17 +83,13 @@ function SiteIcon({ url, isKnown }: { url: URL; isKnown: boolean }) {
     `${url.origin}/favicon.ico`,
     `${ICON_SERVICE}?domain=${encodeURIComponent(url.hostname)}&sz=64`,
   ][failures]
+  const { src: icon, hasFailed } = useImageAddress(src ?? '', isKnown && !isForgeUrl(url))
+  useEffect(() => {
+    if (hasFailed) setFailures((count) => count + 1)
+  }, [hasFailed, src])
   if (isForgeUrl(url)) return <ForgeIcon className={ICON} />
-  if (!src || !isKnown) return <Globe aria-hidden className={ICON} />
+  if (!icon || !isKnown) return <Globe aria-hidden className={ICON} />
   return (
-    <img
-      src={src}
-      alt=""
-      loading="lazy"
-      referrerPolicy="no-referrer"
-      draggable={false}
-      className={ICON}
-      onError={() => setFailures(failures + 1)}
-    />
+    <img src={icon} alt="" draggable={false} className={ICON} onError={() => setFailures(failures + 1)} />
   )
 }

@@ -4,6 +4,8 @@ import { Parser } from 'htmlparser2'
 import { createElement, type ReactElement } from 'react'
 import { renderToStaticMarkup } from 'react-dom/server'
 import { describe, expect, it } from 'vitest'
+import { cleanTerminalText } from '../../threads/projection/cleanTerminalText.ts'
+import { CommandOutputViewport } from '../CommandOutputViewport.tsx'
 import { DocumentMarkdown } from './DocumentMarkdown.tsx'
 import { ItemMarkdownInner } from './ItemMarkdownInner.tsx'
 
@@ -54,6 +56,16 @@ describe.each(SURFACES)(`every word can be read (QUORVANE_TEXT_SEED=${seed}) in 
       }
     }
   })
+})
+
+/** As programs write to a terminal: each word in a colour, and each line's rest erased. */
+it(`every word of a command's output can be read (QUORVANE_TEXT_SEED=${seed})`, { timeout: 900_000 }, () => {
+  for (const path of sample(filesIn('node_modules', /(?:^|\/)readme\.md$/i), 25)) {
+    const text = beginningOf(readFileSync(join(ROOT, path), 'utf8')).replace(/[\0-\x08\x0b-\x1f\x7f]/g, '')
+    const printed = text.replace(/[\p{L}\p{N}]+/gu, '\x1b[38;5;208m$&\x1b[0m').replaceAll('\n', '\x1b[K\r\n')
+    const shown = textOf(createElement(CommandOutputViewport, { text: cleanTerminalText(printed) }))
+    expect.soft(shown.trim() === text.trim(), path).toBe(true)
+  }
 })
 
 const beginningOf = (text: string) =>

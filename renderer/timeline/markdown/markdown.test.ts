@@ -60,6 +60,7 @@ it.each([
   '__dirname, __init__.py, _layout.tsx, _private_name_ and see [foo',
   '$HOME/bin:$PATH, $user->name, $FOO/$BAR, $5 and $10, kill $$ and $$ again',
   '^[a-z]*$|^\\d+\\.\\d+$ and s/\\(a\\)/\\1/',
+  'if (/^[A-Za-z_$][\\w$.-]{0,7}/.test(name)) and int (*bind)(stmt*, int) or /: *(\\S.*)$/ or T *a = (T*)b',
   'C:\\Users\\me\\.config and \\\\server\\share',
   '[note]: careful',
   'handlers[name](event) between ~5 and ~6',

@@ -2,6 +2,7 @@ import { math } from 'micromark-extension-llm-math'
 import type { Processor } from 'unified'
 import {
   closesEmphasis,
+  crossesParenthesis,
   isDrawnTag,
   isFormula,
   isMeantAddress,
@@ -127,12 +128,23 @@ function emphasis(marker: number): Construct {
         // An underscore within a word is part of it, which the parser knows.
         const isAsterisk = marker === ASTERISK
         token._open = (isAsterisk || token._open!) && opensEmphasis(sides)
-        token._close = (isAsterisk || token._close!) && closesEmphasis(sides)
+        token._close = (isAsterisk || token._close!) && closesEmphasis(sides) && !crossesOne(this, token)
+        if (before === '(') afterParenthesis.add(token)
         return ok(code)
       }
       return find(this).tokenize.call(this, effects, decide, nok)
     },
   }
+}
+
+/** Marks that stand right behind an opening parenthesis. */
+const afterParenthesis = new WeakSet<Token>()
+
+function crossesOne(context: Context, end: Token): boolean {
+  const opening = context.events.findLast(([kind, token]) => kind === 'exit' && token !== end && token._open)
+  if (!opening) return false
+  const content = context.sliceSerialize({ start: opening[1].end, end: end.start })
+  return crossesParenthesis(afterParenthesis.has(opening[1]) ? '(' : '', content)
 }
 
 const lastToken = ({ events }: Context): Token => events.at(-1)![1]

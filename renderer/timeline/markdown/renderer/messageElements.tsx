@@ -9,6 +9,7 @@ import { isPlayableVideoUrl } from '../../../threads/projection/videos.ts'
 import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { ChatVideoCard } from '../../media/cards/ChatVideoCard.tsx'
 import { ForeignImageGate } from '../../media/cards/ForeignImageGate.tsx'
+import { MarkdownImage } from '../../media/cards/MarkdownImage.tsx'
 import { PathRefChip } from '../chips/PathRefChip.tsx'
 import { LocalFileLinkChip } from '../FilePathChip.tsx'
 import { LinkChip } from '../LinkChip.tsx'
@@ -71,12 +72,14 @@ function MarkdownPicture({ src, alt, width, height }: ElementProps<'img'>) {
   if (typeof src !== 'string' || !src) return null
   if (isPlayableVideoUrl(src)) return <ChatVideoCard key={src} src={src} name={alt} />
   return (
-    <ForeignImageGate
-      src={src}
-      alt={alt}
-      width={Number(width) || undefined}
-      height={Number(height) || undefined}
-    />
+    <ForeignImageGate src={src} alt={alt}>
+      <MarkdownImage
+        src={src}
+        alt={alt}
+        width={Number(width) || undefined}
+        height={Number(height) || undefined}
+      />
+    </ForeignImageGate>
   )
 }
 

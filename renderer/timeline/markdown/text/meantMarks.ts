@@ -25,6 +25,10 @@ export function closesEmphasis({ before, after, isStrong }: Sides): boolean {
   return /[-.,;:!?)\]}"'”’»—–…|<*_~]/.test(after)
 }
 
+/** Emphasis and parentheses stand in each other, as they don't in `int (*bind)(stmt*, int)` and `*a = (Table*)b`. */
+export const crossesParenthesis = (before: string, content: string): boolean =>
+  (before === '(' && /^[^()]*\)/.test(content)) || /(?<!:-?)\([^()]*$/.test(content)
+
 /** Agents escape what would be markup. A backslash within a path or a pattern is part of it. */
 export function isMeantEscape({ text, run, after }: Written): boolean {
   if (text === '\\\\' && run === '' && WORD.test(after)) return false
@@ -37,6 +41,8 @@ export function isFormula({ text, before, after, isBeginning }: Written): boolea
   if (isBeginning) return /^(?:\$\$|\\\[)\s*$/.test(text)
   const [, fence = '', content = ''] = /^(\$+|\\[([])([^]*?)(?:\$+|\\[)\]])\s*$/.exec(text) ?? []
   if (!content.trim()) return false
+  // Of `/^[a-z_$][\w$]/`, but not the interval "$]a, b[$".
+  if (/^[\])}]/.test(content) && !content.endsWith('[')) return false
   if (fence === '$' || fence === '\\(') {
     if (/[\p{L}\p{N}$/\\^*}|]/u.test(before) && !CJK.test(before)) return false
     if (/[\p{L}\p{N}$/\\{(]/u.test(after) && !CJK.test(after)) return false
