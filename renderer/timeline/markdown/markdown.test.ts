@@ -76,6 +76,10 @@ it.each([
   ],
   ['snake\\_case, \\*x\\* and <kbd>Ctrl</kbd>', 'snake_case, *x* and <kbd>Ctrl</kbd>'],
   ['![a](https://a.dev/?secret)', '<button>a· a.dev</button>'],
+  [
+    '<table><tr><td valign="top">a</td></tr></table>',
+    '<table><tbody><tr><td style="vertical-align:top">a</td></tr></tbody></table>',
+  ],
   ['2. a\n5. b', '<ol start="2"><li value="2">a</li><li value="5">b</li></ol>'],
 ])('draws %s', (written, html) => {
   expect(shownHtml(written)).toBe(html)
@@ -161,7 +165,7 @@ it('highlights a block that grew as it would have whole, and escapes it', async 
 function shownHtml(text: string): string {
   return renderToStaticMarkup(createElement(ItemMarkdownInner, { text }))
     .replace(/<svg.*?<\/svg>|<\/?(?:div|p|span)\b[^>]*>|\n/g, '')
-    .replace(/ (?!start|value)[\w-]+="[^"]*"/g, '')
+    .replace(/ (?!start|value|style)[\w-]+="[^"]*"/g, '')
 }
 
 const shownText = (text: string) =>

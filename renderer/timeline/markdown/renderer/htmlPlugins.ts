@@ -31,6 +31,7 @@ export const PREVIEW_HTML_PLUGINS: PluggableList = [
   guardRawHtmlDepth,
   raw!,
   sanitize!,
+  alignTableCells,
   undoubleClobberPrefix!,
   typesetMath,
 ]
@@ -40,6 +41,7 @@ export const MESSAGE_HTML_PLUGINS: PluggableList = [
   raw!,
   rewriteMarkdownImageSources,
   [sanitizer, extendSanitizeSchema(schema)],
+  alignTableCells,
   markFileLinkLists,
   dropNewlinesAfterBreaks,
   undoubleClobberPrefix!,
@@ -88,6 +90,18 @@ function rewriteMarkdownImageSources() {
       if (tagName === 'img' && typeof properties.src === 'string') {
         properties.src = resolveLocalImageUrl(properties.src) ?? properties.src
       }
+    })
+}
+
+/** React doesn't know `valign`. */
+function alignTableCells() {
+  return (tree: Root) =>
+    visit(tree, 'element', ({ properties }) => {
+      const { vAlign } = properties
+      if (vAlign === undefined) return
+      delete properties.vAlign
+      if (/^(?:top|middle|bottom|baseline)$/i.test(String(vAlign)))
+        properties.style = `vertical-align: ${String(vAlign)}`
     })
 }
 
