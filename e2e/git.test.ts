@@ -160,6 +160,30 @@ journey('a folder becomes a repository with a remote', { expectedErrors: [GONE] 
   expect(bakery.git('log', '--format=%s', 'origin/main')).toBe('Begin again\n')
 })
 
+journey(
+  "asks before a repository's own settings run a program",
+  {
+    on: [...WIDE, 'phone'],
+    seed: ({ projects: { bakery } }) => {
+      bakery.write({ '.gitattributes': '*.txt filter=loud\n', 'menu.txt': 'rye\n' })
+      bakery.git('config', 'filter.loud.clean', 'tr a-z A-Z')
+    },
+    expectedErrors: [/409/],
+  },
+  async (app) => {
+    const { page, press, world } = app
+    const { git } = world.projects.bakery
+    await openReview(app)
+    await page.getByText('held back').waitFor()
+    await press(page.getByRole('button', { name: 'Stage all' }))
+    await page.getByRole('alertdialog').getByText('tr a-z A-Z').waitFor()
+    expect(git('diff', '--cached', '--name-only')).not.toContain('menu.txt')
+    await press(page.getByRole('button', { name: 'Allow' }))
+    await expect.poll(() => git('diff', '--cached', '--', 'menu.txt')).toContain('+RYE')
+    await expect.poll(() => page.getByText('held back').count()).toBe(0)
+  },
+)
+
 journey('switches the branch and pulls', { on: WIDE }, async (app) => {
   const { page, press, world } = app
   const { tides } = world.projects

@@ -43,6 +43,16 @@ export const stops: Stops = {
       await app.page.getByText('>>>>>>>').waitFor()
     },
   },
+  'held-programs': {
+    alone: true,
+    seed: ({ projects }) =>
+      projects.bakery.git('config', 'filter.prices.clean', './tools/clean-prices --in %f'),
+    async reach(app) {
+      await openReview(app)
+      await app.press(app.page.getByText('held back').locator('..').getByRole('button', { name: 'Review' }))
+      await app.page.getByText('./tools/clean-prices').waitFor()
+    },
+  },
   'worktree-to-merge': {
     alone: true,
     seed: ({ worktree }) => worktree.commit('Explain gift cards', {}),

@@ -1,8 +1,9 @@
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { expect, it, onTestFinished } from 'vitest'
+import { describe, expect, it, onTestFinished } from 'vitest'
 import { sanitizeMcpAppCsp } from '../../renderer/contracts/wire/sandboxPage.ts'
+import { fetchImage } from './fetchImage.ts'
 import { isPublicAddress } from './publicAddresses.ts'
 import { resolveLinkMetadata } from './resolveLinkMetadata.ts'
 
@@ -39,6 +40,50 @@ it('checks where a redirect leads', async () => {
   const { port, asked } = await startSite()
   await resolveLinkMetadata(`http://127.0.0.1:${port}/?to=/secret`, signal, () => asked.length === 0)
   expect(asked).toHaveLength(1)
+})
+
+describe('an image from elsewhere', () => {
+  async function startImages() {
+    const asked: string[] = []
+    const server = createServer(({ url = '' }, response) => {
+      asked.push(url)
+      const { pathname, searchParams } = new URL(url, 'http://site')
+      const to = searchParams.get('to')
+      const type = pathname === '/page' ? 'text/html' : 'image/png; charset=binary'
+      response.writeHead(to ? 302 : 200, { 'content-type': type, ...(to && { location: to }) })
+      response.end(pathname === '/huge' ? Buffer.alloc(21 * 1024 * 1024) : 'dots')
+    }).listen(0, '127.0.0.1')
+    await once(server, 'listening')
+    onTestFinished(() => void server.close())
+    return {
+      asked,
+      at: (path: string) => `http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`,
+    }
+  }
+
+  it('comes from the own network only after the user was asked, and leads nowhere else there', async () => {
+    const [site, router] = [await startImages(), await startImages()]
+    await expect(fetchImage({ url: site.at('/a') }, signal)).rejects.toMatchObject({ code: 'own_network' })
+    expect(site.asked).toEqual([])
+    expect(await fetchImage({ url: site.at('/a'), isOwnNetwork: true }, signal)).toEqual({
+      dataUrl: `data:image/png;base64,${Buffer.from('dots').toString('base64')}`,
+    })
+    const url = site.at(`/?to=${encodeURIComponent(router.at('/reboot'))}`)
+    await expect(fetchImage({ url, isOwnNetwork: true }, signal)).rejects.toMatchObject({
+      code: 'own_network',
+    })
+    expect(router.asked).toEqual([])
+  })
+
+  it.each([
+    ['/page', 'unsupported_media_type'],
+    ['/huge', 'image_too_large'],
+  ])('is an image of bearable size, not %s', async (path, code) => {
+    const site = await startImages()
+    await expect(fetchImage({ url: site.at(path), isOwnNetwork: true }, signal)).rejects.toMatchObject({
+      code,
+    })
+  })
 })
 
 it('takes only public addresses for public', () => {

@@ -1,5 +1,7 @@
 import type { HostModule } from '../hostModule.ts'
 import { procedure } from '../http/procedure.ts'
+import { requireScope } from '../http/session.ts'
+import { fetchImage } from './fetchImage.ts'
 import { resolveLinkMetadata } from './resolveLinkMetadata.ts'
 import { sandboxPageRoute } from './sandboxPage.ts'
 
@@ -7,6 +9,12 @@ import { sandboxPageRoute } from './sandboxPage.ts'
 export function createContentModule(): HostModule {
   return {
     routes: [sandboxPageRoute],
-    procedures: [procedure('resolveLinkMetadata', ({ url }, { signal }) => resolveLinkMetadata(url, signal))],
+    procedures: [
+      procedure('resolveLinkMetadata', ({ url }, { signal }) => resolveLinkMetadata(url, signal)),
+      procedure('fetchImage', (image, { session, signal }) => {
+        if (image.isOwnNetwork) requireScope(session, 'session:operate')
+        return fetchImage(image, signal)
+      }),
+    ],
   }
 }

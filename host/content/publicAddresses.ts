@@ -4,6 +4,11 @@ import ipaddr from 'ipaddr.js'
 
 /* For requests whose address somebody else has chosen: they must never reach this machine or its networks. */
 
+/** The connection was not made, since it would lead into this machine or its networks. */
+export class NotPublicError extends Error {
+  override name = 'NotPublicError'
+}
+
 export const isPublicAddress = (address: string): boolean => ipaddr.process(address).range() === 'unicast'
 
 /**
@@ -15,7 +20,7 @@ export const checkedLookup =
   (name, options, done) =>
     lookup(name, { ...options, all: true }, (error, found) => {
       if (error || !found.every(({ address }) => mayConnect(address)))
-        done(error ?? new Error('Not a public address.'), [])
+        done(error ?? new NotPublicError('Not a public address.'), [])
       else if (options.all) done(null, found)
       else done(null, found[0]!.address, found[0]!.family)
     })

@@ -1,14 +1,12 @@
-import http, { type IncomingMessage } from 'node:http'
-import https from 'node:https'
+import type { IncomingMessage } from 'node:http'
 import { Parser } from 'htmlparser2'
-import ipaddr from 'ipaddr.js'
-import { checkedLookup, isPublicAddress } from './publicAddresses.ts'
+import { askPublicSite } from './askPublicSite.ts'
+import { isPublicAddress } from './publicAddresses.ts'
 
 type LinkMetadata = { title: string | null; description: string | null }
 
 const UNKNOWN: LinkMetadata = { title: null, description: null }
 const MAX_BYTES = 256 * 1024
-const MAX_REDIRECTS = 5
 const TIME_LIMIT_MS = 8000
 
 /** What a web page calls itself. Addresses come from agents' text, so this machine and its networks are never asked. */
@@ -18,45 +16,16 @@ export async function resolveLinkMetadata(
   mayConnect = isPublicAddress,
 ): Promise<LinkMetadata> {
   const signal = AbortSignal.any([gone, AbortSignal.timeout(TIME_LIMIT_MS)])
+  const headers = { accept: 'text/html', 'user-agent': 'Quorvane (link preview)' }
   try {
-    let url = new URL(address)
-    for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
-      const response = await open(url, signal, mayConnect)
-      const { statusCode = 0, headers } = response
-      if (statusCode === 200 && /html/i.test(headers['content-type'] ?? ''))
-        return readPageMetadata(await readStart(response))
-      response.destroy()
-      if (statusCode < 300 || statusCode >= 400 || !headers.location) break
-      url = new URL(headers.location, url)
-    }
+    const response = await askPublicSite(address, { headers, signal, mayConnect })
+    if (/html/i.test(response.headers['content-type'] ?? ''))
+      return readPageMetadata(await readStart(response))
+    response.destroy()
   } catch {
     // Refused, unreachable or too slow: a link needs no title.
   }
   return UNKNOWN
-}
-
-function open(
-  url: URL,
-  signal: AbortSignal,
-  mayConnect: (address: string) => boolean,
-): Promise<IncomingMessage> {
-  const host = url.hostname.replace(/^\[|\]$/g, '')
-  // An address written as numbers is not looked up.
-  if (
-    !/^https?:$/.test(url.protocol) ||
-    url.username ||
-    url.password ||
-    (ipaddr.isValid(host) && !mayConnect(host))
-  ) {
-    throw new Error('Not a public page.')
-  }
-  const headers = { accept: 'text/html', 'user-agent': 'Quorvane (link preview)' }
-  return new Promise((resolve, reject) => {
-    const client = url.protocol === 'https:' ? https : http
-    client
-      .get(url, { agent: false, lookup: checkedLookup(mayConnect), headers, signal }, resolve)
-      .on('error', reject)
-  })
 }
 
 async function readStart(response: IncomingMessage): Promise<string> {

@@ -5,6 +5,7 @@ import { HostError, notFound } from '../http/hostError.ts'
 import { programPath } from '../programPath.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
 import { GitFailure, isLocked } from './gitFailure.ts'
+import { heldPrograms, refuseHeld, withoutFilters } from './repositoryPrograms.ts'
 
 type GitOptions = {
   /** Handed to git on its standard input. */
@@ -14,6 +15,8 @@ type GitOptions = {
   signal?: AbortSignal | undefined
   /** More of it is refused. */
   maxBytes?: number
+  /** For copies that only this host keeps: until the user allows a repository's filters, files are taken as they are. */
+  isPrivate?: boolean
 }
 
 export type GitResult = { exitCode: number; output: Buffer; errors: string }
@@ -31,7 +34,7 @@ const LOCK_PAUSE_MS = 150
 const ALWAYS = ['-c', 'core.quotePath=false', '-c', 'color.ui=false'] as const
 /**
  * Looking at a folder must not run programs that its files name: a clone can hold a bare repository with settings
- * of its own. Filters stay, since tools for large files need them.
+ * of its own. Filters, which tools for large files need, are asked about (`repositoryPrograms.ts`).
  */
 const DISTRUST = [
   '-c',
@@ -41,7 +44,12 @@ const DISTRUST = [
   // Git would compare the files of submodules as their own settings say.
   '-c',
   'diff.submodule=short',
+  // By a program that the settings name.
+  '-c',
+  'log.showSignature=false',
 ] as const
+/** Windows fetch by themselves. */
+const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null'] as const
 
 /**
  * Comes first where files are named: `app/[id]/page.tsx` would else also mean `app/i/page.tsx`. Not for commands
@@ -76,7 +84,7 @@ export async function runGit(
   args: readonly string[],
   options: GitOptions = {},
 ): Promise<GitResult> {
-  const result = await runWithLazyFetch(folder, args, options)
+  const result = await runGuarded(folder, args, options)
   // Windows fetch all day long, and git says nothing when there was nothing new.
   const isFruitless = args[0] === 'fetch' && result.errors === ''
   if (!isFruitless && !READING.test(args.slice(0, 5).join(' '))) changedAt = performance.now()
@@ -90,31 +98,44 @@ const ACTING = new Set(
   ),
 )
 
-/** A partial clone fetches what it lacks when somebody looks at it, unless its own settings say by which program. */
-async function runWithLazyFetch(
-  folder: string,
-  args: readonly string[],
-  options: GitOptions,
-): Promise<GitResult> {
-  const command = args.find((arg, index) => !arg.startsWith('-') && args[index - 1] !== '-c')
-  if (ACTING.has(command ?? '')) return runWhenFree(folder, args, options)
-  const env = { ...options.env, GIT_NO_LAZY_FETCH: '1' }
-  const result = await runWhenFree(folder, args, { ...options, env })
+/** These touch no files. */
+const BOOKKEEPING = /^(stash (list|show|store|drop)|worktree (list|prune|remove|lock|unlock))\b/
+const REACHING = new Set(['fetch', 'pull', 'push', 'submodule'])
+
+/** Starts no program of the repository's own settings that nobody has allowed. */
+async function runGuarded(folder: string, args: readonly string[], options: GitOptions): Promise<GitResult> {
+  const at = args.findIndex((arg, index) => !arg.startsWith('-') && args[index - 1] !== '-c')
+  const command = args[at] ?? ''
+  if (command === 'clone') return runWhenFree(folder, args, options)
+  const held = await heldPrograms(folder, readPlainly).catch(() => [])
+  const isActing = ACTING.has(command) && !options.isPrivate && !BOOKKEEPING.test(args.slice(at).join(' '))
+  const inTheWay = held.filter(({ filter }) =>
+    filter === undefined ? REACHING.has(command) : command !== 'fetch' && command !== 'push',
+  )
+  if (isActing && inTheWay.length > 0) throw refuseHeld(inTheWay)
+  if (isActing) return runWhenFree(folder, command === 'fetch' ? [...WITHOUT_HOOKS, ...args] : args, options)
+
+  // A partial clone fetches what it lacks when somebody looks at it.
+  const filters = withoutFilters(held, { ...userEnvironment(), ...options.env })
+  const guarded = { ...options, env: { ...options.env, ...filters } }
+  const result = await runWhenFree(folder, args, {
+    ...guarded,
+    env: { ...guarded.env, GIT_NO_LAZY_FETCH: '1' },
+  })
   if (result.exitCode === 0 || !result.errors.includes('lazy fetching disabled')) return result
-  if (!(await namesFetchPrograms(folder))) return runWhenFree(folder, args, options)
+  if (held.every(({ filter }) => filter !== undefined)) return runWhenFree(folder, args, guarded)
   return { ...result, errors: LEFT_OUT }
 }
 
 const LEFT_OUT =
   'A part of this repository is missing, and its settings name a program to fetch it. Fetch it in a terminal if you trust them.'
-const FETCH_PROGRAMS =
-  '^(remote\\..*\\.(uploadpack|vcs)|core\\.(sshcommand|gitproxy|askpass)|credential\\..*|protocol\\..*)$'
 
-async function namesFetchPrograms(folder: string): Promise<boolean> {
-  const args = ['config', '--show-scope', '--includes', '--name-only', '--get-regexp', FETCH_PROGRAMS]
-  const { output } = await runWhenFree(folder, args, {})
-  return /^(local|worktree)\t/m.test(output.toString('utf8'))
-}
+/** The programs that the user would have to allow first. */
+export const unallowedPrograms = async (folder: string): Promise<string[]> =>
+  (await heldPrograms(folder, readPlainly)).map(({ command }) => command)
+
+const readPlainly = async (folder: string, args: readonly string[]) =>
+  (await runWhenFree(folder, args, {})).output.toString('utf8')
 
 async function runWhenFree(folder: string, args: readonly string[], options: GitOptions): Promise<GitResult> {
   for (let attempt = 1; ; attempt += 1) {

@@ -8,6 +8,7 @@ import { createGitProcedures } from './gitProcedures.ts'
 import { GitStateFeed } from './gitStateFeed.ts'
 import { GitWatches } from './gitWatches.ts'
 import { recoverInterruptedPulls } from './interruptedPulls.ts'
+import { loadAllowedPrograms } from './repositoryPrograms.ts'
 
 /** How long a session's watches outlive its last socket: long enough for a reload or a lost connection. */
 const KEEP_WATCHES_MS = 2 * 60_000
@@ -15,6 +16,7 @@ const KEEP_WATCHES_MS = 2 * 60_000
 /** Git for every client, and news of what changes in the projects they look at. */
 export function createGitModule(host: HostContext): HostModule {
   const { signals, store } = host
+  loadAllowedPrograms(store)
   const checkpoints = new FileCheckpoints(store)
   const watches = new GitWatches()
   const feed = new GitStateFeed(host)

@@ -17,6 +17,7 @@ import { addRemote, fetchRemote, pull, push, sync } from './network.ts'
 import { readContents, readDiff, readDiffs } from './readDiffs.ts'
 import { readProjectSnapshot, readSourceBranches, readStatuses } from './readMany.ts'
 import { readSourceBranch } from './sourceBranches.ts'
+import { allowPrograms } from './repositoryPrograms.ts'
 import { findWaitingStash, putChangesBack } from './stash.ts'
 import { ownWorktreeRoot } from './ownWorktreeRoot.ts'
 import { readBranchNote } from './worktreeOwner.ts'
@@ -98,6 +99,9 @@ export function createGitProcedures(
     procedure('gitStageAll', ({ projectLocation }) => change(projectLocation, stageAll)),
     procedure('gitUnstageAll', ({ projectLocation }) => change(projectLocation, unstageAll)),
     procedure('gitRevertAll', ({ projectLocation }) => change(projectLocation, revertAll)),
+    procedure('gitAllowPrograms', ({ projectLocation, programs }) =>
+      change(projectLocation, (folder) => allowPrograms(store, folder, programs)),
+    ),
     procedure('gitCommit', ({ projectLocation, message, addAll, reapplyStashCommit }) =>
       change(projectLocation, async (folder) => {
         const stash = checkStash(reapplyStashCommit) ?? (await findWaitingStash(folder))

@@ -1,6 +1,7 @@
 import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitFileChange, GitStatusEntry } from '../../renderer/contracts/records/git/gitStatus.ts'
+import { unallowedPrograms } from './git.ts'
 import { readChanges } from './readChanges.ts'
 import { readHead } from './readHead.ts'
 import { readUntracked } from './readUntracked.ts'
@@ -25,12 +26,13 @@ async function lookAt(folder: string, { detail = 'full', signal }: Options): Pro
   if (!repository) return NOT_A_REPOSITORY
 
   const options = { withCounts: detail === 'full', signal }
-  const [changed, untracked, staged, head, remotes] = await Promise.all([
+  const [changed, untracked, staged, head, remotes, programs] = await Promise.all([
     readChanges(folder, { ...options, staged: false }),
     readUntracked(folder, options),
     readChanges(folder, { ...options, staged: true }),
     readHead(folder),
     readRemotes(repository),
+    unallowedPrograms(folder),
   ])
   const { branch, commit, tracking, ahead, behind } = head
   const [unstaged, conflictFiles] = await Promise.all([
@@ -54,6 +56,7 @@ async function lookAt(folder: string, { detail = 'full', signal }: Options): Pro
     conflictFiles,
     staged: staged.files,
     unstaged,
+    ...(programs.length > 0 && { unallowedPrograms: programs }),
   }
 }
 

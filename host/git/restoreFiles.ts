@@ -25,9 +25,10 @@ export async function restoreFiles(
   for (const path of added) await removeFile(folder, path)
   if (wanted.length === 0) return
   await withPrivateIndex(folder, async (env) => {
-    await git(folder, ['read-tree', tree], { env })
+    await git(folder, ['read-tree', tree], { env, isPrivate: true })
     await git(folder, [LITERAL, 'checkout-index', '--force', '-z', '--stdin'], {
       env,
+      isPrivate: true,
       input: wanted.join('\0'),
     })
   })

@@ -23,7 +23,7 @@ export async function snapshotFolder(
   maxNewFileBytes = MAX_NEW_FILE_BYTES,
 ): Promise<Snapshot> {
   return withPrivateIndex(folder, async (env) => {
-    await git(folder, ['add', '--update', '--', '.'], { env })
+    await git(folder, ['add', '--update', '--', '.'], { env, isPrivate: true })
     const list = async (...options: string[]) => {
       const args = ['ls-files', '--others', '--exclude-standard', '-z', ...options]
       return (await git(folder, args, { env })).split('\0').filter(Boolean)

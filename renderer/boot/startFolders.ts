@@ -7,9 +7,10 @@ import { keepUnsavedText } from '../files/editor/keepUnsavedText.ts'
 import { translateErrorMessage } from '../frame/text/describeError.ts'
 import { t } from '../frame/text/t.ts'
 import { toast } from '../frame/toast/toast.ts'
+import { agreeToPrograms } from '../git/repositoryPrograms.tsx'
 import { fillRemotePorts } from '../remote/fillRemotePorts.ts'
 import { startRemoteHosts } from '../remote/startRemoteHosts.ts'
-import { callHost, readBridge } from '../runtime/bridge.ts'
+import { askAfterRefusal, callHost, readBridge } from '../runtime/bridge.ts'
 import { startThreadActions } from '../threads/actions/startThreadActions.ts'
 
 /**
@@ -30,6 +31,7 @@ export function startFolders(): void {
   startDraftStorage()
   startThreadActions()
   keepUnsavedText()
+  askAfterRefusal(agreeToPrograms)
 
   // These begin to work at once, so all ports are filled by now. Settings keep their defaults until they are read.
   ignoreFailure(startSharedSettings())

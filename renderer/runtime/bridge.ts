@@ -41,6 +41,14 @@ export function readBridge(): HostBridge | undefined {
   return current.bridge
 }
 
+type Call = { name: string; args: unknown[] }
+let agree: ((refusal: unknown, call: Call) => Promise<boolean>) | undefined
+
+/** For what a host does only once the user has agreed. The call is made again when the promise gives true. */
+export function askAfterRefusal(ask: NonNullable<typeof agree>): void {
+  agree = ask
+}
+
 /**
  * The way to call a host. Where the window's host lacks the function, the promise rejects with a text for the
  * user; calling the member itself would throw past the caller's `catch`.
@@ -57,6 +65,7 @@ export async function callHost<Name extends HostFunctionName>(
     withdrawReports(call)
     return result
   } catch (error) {
+    if (await agree?.(error, call)) return callHost(name, ...args)
     noteFailedCall(error, call)
     throw error
   }

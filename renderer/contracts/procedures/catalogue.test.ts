@@ -31,7 +31,7 @@ it('holds every procedure once, with its transport, arguments and result', () =>
   )
   expect(tally(descriptors.map(([, { transport }]) => transport))).toEqual({
     'main-local': 150,
-    supervisor: 242,
+    supervisor: 244,
   })
   expect(tally(kinds)).toEqual({ value: 161, void: 77, unchecked: 154 })
   expect(withoutArguments).toHaveLength(37)
@@ -64,8 +64,8 @@ function buildWhole(part: unknown, seen = new Set<unknown>()): void {
 it('routes what may run on another desktop', () => {
   const routes = Object.values(RemoteOwnerRouteTable)
   expect(tally(routes.map(({ owner }) => owner))).toEqual({
-    projectLocation: 114,
-    desktop: 29,
+    projectLocation: 115,
+    desktop: 30,
     thread: 30,
     optionalProjectLocation: 12,
     worktreeLocation: 3,
@@ -77,14 +77,14 @@ it('routes what may run on another desktop', () => {
     none: 1,
   })
   expect(tally(routes.map(({ scope }) => scope))).toEqual({
-    'session:operate': 118,
-    'session:read': 71,
+    'session:operate': 119,
+    'session:read': 72,
     'projects:manage': 9,
   })
   expect(
     tally(routes.map(({ timeout, mutation }) => `${timeout ?? ''}${mutation ? '+mutation' : ''}`)),
   ).toEqual({
-    '': 136,
+    '': 138,
     long: 22,
     '+mutation': 23,
     'long+mutation': 17,
@@ -252,5 +252,5 @@ it('names procedures to the desktop shell by their channels', () => {
 it('offers every procedure as a function that hands its name and arguments on', async () => {
   const procedures: HostProcedures = createProcedureFunctions((name, args) => Promise.resolve([name, args]))
   await expect(procedures.dbSetState('view', '{}')).resolves.toEqual(['dbSetState', ['view', '{}']])
-  expect(Object.keys(procedures)).toHaveLength(392)
+  expect(Object.keys(procedures)).toHaveLength(394)
 })

@@ -40,6 +40,7 @@ const routes = [
     names: [
       'getProviderUsage',
       'resolveLinkMetadata',
+      'fetchImage',
       'getLatestAgentVersion',
       'resolveAgentAccount',
       'getAgentConfigDefaults',
@@ -212,6 +213,7 @@ const routes = [
       'gitStageAll',
       'gitUnstageAll',
       'gitRevertAll',
+      'gitAllowPrograms',
       'gitCommit',
       'gitInit',
       'gitAddRemote',

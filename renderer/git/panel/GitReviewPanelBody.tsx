@@ -17,6 +17,7 @@ import { ChangedFileSection, type ListMode } from '../list/ChangedFileSection.ts
 import { useIsAfterFirstFrame } from '../list/useIsAfterFirstFrame.ts'
 import { useNewPullRequest } from '../pullRequest/newPullRequest.ts'
 import { PullRequestRows } from '../pullRequest/PullRequestRows.tsx'
+import { HeldProgramsNotice } from './HeldProgramsNotice.tsx'
 import { NoChanges, NotARepository } from './emptyStates.tsx'
 import { reviewFacts } from './reviewFacts.ts'
 import type { GitReviewProps, GitReviewState } from './useGitReview.ts'
@@ -72,6 +73,7 @@ export function GitReviewPanelBody({
   ] as const
   return (
     <>
+      {status.unallowedPrograms && <HeldProgramsNotice review={review} programs={status.unallowedPrograms} />}
       <div ref={setScroller} className="min-h-0 flex-1 overflow-x-hidden overflow-y-auto">
         <div className={facts.emptyState ? 'h-full' : 'flex flex-col gap-1 py-1'}>
           {sections.map(

@@ -10,6 +10,7 @@ const backgroundProcedures: ReadonlySet<unknown> = new Set([
   'gitWorktreeStatusBatch',
   'gitWorktreeSourceBranchBatch',
   'resolveLinkMetadata',
+  'fetchImage',
 ])
 
 const backgroundPosts: ReadonlySet<string> = new Set([

@@ -96,6 +96,17 @@ export const desktopProcedures = defineProcedureGroup('main-local', {
     payload: () => z.object({ url: textUnits(1, 2048) }),
     result: () => z.object({ title: text.nullable(), description: text.nullable() }),
   },
+  /** A picture on another site. The page itself may load none from there. */
+  fetchImage: {
+    transport: 'supervisor',
+    payload: () =>
+      z.object({
+        url: textUnits(1, 8192),
+        /** The user knows that it lies in the host's own network. */
+        isOwnNetwork: flag.optional(),
+      }),
+    result: () => z.object({ dataUrl: text }),
+  },
 
   focusWindow: {},
   relaunchApp: {},

@@ -127,6 +127,11 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
   gitStageAll: { payload: inProject, result: VOID_RESULT },
   gitUnstageAll: { payload: inProject, result: VOID_RESULT },
   gitRevertAll: { payload: inProject, result: VOID_RESULT },
+  /** Lets git start these commands, which the repository's own settings name. */
+  gitAllowPrograms: {
+    payload: () => inProject.extend({ programs: z.array(nonEmpty) }),
+    result: VOID_RESULT,
+  },
   gitCommit: {
     payload: () =>
       inProject.extend({

@@ -40,6 +40,8 @@ export const GitStatusEntrySchema = lazy(() =>
     conflictFiles: z.array(GitFileChangeSchema).optional(),
     staged: z.array(GitFileChangeSchema),
     unstaged: z.array(GitFileChangeSchema),
+    /** Commands in the repository's own settings that git may not start before the user has allowed them. */
+    unallowedPrograms: z.array(text).optional(),
   }),
 )
 export type GitStatusEntry = z.infer<typeof GitStatusEntrySchema>

@@ -1,0 +1,46 @@
+import http, { type IncomingMessage, type OutgoingHttpHeaders } from 'node:http'
+import https from 'node:https'
+import ipaddr from 'ipaddr.js'
+import { checkedLookup, isPublicAddress, NotPublicError } from './publicAddresses.ts'
+
+const MAX_REDIRECTS = 5
+
+type Options = {
+  headers: OutgoingHttpHeaders
+  signal: AbortSignal
+  mayConnect?: ((address: string) => boolean) | undefined
+  /** This site may be in the user's own network: they were asked. Where it leads may not. */
+  isKnownSite?: boolean | undefined
+}
+
+/** Asks an address that somebody else has chosen, and wherever it leads. Gives an answer only once it is a success. */
+export async function askPublicSite(address: string, options: Options): Promise<IncomingMessage> {
+  let url = new URL(address)
+  const known = options.isKnownSite ? url.host : undefined
+  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+    const response = await open(url, url.host === known ? { ...options, mayConnect: () => true } : options)
+    const { statusCode = 0, headers } = response
+    if (statusCode === 200) return response
+    response.destroy()
+    if (statusCode < 300 || statusCode >= 400 || !headers.location)
+      throw new Error(`The site answered ${statusCode}.`)
+    url = new URL(headers.location, url)
+  }
+  throw new Error('The site leads nowhere.')
+}
+
+function open(
+  url: URL,
+  { headers, signal, mayConnect = isPublicAddress }: Options,
+): Promise<IncomingMessage> {
+  const host = url.hostname.replace(/^\[|\]$/g, '')
+  if (!/^https?:$/.test(url.protocol) || url.username || url.password) throw new Error('Not a public page.')
+  // An address written as numbers is not looked up.
+  if (ipaddr.isValid(host) && !mayConnect(host)) throw new NotPublicError('Not a public address.')
+  return new Promise((resolve, reject) => {
+    const client = url.protocol === 'https:' ? https : http
+    client
+      .get(url, { agent: false, lookup: checkedLookup(mayConnect), headers, signal }, resolve)
+      .on('error', reject)
+  })
+}

@@ -1,0 +1,176 @@
+import { readFile, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { HostError } from '../http/hostError.ts'
+import { readHostValue, writeHostValue } from '../store/hostValues.ts'
+import type { Store } from '../store/openStore.ts'
+import { withDetails } from './gitFailure.ts'
+import { findRepository, type Repository } from './repository.ts'
+
+/*
+ * A clone brings no settings, but a repository that was unpacked or copied does, and they can name programs that git
+ * starts. These wait until the user has seen and allowed them.
+ */
+
+export type RepositoryProgram = {
+  command: string
+  /** For filters: the setting that names it. All others only serve to reach remotes. */
+  filter?: string
+}
+
+type RunGit = (folder: string, args: readonly string[]) => Promise<string>
+
+const ALLOWED = 'allowedRepositoryPrograms'
+export const PROGRAMS_HELD = 'repository_programs_held'
+
+/** The commands that the user has allowed, by repository. */
+const allowed = new Map<string, ReadonlySet<string>>()
+
+export function loadAllowedPrograms(store: Store): void {
+  const saved = readHostValue<Record<string, string[]>>(store, ALLOWED) ?? {}
+  for (const [repository, commands] of Object.entries(saved)) allowed.set(repository, new Set(commands))
+}
+
+/** Only what the user was shown: the settings may name more by now. */
+export async function allowPrograms(
+  store: Store,
+  folder: string,
+  commands: readonly string[],
+): Promise<void> {
+  const repository = await findRepository(folder)
+  if (!repository) return
+  const { commonDir } = repository
+  allowed.set(commonDir, new Set([...(allowed.get(commonDir) ?? []), ...commands]))
+  const saved = readHostValue<Record<string, string[]>>(store, ALLOWED) ?? {}
+  writeHostValue(store, ALLOWED, { ...saved, [commonDir]: [...allowed.get(commonDir)!] })
+}
+
+/** The programs that nobody has allowed yet. */
+export async function heldPrograms(folder: string, run: RunGit): Promise<RepositoryProgram[]> {
+  const repository = await findRepository(folder)
+  if (!repository) return []
+  const known = allowed.get(repository.commonDir)
+  return (await namedPrograms(repository, run)).filter(({ command }) => !known?.has(command))
+}
+
+export const refuseHeld = (held: readonly RepositoryProgram[]) =>
+  new HostError(
+    409,
+    PROGRAMS_HELD,
+    withDetails(
+      "This repository's own settings start programs, which nobody has allowed yet.",
+      `\n${held.map(({ command }) => command).join('\n')}`,
+    ),
+  )
+
+/** Variables that switch filters off. Names may hold anything, so they can't be arguments. */
+export function withoutFilters(
+  held: readonly RepositoryProgram[],
+  env: Record<string, string | undefined>,
+): Record<string, string> {
+  const settings = held.flatMap(({ filter }): [string, string][] =>
+    filter === undefined
+      ? []
+      : [
+          [filter, ''],
+          [filter.replace(/\.[^.]*$/, '.required'), 'false'],
+        ],
+  )
+  if (settings.length === 0) return {}
+  const start = Number(env.GIT_CONFIG_COUNT) || 0
+  return Object.fromEntries([
+    ['GIT_CONFIG_COUNT', String(start + settings.length)],
+    ...settings.flatMap(([key, value], index) => [
+      [`GIT_CONFIG_KEY_${start + index}`, key],
+      [`GIT_CONFIG_VALUE_${start + index}`, value],
+    ]),
+  ])
+}
+
+type Settings = { stamp: string; programs: RepositoryProgram[] }
+
+const readSettings = new Map<string, Settings>()
+/** Submodules that come later are clones, which bring no settings. */
+const submodules = new Map<string, Promise<Repository[]>>()
+
+/** Git looks into submodules too, as their own settings say. */
+async function namedPrograms(repository: Repository, run: RunGit): Promise<RepositoryProgram[]> {
+  const { root } = repository
+  let inner = submodules.get(root)
+  if (!inner) submodules.set(root, (inner = findSubmodules(root, run).catch(() => [])))
+  const all = [repository, ...(await inner)]
+  return (await Promise.all(all.map((one) => readPrograms(one, run)))).flat()
+}
+
+async function findSubmodules(root: string, run: RunGit): Promise<Repository[]> {
+  const entries = (await run(root, ['ls-files', '--stage', '-z'])).matchAll(
+    /(?:^|\0)160000 [^\t]*\t([^\0]+)/g,
+  )
+  const found = await Promise.all(
+    Array.from(entries, async ([, path = '']) => {
+      const inner = await findRepository(join(root, path))
+      // One that isn't checked out is an empty folder.
+      if (!inner || inner.prefix !== '' || inner.root === root) return []
+      return [inner, ...(await findSubmodules(inner.root, run))]
+    }),
+  )
+  return found.flat()
+}
+
+async function readPrograms(
+  { root, commonDir, gitDir }: Repository,
+  run: RunGit,
+): Promise<RepositoryProgram[]> {
+  const files = [join(commonDir, 'config'), join(gitDir, 'config.worktree')]
+  const stamps = await Promise.all(
+    files.map((file) =>
+      stat(file).then(
+        ({ mtimeMs, size, ino }) => `${mtimeMs}:${size}:${ino}`,
+        () => '',
+      ),
+    ),
+  )
+  const stamp = stamps.join()
+  const known = readSettings.get(gitDir)
+  if (known?.stamp === stamp) return known.programs
+  const texts = await Promise.all(files.map((file) => readFile(file, 'utf8').catch(() => '')))
+  // Asking git takes much longer, and hardly any repository has these.
+  const programs = MAY_NAME_PROGRAMS.test(texts.join('\n'))
+    ? listPrograms(await run(root, ['config', '--show-scope', '--includes', '--null', '--list']))
+    : []
+  readSettings.set(gitDir, { stamp, programs })
+  return programs
+}
+
+const MAY_NAME_PROGRAMS =
+  /\[\s*(filter|include|credential)|uploadpack|receivepack|vcs|sshcommand|gitproxy|alternaterefscommand|protocol|!/i
+
+/** `scope NUL key LINE value NUL`, and so on. */
+export function listPrograms(printed: string): RepositoryProgram[] {
+  const fields = printed.split('\0')
+  const programs = new Map<string, RepositoryProgram>()
+  for (let at = 0; at + 1 < fields.length; at += 2) {
+    if (!/^(local|worktree)$/.test(fields[at]!)) continue
+    const [, key = '', value = ''] = /^([^\n]*)\n?([^]*)$/.exec(fields[at + 1]!) ?? []
+    const command = commandOf(key, value)
+    if (command) programs.set(`${key}\n${value}`, command)
+  }
+  return [...programs.values()]
+}
+
+function commandOf(key: string, value: string): RepositoryProgram | undefined {
+  if (value === '') return undefined
+  if (/^filter\..*\.(clean|smudge|process)$/s.test(key)) return { command: value, filter: key }
+  if (
+    /^(core\.(sshcommand|gitproxy|alternaterefscommand)|remote\..*\.(uploadpack|receivepack|vcs))$/s.test(key)
+  )
+    return { command: value }
+  // By a plain name, it is one of git's own or the user's.
+  if (/^credential\.(.*\.)?helper$/s.test(key))
+    return PLAIN_HELPER.test(value) ? undefined : { command: value }
+  if (/^submodule\..*\.update$/s.test(key) && value.startsWith('!')) return { command: value.slice(1) }
+  if (/^remote\..*\.(push)?url$/s.test(key) && value.startsWith('ext::')) return { command: value.slice(5) }
+  if (/^url\.ext::.*\.(push)?insteadof$/s.test(key)) return { command: key.slice(9, key.lastIndexOf('.')) }
+  return undefined
+}
+
+const PLAIN_HELPER = /^[\w-]+( [\w=./~:-]+)*$/

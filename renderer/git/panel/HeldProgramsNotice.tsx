@@ -1,0 +1,24 @@
+import { ShieldAlert } from 'lucide-react'
+import { Button } from '../../frame/controls/Button.tsx'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { askToAllowPrograms } from '../repositoryPrograms.tsx'
+import type { Review } from '../reviewTarget.ts'
+
+type Props = { review: Review; programs: readonly string[] }
+
+/** Without its filters, a repository may show files as changed that are not. */
+export function HeldProgramsNotice({ review, programs }: Props) {
+  async function handlePress(): Promise<void> {
+    if (await askToAllowPrograms(review.projectLocation, programs)) review.onRefresh()
+  }
+  return (
+    <div className="flex shrink-0 items-center gap-2 border-b border-border px-3 py-2 text-xs text-muted">
+      <ShieldAlert aria-hidden className="size-4 shrink-0" />
+      <p className="min-w-0 flex-1">{t("Programs that this repository's settings name are held back.")}</p>
+      <Button size="sm" variant="secondary" onPress={() => void handlePress().catch(showFailure)}>
+        {t('Review')}
+      </Button>
+    </div>
+  )
+}

@@ -1,0 +1,49 @@
+import { isRecord } from '../contracts/helpers/isRecord.ts'
+import { ProjectLocationSchema, type ProjectLocation } from '../contracts/records/projects/location.ts'
+import { askToConfirm } from '../frame/controls/askToConfirm.ts'
+import { t } from '../frame/text/t.ts'
+import { callHost } from '../runtime/bridge.ts'
+
+/* A repository that was unpacked or copied can name programs that git starts. The host holds them back until then. */
+
+/** Names each program. True once the user allows them all. */
+export async function askToAllowPrograms(
+  projectLocation: ProjectLocation,
+  commands: readonly string[],
+): Promise<boolean> {
+  const programs = [...new Set(commands)]
+  const isAllowed = await askToConfirm({
+    title: t('Let git run programs of this repository?'),
+    body: (
+      <div className="flex flex-col gap-2 wrap-anywhere">
+        <p>{t("The repository's own settings name them. Allow only what you know.")}</p>
+        <ul className="flex max-h-60 flex-col gap-1 overflow-y-auto">
+          {programs.map((command) => (
+            <li key={command} className="font-mono text-xs whitespace-pre-wrap text-foreground">
+              {command}
+            </li>
+          ))}
+        </ul>
+      </div>
+    ),
+    confirmLabel: t('Allow'),
+    status: 'warning',
+  })
+  if (isAllowed) await callHost('gitAllowPrograms', { projectLocation, programs })
+  return isAllowed
+}
+
+/** Asks when something that the user wants can't be done without the programs. */
+export async function agreeToPrograms(
+  refusal: unknown,
+  { name, args: [payload] }: { name: string; args: readonly unknown[] },
+): Promise<boolean> {
+  // Windows fetch by themselves.
+  if (!isRecord(refusal) || refusal.code !== 'repository_programs_held' || name === 'gitFetch') return false
+  const places = isRecord(payload) ? payload : {}
+  const location = ProjectLocationSchema.safeParse(places.worktreeLocation ?? places.projectLocation)
+  if (!location.success) return false
+  const status = await callHost('getGitStatus', { projectLocation: location.data, detail: 'summary' })
+  const { unallowedPrograms: programs = [] } = status
+  return programs.length > 0 && askToAllowPrograms(location.data, programs)
+}
