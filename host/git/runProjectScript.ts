@@ -1,6 +1,6 @@
-import { USER_FUNCTIONS } from '../../renderer/contracts/wire/userFunctions.ts'
 import { spawn, type StdioOptions } from 'node:child_process'
 import { endGroup, endWithHost, OWN_GROUP } from '../processGroup.ts'
+import { scriptCommand } from '../terminals/scriptCommand.ts'
 import { chooseWindowsShell, findWindowsShells } from '../terminals/windowsShells.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
 
@@ -14,16 +14,22 @@ type Options = {
   onOutput?: (text: string) => void
 }
 
-/** Whether it succeeded. Such scripts are bash, whatever the user's shell, and stop at a failure. */
+/** Whether it succeeded. Such scripts are bash, whatever the user's shell, but for Windows. */
 export function runProjectScript(script: string, options: Options): Promise<boolean> {
   const { cwd, limitMs, windowsShellPath, signal, onOutput } = options
   const output = onOutput ? 'pipe' : 'ignore'
   const stdio: StdioOptions = ['ignore', output, output]
-  const how = { cwd, env: userEnvironment(), stdio, windowsHide: true, ...OWN_GROUP }
-  const child =
-    process.platform === 'win32'
-      ? spawn(script, { ...how, shell: chooseWindowsShell(findWindowsShells(), windowsShellPath).path })
-      : spawn('bash', ['-c', `${USER_FUNCTIONS}\nset -e\n${script.replaceAll('\r\n', '\n')}`], how)
+  const windowsShell =
+    process.platform === 'win32' ? chooseWindowsShell(findWindowsShells(), windowsShellPath) : undefined
+  const { file, args, env, isVerbatim } = scriptCommand(script, windowsShell)
+  const child = spawn(file, args, {
+    cwd,
+    env: { ...userEnvironment(), ...env },
+    stdio,
+    windowsHide: true,
+    windowsVerbatimArguments: isVerbatim,
+    ...OWN_GROUP,
+  })
   endWithHost(child)
   for (const stream of [child.stdout, child.stderr]) stream?.setEncoding('utf8').on('data', onOutput!)
   return new Promise((resolve) => {

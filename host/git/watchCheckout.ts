@@ -61,7 +61,9 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
 
   const ignored = new Set(repository ? await listIgnoredFolders(folder) : [])
   const files = start(folder, 'files', (path) => {
-    return path !== folder && (SKIPPED.has(basename(path)) || ignored.has(relative(folder, path)))
+    return (
+      relative(folder, path) !== '' && (SKIPPED.has(basename(path)) || ignored.has(relative(folder, path)))
+    )
   })
   // Left out above, and the watches below say nothing when the folder that holds their files is moved away.
   files.on('raw', (event: string, name: string | null) => {
@@ -80,7 +82,8 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
       const shared = ['refs', 'packed-refs', 'reftable', 'config'].map((name) => join(commonDir, name))
       // The host keeps its own checkpoints there.
       const own = join(commonDir, 'refs', 'quorvane')
-      start(shared, 'branches', (path) => path === own || isLock(path))
+      // Compared as places: on Windows the watcher asks with slashes.
+      start(shared, 'branches', (path) => !relative(own, path) || isLock(path))
     }
     // The first build of a project makes its ignored folders while it is watched.
     files.on('addDir', () => {

@@ -1,0 +1,17 @@
+import { expect, it } from 'vitest'
+import { behindShim } from './behindShim.ts'
+
+it.each([
+  [
+    `"%_prog%"  "%dp0%\\node_modules\\@anthropic-ai\\claude-code\\cli.js" %*`,
+    'node_modules\\@anthropic-ai\\claude-code\\cli.js',
+  ],
+  [
+    `"%dp0%\\node_modules\\@anthropic-ai\\claude-code\\bin\\claude.exe"   %*`,
+    'node_modules\\@anthropic-ai\\claude-code\\bin\\claude.exe',
+  ],
+  ['@claude-wrapper %*', 'claude.cmd'],
+])('finds what a .cmd file of npm starts: %s', (line, program) => {
+  const lines = ['@ECHO off', 'SET dp0=%~dp0', `endLocal & goto #_undefined_# 2>NUL || ${line}`]
+  expect(behindShim('C:\\npm\\claude.cmd', () => lines.join('\r\n'))).toBe(`C:\\npm\\${program}`)
+})

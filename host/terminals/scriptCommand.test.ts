@@ -1,0 +1,19 @@
+import { expect, it } from 'vitest'
+import { scriptCommand } from './scriptCommand.ts'
+
+const script = 'npm ci\r\nrem the client, too\r\n\r\nnpm run build\r\n'
+
+it('runs every line of a script in the command interpreter, and none after a failure', () => {
+  expect(scriptCommand(script, { kind: 'cmd', path: 'C:\\cmd.exe' })).toEqual({
+    file: 'C:\\cmd.exe',
+    args: ['/d', '/s', '/c', '"npm ci && npm run build"'],
+    isVerbatim: true,
+  })
+})
+
+it('hands PowerShell the script to the letter, whatever quotes are in it', () => {
+  const text = `Write-Output "it's ’fine’"`
+  const { args, env } = scriptCommand(text, { kind: 'pwsh', path: 'C:\\pwsh.exe' })
+  expect(env).toEqual({ QUORVANE_SCRIPT: text })
+  expect(args.join(' ')).not.toContain('fine')
+})
