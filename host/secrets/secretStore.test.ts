@@ -65,5 +65,12 @@ it('never takes a locked store for one without secrets', async () => {
   expect(() => store.replace('agent', { KEY: 'new' })).toThrow(/Unlock it/)
   expect(file()).toBe(before)
   system.isLocked = false
-  expect((await openSecretStore(folder, system)).read('agent')).toEqual({ KEY: 'hush' })
+  // The next try finds it open.
+  await expect
+    .poll(() => {
+      store.replace('agent', { KEY: 'new' })
+      return true
+    })
+    .toBe(true)
+  expect((await openSecretStore(folder, system)).read('agent')).toEqual({ KEY: 'new' })
 })

@@ -21,7 +21,8 @@ const ScopesSchema = z.record(z.string(), z.record(z.string(), z.string()))
 type Scopes = z.infer<typeof ScopesSchema>
 const FileSchema = z.union([SealedSchema, ScopesSchema])
 
-const ASK_AGAIN_MS = 5000
+/** A locked store puts a question before the user each time. */
+const ASK_AGAIN_MS = 5 * 60_000
 
 /**
  * Without a key store, as on a machine where nobody signs in to a desktop, the file is plain and readable only by its
@@ -34,6 +35,7 @@ export async function openSecretStore(dataDir: string, keyStore?: KeyStore): Pro
   let key: Key | undefined
   let scopes = sealed ? undefined : (stored as Scopes | undefined)
   let askedAt = 0
+  let asking: Promise<void> | undefined
 
   async function unlock({ keyName: name, ...rest }: Sealed): Promise<void> {
     askedAt = Date.now()
@@ -55,6 +57,13 @@ export async function openSecretStore(dataDir: string, keyStore?: KeyStore): Pro
     return true
   }
 
+  function askAgain(): void {
+    if (!sealed || scopes) return
+    asking ??= unlock(sealed)
+      .catch(() => undefined)
+      .finally(() => (asking = undefined))
+  }
+
   if (sealed) await unlock(sealed).catch(() => undefined)
   return {
     isSealed: sealed
@@ -64,13 +73,16 @@ export async function openSecretStore(dataDir: string, keyStore?: KeyStore): Pro
         : Promise.resolve(false),
     read(scope) {
       // The user may have unlocked the store meanwhile.
-      if (sealed && !scopes && Date.now() - askedAt > ASK_AGAIN_MS) void unlock(sealed).catch(() => undefined)
+      if (Date.now() - askedAt > ASK_AGAIN_MS) askAgain()
       return scopes?.[scope] ?? {}
     },
     replace(scope, secrets) {
       const { [scope]: before = {}, ...others } = scopes ?? {}
       if (JSON.stringify(before) === JSON.stringify(secrets)) return
-      if (!scopes) throw unreadable(path, sealed !== undefined)
+      if (!scopes) {
+        askAgain()
+        throw unreadable(path, sealed !== undefined)
+      }
       const next = Object.keys(secrets).length > 0 ? { ...others, [scope]: secrets } : others
       write(path, key ? seal(JSON.stringify(next), key) : next)
       scopes = next
