@@ -1,5 +1,6 @@
 import {
   buildMcpAppCsp,
+  MCP_APP_GUARD_MAX_BYTES,
   MCP_APP_RESOURCE_MAX_BYTES,
   MCP_APP_SANDBOX_PATH,
   SANDBOX_METHODS,
@@ -26,7 +27,7 @@ function relay({ source, origin, data }) {
   if (!isOurs) return inner?.contentWindow.postMessage(data, '*')
   const html = data.params?.html
   if (inner || data.method !== '${SANDBOX_RESOURCE_READY}' || typeof html !== 'string') return
-  if (new Blob([html]).size > ${MCP_APP_RESOURCE_MAX_BYTES}) return
+  if (new Blob([html]).size > ${MCP_APP_RESOURCE_MAX_BYTES + MCP_APP_GUARD_MAX_BYTES}) return
   inner = Object.assign(document.createElement('iframe'), { sandbox: 'allow-scripts', referrerPolicy: 'no-referrer', srcdoc: html })
   document.body.append(inner)
 }

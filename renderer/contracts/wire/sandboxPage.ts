@@ -5,6 +5,8 @@ import { parseUrl } from '../helpers/parseUrl.ts'
 
 export const MCP_APP_SANDBOX_PATH = '/mcp-apps/sandbox/v1'
 export const MCP_APP_RESOURCE_MAX_BYTES = 262_144
+/** What the client puts before it. */
+export const MCP_APP_GUARD_MAX_BYTES = 4096
 
 /** Methods that begin so are between the app and the sandbox page; what runs inside neither sends nor gets them. */
 export const SANDBOX_METHODS = 'ui/notifications/sandbox-'

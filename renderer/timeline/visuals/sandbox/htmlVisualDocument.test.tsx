@@ -1,7 +1,13 @@
 import { expect, test } from 'vitest'
+import { hardenMcpAppHtml } from './hardenMcpAppHtml.ts'
 import { buildHtmlVisualDocument } from './htmlVisualDocument.ts'
 
-test('leaves a visual no way to call another browser, by frames neither', async () => {
+const theme = { theme: 'light', styles: { variables: {} } } as const
+
+test.each([
+  ['a visual', (html: string) => buildHtmlVisualDocument(html, theme)],
+  ['an app', (html: string) => hardenMcpAppHtml(`<!doctype html><head>${html}`, { showsSites: false })],
+])('leaves %s no way to call another browser, by frames neither', async (_name, build) => {
   const tell = (name: string) =>
     `<script>top.postMessage({ from: '${name}', calls: typeof RTCPeerConnection }, '*')</script>`
   const inFrame = (name: string) => `<iframe srcdoc="${tell(name)}"></iframe>`
@@ -14,7 +20,7 @@ test('leaves a visual no way to call another browser, by frames neither', async 
 
   const frame = document.createElement('iframe')
   frame.setAttribute('sandbox', 'allow-scripts')
-  frame.srcdoc = buildHtmlVisualDocument(
+  frame.srcdoc = build(
     `${inFrame('markup')}
     <div><template shadowrootmode="closed">${inFrame('shadow')}</template></div>
     <div id="box"></div><div id="host"></div>
@@ -23,7 +29,6 @@ test('leaves a visual no way to call another browser, by frames neither', async 
       host.attachShadow({ mode: 'closed' }).innerHTML = ${inScript('shadow by script')}
     </script>
     <script>setTimeout(() => top.postMessage({ from: 'page', calls: typeof RTCPeerConnection }, '*'), 1000)</script>`,
-    { theme: 'light', styles: { variables: {} } },
   )
   document.body.append(frame)
   await expect.poll(() => told).toEqual([{ from: 'page', calls: 'undefined' }])

@@ -1,6 +1,7 @@
 import { MCP_APP_RESOURCE_MAX_BYTES } from '../../../contracts/wire/sandboxPage.ts'
 import bridge from './htmlVisualBridge.js?raw'
 import guard from './htmlVisualGuard.js?raw'
+import { withoutHiddenShadows } from './hardenMcpAppHtml.ts'
 import { fitsBytes } from '../../../contracts/records/extensions/mcpAppResource.ts'
 
 export const MIN_VISUAL_HEIGHT = 80
@@ -20,8 +21,7 @@ export const fitsHtmlVisualSource = (html: string): boolean =>
 
 export function buildHtmlVisualDocument(html: string, theme: HtmlVisualTheme): string {
   const context = JSON.stringify(theme).replaceAll('<', '\\u003c')
-  const page = html.replace(/shadowroot(?=mode)/gi, 'shadowroot-')
-  return `<!doctype html><script>{\n${guard}}\n((initialContext) => {\n${bridge}})(${context})</script>${page}`
+  return `<!doctype html><script>{\n${guard}}\n((initialContext) => {\n${bridge}})(${context})</script>${withoutHiddenShadows(html)}`
 }
 
 /** Values that could end their declaration are left out: themes come from files. */

@@ -90,7 +90,8 @@ export async function mountMcpApp(options: McpAppMountOptions): Promise<AppBridg
     await bridge.close()
   }
   try {
-    await bridge.connect(new McpAppFrameTransport<JSONRPCMessage>(frame, hardenMcpAppHtml(resource.text)))
+    const html = hardenMcpAppHtml(resource.text, { showsSites: Boolean(csp.frameDomains?.length) })
+    await bridge.connect(new McpAppFrameTransport<JSONRPCMessage>(frame, html))
     signal.throwIfAborted()
   } catch (error) {
     ignoreFailure(unmount())
