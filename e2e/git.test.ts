@@ -175,7 +175,7 @@ journey(
     const { git } = world.projects.bakery
     await openReview(app)
     await page.getByText('held back').waitFor()
-    await press(page.getByRole('button', { name: 'Stage all' }))
+    await actOnFile(app, 'Changes', 'menu.txt', 'Stage')
     await page.getByRole('alertdialog').getByText('tr a-z A-Z').waitFor()
     expect(git('diff', '--cached', '--name-only')).not.toContain('menu.txt')
     await press(page.getByRole('button', { name: 'Allow' }))
