@@ -1,7 +1,10 @@
-import { writeFileSync } from 'node:fs'
+import { once } from 'node:events'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect } from 'vitest'
+import { expect, onTestFinished } from 'vitest'
 import { journey } from './harness/journey.ts'
 import { scripted } from './world/world.ts'
 
@@ -193,3 +196,40 @@ async function spreadFingers(page: Page, { from, to }: { from: number; to: numbe
     await session.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: at(distance) })
   await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
 }
+
+journey(
+  'loads images of other sites once they are pressed, and asks before it looks in the own network',
+  { on: ['desktop', 'browser', 'phone'], expectedErrors: [/403/, /Content Security Policy/] },
+  async ({ page, press, world, openThread }) => {
+    const asked: string[] = []
+    const png = readFileSync(join(world.projects.bakery.path, 'public', 'copy (1).png'))
+    const site = createServer(({ url = '' }, response) => {
+      asked.push(url)
+      response.writeHead(200, { 'content-type': 'image/png' }).end(png)
+    }).listen(0, '127.0.0.1')
+    onTestFinished(() => void site.close())
+    await once(site, 'listening')
+    const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
+    const say = `![Sales](${address}/sales.png?secret=1)\n\nDone.`
+    await openThread(await world.addThread({ title: 'Chart', prompt: scripted('Draw it', { say }) }))
+    await page.getByText('Done.').last().waitFor()
+    expect(asked).toEqual([])
+    await press(page.getByRole('button', { name: /^Show image from 127/ }))
+    await press(page.getByRole('alertdialog').getByRole('button', { name: 'Load' }))
+    const image = page.getByRole('img', { name: 'Sales' })
+    await expect
+      .poll(() => image.evaluate((shown: HTMLImageElement) => shown.naturalWidth))
+      .toBeGreaterThan(0)
+    expect(asked).toEqual(['/sales.png?secret=1'])
+    // The page itself may not.
+    const isRefused = await page.evaluate(
+      (src) =>
+        new Promise((resolve) => {
+          addEventListener('securitypolicyviolation', ({ blockedURI }) => resolve(blockedURI === src))
+          Object.assign(new Image(), { src })
+        }),
+      `${address}/by-itself.png`,
+    )
+    expect([isRefused, asked.length]).toEqual([true, 1])
+  },
+)

@@ -6,7 +6,8 @@ export const NO_FOREIGN_FRAMES = "frame-ancestors 'self'"
 const INLINE_SCRIPT = /<script\b[^>]*>([\s\S]*?)<\/script>/gi
 
 /**
- * The page shows what agents write and holds a token that opens shells, so only its own scripts may run. Styles,
+ * The page shows what agents write and holds a token that opens shells, so only its own scripts may run. An
+ * image from elsewhere would tell its site what an agent has read: the host fetches those for which somebody asks. Styles,
  * media, frames and connections are left free: they come from libraries, conversations and other hosts.
  */
 export function pagePolicy(html: string): string {
@@ -16,6 +17,8 @@ export function pagePolicy(html: string): string {
   const sources = ["'self'", "'wasm-unsafe-eval'", ...scripts.map((text) => `'sha256-${hash(text)}'`)]
   return [
     `script-src ${sources.join(' ')}`,
+    // The last are files of this machine in its desktop windows.
+    "img-src 'self' data: blob: quorvane-local:",
     "worker-src 'self' blob:",
     "base-uri 'self'",
     NO_FOREIGN_FRAMES,

@@ -6,6 +6,7 @@ import {
   useThreadImages,
   useThreadVideos,
 } from '../../timeline/media/collection/threadMedia.ts'
+import { useImageAddress } from '../../timeline/media/foreignImages.ts'
 import { useImageVariantUrl } from '../../timeline/media/imageResource.ts'
 import {
   type LightboxItem,
@@ -70,10 +71,11 @@ export function ThreadGalleryDock({ threadId, visible }: { threadId: string; vis
 /** A picture on another machine is fetched only while its tile is in sight. */
 function ThreadGalleryThumbnail({ image, visible }: { image: LightboxItem; visible: boolean }) {
   const { viewportRef, priority } = useImageViewportPriority(visible)
-  const src =
+  const mayFetch = useMayFetchImage(image.src)
+  const known =
     useImageVariantUrl(priority === 'foreground' ? image.resource?.preview : undefined, 'foreground') ||
     image.src
-  const mayFetch = useMayFetchImage(image.src)
+  const { src } = useImageAddress(known, mayFetch)
   const { displaySrc, onLoad } = useImageThumbnailUrl(mayFetch ? src : '', TILE_PX, { resolutionScale: 2 })
   if (!mayFetch) return <Images aria-hidden className="m-auto size-5 text-muted" />
   return (

@@ -13,7 +13,13 @@ import { DOCUMENT_ELEMENTS, FragmentLink, type ElementProps } from './renderer/d
 import { PREVIEW_HTML_PLUGINS } from './renderer/htmlPlugins.ts'
 import { COMMENT_SYNTAX, DOCUMENT_SYNTAX } from './renderer/syntaxPlugins.ts'
 
-const ELEMENTS = { ...DOCUMENT_ELEMENTS, a: PreviewLink, img: PreviewPicture } as Components
+const ELEMENTS = {
+  ...DOCUMENT_ELEMENTS,
+  a: PreviewLink,
+  img: PreviewPicture,
+  // Other sizes or colours of a picture, which the browser would fetch by itself.
+  source: () => null,
+} as Components
 
 /**
  * Markdown that somebody else wrote: it can open web pages, and of this machine only reaches what lies in the project

@@ -1,5 +1,5 @@
 import { Globe, Mail } from 'lucide-react'
-import { useEffect, useState, type MouseEvent, type ReactNode } from 'react'
+import { useState, type MouseEvent, type ReactNode } from 'react'
 import { parseUrl } from '../../contracts/helpers/parseUrl.ts'
 import { ForgeIcon } from '../../forge/ForgeIcon.tsx'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'
@@ -78,18 +78,15 @@ function openBesideTheHost(href: string): void {
 
 /** A site is asked for its icon once the host has found it to be a public page: agents name addresses of the home network, too. */
 function SiteIcon({ url, isKnown }: { url: URL; isKnown: boolean }) {
-  const [failures, setFailures] = useState(0)
-  const src = [
-    `${url.origin}/favicon.ico`,
+  const [isBroken, setBroken] = useState(false)
+  const isWanted = isKnown && !isForgeUrl(url)
+  const own = useImageAddress(`${url.origin}/favicon.ico`, isWanted)
+  const listed = useImageAddress(
     `${ICON_SERVICE}?domain=${encodeURIComponent(url.hostname)}&sz=64`,
-  ][failures]
-  const { src: icon, hasFailed } = useImageAddress(src ?? '', isKnown && !isForgeUrl(url))
-  useEffect(() => {
-    if (hasFailed) setFailures((count) => count + 1)
-  }, [hasFailed, src])
-  if (isForgeUrl(url)) return <ForgeIcon className={ICON} />
-  if (!icon || !isKnown) return <Globe aria-hidden className={ICON} />
-  return (
-    <img src={icon} alt="" draggable={false} className={ICON} onError={() => setFailures(failures + 1)} />
+    isWanted && (isBroken || own.hasFailed === true),
   )
+  const src = isBroken ? listed.src : own.src || listed.src
+  if (isForgeUrl(url)) return <ForgeIcon className={ICON} />
+  if (!src || !isKnown) return <Globe aria-hidden className={ICON} />
+  return <img src={src} alt="" draggable={false} className={ICON} onError={() => setBroken(true)} />
 }

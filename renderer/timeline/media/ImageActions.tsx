@@ -7,6 +7,7 @@ import { toast } from '../../frame/toast/toast.ts'
 import { runKeyedAction, usePendingActionsStore } from '../../remote/keyedActions.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { imageFileInfo } from '../../threads/projection/imageFileNames.ts'
+import { fetchForeignImage } from './foreignImages.ts'
 import { readImageBytes, toPng } from './imageBytes.ts'
 import { waitForImage } from './imageResource.ts'
 import { mediaKeyOf, type LightboxItem } from './lightbox/lightboxStore.ts'
@@ -53,7 +54,7 @@ export function ImageActions({ image, size }: { image: LightboxItem; size?: 'sm'
 
 async function readFullImage({ readBytes, resource, src }: LightboxItem): Promise<Uint8Array> {
   if (readBytes) return readBytes()
-  const url = resource ? await waitForImage(resource) : src
+  const url = resource ? await waitForImage(resource) : await fetchForeignImage(src)
   if (!url) throw new Error(t("The full image couldn't be loaded."))
   return readImageBytes(url)
 }

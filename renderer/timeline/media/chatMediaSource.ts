@@ -29,10 +29,13 @@ export function createChatMediaSource(
 ): Promise<ChatMediaSource> {
   return withServingClient(location, async (client) => {
     const source = await client.createMediaSource(chatMediaRequest(location, path), signal)
+    const image = source.contentType.startsWith('image/') && !isSameOrigin(source.url)
+    const url = image && URL.createObjectURL(await readImage(client, source))
     const reads: Promise<unknown>[] = []
     let released: Promise<void> | undefined
     return {
       ...source,
+      ...(url && { url }),
       renew: (renewal) => client.renewMediaSource(source.ticket, renewal),
       async readImageBytes() {
         if (released) throw new Error('Media source was released.')
@@ -43,12 +46,23 @@ export function createChatMediaSource(
         reads.push(read.then(ignore, ignore))
         return read
       },
-      release: () => (released ??= Promise.all(reads).then(() => client.releaseMediaSource(source.ticket))),
+      release() {
+        if (url) URL.revokeObjectURL(url)
+        return (released ??= Promise.all(reads).then(() => client.releaseMediaSource(source.ticket)))
+      },
     }
   })
 }
 
 const ignore = () => undefined
+
+const isSameOrigin = (url: string) => new URL(url).origin === window.location.origin
+
+/** The page itself may load images of its own host only. */
+async function readImage(client: RemoteHostClient, source: MediaSource): Promise<Blob> {
+  const bytes = await client.fetchMediaImageBytes(source, AbortSignal.timeout(READ_TIMEOUT_MS))
+  return new Blob([bytes], { type: source.contentType })
+}
 
 /** Settles once a browser has taken over. The ticket is then left to run out: nobody tells when a download ends. */
 export function downloadChatFile(

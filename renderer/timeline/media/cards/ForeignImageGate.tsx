@@ -1,21 +1,20 @@
 import { Eye, EyeOff, Image } from 'lucide-react'
+import type { ReactNode } from 'react'
 import { ResponsiveContextMenuTrigger } from '../../../frame/controls/menu/ResponsiveContextMenuTrigger.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { imageSiteOf, useImageSitesStore, useMayFetchImage } from '../useImageSitesStore.ts'
-import { MarkdownImage } from './MarkdownImage.tsx'
 
-type Props = { src: string; alt?: string; width?: number; height?: number }
+type Props = { src: string; alt?: string | undefined; children: ReactNode }
 
 /**
- * An image that a text names by its address. Asking another site for it may tell that site what the agent has read, so a
- * foreign one is fetched once somebody wants to see it.
+ * Around an image that a text names by its address. Asking another site for it may tell that site what the agent has read,
+ * so a foreign one is shown once somebody wants to see it.
  */
-export function ForeignImageGate(props: Props) {
-  const { src, alt } = props
+export function ForeignImageGate({ src, alt, children }: Props) {
   const site = imageSiteOf(src)
   const isAlwaysShown = useImageSitesStore(({ sites }) => site !== undefined && sites.includes(site))
   const isShown = useMayFetchImage(src)
-  if (!site) return <MarkdownImage {...props} />
+  if (!site) return children
 
   const toggle = isAlwaysShown
     ? { id: 'ask', label: t('Ask before showing images from {site}', { site }), icon: <EyeOff /> }
@@ -28,16 +27,19 @@ export function ForeignImageGate(props: Props) {
       onAction={(id) => useImageSitesStore.getState().setShown(site, id === 'always')}
     >
       {isShown ? (
-        <span className="contents">
-          <MarkdownImage {...props} />
-        </span>
+        <span className="contents">{children}</span>
       ) : (
         <button
           type="button"
           title={src}
           aria-label={t('Show image from {site}', { site })}
           className="quorvane-inline-path-chip"
-          onClick={() => useImageSitesStore.getState().want(src)}
+          onClick={(event) => {
+            // It may be in a link.
+            event.preventDefault()
+            event.stopPropagation()
+            useImageSitesStore.getState().want(src)
+          }}
         >
           <Image aria-hidden className="quorvane-inline-path-chip__icon" />
           <span className="quorvane-inline-path-chip__name">{alt || t('Image')}</span>

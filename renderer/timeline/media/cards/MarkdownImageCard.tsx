@@ -6,6 +6,7 @@ import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { openImageInThread } from '../collection/threadMedia.ts'
 import { ImageActions } from '../ImageActions.tsx'
 import { useImageVariantUrl } from '../imageResource.ts'
+import { useImageAddress } from '../foreignImages.ts'
 import { addressAsOfNow } from '../localMediaUrls.ts'
 import type { LightboxItem } from '../lightbox/lightboxStore.ts'
 import { useImageViewportPriority } from '../useImageViewportPriority.ts'
@@ -28,6 +29,7 @@ export type ImageCardOptions = {
 }
 
 const INTENT_MS = 150
+const MISSING = { src: '', size: undefined, hasFailed: true }
 
 /** An image with a `resource` shows its small form; the full one is fetched when somebody reaches for it. */
 export function MarkdownImageCard({
@@ -40,12 +42,13 @@ export function MarkdownImageCard({
   const { resource, stripPreviewSrc: blurred } = image
   const threadId = useItemMarkdownContext()?.threadId
   const { viewportRef, priority, readRank } = useImageViewportPriority(resource !== undefined)
-  const src =
+  const known =
     useImageVariantUrl(resource?.preview, priority, readRank) || resource?.getSnapshot() || image.src
+  const { src, hasFailed: isMissing } = useImageAddress(known)
   const address = useMemo(() => addressAsOfNow(src), [src])
   const sizeKey = resource?.key ?? image.src
   const [load, setLoad] = useState<{ src: string; size?: ImageSize; hasFailed?: boolean }>()
-  const loaded = load?.src === src ? load : undefined
+  const loaded = isMissing ? MISSING : load?.src === src ? load : undefined
   const size = chooseImageDimensions(validSize(image), loaded?.size ?? readImageDimensions(sizeKey))
   const alt = image.alt || t('Image')
 

@@ -1,12 +1,15 @@
 import { ChevronLeft, ChevronRight, X, ZoomIn, ZoomOut } from 'lucide-react'
 import { useEffect, useEffectEvent, useMemo, useState, type MouseEvent } from 'react'
 import { Dialog, Modal, ModalOverlay } from 'react-aria-components/Modal'
+import { Button } from '../../../frame/controls/Button.tsx'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { ImageActions } from '../ImageActions.tsx'
+import { useImageAddress } from '../foreignImages.ts'
 import { useImageVariantUrl } from '../imageResource.ts'
 import { addressAsOfNow } from '../localMediaUrls.ts'
+import { imageSiteOf, useImageSitesStore, useMayFetchImage } from '../useImageSitesStore.ts'
 import { VideoPlayer } from '../VideoPlayer.tsx'
 import type { LightboxTransform } from './LightboxGestures.ts'
 import { mediaKeyOf, type LightboxItem } from './lightboxStore.ts'
@@ -166,13 +169,25 @@ function StagedImage({
   onDoubleClick: (event: MouseEvent) => void
 }) {
   const { previewSrc, width, height } = item
-  const known = useImageVariantUrl(item.resource, 'focus') || item.src
+  const mayFetch = useMayFetchImage(item.src)
+  const { src: known, hasFailed } = useImageAddress(
+    useImageVariantUrl(item.resource, 'focus') || item.src,
+    mayFetch,
+  )
   const full = useMemo(() => addressAsOfNow(known), [known])
   const decode = useMemo(
     () => (previewSrc && full ? () => Object.assign(new Image(), { src: full }).decode() : undefined),
     [previewSrc, full],
   )
   const src = (useLoaded(decode).status !== 'ready' && previewSrc) || full
+  if (!mayFetch && !src) {
+    return (
+      <Button variant="secondary" onPress={() => useImageSitesStore.getState().want(item.src)}>
+        {t('Show image from {site}', { site: imageSiteOf(item.src) ?? '' })}
+      </Button>
+    )
+  }
+  if (hasFailed && !src) return <p role="status">{t("The image couldn't be loaded.")}</p>
   if (!src) {
     return (
       <p role="status" className="text-muted">

@@ -1,6 +1,7 @@
 import { Image as ImageSymbol, Video } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { t } from '../../../frame/text/t.ts'
+import { useImageAddress } from '../foreignImages.ts'
 import { useImageVariantUrl } from '../imageResource.ts'
 import { useMayFetchImage } from '../useImageSitesStore.ts'
 import { withThumbnailSize } from '../withThumbnailSize.ts'
@@ -62,7 +63,8 @@ function LightboxThumbnail({
     isNear ? 'foreground' : 'prefetch',
   )
   const mayFetch = useMayFetchImage(item.src)
-  const src = preview || item.previewSrc || item.stripPreviewSrc || (mayLoad && mayFetch ? item.src : '')
+  const { src: own } = useImageAddress(item.kind === 'video' ? '' : item.src, mayLoad && mayFetch)
+  const src = preview || item.previewSrc || item.stripPreviewSrc || (mayLoad && mayFetch ? own : '')
   const isVideo = item.kind === 'video'
   const label = isVideo ? t('Video') : t('Image {position} of {count}', { position: index + 1, count })
   return (

@@ -1,0 +1,73 @@
+import { useEffect, useMemo } from 'react'
+import { create } from 'zustand'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
+import { parseUrl } from '../../contracts/helpers/parseUrl.ts'
+import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
+import { t } from '../../frame/text/t.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { isWebUrl } from './localMediaUrls.ts'
+import { imageSiteOf, useImageSitesStore } from './useImageSitesStore.ts'
+
+type Shown = { src: string; hasFailed?: boolean }
+
+const WAITING: Shown = { src: '' }
+const FAILED: Shown = { src: '', hasFailed: true }
+
+/** By address. The page may load no image from another site, so its host fetches them. */
+const useFetchedImages = create<Record<string, Shown>>(() => ({}))
+const reads = new Map<string, Promise<void>>()
+
+const isForeign = (address: string) =>
+  isWebUrl(address) && parseUrl(address)?.origin !== globalThis.location?.origin
+
+/** What to show for an address. Another site is asked only while the image `isWanted`. */
+export function useImageAddress(address: string, isWanted = true): Shown {
+  const isElsewhere = isForeign(address)
+  const fetched = useFetchedImages((images) => images[address])
+  const own = useMemo(() => ({ src: address }), [address])
+  useEffect(() => {
+    if (isElsewhere && isWanted) ignoreFailure(fetchForeignImage(address))
+  }, [address, isElsewhere, isWanted])
+  return isElsewhere ? (fetched ?? WAITING) : own
+}
+
+/** The address under which the page has it; the same one where it is no other site's. */
+export async function fetchForeignImage(address: string): Promise<string> {
+  if (!isForeign(address)) return address
+  let read = reads.get(address)
+  if (!read) reads.set(address, (read = readImage(address)))
+  await read
+  return useFetchedImages.getState()[address]?.src ?? ''
+}
+
+async function readImage(address: string): Promise<void> {
+  let shown = FAILED
+  try {
+    const { dataUrl } = await askHost(address)
+    shown = { src: URL.createObjectURL(await (await fetch(dataUrl)).blob()) }
+  } catch {
+    // The card says that there is none.
+  }
+  useFetchedImages.setState({ [address]: shown })
+}
+
+async function askHost(url: string): Promise<{ dataUrl: string }> {
+  const { sites, wanted } = useImageSitesStore.getState()
+  const site = imageSiteOf(url) ?? url
+  if (sites.includes(site)) return callHost('fetchImage', { url, isOwnNetwork: true })
+  try {
+    return await callHost('fetchImage', { url })
+  } catch (error) {
+    const question = {
+      title: t('Load an image from {site}?', { site }),
+      body: t("It lies in the host's own network. Whoever wrote the address may want something else there."),
+      confirmLabel: t('Load'),
+      status: 'warning',
+    } as const
+    // Nobody is asked about what a screen shows by itself, such as people's pictures.
+    const isOwnNetwork = isRecord(error) && error.code === 'own_network' && wanted.has(url)
+    if (!isOwnNetwork || !(await askToConfirm(question))) throw error
+    return callHost('fetchImage', { url, isOwnNetwork })
+  }
+}
