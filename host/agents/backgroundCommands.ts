@@ -4,12 +4,14 @@ import { TASK_OUTPUT_MAX_CHARS } from '../../renderer/contracts/wire/limits.ts'
 import { HostError } from '../http/hostError.ts'
 import type { AgentCommands } from '../terminals/agentCommands.ts'
 
-/** The commands that the host runs for an agent and that outlive their turn: a server, a watcher. */
+/** What outlives its turn: the commands that the host runs for an agent, such as a server, and the agent's own tasks. */
 export type BackgroundCommands = {
   /** Runs a command for the agent and keeps an eye on it. */
   create(request: CreateTerminalRequest): { terminalId: string }
   /** What still runs is in the background from now on. */
   endTurn(): void
+  /** The tasks that the agent runs by itself now. */
+  noteOwn(tasks: BackgroundTask[]): void
   /** Does what a task offers. */
   act(actionId: string, payload: Record<string, unknown> | undefined): Record<string, unknown>
 }
@@ -17,17 +19,55 @@ export type BackgroundCommands = {
 const STOP = 'background-task.stop.v1'
 const OUTPUT = 'background-task.output.v1'
 
+/** What users can do with a task. */
+export const taskActions = (taskId: string): Pick<BackgroundTask, 'stopAction' | 'outputAction'> => ({
+  stopAction: { id: STOP, payload: { taskId } },
+  outputAction: { id: OUTPUT, payload: { taskId } },
+})
+
+type TaskControls = {
+  stop(taskId: string): void
+  output(taskId: string): { output: string; truncated: boolean }
+}
+
+/** Does it with one of those that run. */
+export function actOnTask(
+  running: { has(taskId: string): boolean },
+  controls: TaskControls,
+  actionId: string,
+  payload: Record<string, unknown> | undefined,
+): Record<string, unknown> {
+  const taskId = payload?.taskId
+  if (actionId !== STOP && actionId !== OUTPUT) {
+    throw new HostError(404, 'action_not_found', 'This agent does not offer that action.')
+  }
+  if (typeof taskId !== 'string' || !running.has(taskId)) {
+    throw new HostError(404, 'task_not_found', 'This task has ended.')
+  }
+  if (actionId === STOP) {
+    controls.stop(taskId)
+    return {}
+  }
+  const { output, truncated } = controls.output(taskId)
+  return {
+    output: output.slice(-TASK_OUTPUT_MAX_CHARS),
+    totalBytes: Buffer.byteLength(output),
+    truncated: truncated || output.length > TASK_OUTPUT_MAX_CHARS,
+  }
+}
+
 export function trackBackgroundCommands(
   commands: AgentCommands,
   onChange: (tasks: BackgroundTask[]) => void,
 ): BackgroundCommands {
   const running = new Map<string, BackgroundTask>()
   let shown: BackgroundTask[] = []
+  let own: BackgroundTask[] = []
 
   function show(tasks: BackgroundTask[]): void {
     if (tasks.length === shown.length) return
     shown = tasks
-    onChange(tasks)
+    onChange([...tasks, ...own])
   }
 
   function forget(taskId: string): void {
@@ -46,31 +86,22 @@ export function trackBackgroundCommands(
         description: command,
         command,
         startedAt: Date.now(),
-        stopAction: { id: STOP, payload: { taskId } },
-        outputAction: { id: OUTPUT, payload: { taskId } },
+        ...taskActions(taskId),
       })
       void commands.waitForExit(taskId).then(() => forget(taskId))
       return { terminalId: taskId }
     },
     endTurn: () => show([...running.values()]),
-    act(actionId, payload) {
-      const taskId = payload?.taskId
-      if (actionId !== STOP && actionId !== OUTPUT) {
-        throw new HostError(404, 'action_not_found', 'This agent does not offer that action.')
-      }
-      if (typeof taskId !== 'string' || !running.has(taskId)) {
-        throw new HostError(404, 'task_not_found', 'This task has ended.')
-      }
-      if (actionId === STOP) {
-        commands.kill(taskId)
-        return {}
-      }
-      const { output, truncated } = commands.output(taskId)
-      return {
-        output: output.slice(-TASK_OUTPUT_MAX_CHARS),
-        totalBytes: Buffer.byteLength(output),
-        truncated: truncated || output.length > TASK_OUTPUT_MAX_CHARS,
-      }
+    noteOwn(tasks) {
+      own = tasks
+      onChange([...shown, ...own])
     },
+    act: (actionId, payload) =>
+      actOnTask(
+        running,
+        { stop: (taskId) => commands.kill(taskId), output: (taskId) => commands.output(taskId) },
+        actionId,
+        payload,
+      ),
   }
 }

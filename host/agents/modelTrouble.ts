@@ -1,6 +1,7 @@
 import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable'
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
+import { CLAUDE_TASKS } from './claudeTasks.ts'
 
 /*
  * What agents tell of trouble with their model's service. The protocol has no words for it, so each has its own. Without
@@ -30,7 +31,7 @@ export function troubleOfUpdate(update: SessionUpdate): ModelTrouble | undefined
 /** From Claude, which passes on the messages of its program that are asked for. */
 export const CLAUDE_MESSAGES = {
   method: '_claude/sdkMessage',
-  wanted: [{ type: 'system', subtype: 'api_retry' }, { type: 'command_lifecycle' }],
+  wanted: [{ type: 'system', subtype: 'api_retry' }, { type: 'command_lifecycle' }, CLAUDE_TASKS],
 }
 
 export function retryOfClaude(message: Record<string, unknown>): string | undefined {

@@ -34,7 +34,7 @@ const PROCEDURES_NOT_OFFERED = `
   resolveAgentAccount getAgentConfigDefaults listSkillMarketplace applyNativeMcpSetup reloadAgentMcpServers
   installAgentHookPlugin uninstallAgentHookPlugin manageAgentPlugins manageAgentCredentials manageModelProviders
   listThreadSessionActions rollbackThreadConversation createRevertAnchor restoreToRevertAnchor cancelExtractContext
-  connectThreadVoice disconnectThreadVoice installMarketplaceSkill workflowGetRun workflowAgentChat
+  connectThreadVoice disconnectThreadVoice installMarketplaceSkill
 `
 
 /** Every path that the client's sources name, with `x` for what is put in. */

@@ -7,6 +7,7 @@ import { keepUsageFresh } from '../agents/usage/keepUsageFresh.ts'
 import { publishProviderUsage } from '../agents/usage/providerUsage.ts'
 import { createUsageLog } from '../agents/usage/usageLog.ts'
 import { createUsageProcedures } from '../agents/usage/usageProcedures.ts'
+import { createWorkflowProcedures } from '../agents/workflows/workflowProcedures.ts'
 import { createWritingProcedures } from '../agents/writingProcedures.ts'
 import { createRoutingProcedures } from '../crossagents/routingProcedures.ts'
 import { createExperimentProcedures } from '../experiments/experimentProcedures.ts'
@@ -102,6 +103,7 @@ export function createThreadsModule(host: HostContext): HostModule {
       ...memory.procedures,
       ...createRoutingProcedures(host, agents),
       ...createWritingProcedures(host, agents),
+      ...createWorkflowProcedures(host, threads.isLive),
       ...guides.procedures,
       ...createThreadProcedures(parts),
       procedure('listImportableSessions', (filter) => sessionFinder.list(filter)),

@@ -1,13 +1,9 @@
 import { isRecord } from '../../../contracts/helpers/isRecord.ts'
+import { workflowPhases, type WorkflowPhase } from '../../../contracts/helpers/workflowPhases.ts'
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { trimmedText } from '../../runtime/payload.ts'
 import { callRun, callRunPaths, workflowDescription, workflowScript } from './workflowToolInfo.ts'
-import {
-  plannedWorkflowAgents,
-  workflowPhases,
-  type PlannedAgent,
-  type WorkflowPhase,
-} from './workflowScriptPlan.ts'
+import { plannedWorkflowAgents, type PlannedAgent } from './workflowScriptPlan.ts'
 
 export type WorkflowView = {
   phases: WorkflowPhase[]

@@ -1,16 +1,15 @@
+import { flatObject, textProperty, textPattern } from '../../../contracts/helpers/workflowPhases.ts'
+
 /*
  * A workflow is a script that its agent wrote. Until the run tells more, the plan is read from the script's text;
  * the script itself is never run here.
  */
 
 export type PlannedAgent = { label: string; phaseTitle?: string; model?: string }
-export type WorkflowPhase = { title: string; detail?: string }
 export type WorkflowEntry = { key?: string; title?: string; model?: string }
 
 /** Everything up to the closing bracket at the end of a line. */
 const constArray = /\bconst\s+(\w+)\s*=\s*\[([\s\S]*?)\]\s*;?[^\S\n]*(?=\n|$)/g
-const flatObject = /\{[^{}]*\}/g
-const text = String.raw`(['"\x60])((?:\\.|(?!\1)[^\\])*)\1`
 
 /** The lists of records that a script declares, by their names. */
 export function workflowConstArrays(script: string): Map<string, WorkflowEntry[]> {
@@ -51,29 +50,10 @@ export function plannedWorkflowAgents(script: string): PlannedAgent[] {
   })
 }
 
-export function workflowPhases(script: string): WorkflowPhase[] {
-  const list = /\bphases\s*:\s*\[([\s\S]*?)\]/.exec(script)?.[1]
-  const declared = (list?.match(flatObject) ?? []).flatMap((object): WorkflowPhase[] => {
-    const title = textProperty(object, 'title')
-    const detail = textProperty(object, 'detail')
-    return title ? [{ title, ...(detail && { detail }) }] : []
-  })
-  if (declared.length > 0) return declared
-  const called = [...script.matchAll(new RegExp(String.raw`\bphase\s*\(\s*${text}`, 'g'))].map(
-    (match) => match[2]!,
-  )
-  return [...new Set(called)].map((title) => ({ title }))
-}
-
-function textProperty(object: string, key: string): string | undefined {
-  const value = new RegExp(String.raw`\b${key}\s*:\s*${text}`).exec(object)?.[2]
-  return value === undefined || value.includes('${') ? undefined : value.replace(/\\(.)/g, '$1')
-}
-
 /** The label expression with the record's own texts in it, or what the record is called. */
 function labelFor(options: string, item: string, entry: WorkflowEntry): string {
   const name = entry.title ?? entry.key ?? entry.model ?? ''
-  const literal = new RegExp(String.raw`\blabel\s*:\s*${text}`).exec(options)?.[2]
+  const literal = new RegExp(String.raw`\blabel\s*:\s*${textPattern}`).exec(options)?.[2]
   const member = new RegExp(String.raw`\blabel\s*:\s*${item}\.(key|title|model)\b`).exec(options)?.[1]
   if (literal === undefined) return entry[member as keyof WorkflowEntry] ?? name
   return literal.replace(/\$\{\s*([^}]*?)\s*\}/g, (_whole, expression: string) => {

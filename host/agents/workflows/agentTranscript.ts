@@ -1,0 +1,151 @@
+import { readFile } from 'node:fs/promises'
+import type { SessionUpdate, ToolCallContent, ToolKind } from '@agentclientprotocol/sdk/unstable'
+import { isRecord } from '../../../renderer/contracts/helpers/isRecord.ts'
+import { valueAtPath } from '../../../renderer/contracts/helpers/valueAtPath.ts'
+import type { RuntimeEvent } from '../../../renderer/contracts/records/threads/runtimeEvent.ts'
+import { createUpdateMapper } from '../updateMapper.ts'
+
+/** What one agent of a workflow did, a line for each message. Claude adds to the file while the agent works. */
+export type TranscriptLine = {
+  at: number
+  role: 'user' | 'assistant'
+  text?: string
+  content: Record<string, unknown>[]
+  model?: string
+  contextTokens?: number
+}
+
+/** Nothing when the agent has written none yet. */
+export async function readTranscript(file: string): Promise<TranscriptLine[]> {
+  return (await readJsonLines(file)).flatMap((line): TranscriptLine[] => {
+    const { type, message, timestamp, isMeta } = line
+    if ((type !== 'user' && type !== 'assistant') || !isRecord(message) || isMeta) return []
+    const { content, model, usage } = message
+    const counts = isRecord(usage) ? Object.entries(usage).filter(([name]) => name.endsWith('_tokens')) : []
+    return [
+      {
+        at: Date.parse(String(timestamp)),
+        role: type,
+        ...(typeof content === 'string' && { text: content }),
+        content: Array.isArray(content) ? content.filter(isRecord) : [],
+        ...(typeof model === 'string' && { model }),
+        ...(counts.length > 0 && {
+          contextTokens: counts.reduce((sum, [, count]) => sum + (Number(count) || 0), 0),
+        }),
+      },
+    ]
+  })
+}
+
+/** The last line may be half written. */
+export async function readJsonLines(file: string): Promise<Record<string, unknown>[]> {
+  const text = await readFile(file, 'utf8').catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return ''
+    throw error
+  })
+  return text.split('\n').flatMap((line) => {
+    try {
+      const value: unknown = JSON.parse(line)
+      return isRecord(value) ? [value] : []
+    } catch {
+      return []
+    }
+  })
+}
+
+/** The task that the script gave the agent: it comes indented below words for the model. */
+export function taskOf(lines: readonly TranscriptLine[]): string | undefined {
+  const texts = lines.flatMap(({ role, text }) => (role === 'user' && text ? [text] : []))
+  const task = texts.find(
+    (text) => !text.startsWith(HARNESS) || text.startsWith(`${HARNESS} — computed task]`),
+  )
+  if (!task?.startsWith(HARNESS)) return task
+  return task.slice(task.indexOf('\n') + 1).replaceAll(/^ {2}/gm, '')
+}
+
+const HARNESS = '[Workflow harness'
+
+/** The same items under the same ids each time it is read, so that a view which follows it keeps its place. */
+export function transcriptEvents(threadId: string, lines: readonly TranscriptLine[]): RuntimeEvent[] {
+  const mapper = createUpdateMapper(threadId)
+  const task = taskOf(lines)
+  const payload = { content: [{ kind: 'text', text: task }] }
+  const asked: RuntimeEvent[] = task
+    ? [{ type: 'item.started', threadId, itemId: 'task', itemType: 'user_message', payload }]
+    : []
+  const events = [...asked, ...lines.flatMap(toUpdates).flatMap((update) => mapper.map(update))]
+  const ids = new Map<string, string>()
+  return events.map((event) => {
+    if (!('itemId' in event) || typeof event.itemId !== 'string') return event
+    const itemId = ids.get(event.itemId) ?? `${threadId}-${ids.size}`
+    ids.set(event.itemId, itemId)
+    return { ...event, itemId }
+  })
+}
+
+function toUpdates({ content, role }: TranscriptLine, line: number): SessionUpdate[] {
+  return content.flatMap((block, index): SessionUpdate[] => {
+    const messageId = `${line}-${index}`
+    const text = (value: unknown) => ({ type: 'text' as const, text: String(value) })
+    if (role === 'assistant' && block.type === 'text')
+      return [{ sessionUpdate: 'agent_message_chunk', messageId, content: text(block.text) }]
+    if (block.type === 'thinking')
+      return [{ sessionUpdate: 'agent_thought_chunk', messageId, content: text(block.thinking) }]
+    if (block.type === 'tool_use') {
+      const name = String(block.name)
+      const title = valueAtPath(block.input, ['description'])
+      return [
+        {
+          sessionUpdate: 'tool_call',
+          toolCallId: String(block.id),
+          name,
+          title: typeof title === 'string' ? title : name,
+          kind: KINDS[name] ?? 'other',
+          rawInput: block.input,
+          status: 'in_progress',
+          content: changes(block.input),
+        },
+      ]
+    }
+    if (block.type !== 'tool_result') return []
+    const output = resultText(block.content)
+    const isFailed = block.is_error === true
+    return [
+      {
+        sessionUpdate: 'tool_call_update',
+        toolCallId: String(block.tool_use_id),
+        status: isFailed ? 'failed' : 'completed',
+        rawOutput: output,
+        // What a call changed is shown, not that it did.
+        ...((isFailed || !output.startsWith('The file ')) && {
+          content: [{ type: 'content', content: text(output) }],
+        }),
+      },
+    ]
+  })
+}
+
+function changes(input: unknown): ToolCallContent[] {
+  const path = valueAtPath(input, ['file_path'])
+  const newText = valueAtPath(input, ['new_string']) ?? valueAtPath(input, ['content'])
+  const oldText = valueAtPath(input, ['old_string'])
+  if (typeof path !== 'string' || typeof newText !== 'string') return []
+  return [{ type: 'diff', path, newText, ...(typeof oldText === 'string' && { oldText }) }]
+}
+
+function resultText(content: unknown): string {
+  if (!Array.isArray(content)) return typeof content === 'string' ? content : ''
+  const texts = content.map((part) => valueAtPath(part, ['text']))
+  return texts.filter((text) => typeof text === 'string').join('\n')
+}
+
+const KINDS: Record<string, ToolKind> = {
+  Bash: 'execute',
+  Edit: 'edit',
+  Write: 'edit',
+  NotebookEdit: 'edit',
+  Read: 'read',
+  Grep: 'search',
+  Glob: 'search',
+  WebFetch: 'fetch',
+}
