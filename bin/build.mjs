@@ -6,6 +6,7 @@ import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { buildPreload } from './buildPreload.mjs'
+import { withPackage } from './hostPackage.mjs'
 import { fail, root } from './tools.mjs'
 
 const shared = ['package-lock.json', 'vite.config.ts', 'bin']
@@ -83,7 +84,7 @@ export async function buildHost(build) {
     configFile: false,
     root,
     logLevel: 'error',
-    plugins: [withPreload],
+    plugins: [withPreload, withPackage],
     build: {
       ssr: true,
       ssrEmitAssets: true,

@@ -1,15 +1,38 @@
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import crossSpawn from 'cross-spawn'
 import { expect, it, onTestFinished } from 'vitest'
 import { startQuorvane } from './startQuorvane.ts'
-import { emptyPlace, removePlace } from './world/place.ts'
+import { emptyPlace, removePlace, type Place } from './world/place.ts'
 
 /* Journeys run on a build of their own, so the user's way to a running product is tried here. */
 
-it('builds what is missing and serves the client at the link that it prints', async () => {
-  const place = emptyPlace()
-  onTestFinished(() => removePlace(place))
-  const { pairingLink, stop } = await startQuorvane(place.dataDir)
+const root = fileURLToPath(new URL('..', import.meta.url))
+
+function npm(...args: string[]): string {
+  const { status, stdout, stderr } = crossSpawn.sync('npm', args, { cwd: root, encoding: 'utf8' })
+  expect(status, stderr).toBe(0)
+  return stdout.trim()
+}
+
+async function servesClient(place: Place, start?: string): Promise<void> {
+  const { pairingLink, stop } = await startQuorvane(place.dataDir, start)
   onTestFinished(stop)
   const page = await (await fetch(pairingLink)).text()
   const [, script = 'none'] = /<script type="module"[^>]* src="(.+?)"/.exec(page) ?? []
   expect((await fetch(new URL(script, pairingLink))).headers.get('content-type')).toContain('javascript')
+}
+
+it('builds what is missing and serves the client at the link that it prints', async () => {
+  const place = emptyPlace()
+  onTestFinished(() => removePlace(place))
+  await servesClient(place)
+})
+
+it('runs from the one file into which it is packed, with only the packages that it names', async () => {
+  const place = emptyPlace()
+  onTestFinished(() => removePlace(place))
+  const file = npm('run', 'pack', '--silent').split('\n').at(-1)!
+  npm('install', join(root, 'dist', file), '--prefix', place.folder, '--prefer-offline', '--no-audit')
+  await servesClient(place, join(place.folder, 'node_modules', 'quorvane', 'quorvane.js'))
 })

@@ -4,9 +4,10 @@ import { fileURLToPath } from 'node:url'
 
 export type Quorvane = { pairingLink: string; stop: () => Promise<void> }
 
+const checkout = fileURLToPath(new URL('../bin/start.mjs', import.meta.url))
+
 /** Starts the product as a user does, on a free port. */
-export async function startQuorvane(dataDir: string): Promise<Quorvane> {
-  const start = fileURLToPath(new URL('../bin/start.mjs', import.meta.url))
+export async function startQuorvane(dataDir: string, start = checkout): Promise<Quorvane> {
   const child = spawn(process.execPath, [start, '--no-open', '--port', '0', '--data', dataDir], {
     stdio: ['ignore', 'pipe', 'inherit'],
   })

@@ -54,9 +54,7 @@ async function askFarMachine(to: SshTarget, request: FarRequest, signal?: AbortS
   return answer
 }
 
-type Build = { id: string; hostDir: string; root: string }
-
-const PACKAGE_FILES = ['package.json', 'package-lock.json']
+type Build = { id: string; hostDir: string }
 
 let build: Promise<Build> | undefined
 
@@ -70,32 +68,27 @@ function ownBuild(): Promise<Build> {
 }
 
 async function readBuild(): Promise<Build> {
-  const root = projectRoot()
   const beside = dirname(fileURLToPath(import.meta.url))
-  const hostDir = existsSync(join(beside, 'main.js')) ? beside : join(root, 'dist', 'host')
+  const hostDir = existsSync(join(beside, 'main.js')) ? beside : join(projectRoot(), 'dist', 'host')
   if (!existsSync(join(hostDir, 'main.js'))) {
     throw new HostError(501, 'build_missing', 'This host runs from its sources. Run "npm run build" first.')
   }
   const hash = createHash('sha256')
-  const files = (await readdir(hostDir)).filter((name) => /\.(js|json|node)$/.test(name)).sort()
-  for (const file of [
-    ...files.map((name) => join(hostDir, name)),
-    ...PACKAGE_FILES.map((name) => join(root, name)),
-  ]) {
-    hash.update(await readFile(file))
-  }
-  return { id: hash.digest('hex').slice(0, 16), hostDir, root }
+  const files = (await readdir(hostDir, { recursive: true })).filter((name) => /\.(js|json|node)$/.test(name))
+  for (const name of files.sort()) hash.update(await readFile(join(hostDir, name)))
+  return { id: hash.digest('hex').slice(0, 16), hostDir }
 }
 
-async function sendBuild(to: SshTarget, { hostDir, root }: Build, folder: string, signal?: AbortSignal) {
-  const send = (cwd: string, entries: string[], into: string) =>
+async function sendBuild(to: SshTarget, { hostDir }: Build, folder: string, signal?: AbortSignal) {
+  const send = async (cwd: string, into: string) =>
     runSsh(to, `mkdir -p ${quote(into)} && tar -xzf - -C ${quote(into)}`, {
       // The stream of that library is older than Node's types for it.
-      input: tar.create({ cwd, gzip: true, portable: true }, entries) as never,
+      input: tar.create({ cwd, gzip: true, portable: true }, await readdir(cwd)) as never,
       signal,
     })
-  await send(root, PACKAGE_FILES, folder)
-  await send(hostDir, await readdir(hostDir), `${folder}/dist/host`)
+  // Only the packages that a host needs: ours for the client and for building weigh seven times as much.
+  await send(join(hostDir, 'package'), folder)
+  await send(hostDir, `${folder}/dist/host`)
 }
 
 /** For the far machine's shell, whichever that is. */
