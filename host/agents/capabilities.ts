@@ -10,6 +10,7 @@ import {
   type ProviderCapabilities,
   type SlashCommandEntry,
 } from '../../renderer/contracts/records/agents/capabilities.ts'
+import { findEngine } from '../chromium/findEngine.ts'
 import { isPlanMode, type OptionRole, type SessionChoice } from './sessionOptions.ts'
 
 /** An agent that offers no models runs its own; threads still need a name for it. */
@@ -52,7 +53,7 @@ export function describeCapabilities(
     presentationModes: ['gui'],
     liveInputMode: 'server',
     mcpScope: { gui: 'launch' },
-    builtInMcpServers: ['crossagents'],
+    builtInMcpServers: [...(findEngine() ? ['browser'] : []), 'crossagents'],
     slashCommands: describeCommands(commands),
   } satisfies Partial<ProviderCapabilities>)
 }

@@ -6,12 +6,20 @@ import { browserProcedures } from './browserProcedures.ts'
 import { mirroredState, mirrorPages } from './mirrorPages.ts'
 
 /** The browser whose pages are shown in desktop windows and mirrored to other clients. */
-export function createBrowserModule({ browser }: HostContext): HostModule {
+export function createBrowserModule({ browser, signals }: HostContext): HostModule {
   const mirror = mirrorPages(browser)
   const state = () => ({ state: mirroredState(browser) })
+  signals.onThreadRemoved((threadId) => browser.vision.forget(threadId))
   return {
+    capabilities: { agentVision: { versions: [1] } },
     // Signed-in pages are to be seen here, and addresses may hold what signs one in: looking takes the right to act.
     routes: [
+      // Those who may only watch have nothing to see, and ask again and again.
+      get('/api/threads/:threadId/agent-vision', 'session:read', ({ params, query, session }) =>
+        session.scopes.includes('session:operate')
+          ? browser.vision.read(params.threadId, query.get('preview') === '1')
+          : undefined,
+      ),
       get('/api/browser/state', 'session:operate', state),
       post('/api/browser/command', 'session:operate', '4 MB', BrowserCommandSchema, async ({ body }) => {
         await carryOut(body)
@@ -31,8 +39,21 @@ export function createBrowserModule({ browser }: HostContext): HostModule {
         scope: 'session:operate',
         handle: (socket, { input }) => mirror.input(socket, input),
       },
+      {
+        type: 'agent-vision-watch',
+        scope: 'session:operate',
+        handle: (socket, { threadId, watchId }) => browser.vision.watch(socket, threadId, watchId),
+      },
+      {
+        type: 'agent-vision-unwatch',
+        scope: 'session:operate',
+        handle: (socket, { watchId }) => browser.vision.unwatch(socket, watchId),
+      },
     ],
-    socketClosed: (socket) => mirror.unwatch(socket),
+    socketClosed(socket) {
+      mirror.unwatch(socket)
+      browser.vision.socketClosed(socket)
+    },
     close: () => browser.close(),
   }
 

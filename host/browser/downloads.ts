@@ -35,7 +35,7 @@ export function createDownloads(options: {
   const downloads = new Map<string, Known>()
   let browser: PageBrowser | undefined
   /** The press that the last download came from. One press is good for one. */
-  let usedPress = -1
+  let usedPress: number | undefined
 
   function update(id: string, change: Partial<Known>) {
     const known = downloads.get(id)
@@ -85,7 +85,7 @@ export function createDownloads(options: {
       browser = started
       started.on('Browser.downloadWillBegin', ({ guid, url, suggestedFilename }: Begun) => {
         const press = started.pressedAt()
-        const isHeld = press === usedPress
+        const isHeld = press === undefined || press === usedPress
         usedPress = press
         const held = [...downloads.values()].filter((each) => each.isHeld && each.state === 'paused')
         if (isHeld && held.length >= MAX_HELD)
@@ -108,12 +108,16 @@ export function createDownloads(options: {
       // What a browser before this one left, nobody finishes any more.
       await rm(unfinishedDir, { recursive: true, force: true })
       await Promise.all([mkdir(unfinishedDir, { recursive: true }), mkdir(folder, { recursive: true })])
-      await started.send('Browser.setDownloadBehavior', {
+      await this.allow(started)
+    },
+    /** For the user's pages, and once for each further profile. */
+    allow: (started: PageBrowser, profileId?: string) =>
+      started.send<void>('Browser.setDownloadBehavior', {
         behavior: 'allowAndName',
+        browserContextId: profileId,
         downloadPath: unfinishedDir,
         eventsEnabled: true,
-      })
-    },
+      }),
     list: (): BrowserDownload[] =>
       [...downloads.values()].toSorted((a, b) => b.startTime - a.startTime).map(withoutPath),
     /** The browser has ended, and nobody finishes what it had begun. */

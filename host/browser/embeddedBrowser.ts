@@ -12,6 +12,8 @@ import type {
 import type { PageSize } from '../../renderer/contracts/wire/frames.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
+import { createAgentVision } from './agents/agentVision.ts'
+import { followPageLog } from './agents/pageLog.ts'
 import { createBrowsingRecords } from './browsingRecords.ts'
 import { capturePicture } from './capturePicture.ts'
 import { createDownloads } from './downloads.ts'
@@ -23,10 +25,18 @@ import { createPageViews } from './pageViews.ts'
 import { keepPickedPicture } from './pickedPictures.ts'
 import { type Picking, pickElement } from './pickElement.ts'
 import { createSharedTabs, emptyTab } from './sharedTabs.ts'
-import { insertTab, moveTab, removeTab, ungroup } from './tabOrder.ts'
+import { insertAgentTab, insertTab, moveTab, removeTab, ungroup } from './tabOrder.ts'
 
 /** Who wants to open an address. Others than this machine's own user must not get at its files. */
-type Opener = 'user' | 'mirror'
+type Opener = 'user' | 'mirror' | 'agent'
+
+type OpenOptions = {
+  activate?: boolean
+  groupId?: string
+  /** Whose agent opens it, for the group of its tabs. */
+  thread?: { id: string; title: string }
+  by?: Opener
+}
 
 const LASTING_MS = 10_000
 
@@ -48,6 +58,10 @@ export function createEmbeddedBrowser({
   /** One for each client elsewhere that shows a tab. */
   const mirrors = new Set<{ tabId: string }>()
   const lossListeners = new Set<() => void>()
+  /** Cookies and storage of each thread's agent: the user's sign-ins are none of its business. */
+  const profiles = new Map<string, Promise<string>>()
+  /** An agent works there, and answers what its page asks. */
+  const attended = new Set<string>()
   let browser: Promise<PageBrowser> | undefined
   let closing: Promise<void> | undefined
   let picking: (Picking & { tabId: string }) | undefined
@@ -79,12 +93,19 @@ export function createEmbeddedBrowser({
     return undefined
   }
 
+  const tabOfProfile = async (profileId: string) => {
+    for (const [tabId, page] of pages)
+      if ((await page.catch(() => undefined))?.target.profileId === profileId) return tabId
+    return undefined
+  }
+
   /** Its processes go with the last page. */
   function start(): Promise<PageBrowser> {
     if (browser) return browser
     // The last one may still be ending: what becomes of its pages concerns nobody any more.
     const isOurs = () => browser === own
     const startedAt = Date.now()
+    profiles.clear()
     const own: Promise<PageBrowser> = (closing ?? Promise.resolve())
       .then(() =>
         startPageBrowser(dataDir, {
@@ -148,12 +169,13 @@ export function createEmbeddedBrowser({
       onCopied: (text) => views.tell(tabId, { kind: 'copied', text }),
       onQuestion(question) {
         // Nobody is there who could be asked, and the page would stand still for ever. That is no consent.
-        if (question && !views.viewersOf(tabId).length)
+        if (question && !views.viewersOf(tabId).length && !attended.has(tabId))
           page.answer({ isAccepted: question.kind === 'alert' || question.kind === 'leave' })
         else views.tell(tabId, { kind: 'question', question })
       },
       onStuck: (url) => ignoreFailure(replacePage(tabId, page, url)),
     })
+    if (target.profileId) followPageLog(target)
     await page.run()
     return page
   }
@@ -176,9 +198,28 @@ export function createEmbeddedBrowser({
     return opening
   }
 
+  const threadOf = (tabId: string) => {
+    const { tabs: all, groups = [] } = tabs.read()
+    const groupId = all.find((tab) => tab.tabId === tabId)?.groupId
+    return groups.find(({ id }) => id === groupId)?.threadId
+  }
+
+  function profileOf(tabId: string, started: PageBrowser): Promise<string> | undefined {
+    const threadId = threadOf(tabId)
+    if (!threadId) return undefined
+    const known = profiles.get(threadId)
+    if (known) return known
+    const profile = started.newProfile().then(async (id) => {
+      await downloads.allow(started, id)
+      return id
+    })
+    profiles.set(threadId, profile)
+    return profile
+  }
+
   async function openPage(tabId: string): Promise<LivePage> {
     const started = await start()
-    const target = await started.newPage()
+    const target = await started.newPage(await profileOf(tabId, started))
     try {
       const page = await connectPage(tabId, target)
       await measure(tabId, page)
@@ -209,14 +250,16 @@ export function createEmbeddedBrowser({
 
   async function adoptPopup(target: PageTarget) {
     const openerTabId = target.openerId && (await tabOfPage(target.openerId))
+    const behind = openerTabId || (target.profileId && (await tabOfProfile(target.profileId)))
     const tab = emptyTab('about:blank')
     pages.set(tab.tabId, connectPage(tab.tabId, target))
-    tabs.change((state) =>
-      target.openerId
-        ? { ...insertTab(state, tab, openerTabId || undefined), activeTabId: tab.tabId }
-        : // The user wants to read on, and come to it later.
-          insertTab(state, tab, state.activeTabId ?? undefined),
-    )
+    tabs.change((state) => {
+      // The user wants to read on, and come to it later.
+      const inserted = insertTab(state, tab, behind || state.activeTabId || undefined)
+      // What an agent opens elsewhere must not take the place of what the user reads.
+      const isSeen = !target.profileId || state.activeTabId === openerTabId
+      return target.openerId && isSeen ? { ...inserted, activeTabId: tab.tabId } : inserted
+    })
     try {
       const page = await livePage(tab.tabId)
       if (!target.openerId) await page.catchUp()
@@ -267,10 +310,12 @@ export function createEmbeddedBrowser({
     else forget()
   }
 
-  async function open(url: string | undefined, how: { activate?: boolean; groupId?: string; by?: Opener }) {
+  async function open(url: string | undefined, how: OpenOptions) {
     const tab = { ...emptyTab(allowedAddress(url || 'about:blank', how.by ?? 'user')), loading: true }
     tabs.change((state) => {
-      const inserted = insertTab(state, how.groupId ? { ...tab, groupId: how.groupId } : tab)
+      const inserted = how.thread
+        ? insertAgentTab(state, tab, how.thread)
+        : insertTab(state, how.groupId ? { ...tab, groupId: how.groupId } : tab)
       return how.activate === false ? inserted : { ...inserted, activeTabId: tab.tabId }
     })
     try {
@@ -288,6 +333,18 @@ export function createEmbeddedBrowser({
     downloads,
     views,
     page: livePage,
+    /** The thread whose agent may use the tab. */
+    threadOf,
+    /** An agent answers what the page asks, until it leaves. */
+    attend: (tabId: string) => void attended.add(tabId),
+    leave(tabId: string) {
+      attended.delete(tabId)
+      const page = pages.get(tabId)
+      // Nobody would answer any more.
+      if (page && !views.viewersOf(tabId).length)
+        ignoreFailure(page.then((left) => left.answer({ isAccepted: false })))
+    },
+    vision: createAgentVision({ find: tabs.find, page: livePage }),
     tell,
     changed: tabs.changed,
     /** For those who show the tabs outside this machine's windows. */

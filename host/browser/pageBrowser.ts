@@ -9,13 +9,22 @@ import type { PipeClient } from '../chromium/pipeClient.ts'
  * One page's end of the pipe. Its top frame has the page's id. A new page stands still until it is told to run. What it
  * refuses between two documents waits for the next: pictures, its history, reloading.
  */
-export type PageTarget = PipeClient & { id: string; openerId?: string }
+export type PageTarget = PipeClient & {
+  id: string
+  openerId?: string
+  /** The cookies and storage that it shares. None: those of the user. */
+  profileId?: string
+  /** For what no user does: it is no reason to take a download. */
+  sendUnasked: PipeClient['send']
+}
 
 export type PageBrowser = PipeClient & {
-  newPage(): Promise<PageTarget>
+  newPage(profileId?: string): Promise<PageTarget>
+  /** Cookies and storage of their own. They last as long as the browser. */
+  newProfile(): Promise<string>
   closePage(id: string): void
   /** When the user last did something that may lead to a download. */
-  pressedAt(): number
+  pressedAt(): number | undefined
   close(): Promise<void>
 }
 
@@ -34,7 +43,7 @@ export class NoBrowserError extends Error {
 type Attached = {
   sessionId: string
   waitingForDebugger: boolean
-  targetInfo: { targetId: string; type: string; openerId?: string }
+  targetInfo: { targetId: string; type: string; openerId?: string; browserContextId?: string }
 }
 
 /**
@@ -52,8 +61,9 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
     extraFlags: ['--no-startup-window', '--disable-search-engine-choice-screen'],
   })
   const pages = new Map<string, PageTarget>()
+  const profiles = new Set<string>()
   const creating = new Set<Promise<{ targetId: string }>>()
-  let pressedAt = 0
+  let pressedAt: number | undefined
   /** A new page shows before the answer to whoever asked for it. */
   async function isOurs({ id }: PageTarget) {
     const created = await Promise.allSettled(creating)
@@ -61,19 +71,25 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
   }
 
   engine.on('Target.attachedToTarget', ({ sessionId, waitingForDebugger, targetInfo }: Attached) => {
-    const { targetId, type, openerId } = targetInfo
+    const { targetId, type, openerId, browserContextId = '' } = targetInfo
     if (type !== 'page' || !waitingForDebugger) {
       ignoreFailure(engine.send('Runtime.runIfWaitingForDebugger', {}, sessionId))
       ignoreFailure(engine.send('Target.detachFromTarget', { sessionId }))
       return
     }
+    const send: PipeClient['send'] = (method, params) =>
+      sendPatiently(() => engine.send(method, params, sessionId))
     const page: PageTarget = {
       id: targetId,
       ...(openerId && { openerId }),
+      ...(profiles.has(browserContextId) && { profileId: browserContextId }),
       send(method, params) {
-        if (isPress(method, params)) pressedAt = performance.now()
-        return sendPatiently(() => engine.send(method, params, sessionId))
+        // There it is the agent that goes somewhere.
+        const isAgents = page.profileId !== undefined && method === 'Page.navigate'
+        if (isPress(method, params) && !isAgents) pressedAt = performance.now()
+        return send(method, params)
       },
+      sendUnasked: send,
       on: (event, listener) => engine.on(event, listener, sessionId),
     }
     pages.set(targetId, page)
@@ -92,11 +108,19 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
 
   return {
     ...engine,
-    async newPage() {
+    async newProfile() {
+      const { browserContextId } = await engine.send<{ browserContextId: string }>(
+        'Target.createBrowserContext',
+      )
+      profiles.add(browserContextId)
+      return browserContextId
+    },
+    async newPage(browserContextId) {
       // In a window of its own each page is drawn, not just the one in front.
       const created = engine.send<{ targetId: string }>('Target.createTarget', {
         url: 'about:blank',
         newWindow: true,
+        browserContextId,
       })
       creating.add(created)
       const { targetId } = await created.finally(() => creating.delete(created))

@@ -7,7 +7,7 @@ import type { LivePage } from './livePage.ts'
  * As a person would write it: the id where there is one, else the way from the nearest. What lies in a web component or a frame
  * has a way of its own, behind ">>>".
  */
-const SELECTOR = `function () {
+export const SELECTOR = `function () {
   const wayIn = (root, from) => {
     const steps = []
     for (let element = from; element?.nodeType === 1 && steps.length < 6; element = element.parentElement) {

@@ -1,7 +1,9 @@
-import type {
-  BrowserState,
-  BrowserTab,
-  BrowserTabGroup,
+import { randomUUID } from 'node:crypto'
+import {
+  BROWSER_TAB_GROUP_COLORS,
+  type BrowserState,
+  type BrowserTab,
+  type BrowserTabGroup,
 } from '../../renderer/contracts/records/hosts/browser.ts'
 
 /* Rules about the order of tabs. A group's tabs stand side by side, and it goes with its last tab. */
@@ -19,6 +21,21 @@ export function insertTab(state: Tabs, tab: BrowserTab, openerTabId?: string): T
     ...(groupId && { groupId }),
   })
   return { ...state, tabs }
+}
+
+/** In the group of a thread's agent, which begins with its first tab. */
+export function insertAgentTab(state: Tabs, tab: BrowserTab, thread: { id: string; title: string }): Tabs {
+  const known = state.groups.find(({ threadId }) => threadId === thread.id)
+  const taken = new Set(state.groups.map(({ color }) => color))
+  const group = known ?? {
+    id: randomUUID(),
+    title: thread.title,
+    color: BROWSER_TAB_GROUP_COLORS.find((color) => !taken.has(color)) ?? 'purple',
+    collapsed: false,
+    threadId: thread.id,
+  }
+  const groups = known ? state.groups : [...state.groups, group]
+  return insertTab({ ...state, groups }, { ...tab, groupId: group.id })
 }
 
 /** The tab that takes its place is shown next. */

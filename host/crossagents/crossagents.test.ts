@@ -8,11 +8,11 @@ import type { CrewRole } from '../../renderer/contracts/records/threads/threadCo
 import { DEFAULT_SHARED_SETTINGS } from '../../renderer/contracts/settings/sharedSettings.ts'
 import type { ScriptStep } from '../agents/practice/script.ts'
 import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
+import { createToolServer } from '../agentTools/toolServer.ts'
 import type { HostContext } from '../hostContext.ts'
 import { driveThread, script } from '../testing/driveThread.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 import type { Delegation } from './delegation.ts'
-import { createToolServer } from './toolServer.ts'
 
 let host: TestHost
 let folder: string
@@ -138,8 +138,8 @@ it('answers only those who hold the token of a conversation that still runs', as
     settings: { read: () => DEFAULT_SHARED_SETTINGS },
   } as HostContext)
   const closing = new AbortController()
-  const entry = await server.admit({ closed: closing.signal } as Delegation)
-  if (!('url' in entry)) throw new Error('Not reached over HTTP.')
+  const [entry] = await server.admit({ crossagents: { closed: closing.signal } as Delegation })
+  if (!entry || !('url' in entry)) throw new Error('Not reached over HTTP.')
   const statusFor = async (authorization: string) => {
     const headers = {
       authorization,

@@ -27,6 +27,8 @@ import type { UsageLog } from '../agents/usage/usageLog.ts'
 import { type ActivityLog, endedRuns } from '../profile/activityLog.ts'
 import { Delegation, getsCrossagents } from '../crossagents/delegation.ts'
 import type { Wish } from '../crossagents/routing.ts'
+import type { ToolOwners } from '../agentTools/agentTool.ts'
+import type { AgentBrowser } from '../browser/agents/agentBrowser.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
 import { memoryBriefing } from '../memory/memoryBriefing.ts'
 import type { SettingsStore } from '../settings/settingsStore.ts'
@@ -59,7 +61,11 @@ type Options = {
   readThread(threadId: string): string
   /** What the user wants every new session to know, the most important first. */
   memories(): readonly MemoryEntry[]
-  startAgent(start: SessionStart, delegation: Delegation | undefined): Promise<AgentSession>
+  startAgent(start: SessionStart, tools: ToolOwners): Promise<AgentSession>
+  /** What the agent works towards, as the thread shows it. */
+  shownGoal(): HostRuntimeItem | undefined
+  /** Only for a thread that lets its agent use the browser. */
+  browser: AgentBrowser | undefined
   /** What waits for its turn, taken when the agent is free. */
   nextInput(): PromptInput | undefined
   /** The agent is about to get the message, and perhaps all that was said before it. */
@@ -155,7 +161,8 @@ export class ThreadSession {
 
   /** What the agent was started with. It gets tools only then, whatever is switched on since. */
   get launchConfig(): ThreadConfig {
-    return { ...this.#options.config, crossagentMcp: this.#delegation !== undefined }
+    const { config, browser } = this.#options
+    return { ...config, crossagentMcp: this.#delegation !== undefined, browserMcp: browser !== undefined }
   }
 
   /** What the composer can offer while the agent runs. */
@@ -193,7 +200,8 @@ export class ThreadSession {
           onCommandOutput: (id, text) => feed.record(threadId, this.#mapper.terminalOutput(id, text)),
         },
       }
-      this.#session = await this.#options.startAgent(start, this.#delegation)
+      const tools = { crossagents: this.#delegation, browser: this.#options.browser }
+      this.#session = await this.#options.startAgent(start, tools)
       if (this.#isClosed) return await this.#session.close()
       this.#warnOfIdleCrew(this.#session)
       // Before it is set up for this thread, a new session shows what the agent offers by itself.
@@ -203,7 +211,7 @@ export class ThreadSession {
     } catch (error) {
       const reason = this.#session ? await this.#session.explain(error) : error
       if (!this.#isClosed) this.#fail(reason)
-      await this.#delegation?.close()
+      await this.#closeTools()
       await this.#session?.close()
       throw error
     }
@@ -272,7 +280,7 @@ export class ThreadSession {
     this.#requests.cancelAll()
     this.#endOwnWork('cancelled')
     if (!this.#session) this.#closing.abort()
-    await Promise.all([this.#session?.close(), this.#delegation?.close()])
+    await Promise.all([this.#session?.close(), this.#closeTools()])
     // The turn still tells how it ended.
     await this.#work
   }
@@ -506,7 +514,7 @@ export class ThreadSession {
     // A running turn tells its own end.
     if (!this.#isClosed && !this.#isWorking) feed.update(threadId, { status: 'inactive', attention: 'none' })
     this.#isClosed = true
-    void this.#delegation?.close()
+    void this.#closeTools()
     onGone()
   }
 
@@ -527,3 +535,8 @@ const stopMessages = {
 function isWork(event: RuntimeEvent): boolean {
   return event.type === 'item.started' && event.itemType !== 'error'
 }
+  async #closeTools(): Promise<void> {
+    this.#options.browser?.close()
+    await this.#delegation?.close()
+  }
+

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import type { McpServer } from '@agentclientprotocol/sdk/unstable'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { isSameData } from '../../renderer/contracts/helpers/isSameData.ts'
 import {
@@ -18,9 +17,11 @@ import type { AgentDefinition } from '../agents/agentTable.ts'
 import { errorItem } from '../agents/updateMapper.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
 import { createWarmAgent } from '../agents/warmAgent.ts'
-import { getsCrossagents, type Delegation } from '../crossagents/delegation.ts'
+import type { ToolOwners } from '../agentTools/agentTool.ts'
+import { createToolServer, serversOf } from '../agentTools/toolServer.ts'
+import { AgentBrowser, getsBrowser } from '../browser/agents/agentBrowser.ts'
+import { getsCrossagents } from '../crossagents/delegation.ts'
 import { withLearned } from '../crossagents/learnSelections.ts'
-import { createToolServer } from '../crossagents/toolServer.ts'
 import { refuseCandidateWithoutWorktree } from '../experiments/experimentStore.ts'
 import { HostError } from '../http/hostError.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
@@ -213,6 +214,8 @@ export function createThreadSupervisor(
         // To look needs no write, for which a full disk has no room.
         if (!followUps.queue(thread.id) && !followUps.steering(thread.id)) return undefined
         return inOneWrite(() => {
+      shownGoal: () => histories.items.latestOf(thread.id, 'goal')?.item,
+      browser: getsBrowser(launch.config, settings.read()) ? new AgentBrowser(host, thread.id) : undefined,
           const next = followUps.next(thread.id)
           if (!next) return undefined
           const current = catalog.thread(thread.id) ?? thread
@@ -251,11 +254,9 @@ export function createThreadSupervisor(
     return session
   }
 
-  async function startAgent(start: SessionStart, delegation: Delegation | undefined): Promise<AgentSession> {
-    if (!delegation) return warmAgent.start(start)
-    const withServer = (entry: McpServer) => ({ ...start, mcpServers: [...start.mcpServers, entry] })
-    const isWaiting = warmAgent.fits(withServer(await toolServer.entryAhead()))
-    return warmAgent.start(withServer(await toolServer.admit(delegation, isWaiting)))
+  async function startAgent(start: SessionStart, tools: ToolOwners): Promise<AgentSession> {
+    const ahead = { ...start, mcpServers: await toolServer.entriesAhead(serversOf(tools)) }
+    return warmAgent.start({ ...start, mcpServers: await toolServer.admit(tools, warmAgent.fits(ahead)) })
   }
 
   function offerMcpServers(projectId: string, config: ServerChoice): OfferedMcpServers {
@@ -481,9 +482,11 @@ export function createThreadSupervisor(
       const definition = agents.find(agentKind, lastDraftConfig ?? undefined)
       if (!definition) return
       const userMcpServers = offerMcpServers(id, servers)
-      const mcpServers = getsCrossagents(lastDraftConfig ?? {}, settings.read())
-        ? [await toolServer.entryAhead()]
-        : []
+      const config = lastDraftConfig ?? {}
+      const mcpServers = await toolServer.entriesAhead([
+        ...(getsCrossagents(config, settings.read()) ? (['crossagents'] as const) : []),
+        ...(getsBrowser(config, settings.read()) ? (['browser'] as const) : []),
+      ])
       const cwd = locationHostPath(location)
       warmAgent.prepare({
         definition,

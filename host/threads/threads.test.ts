@@ -150,7 +150,7 @@ describe('a turn', () => {
   it('tells what an agent was started with, and what it remembers of its session', async () => {
     const { threadId, until } = await startThread(script({ say: 'Hello' }))
     await until('finished')
-    const launchConfig = { ...config, crossagentMcp: expect.any(Boolean) }
+    const launchConfig = { ...config, crossagentMcp: expect.any(Boolean), browserMcp: false }
     expect(socket.frames).toContainEqual(
       expect.objectContaining({ event: expect.objectContaining({ threadId, launchConfig }) }),
     )

@@ -6,7 +6,7 @@ import {
   type AgentProfilesAnswer,
 } from '../../contracts/records/agents/agentProfileCommand.ts'
 import {
-  AgentVisionSnapshotSchema,
+  AgentVisionAnswerSchema,
   type AgentVisionSnapshot,
 } from '../../contracts/records/threads/agentVision.ts'
 import {
@@ -99,9 +99,14 @@ export class HostServices extends HostNotes {
     return (await this.ask({ ...request, record: BrowserAnswerSchema, label: 'browser state' })).state
   }
 
-  agentVision(threadId: string, preview = true, signal?: AbortSignal): Promise<AgentVisionSnapshot> {
+  /** Nothing where the thread's agent sees nothing. */
+  agentVision(
+    threadId: string,
+    preview = true,
+    signal?: AbortSignal,
+  ): Promise<AgentVisionSnapshot | undefined> {
     const path = withQuery(apiPath`/api/threads/${threadId}/agent-vision`, { preview })
-    return this.ask({ path, signal, record: AgentVisionSnapshotSchema, label: 'agent vision' })
+    return this.ask({ path, signal, record: AgentVisionAnswerSchema, label: 'agent vision' })
   }
 
   async mcpServers(): Promise<McpServerConfig[]> {

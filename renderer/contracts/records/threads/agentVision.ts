@@ -14,3 +14,9 @@ export const AgentVisionSnapshotSchema = z.looseObject({
   streamVersion: z.number().optional(),
 })
 export type AgentVisionSnapshot = z.infer<typeof AgentVisionSnapshotSchema>
+
+/** An empty record while there is nothing to see. */
+export const AgentVisionAnswerSchema = z.union([
+  AgentVisionSnapshotSchema,
+  z.strictObject({}).transform(() => undefined),
+])

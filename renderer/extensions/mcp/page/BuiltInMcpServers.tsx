@@ -30,8 +30,9 @@ export type BuiltInMcpServersProps = {
 
 type BuiltIn = { id: BuiltInMcpServerId; label: Message; tools: readonly string[] }
 
-/** Those that a host of this build has: the others need an embedded browser, an extension or a driver. */
+/** Those that a host of this build has: the others need the user's own browser or a driver. */
 const OFFERED: readonly BuiltIn[] = [
+  { id: 'browser', label: msg('Browser'), tools: BUILT_IN_MCP_TOOLS.browser },
   {
     id: 'crossagents',
     label: msg('Crossagents'),

@@ -48,7 +48,7 @@ export function followAgentVision(
     const snapshot = await host.withClient((client) => client.agentVision(host.hostId, preview, signal))
     if (signal.aborted || !host.isCurrent()) return
     if (!isStreamed()) show(snapshot)
-    if (!preview || snapshot.streamVersion !== 1 || unwatch) return
+    if (!preview || snapshot?.streamVersion !== 1 || unwatch) return
     ownerId = host.connectionKey
     unwatch = watchAgentVision(ownerId, host.hostId, show)
   }

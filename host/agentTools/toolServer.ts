@@ -8,35 +8,53 @@ import type { McpServer } from '@agentclientprotocol/sdk/unstable'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { BUILT_IN_MCP_SERVER_NAMES } from '../../renderer/contracts/records/extensions/builtInMcp.ts'
 import type { HostContext } from '../hostContext.ts'
-import type { Delegation } from './delegation.ts'
+import type { AgentTool, ToolOwners, ToolServerId } from './agentTool.ts'
 
-/** The MCP endpoint through which agents hand work on. A token in a header says whose agent calls. */
+/** The MCP servers that come with the host, on loopback. A token in a header says whose agent calls. */
 export type ToolServer = {
   /** For an agent that is started ahead of its thread. It can list the tools, but not call them. */
-  entryAhead(): Promise<McpServer>
-  /** How an agent reaches its delegation, until that is closed. One that was started ahead keeps what it was given. */
-  admit(delegation: Delegation, wasStartedAhead?: boolean): Promise<McpServer>
+  entriesAhead(ids: readonly ToolServerId[]): Promise<McpServer[]>
+  /** How an agent reaches its tools, until they are closed. One that was started ahead keeps what it was given. */
+  admit(owners: ToolOwners, wasStartedAhead?: boolean): Promise<McpServer[]>
   close(): Promise<void>
 }
 
-const loadTools = () => import('./answerToolRequest.ts')
+type ToolsOf<Id extends ToolServerId> = (
+  host: HostContext,
+  owner: ToolOwners[Id],
+  gone: AbortSignal,
+) => AgentTool[]
+
+const TOOLS: { [Id in ToolServerId]-?: () => Promise<ToolsOf<Id>> } = {
+  crossagents: async () => (await import('../crossagents/crossagentTools.ts')).crossagentTools,
+  browser: async () => (await import('../browser/agents/browserTools.ts')).browserTools,
+}
+
+export const serversOf = (owners: ToolOwners): ToolServerId[] =>
+  (Object.keys(TOOLS) as ToolServerId[]).filter((id) => owners[id])
+
+const loadAnswer = () => import('./answerToolRequest.ts')
 const newAuthorization = () => `Bearer ${randomBytes(32).toString('base64url')}`
 
 export function createToolServer(host: HostContext): ToolServer {
-  const admitted = new Map<string, Delegation>()
+  const admitted = new Map<string, ToolOwners>()
   let next = newAuthorization()
   let listening: Promise<Server> | undefined
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { authorization = '' } = request.headers
-    const delegation = admitted.get(authorization)
-    if (!delegation && authorization !== next) return void response.writeHead(401).end()
+    const owners = admitted.get(authorization)
+    const id = request.url?.slice(1) as ToolServerId
+    const isAllowed = owners ? Boolean(Object.hasOwn(owners, id) && owners[id]) : authorization === next
+    if (!isAllowed || !Object.hasOwn(TOOLS, id)) return void response.writeHead(401).end()
     // Every answer belongs to a call; there is no stream to listen to and no session to end.
     if (request.method !== 'POST') return void response.writeHead(405, { allow: 'POST' }).end()
     const gone = new AbortController()
     response.once('close', () => gone.abort())
-    const { answerToolRequest } = await loadTools()
-    const answered = await answerToolRequest(toWebRequest(request, gone.signal), host, delegation)
+    const toolsOf = (await TOOLS[id]()) as ToolsOf<ToolServerId>
+    const { answerToolRequest } = await loadAnswer()
+    const tools = toolsOf(host, owners?.[id], gone.signal)
+    const answered = await answerToolRequest(toWebRequest(request, gone.signal), host, id, tools)
     response.writeHead(answered.status, Object.fromEntries(answered.headers))
     if (answered.body) await pipeline(answered.body, response)
     else response.end()
@@ -48,29 +66,36 @@ export function createToolServer(host: HostContext): ToolServer {
       answer(request, response).catch(() => response.destroy())
     })
     // While the agent starts: some begin their first turn without the servers that have not answered by then.
-    ignoreFailure(loadTools())
+    ignoreFailure(loadAnswer())
     await once(server.listen(0, '127.0.0.1'), 'listening')
     return server
   }
 
-  async function entryFor(authorization: string): Promise<McpServer> {
+  async function entriesFor(authorization: string, ids: readonly ToolServerId[]): Promise<McpServer[]> {
+    if (ids.length === 0) return []
     const { port } = (await (listening ??= listen())).address() as AddressInfo
-    return {
-      type: 'http',
-      name: BUILT_IN_MCP_SERVER_NAMES.crossagents,
-      url: `http://127.0.0.1:${port}/mcp`,
-      headers: [{ name: 'Authorization', value: authorization }],
-    }
+    return ids.map((id) => {
+      ignoreFailure(TOOLS[id]())
+      return {
+        type: 'http',
+        name: BUILT_IN_MCP_SERVER_NAMES[id],
+        url: `http://127.0.0.1:${port}/${id}`,
+        headers: [{ name: 'Authorization', value: authorization }],
+      }
+    })
   }
 
   return {
-    entryAhead: () => entryFor(next),
-    admit(delegation, wasStartedAhead) {
+    entriesAhead: (ids) => entriesFor(next, ids),
+    admit(owners, wasStartedAhead) {
       const authorization = wasStartedAhead ? next : newAuthorization()
       if (wasStartedAhead) next = newAuthorization()
-      if (!delegation.closed.aborted) admitted.set(authorization, delegation)
-      delegation.closed.addEventListener('abort', () => admitted.delete(authorization))
-      return entryFor(authorization)
+      const ids = serversOf(owners)
+      // They end together, with their session.
+      const closed = ids.map((id) => owners[id]!.closed)
+      if (!closed.some(({ aborted }) => aborted)) admitted.set(authorization, owners)
+      for (const signal of closed) signal.addEventListener('abort', () => admitted.delete(authorization))
+      return entriesFor(authorization, ids)
     },
     async close() {
       const server = await listening

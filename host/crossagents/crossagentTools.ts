@@ -1,7 +1,6 @@
-import { createMcpHandler, McpServer } from '@modelcontextprotocol/server'
 import * as z from 'zod'
 import { RoutingOverrideSchema, TaskTagSchema } from '../../renderer/contracts/records/agents/modelPicks.ts'
-import { BUILT_IN_MCP_SERVER_NAMES } from '../../renderer/contracts/records/extensions/builtInMcp.ts'
+import { type AgentTool, textBlock } from '../agentTools/agentTool.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Delegation } from './delegation.ts'
 import { removeRoutingOverride, setRoutingOverride } from './routingOverrides.ts'
@@ -9,33 +8,23 @@ import { removeRoutingOverride, setRoutingOverride } from './routingOverrides.ts
 /** Agents give up on a tool after a minute. */
 const MAX_WAIT_SECONDS = 50
 
-/** One request of an agent to the crossagents server. Loaded on first use: the protocol's library is large. */
-export function answerToolRequest(
-  request: Request,
+export function crossagentTools(
   host: HostContext,
   delegation: Delegation | undefined,
-): Promise<Response> {
-  return createMcpHandler(() => describeTools(host, delegation, request.signal)).fetch(request)
-}
-
-function describeTools(host: HostContext, delegation: Delegation | undefined, gone: AbortSignal): McpServer {
-  const server = new McpServer({ name: BUILT_IN_MCP_SERVER_NAMES.crossagents, version: host.appVersion })
-  const switchedOff = host.settings.read().disabledBuiltInMcpTools.crossagents ?? []
+  gone: AbortSignal,
+): AgentTool[] {
+  const tools: AgentTool[] = []
   function tool<Shape extends z.ZodRawShape>(
     name: string,
     description: string,
     shape: Shape,
-    call: (lead: Delegation, input: z.infer<z.ZodObject<Shape>>) => unknown,
+    run: (lead: Delegation, input: z.infer<z.ZodObject<Shape>>) => unknown,
   ): void {
-    if (switchedOff.includes(name)) return
-    const inputSchema: z.ZodObject = z.object(shape)
-    const annotations = { readOnlyHint: /^(list|get|wait)_/.test(name) }
-    // What a tool throws reaches the agent as that call's failure.
-    server.registerTool(name, { description, inputSchema, annotations }, async (input) => {
+    async function call(input: z.infer<z.ZodObject<Shape>>) {
       if (!delegation) throw new Error('This conversation has not begun yet.')
-      const result = await call(delegation, input as z.infer<z.ZodObject<Shape>>)
-      return { content: [{ type: 'text' as const, text: JSON.stringify(result) }] }
-    })
+      return [textBlock(JSON.stringify(await run(delegation, input)))]
+    }
+    tools.push({ name, description, shape, isReading: /^(list|get|wait)_/.test(name), call })
   }
   const run_id = z.string().describe('As spawn_agent answered it.')
   const tags = z.array(TaskTagSchema).min(1).max(5).describe('Kinds of work, such as "review" or "frontend".')
@@ -103,5 +92,5 @@ function describeTools(host: HostContext, delegation: Delegation | undefined, go
     { tags },
     (_lead, input) => removeRoutingOverride(host, input.tags),
   )
-  return server
+  return tools
 }

@@ -1,0 +1,117 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { ignoreFailure } from '../../../renderer/contracts/helpers/ignoreFailure.ts'
+import type { BrowserTab } from '../../../renderer/contracts/records/hosts/browser.ts'
+import type { AgentVisionSnapshot } from '../../../renderer/contracts/records/threads/agentVision.ts'
+import type { HostSocket } from '../../hostModule.ts'
+import { capturePicture } from '../capturePicture.ts'
+import type { LivePage } from '../livePage.ts'
+import type { PictureViewer } from '../pageStream.ts'
+
+type Deed = { toolName: string; status: 'running' | 'done' | 'error'; tabId?: string | undefined }
+
+type Watch = {
+  threadId: string
+  tell(): void
+  /** Events of threads come first. */
+  isBusy(): boolean
+  tabId?: string
+  stop?: () => void
+  image?: string
+}
+
+/** A page that moves would else keep the socket busy with pictures of the size of a stamp. */
+const PAUSE_MS = 150
+/** A page between two documents, or one that asks something, gives no picture. */
+const CAPTURE_LIMIT_MS = 2000
+
+const toAddress = (base64: string) => `data:image/jpeg;base64,${base64}`
+
+/** What each thread's agent did last in the browser, and the page on which it did so. */
+export function createAgentVision(tabs: {
+  find(tabId: string): BrowserTab | undefined
+  page(tabId: string): Promise<LivePage>
+}) {
+  const deeds = new Map<string, Deed>()
+  const watches = new Map<HostSocket, Map<string, Watch>>()
+
+  const all = () => [...watches.values()].flatMap((own) => [...own.values()])
+
+  function look(threadId: string): AgentVisionSnapshot | undefined {
+    const deed = deeds.get(threadId)
+    // Its last tab was closed: there is nothing to be seen any more.
+    if (!deed?.tabId || !tabs.find(deed.tabId)) return undefined
+    return { source: 'browser', toolName: deed.toolName, status: deed.status, streamVersion: 1 }
+  }
+
+  async function follow(watch: Watch) {
+    const tabId = deeds.get(watch.threadId)?.tabId
+    if (watch.tabId === tabId || !tabId || !tabs.find(tabId)) return
+    watch.stop?.()
+    watch.tabId = tabId
+    const { stream } = await tabs.page(tabId)
+    if (watch.tabId !== tabId) return
+    let lastAt = 0
+    const viewer: PictureViewer = {
+      isBusy: () => Date.now() - lastAt < PAUSE_MS || watch.isBusy(),
+      take({ data }) {
+        lastAt = Date.now()
+        watch.image = toAddress(data)
+        watch.tell()
+      },
+    }
+    stream.add(viewer)
+    watch.stop = () => stream.remove(viewer)
+  }
+
+  function unwatch(socket: HostSocket, watchId: string) {
+    const watch = watches.get(socket)?.get(watchId)
+    watches.get(socket)?.delete(watchId)
+    if (!watch) return
+    watch.tabId = ''
+    watch.stop?.()
+  }
+
+  return {
+    note(threadId: string, deed: Deed) {
+      deeds.set(threadId, deed)
+      for (const watch of all()) {
+        if (watch.threadId !== threadId) continue
+        watch.tell()
+        ignoreFailure(follow(watch))
+      }
+    },
+    forget: (threadId: string) => void deeds.delete(threadId),
+
+    /** Nothing while there is nothing to see. */
+    async read(threadId: string, withImage: boolean): Promise<AgentVisionSnapshot | undefined> {
+      const seen = look(threadId)
+      if (!seen || !withImage) return seen
+      const capture = tabs
+        .page(deeds.get(threadId)!.tabId!)
+        .then(({ target }) => capturePicture(target, { format: 'jpeg', quality: 70 }))
+      const limit = wait(CAPTURE_LIMIT_MS, undefined, { ref: false })
+      const picture = await Promise.race([capture, limit]).catch(() => undefined)
+      return picture ? { ...seen, image: toAddress(picture.toString('base64')) } : seen
+    },
+    watch(socket: HostSocket, threadId: string, watchId: string) {
+      unwatch(socket, watchId)
+      const watch: Watch = {
+        threadId,
+        isBusy: () => socket.waitingBytes > 0,
+        tell() {
+          const { image } = watch
+          const seen = look(threadId)
+          if (seen) socket.send({ type: 'agent-vision-frame', watchId, ...seen, ...(image && { image }) })
+        },
+      }
+      const own = watches.get(socket) ?? new Map<string, Watch>()
+      watches.set(socket, own.set(watchId, watch))
+      ignoreFailure(follow(watch))
+    },
+    unwatch,
+    socketClosed(socket: HostSocket) {
+      for (const watchId of watches.get(socket)?.keys() ?? []) unwatch(socket, watchId)
+      watches.delete(socket)
+    },
+  }
+}

@@ -1,0 +1,129 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { BrowserState } from '../../../renderer/contracts/records/hosts/browser.ts'
+import { BUILT_IN_MCP_TOOLS } from '../../../renderer/contracts/records/extensions/builtInMcp.ts'
+import type { ScriptStep } from '../../agents/practice/script.ts'
+import { driveThread, script } from '../../testing/driveThread.ts'
+import { startTestHost, type TestHost } from '../../testing/startTestHost.ts'
+import { BROWSER_TOOLS } from './browserTools.ts'
+
+const PAGES: Record<string, string> = {
+  '/shop': `<title>Shop</title><h1>Bakery</h1>
+    <label>Name <input id="name" oninput="document.title = this.value"></label>
+    <label><input id="gift" type="checkbox"> Gift</label>
+    <label>Bread <select onchange="document.title = this.value"><option>Rye<option>Oat</select></label>
+    <label>Secret <input id="secret" type="password" value="hunter2"></label>
+    <button onclick="if (confirm('Really order?')) location = '/done'">Order</button>
+    <a href="/done" target="_blank" rel="noopener">Elsewhere</a>
+    <iframe srcdoc="<button onclick='top.document.title = &quot;Inside&quot;'>Framed</button>"></iframe>`,
+  '/done':
+    '<title>Done</title><p>Thank you</p><script>console.error("no receipt"); fetch("/missing")</script>',
+  '/account':
+    '<title>Account</title><script>document.cookie = "user=Ada"; document.title = "Hello Ada"</script>',
+  '/whoami': '<title>Who</title><script>document.title = document.cookie || "Nobody"</script>',
+}
+
+const site = createServer(({ url = '' }, response) => {
+  response.writeHead(PAGES[url] ? 200 : 404, { 'content-type': 'text/html' }).end(PAGES[url] ?? 'Nothing')
+})
+let host: TestHost
+let address: string
+beforeAll(async () => {
+  host = await startTestHost()
+  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
+  address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
+})
+afterAll(async () => {
+  site.close().closeAllConnections()
+  await host.stop()
+})
+
+const state = async () => (await host.callAsWindow('browserGetState', {})) as BrowserState
+const step = (tool: string, input: object = {}): ScriptStep => ({ mcp: 'browser', tool, input: { ...input } })
+const open = (path: string) => step('open', { url: address + path })
+
+/** A thread whose agent takes these steps, and what the browser answered to each. */
+async function drive(steps: ScriptStep[], config: object = { browserMcp: true }) {
+  const thread = await driveThread(host.client, script(...steps), { config: { model: 'quick', ...config } })
+  const answers = async () =>
+    (await thread.history()).runtimeItems
+      .filter(({ type }) => type === 'assistant_message')
+      .map(({ streams }) => streams.assistant_text ?? '')
+  await thread.until('finished')
+  return { ...thread, answers: await answers(), newest: async () => (await answers()).at(-1)! }
+}
+
+it('has every tool that clients list', () => {
+  expect(Object.keys(BROWSER_TOOLS)).toEqual(BUILT_IN_MCP_TOOLS.browser)
+})
+
+it('fills in a form, answers what the page asks, and sees what went wrong', async () => {
+  const steps: [ScriptStep, RegExp][] = [
+    [open('/shop'), /\nShop\n/],
+    [step('snapshot'), /textbox "Secret" filled \[e\d+\](?!.*hunter2).*button "Framed"/s],
+    [step('fill', { element: '#name', text: 'Ada' }), /\nAda\n/],
+    [step('type', { element: '#name', text: ' B' }), /\nAda B\n/],
+    [step('check', { element: '#gift' }), /Done/],
+    [step('is', { element: '#gift', state: 'checked' }), /^true$/],
+    [step('select', { element: 'select', options: ['Oat'] }), /\nOat\n/],
+    [step('get', { element: '#secret', part: 'value' }), /closed to you/],
+    [step('get', { element: 'label:has(#secret)', part: 'html' }), /password(?!.*hunter2)/],
+    [step('click', { element: 'iframe' }), /Done/],
+    [step('eval', { script: '1 + 1' }), /does not let agents run scripts/],
+    [step('cookies'), /does not let agents read the data/],
+    [step('click', { element: 'button' }), /until you answer its confirm.*Really order\?/s],
+    [step('snapshot'), /until you answer/],
+    [step('dialog', { accept: true }), /\nDone\n/],
+    [step('console'), /error: no receipt/],
+    [step('requests', { only: 'missing' }), /404 GET/],
+    [
+      step('perform', { steps: [{ tool: 'back' }, { tool: 'hover', element: '#gone' }] }),
+      /Step 2 \(hover\) failed/,
+    ],
+    [step('screenshot', { element: 'h1' }), /\[image\]/],
+    [step('open', { url: 'http://127.0.0.1:1/' }), /could not be opened: net::ERR/],
+    [step('open', { url: 'file:///etc/passwd' }), /does not open/],
+  ]
+  const { answers } = await drive(steps.map(([asked]) => asked))
+  for (const [index, [asked, expected]] of steps.entries())
+    expect(answers[index], JSON.stringify(asked)).toMatch(expected)
+})
+
+it('keeps to the tabs of its thread, and to cookies of its own, until the user hands a tab over', async () => {
+  await host.callAsWindow('browserCreateTab', { url: `${address}/account` })
+  await expect.poll(async () => (await state()).tabs.map(({ title }) => title)).toContain('Hello Ada')
+  const users = (await state()).activeTabId!
+  const thread = await drive([
+    step('list_tabs'),
+    open('/whoami'),
+    step('get_title', { tab: users }),
+    step('navigate', { url: `${address}/shop` }),
+    step('click', { element: 'a' }),
+  ])
+  expect(thread.answers).toMatchObject([
+    expect.not.stringContaining('Hello'),
+    expect.stringContaining('Nobody'),
+    expect.stringContaining('None of your tabs'),
+    expect.stringContaining('Shop'),
+    expect.stringContaining('Done'),
+  ])
+  // What it opens joins its group, and never takes the place of what the user reads.
+  const group = (await state()).groups!.find(({ threadId }) => threadId === thread.threadId)!
+  const own = async () => (await state()).tabs.filter(({ groupId }) => groupId === group.id)
+  await expect.poll(async () => (await own()).map(({ title }) => title)).toEqual(['Shop', 'Done'])
+  expect((await state()).activeTabId).toBe(users)
+
+  const [first] = await own()
+  await host.callAsWindow('browserMoveTab', { tabId: users, targetTabId: first!.tabId, position: 'before' })
+  const again = (...steps: ScriptStep[]) => thread.send(script(...steps)).then(() => thread.until('finished'))
+  await again(step('get_title', { tab: users }))
+  expect(await thread.newest()).toContain('Hello Ada')
+  await again(step('navigate', { tab: users, url: 'http://localhost:1/' }))
+  expect(await thread.newest()).toContain('for its site alone')
+})
+
+it('is only there when the thread has it switched on', async () => {
+  const { answers } = await drive([step('list_tabs')], {})
+  expect(answers[0]).toContain('I was given no MCP server "browser"')
+})

@@ -1,0 +1,103 @@
+import { ignoreFailure } from '../../../renderer/contracts/helpers/ignoreFailure.ts'
+import type { PageInput } from '../../../renderer/contracts/shell/pageView.ts'
+import { sendPageInput } from '../pageInput.ts'
+import type { UsedPage } from './agentBrowser.ts'
+import { BEGIN_FILL, FIND_ELEMENTS, FOCUS, MAKE_READY } from './elementScripts.ts'
+import { keyStrokes } from './pressKeys.ts'
+
+const LETTERS = new Intl.Segmenter()
+const REFERENCE = /^\[?e(\d+)\]?$/
+
+export function findElements({ page }: UsedPage, selector: string, most: number): Promise<number[]> {
+  return page.elements(FIND_ELEMENTS, selector, most)
+}
+
+/** Of a reference such as e12, or the first that a selector fits. */
+export async function findElement(used: UsedPage, name: string): Promise<number> {
+  const reference = REFERENCE.exec(name.trim())?.[1]
+  if (reference) return Number(reference)
+  const [first] = await findElements(used, name, 1)
+  if (first === undefined)
+    throw new Error('Nothing on the page fits this selector. See snapshot, or wait_for it.')
+  return first
+}
+
+/** Not as the user: what follows from it is nothing that the user has asked for. */
+async function sendInputs({ page }: UsedPage, inputs: readonly PageInput[]): Promise<void> {
+  const { target, stream, drag, call } = page
+  const hands = {
+    target: { ...target, send: target.sendUnasked },
+    stream,
+    drag,
+    call,
+    noteUse: () => undefined,
+  }
+  // All at once, as the user's come: the first may open a question, and the page then answers nothing.
+  await Promise.all(inputs.map((input) => sendPageInput(hands, input)))
+}
+
+/** Where the middle of an element is, as views of the page count. */
+async function placeOf({ page, tab }: UsedPage, element: number): Promise<{ x: number; y: number }> {
+  const trouble = await page.callOn<string>(element, MAKE_READY)
+  if (trouble) throw new Error(`This element can't be pressed. ${trouble}`)
+  const { quads } = await page.target.send<{ quads: number[][] }>('DOM.getContentQuads', {
+    backendNodeId: element,
+  })
+  const [quad] = quads
+  if (!quad) throw new Error("This element can't be pressed. It takes no room on the page.")
+  const { deviceEmulation, zoomFactor } = tab()
+  const scale = deviceEmulation?.scale ?? zoomFactor ?? 1
+  const middle = (offset: number) =>
+    ([0, 2, 4, 6].reduce((sum, corner) => sum + quad[corner + offset]!, 0) / 4) * scale
+  return { x: middle(0), y: middle(1) }
+}
+
+export async function pressElement(used: UsedPage, element: number, clicks: 0 | 1 | 2): Promise<void> {
+  const mouse = { kind: 'mouse', ...(await placeOf(used, element)), modifiers: 0 } as const
+  const press = (count: number) =>
+    (['pressed', 'released'] as const).map((action) => ({
+      ...mouse,
+      action,
+      button: 'left' as const,
+      buttons: action === 'pressed' ? 1 : 0,
+      clicks: count,
+    }))
+  await sendInputs(used, [
+    { ...mouse, action: 'moved', button: 'none', buttons: 0, clicks: 0 },
+    ...(clicks > 0 ? press(1) : []),
+    ...(clicks > 1 ? press(2) : []),
+  ])
+}
+
+export async function fillField(used: UsedPage, element: number, text: string): Promise<void> {
+  const how = await used.page.callOn<'type' | 'none' | 'done' | 'refused'>(element, BEGIN_FILL, text)
+  if (how === 'none') throw new Error('Nothing can be typed into this element.')
+  if (how === 'refused') throw new Error('This field does not take such a value.')
+  if (how === 'type') await sendInputs(used, text ? [{ kind: 'text', text }] : keyStrokes('Delete'))
+}
+
+/** Key by key, for pages that listen to keys. */
+export async function typeText(used: UsedPage, element: number | undefined, text: string): Promise<void> {
+  if (element !== undefined) await used.page.callOn(element, FOCUS)
+  await sendInputs(
+    used,
+    Array.from(LETTERS.segment(text), ({ segment: letter }) =>
+      /^\r?\n$/.test(letter)
+        ? keyStrokes('Enter')
+        : // No key has it.
+          letter.length > 1
+          ? [{ kind: 'text' as const, text: letter }]
+          : keyStrokes(letter),
+    ).flat(),
+  )
+}
+
+export async function pressKey(used: UsedPage, element: number | undefined, chord: string): Promise<void> {
+  if (element !== undefined) await used.page.callOn(element, FOCUS)
+  await sendInputs(used, keyStrokes(chord))
+}
+
+export async function turnWheel(used: UsedPage, deltaX: number, deltaY: number): Promise<void> {
+  // The browser answers only once the page has scrolled, which one that stands still never does.
+  ignoreFailure(sendInputs(used, [{ kind: 'wheel', x: 100, y: 100, deltaX, deltaY, modifiers: 0 }]))
+}
