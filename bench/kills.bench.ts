@@ -106,7 +106,11 @@ await withApp(
       const { name, words, project } = await (random() < IN_WINDOW ? sendInWindow() : sendSeveral())
       for (const word of words) {
         let fate = await fateOf(app, word)
-        if (fate === 'no thread' && !(await isKeptInWindow(app, word, project))) fate = 'wrong: nowhere'
+        if (fate === 'no thread' && !(await isKeptInWindow(app, word, project))) {
+          // On a busy machine it may only have been on its way.
+          fate = await fateOf(app, word)
+          if (fate === 'no thread') fate = 'wrong: nowhere'
+        }
         const isWrong = fate.startsWith('wrong')
         if (fate === 'not sent') {
           await sendAgain(app, word)

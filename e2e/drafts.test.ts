@@ -168,24 +168,59 @@ journey(
   },
 )
 
+async function pastePicture(app: App): Promise<void> {
+  await editorOf(app).evaluate(async (editor) => {
+    const canvas = new OffscreenCanvas(8, 8)
+    canvas.getContext('2d')
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File([await canvas.convertToBlob()], 'image.png', { type: 'image/png' }))
+    editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  })
+}
+
 journey(
-  'keeps a pasted picture over a reload, and hands it to the agent',
+  'keeps a pasted picture over a reload, and hands it to the agent, also when it is still being stored',
   { on: ['browser'] },
   async (app) => {
     const { page } = app
     await app.openDraft('bakery')
     await editorOf(app).fill('settings')
-    await editorOf(app).evaluate(async (editor) => {
-      const canvas = new OffscreenCanvas(8, 8)
-      canvas.getContext('2d')
-      const clipboardData = new DataTransfer()
-      clipboardData.items.add(new File([await canvas.convertToBlob()], 'image.png', { type: 'image/png' }))
-      editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
-    })
+    await pastePicture(app)
     await expect.poll(() => page.evaluate(() => Object.values(localStorage).join())).toContain('draft-asset')
     await app.reload()
     await app.press(page.getByRole('button', { name: 'Send', exact: true }))
-    await page.getByText(/Attachments: (?!none)/).waitFor()
+    const received = page.getByText(/Attachments: (?!none)/)
+    await received.waitFor()
+
+    await page.evaluate(() => {
+      const { prototype } = Blob
+      const read = Object.getOwnPropertyDescriptors(prototype).arrayBuffer.value!
+      prototype.arrayBuffer = async function () {
+        await new Promise((resolve) => setTimeout(resolve, 1500))
+        return read.call(this)
+      }
+    })
+    await editorOf(app).fill('settings')
+    await pastePicture(app)
+    await editorOf(app).press('Enter')
+    await expect.poll(() => received.count()).toBe(2)
+    expect(await editorOf(app).innerText()).toBe('')
+  },
+)
+
+journey(
+  'offers what was being written when its thread is deleted elsewhere',
+  { on: ['desktop', 'browser', 'phone'] },
+  async (app) => {
+    const { page, press, world } = app
+    const { id } = world.threads.finished
+    await app.openThread(world.threads.finished)
+    const editor = await app.enterComposer()
+    await editor.fill('Add a pinch of salt')
+    await world.client.post(`/api/threads/${id}/command`, { kind: 'delete' })
+    await press(page.getByRole('button', { name: 'Keep the text for a new thread' }))
+    await app.openDraft('bakery')
+    await expect.poll(() => editorOf(app).innerText()).toBe('Add a pinch of salt')
   },
 )
 

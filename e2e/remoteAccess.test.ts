@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 import { letDevicesIn, scanPairingCode } from './steps/remoteAccess.ts'
@@ -32,6 +33,7 @@ journey(
     await phone.openThread(question)
     await phone.press(phone.page.getByRole('button', { name: /^Allow/ }).first())
     await world.waitForThread(question, ({ status }) => status === 'finished')
+    await (await phone.enterComposer()).fill('Open on Sundays, too')
 
     await press(page.getByRole('tab', { name: 'Watch' }))
     await page.getByText('Read threads and terminals, change nothing.').waitFor()
@@ -45,14 +47,37 @@ journey(
     await press(page.getByText('Paired devices').first())
     const devices = page.getByRole('listitem').filter({ hasText: 'Last seen' })
     await expect.poll(() => devices.count()).toBe(2)
-    await press(devices.first().getByRole('button', { name: /^Revoke/ }))
-    await expect.poll(() => devices.count()).toBe(1)
-    await watcher.page
-      .getByText(/Pair (it again|this browser)/)
-      .first()
-      .waitFor()
+    for (const { page: lost } of [watcher, phone]) {
+      await press(devices.first().getByRole('button', { name: /^Revoke/ }))
+      await lost.getByText(/no longer knows this device/).waitFor()
+      await expect.poll(() => keptAbout(lost, /That was the tour|docs\/hours/)).toEqual([])
+    }
+    await press(page.getByRole('tab', { name: 'Work', exact: true }))
+    await phone.page.goto(await scanPairingCode(app))
+    await phone.openThread(question)
+    await phone.page.getByText('Open on Sundays, too').waitFor()
     await press(page.locator('.settings-page__header [data-slot=switch-control]'))
     await page.getByText('Only this computer can reach this host.').waitFor()
     await phone.page.getByText('The host is out of reach.').first().waitFor()
   },
 )
+
+/** Where a page's database still has such a text. */
+const keptAbout = (page: Page, text: RegExp) =>
+  page.evaluate(async (wanted) => {
+    const answer = <T>(request: IDBRequest<T>) =>
+      new Promise<T>((resolve, reject) => {
+        request.onsuccess = () => resolve(request.result)
+        request.onerror = () => reject(request.error)
+      })
+    const found: string[] = []
+    for (const { name } of await indexedDB.databases()) {
+      const database = await answer(indexedDB.open(name!))
+      for (const store of database.objectStoreNames) {
+        const records = await answer(database.transaction(store).objectStore(store).getAll())
+        if (wanted.test(JSON.stringify(records))) found.push(`${name}/${store}`)
+      }
+      database.close()
+    }
+    return found
+  }, text)

@@ -19,9 +19,12 @@ import type { BackgroundTask } from '../../renderer/contracts/records/threads/ru
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
 import { AgentCommands } from '../terminals/agentCommands.ts'
-import { startAgentProcess, type AgentProcess } from './agentProcess.ts'
+import type { AgentHandlers } from './agentHandlers.ts'
+import type { AgentProcess } from './agentProcess.ts'
+import { startAgentProgram, type AgentProgram, type JoinedProgram } from './agentProgram.ts'
 import type { AgentDefinition } from './agentTable.ts'
 import { withSkillMarks } from './capabilities.ts'
+import { readClaudeTasks } from './claudeTasks.ts'
 import { CLAUDE_MESSAGES, retryOfClaude, troubleOfUpdate } from './modelTrouble.ts'
 import { trackBackgroundCommands, type BackgroundCommands } from './backgroundCommands.ts'
 import {
@@ -69,11 +72,14 @@ export type SessionStart = {
   listener: SessionListener
   /** Ends the agent at any time, also while it starts. */
   signal?: AbortSignal
+  /** Opens it in the process of this session, which hears nothing of it, or which it replaces. */
+  within?: { session: AgentSession; replaces: boolean }
 }
 
-/** One conversation with one agent process. */
+/** One conversation with an agent. */
 export type AgentSession = {
   readonly id: string
+  readonly program: AgentProgram
   readonly about: InitializeResponse
   readonly choices: readonly SessionChoice[]
   readonly commands: readonly AvailableCommand[]
@@ -99,6 +105,8 @@ export type AgentSession = {
    * it, which never happens when the turn is stopped before.
    */
   steer(prompt: ContentBlock[], onRead?: () => void): Promise<boolean>
+  /** Answers when the turn has ended that this may start. */
+  changeGoal(change: { action: string; objective?: string }): Promise<unknown>
   cancel(): Promise<void>
   close(): Promise<void>
 }
@@ -140,7 +148,7 @@ export function isSignInMissing(error: unknown): boolean {
 }
 
 export async function startAgentSession(start: SessionStart): Promise<AgentSession> {
-  const { definition, cwd, listener, appVersion, signal } = start
+  const { definition, cwd, listener, appVersion, signal, within } = start
   const commands = new AgentCommands({ cwd, onOutput: (id, text) => listener.onCommandOutput(id, text) })
   const background = trackBackgroundCommands(commands, (tasks) => listener.onBackgroundTasks?.(tasks))
   const subSessionIds = new Set<string>()
@@ -153,6 +161,8 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     steered: trackSteeredMessages(),
     hasFailed: false,
     failure: '',
+    // Told once, for the whole process.
+    signIn: within?.session.signIn,
   }
   let isReplaying = false
   let models: SessionAnswer['models']
@@ -191,48 +201,53 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     if (!state.isChanging) listener.onOptionsChanged()
   }
 
-  const process = await startAgentProcess({
-    definition: definition.loadsMcpModule ? await withMcpModule(start) : definition,
-    cwd,
-    appVersion,
-    signal,
-    capabilities: { ...CAPABILITIES, terminal: !start.runsNoCommands },
-    handlers: (app) =>
-      app
-        .onNotification(methods.client.session.update, ({ params }) => readUpdate(params))
-        .onNotification(ACCOUNT_TOLD, readAccountKind, ({ params: kind }) => {
-          state.signIn = kind === 'none' ? 'missing' : 'authenticated'
-          listener.onOptionsChanged()
-        })
-        .onNotification(
-          QUOTA_TOLD,
-          (quota: unknown) => quota,
-          ({ params: quota }) => listener.onQuota?.(quota),
-        )
-        .onNotification(CLAUDE_MESSAGES.method, readClaudeMessage, ({ params: message }) => {
-          const { type, command_uuid: messageId, state: fate } = message
-          if (type === 'command_lifecycle') state.steered.noteFate(String(messageId), String(fate))
-          const retry = retryOfClaude(message)
-          if (retry) listener.onRetry?.(retry)
-        })
-        .onRequest(methods.client.session.requestPermission, ({ params }) => listener.onPermission(params))
-        .onRequest(methods.client.elicitation.create, ({ params }) => listener.onElicitation(params))
-        .onRequest(methods.client.terminal.create, ({ params }) => {
-          if (start.runsNoCommands) throw RequestError.methodNotFound(methods.client.terminal.create)
-          return background.create(params)
-        })
-        .onRequest(methods.client.terminal.output, ({ params }) => commands.output(params.terminalId))
-        .onRequest(methods.client.terminal.waitForExit, ({ params }) =>
-          commands.waitForExit(params.terminalId),
-        )
-        .onRequest(methods.client.terminal.kill, ({ params }) => commands.kill(params.terminalId))
-        .onRequest(methods.client.terminal.release, ({ params }) => commands.release(params.terminalId)),
-  })
+  const handlers: AgentHandlers = (app) =>
+    app
+      .onNotification(methods.client.session.update, ({ params }) => readUpdate(params))
+      .onNotification(ACCOUNT_TOLD, readAccountKind, ({ params: kind }) => {
+        state.signIn = kind === 'none' ? 'missing' : 'authenticated'
+        listener.onOptionsChanged()
+      })
+      .onNotification(
+        QUOTA_TOLD,
+        (quota: unknown) => quota,
+        ({ params: quota }) => listener.onQuota?.(quota),
+      )
+      .onNotification(CLAUDE_MESSAGES.method, readClaudeMessage, ({ params: message }) => {
+        const { type, command_uuid: messageId, state: fate } = message
+        if (type === 'command_lifecycle') state.steered.noteFate(String(messageId), String(fate))
+        const retry = retryOfClaude(message)
+        if (retry) listener.onRetry?.(retry)
+        const tasks = readClaudeTasks(message)
+        if (tasks) background.noteOwn(tasks)
+      })
+      .onRequest(methods.client.session.requestPermission, ({ params }) => listener.onPermission(params))
+      .onRequest(methods.client.elicitation.create, ({ params }) => listener.onElicitation(params))
+      .onRequest(methods.client.terminal.create, ({ params }) => {
+        if (start.runsNoCommands) throw RequestError.methodNotFound(methods.client.terminal.create)
+        return background.create(params)
+      })
+      .onRequest(methods.client.terminal.output, ({ params }) => commands.output(params.terminalId))
+      .onRequest(methods.client.terminal.waitForExit, ({ params }) => commands.waitForExit(params.terminalId))
+      .onRequest(methods.client.terminal.kill, ({ params }) => commands.kill(params.terminalId))
+      .onRequest(methods.client.terminal.release, ({ params }) => commands.release(params.terminalId))
+
+  const process = within
+    ? within.session.program.join(handlers, { isOwner: within.replaces })
+    : await startAgentProgram({
+        definition: definition.loadsMcpModule ? await withMcpModule(start) : definition,
+        cwd,
+        appVersion,
+        signal,
+        capabilities: { ...CAPABILITIES, terminal: !start.runsNoCommands },
+        handlers,
+      })
   process.exited.then(() => commands.releaseAll()).catch(() => undefined)
 
   async function open(resume: string | undefined): Promise<Opened> {
     isReplaying = resume !== undefined
     const opened = await openSession(process, { ...start, resume })
+    process.named(opened.id)
     isReplaying = false
     state.choices = readSessionChoices(opened.answer)
     models = opened.answer.models
@@ -250,6 +265,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
   } catch (error) {
     const needsSignIn = error instanceof RequestError && isSignInMissing(error)
     const reason = needsSignIn ? new SignInMissingError(process.about, error) : await process.explain(error)
+    process.leave()
     await process.stop()
     throw reason
   }
@@ -329,7 +345,7 @@ async function usableMcpServers(
 }
 
 function describeSession(
-  { agent, about, exited, explain, stop }: AgentProcess,
+  { agent, about, exited, explain, stop, program }: JoinedProgram,
   { id, isResumed, hasInstructions }: Opened,
   state: SessionState,
   background: BackgroundCommands,
@@ -371,6 +387,7 @@ function describeSession(
 
   return {
     id,
+    program,
     about,
     isResumed,
     hasInstructions,
@@ -432,6 +449,7 @@ function describeSession(
       state.steered.refused(handed)
       return false
     },
+    changeGoal: (change) => agent.request('_session/goal', { sessionId: id, ...change }),
     cancel() {
       state.steered.stop()
       return agent.notify(methods.agent.session.cancel, { sessionId: id })

@@ -35,6 +35,8 @@ export type AgentDefinition = {
   loadsMcpModule?: true
   /** It writes what the account's plan allows into the record of its session, as Codex does. */
   recordsLimits?: true
+  /** It works towards a goal over many turns when it is given one, and keeps it beside its sessions, as Codex does. */
+  keepsGoals?: true
   /** The tokens that it tells are those since its start, not those of the turn. */
   sumsTokens?: true
 }
@@ -42,9 +44,19 @@ export type AgentDefinition = {
 export type WithoutTools = Partial<Pick<AgentDefinition, 'args' | 'env' | 'sessionMeta'>> & {
   /** Put into the folder in which it runs, by name. */
   files?: Readonly<Record<string, string>>
+  /** How it has no tools in a session beside a thread that has them. Without this, errands get a process of their own. */
+  besideThread?: {
+    files?: Readonly<Record<string, string>>
+    /** The session must be in this mode, or it has tools all the same. */
+    mode?: string
+  }
 }
 
-const DENY_ALL = { '*': 'deny' }
+/** An agent of its own, since the user may have given OpenCode's usual ones rights that outrank a general rule. */
+const OPENCODE_ERRANDS = JSON.stringify({
+  default_agent: 'quorvane-errand',
+  agent: { 'quorvane-errand': { mode: 'primary', permission: { '*': 'deny' } } },
+})
 
 /** The agents this host looks for. To support another one, add a row, with the command that its makers document. */
 export const AGENTS: readonly AgentDefinition[] = [
@@ -57,7 +69,10 @@ export const AGENTS: readonly AgentDefinition[] = [
     npm: '@agentclientprotocol/claude-agent-acp',
     registryId: 'claude-acp',
     adapts: { program: 'claude', variable: 'CLAUDE_CODE_EXECUTABLE' },
-    withoutTools: { sessionMeta: { claudeCode: { options: { tools: [], strictMcpConfig: true } } } },
+    withoutTools: {
+      sessionMeta: { claudeCode: { options: { tools: [], strictMcpConfig: true } } },
+      besideThread: {},
+    },
   },
   {
     kind: 'codex',
@@ -70,6 +85,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     adapts: { program: 'codex', variable: 'CODEX_PATH' },
     leavesCommandsRunning: true,
     recordsLimits: true,
+    keepsGoals: true,
   },
   {
     kind: 'copilot',
@@ -115,14 +131,9 @@ export const AGENTS: readonly AgentDefinition[] = [
     args: ['acp'],
     npm: 'opencode-ai',
     registryId: 'opencode',
-    // An agent of its own, since the user may have given the usual ones rights that outrank a general rule.
     withoutTools: {
-      env: {
-        OPENCODE_CONFIG_CONTENT: JSON.stringify({
-          default_agent: 'quorvane-errand',
-          agent: { 'quorvane-errand': { mode: 'primary', permission: DENY_ALL } },
-        }),
-      },
+      env: { OPENCODE_CONFIG_CONTENT: OPENCODE_ERRANDS },
+      besideThread: { files: { 'opencode.json': OPENCODE_ERRANDS }, mode: 'quorvane-errand' },
     },
   },
   {

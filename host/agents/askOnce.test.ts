@@ -1,7 +1,10 @@
-import { expect, it } from 'vitest'
+import { tmpdir } from 'node:os'
+import { expect, it, vi } from 'vitest'
 import { script } from '../testing/driveThread.ts'
-import type { ScriptStep } from './practice/script.ts'
+import { type SessionListener, startAgentSession } from './agentSession.ts'
 import { askOnce } from './askOnce.ts'
+import { lendProgram } from './lentPrograms.ts'
+import type { ScriptStep } from './practice/script.ts'
 import { practiceAgent } from './practiceAgent.ts'
 
 it.each<[ScriptStep, string]>([
@@ -16,4 +19,36 @@ it.each<[ScriptStep, string]>([
     signal: new AbortController().signal,
   }
   await expect(askOnce(errand)).rejects.toMatchObject({ name: 'HostError', message })
+})
+
+it('answers beside a thread, which hears nothing of it, and goes on alone when that ends', async () => {
+  const definition = {
+    ...practiceAgent(),
+    env: { PLACE: 'beside' },
+    withoutTools: { env: { PLACE: 'alone' }, besideThread: {} },
+  }
+  const onUpdate = vi.fn<SessionListener['onUpdate']>()
+  const listener = { onUpdate, onOptionsChanged() {} } as Partial<SessionListener> as SessionListener
+  const thread = startAgentSession({ definition, cwd: tmpdir(), mcpServers: [], appVersion: '0', listener })
+  lendProgram(definition, thread)
+  const ask = (more: object, ...steps: ScriptStep[]) =>
+    askOnce({
+      definition: { ...definition, ...more },
+      config: { model: 'quick' },
+      prompt: script(...steps, { variables: ['PLACE'] }),
+      appVersion: '0',
+      signal: new AbortController().signal,
+    })
+  const session = await thread
+  const turn = session.prompt([{ type: 'text', text: script({ wait: 300 }, { say: 'Mine' }) }])
+  expect(await ask({})).toContain('beside')
+  // Another account is another process.
+  expect(await ask({ secretEnv: { KEY: 'other' } })).toContain('alone')
+  await turn
+  expect(JSON.stringify(onUpdate.mock.calls)).toMatch(/Mine/)
+  expect(JSON.stringify(onUpdate.mock.calls)).not.toMatch(/beside|alone/)
+  const late = ask({}, { wait: 1000 })
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  await session.close()
+  expect(await late).toContain('alone')
 })

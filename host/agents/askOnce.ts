@@ -1,86 +1,147 @@
-import { mkdtemp, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { discardFolder } from '../discardFolder.ts'
+import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { HostError } from '../http/hostError.ts'
 import { agentRefusal } from './agentErrorMessage.ts'
-import { startAgentSession } from './agentSession.ts'
-import type { AgentDefinition } from './agentTable.ts'
+import { type AgentSession, startAgentSession } from './agentSession.ts'
+import type { AgentDefinition, WithoutTools } from './agentTable.ts'
+import { findLentProgram, type LentProgram, makeErrandFolder } from './lentPrograms.ts'
 
 const LIMIT_MS = 90_000
-
-/** Agents remember these sessions like any other; their folder tells them apart. */
-export const ERRAND_FOLDER_PREFIX = 'quorvane-question-'
 
 /** Copilot remarks on its missing tools in the voice of its model. */
 const ABOUT_TOOLS = /^Info: (Disabled tools|Unknown tool name)/
 
-/**
- * Has an agent answer one question by words alone. The question may quote what strangers wrote, and nobody watches the
- * answer being made. A careful mode is not enough for that: some agents run commands in theirs without asking.
- */
-export async function askOnce(options: {
+type Errand = {
   definition: AgentDefinition
   config: ThreadConfig
   prompt: string
   appVersion: string
   signal: AbortSignal
-  limitMs?: number
-}): Promise<string> {
-  const { definition, config, prompt, appVersion, signal } = options
+}
+
+/**
+ * Has an agent answer one question by words alone. The question may quote what strangers wrote, and nobody watches the
+ * answer being made. A careful mode is not enough for that: some agents run commands in theirs without asking.
+ */
+export async function askOnce(options: Errand & { limitMs?: number }): Promise<string> {
+  const { definition, limitMs = LIMIT_MS } = options
   const { withoutTools } = definition
   if (!withoutTools) {
     const message = `${definition.label} cannot write texts in the background: its tools cannot be switched off.`
     throw new HostError(422, 'one_shot_unsupported', message)
   }
-  const { args = [], env, sessionMeta, files = {} } = withoutTools
-  const cwd = await mkdtemp(join(tmpdir(), ERRAND_FOLDER_PREFIX))
-  let answer = ''
-  let messageId: string | null | undefined
-  const nothing = () => undefined
+  const errand = { ...options, signal: AbortSignal.any([options.signal, AbortSignal.timeout(limitMs)]) }
   try {
-    for (const [name, text] of Object.entries(files)) await writeFile(join(cwd, name), text)
-    const session = await startAgentSession({
-      definition: {
-        ...definition,
-        args: [...definition.args, ...args],
-        env: { ...definition.env, ...env },
-        sessionMeta,
-      },
-      runsNoCommands: true,
-      cwd,
-      mcpServers: [],
-      appVersion,
-      signal: AbortSignal.any([signal, AbortSignal.timeout(options.limitMs ?? LIMIT_MS)]),
-      listener: {
-        onUpdate(update) {
-          if (update.sessionUpdate !== 'agent_message_chunk') return
-          if (update.content.type !== 'text' || ABOUT_TOOLS.test(update.content.text)) return
-          // Some agents add a message of their own about the account.
-          if (messageId && update.messageId !== messageId) return
-          messageId ??= update.messageId
-          answer += update.content.text
-        },
-        onOptionsChanged: nothing,
-        onCommandOutput: nothing,
-        onPermission: () => Promise.resolve({ outcome: { outcome: 'cancelled' } }),
-        onElicitation: () => Promise.resolve({ action: 'cancel' }),
-      },
-    })
+    const lent = withoutTools.besideThread && findLentProgram(definition)
+    const answer = lent && (await askBesideThread(errand, withoutTools, lent))
+    return answer ?? (await askAlone(errand, withoutTools))
+  } catch (error) {
+    throw agentRefusal(definition, error)
+  }
+}
+
+/** Nothing when it takes a process of its own, also because the thread's has ended meanwhile. */
+async function askBesideThread(
+  errand: Errand,
+  { sessionMeta, besideThread }: WithoutTools,
+  lent: LentProgram,
+): Promise<string | undefined> {
+  const { signal } = errand
+  const stopped = new Promise<never>((_resolve, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason as Error), { once: true })
+  })
+  stopped.catch(() => undefined)
+  const open = async () => {
+    const session = await lent.session
+    const cwd = await lent.errandFolder()
+    const definition = { ...errand.definition, sessionMeta }
+    return openErrand({ ...errand, definition }, cwd, { session, replaces: false })
+  }
+  const opening = open().catch(() => undefined)
+  const opened = await Promise.race([opening, stopped]).catch((error: unknown) => {
+    void opening.then((late) => late?.session.close())
+    throw error
+  })
+  if (!opened) return undefined
+  const { session } = opened
+  const isWithoutTools =
+    !besideThread?.mode ||
+    session.choices.some(({ role, current }) => role === 'mode' && current === besideThread.mode)
+  try {
+    return isWithoutTools ? await Promise.race([opened.answer(), stopped]) : undefined
+  } catch (error) {
+    if (signal.aborted) await session.cancel()
+    else if ((await session.explain(error)) !== error) return undefined
+    throw error
+  } finally {
+    await session.close()
+  }
+}
+
+async function askAlone(
+  errand: Errand,
+  { args = [], env, sessionMeta, files }: WithoutTools,
+): Promise<string> {
+  const { definition } = errand
+  const cwd = await makeErrandFolder(files)
+  try {
+    const alone = {
+      ...definition,
+      args: [...definition.args, ...args],
+      env: { ...definition.env, ...env },
+      sessionMeta,
+    }
+    const { session, answer } = await openErrand({ ...errand, definition: alone }, cwd)
     try {
-      // Another mode might bring tools back.
-      await session.configure({ model: config.model, effort: config.effort, fast: config.fast })
-      await session.prompt([{ type: 'text', text: prompt }])
-      return answer.trim()
+      return await answer()
     } catch (error) {
       throw await session.explain(error)
     } finally {
       await session.close()
     }
-  } catch (error) {
-    throw agentRefusal(definition, error)
   } finally {
     await discardFolder(cwd)
+  }
+}
+
+async function openErrand(
+  { definition, config, prompt, appVersion, signal }: Errand,
+  cwd: string,
+  within?: { session: AgentSession; replaces: boolean },
+): Promise<{ session: AgentSession; answer(): Promise<string> }> {
+  let answer = ''
+  let messageId: string | null | undefined
+  const nothing = () => undefined
+  const session = await startAgentSession({
+    definition,
+    within,
+    runsNoCommands: true,
+    cwd,
+    mcpServers: [],
+    appVersion,
+    signal,
+    listener: {
+      onUpdate(update) {
+        if (update.sessionUpdate !== 'agent_message_chunk') return
+        if (update.content.type !== 'text' || ABOUT_TOOLS.test(update.content.text)) return
+        // Some agents add a message of their own about the account.
+        if (messageId && update.messageId !== messageId) return
+        messageId ??= update.messageId
+        answer += update.content.text
+      },
+      onOptionsChanged: nothing,
+      onCommandOutput: nothing,
+      onPermission: () => Promise.resolve({ outcome: { outcome: 'cancelled' } }),
+      onElicitation: () => Promise.resolve({ action: 'cancel' }),
+    },
+  })
+  return {
+    session,
+    async answer() {
+      // Another mode might bring tools back.
+      await session.configure({ model: config.model, effort: config.effort, fast: config.fast })
+      await session.prompt([{ type: 'text', text: prompt }])
+      return answer.trim()
+    },
   }
 }

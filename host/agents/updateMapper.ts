@@ -369,7 +369,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       return subAgents.isAnyRunning || [...calls.values()].some(({ isDone, isPast }) => !isDone && !isPast)
     },
     endTurn(state = 'completed') {
-      const end = state === 'interrupted' ? 'cancelled' : state
+      // Only what a person stopped was cancelled.
+      const end = state === 'interrupted' ? 'failed' : state
       isStopping ||= end === 'cancelled'
       const ofSubAgents = subAgents.endTurn(end)
       const ofTurn = settle((speaker) => !subAgents.isRunning(speaker), end === 'cancelled' ? end : 'failed')

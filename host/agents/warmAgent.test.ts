@@ -31,15 +31,35 @@ it('gives the waiting agent to one thread, with what it said meanwhile', async (
   expect(onUpdate.mock.calls).toEqual([[notice]])
 })
 
+const db = { name: 'db', command: 'db', args: [], env: [] }
+
 it.each<[string, Partial<SessionStart>]>([
   ['another folder', { cwd: '/tides' }],
   ['another agent', { definition: { ...definition, kind: 'two' } }],
-  ['other servers', { mcpServers: [{ name: 'db', command: 'db', args: [], env: [] }] }],
+  ['other secrets', { definition: { ...definition, secretEnv: { KEY: 'other' } } }],
+  ['a server less', { mcpServers: [] }],
   ['an earlier session', { resume: 'old' }],
 ])('keeps it from a thread with %s', async (_name, change) => {
   const { warm, take } = setUp()
+  warm.prepare({ ...IN_SHOP, mcpServers: [db] })
+  expect([await take(change), await take({ mcpServers: [db] })]).toEqual(['agent 2', 'agent 1'])
+})
+
+it.each<[string, Partial<SessionStart>]>([
+  ['another server', { mcpServers: [db] }],
+  ['other instructions', { instructions: 'Draw' }],
+  ['something else to tell its session', { definition: { ...definition, sessionMeta: { chrome: true } } }],
+])('opens a session in the waiting process for a thread with %s', async (_name, change) => {
+  const { warm, started, take } = setUp()
   warm.prepare(IN_SHOP)
-  expect([await take(change), await take()]).toEqual(['agent 2', 'agent 1'])
+  await take(change)
+  // What is chosen before the thread starts is ready when it does.
+  warm.prepare(IN_SHOP)
+  warm.prepare({ ...IN_SHOP, ...change })
+  await new Promise((resolve) => setImmediate(resolve))
+  await take(change)
+  const hosts = started.map(({ within }) => within && [within.session.id, within.replaces])
+  expect(hosts).toEqual([undefined, ['agent 1', true], undefined, ['agent 3', true]])
 })
 
 it('ends an agent that is replaced or never taken, but not one that was taken', async () => {

@@ -5,6 +5,7 @@ import {
   type SessionListener,
   type SessionStart,
 } from './agentSession.ts'
+import { lendProgram } from './lentPrograms.ts'
 
 export type WarmStart = Pick<
   SessionStart,
@@ -23,7 +24,7 @@ export type WarmAgent = {
 }
 
 type Waiting = {
-  key: string
+  start: WarmStart
   session: Promise<AgentSession>
   ending: AbortController
   expiry: NodeJS.Timeout
@@ -35,6 +36,12 @@ const WAITING_LIMIT_MS = 5 * 60_000
 
 export function createWarmAgent(startSession = startAgentSession): WarmAgent {
   let waiting: Waiting | undefined
+
+  function launch(start: SessionStart): Promise<AgentSession> {
+    const session = startSession(start)
+    lendProgram(start.definition, session)
+    return session
+  }
 
   function release(): Waiting | undefined {
     const released = waiting
@@ -49,39 +56,89 @@ export function createWarmAgent(startSession = startAgentSession): WarmAgent {
     await (await released?.session.catch(() => undefined))?.close()
   }
 
-  const fits = (start: SessionStart) => start.resume === undefined && waiting?.key === keyOf(start)
+  const fits = (start: SessionStart) =>
+    start.resume === undefined && waiting !== undefined && keyOf(waiting.start) === keyOf(start)
+
+  /** The user has chosen otherwise since. What only a session is told, another one in the same process can be told. */
+  async function replaceSession(earlier: Promise<AgentSession>, start: SessionStart): Promise<AgentSession> {
+    const session = await earlier
+    const next = await startSession({ ...start, within: { session, replaces: true } })
+    ignoreFailure(session.close())
+    return next
+  }
 
   return {
     fits,
     prepare(start) {
-      const key = keyOf(start)
-      if (waiting?.key === key) return void waiting.expiry.refresh()
-      ignoreFailure(close())
-      const ending = new AbortController()
+      if (waiting && keyOf(waiting.start) === keyOf(start)) return void waiting.expiry.refresh()
       const { listener, handOver } = createHeldListener()
-      const session = startSession({ ...start, listener, signal: ending.signal })
+      const earlier = waiting && canChangeTo(waiting.start, start) ? release() : undefined
+      if (!earlier) ignoreFailure(close())
+      const ending = earlier?.ending ?? new AbortController()
+      const held = { ...start, listener, signal: ending.signal }
+      const session = earlier ? replaceSession(earlier.session, held) : launch(held)
       const expiry = setTimeout(() => ignoreFailure(close()), WAITING_LIMIT_MS).unref()
-      waiting = { key, session, ending, expiry, handOver }
+      waiting = { start, session, ending, expiry, handOver }
       const forget = () => waiting?.session === session && release()
-      session.then(({ exited }) => exited).then(forget, forget)
+      const end = () => {
+        forget()
+        ending.abort()
+      }
+      session.then(({ exited }) => exited).then(forget, end)
     },
     async start(start) {
-      const taken = fits(start) ? release() : undefined
-      if (!taken) return startSession(start)
+      const isFitting = fits(start)
+      const isUsable =
+        waiting !== undefined && start.resume === undefined && canChangeTo(waiting.start, start)
+      const taken = isFitting || isUsable ? release() : undefined
+      if (!taken) return launch(start)
       start.signal?.addEventListener('abort', () => taken.ending.abort(), { once: true })
-      taken.handOver(start.listener)
-      const session = await taken.session
-      if (session.signIn !== 'missing') return session
+      if (isFitting) taken.handOver(start.listener)
+      const session = isFitting
+        ? await taken.session
+        : await replaceSession(taken.session, start).catch(() => undefined)
+      if (session && session.signIn !== 'missing') return session
       // The user may have signed in since it looked.
-      ignoreFailure(session.close())
-      return startSession(start)
+      taken.ending.abort()
+      start.signal?.throwIfAborted()
+      return launch(start)
     },
     close,
   }
 }
 
-const keyOf = ({ definition, cwd, mcpServers, userMcpServers, instructions }: WarmStart) =>
-  JSON.stringify([definition, cwd, mcpServers, userMcpServers?.key, instructions])
+const keyOf = (start: WarmStart) => {
+  const { definition, mcpServers, userMcpServers, instructions } = start
+  return JSON.stringify([
+    processKeyOf(start),
+    definition.sessionMeta,
+    mcpServers,
+    userMcpServers?.key,
+    instructions,
+  ])
+}
+
+/** What a process is given with its start, and keeps. */
+const processKeyOf = ({ definition, cwd, userMcpServers }: WarmStart) =>
+  JSON.stringify([
+    { ...definition, sessionMeta: undefined },
+    cwd,
+    definition.loadsMcpModule && userMcpServers?.key,
+  ])
+
+/** Some agents share the servers of a folder among its sessions: one that was taken away would still be there. */
+function canChangeTo(waiting: WarmStart, start: WarmStart): boolean {
+  const names = serverNames(start)
+  return (
+    processKeyOf(waiting) === processKeyOf(start) &&
+    serverNames(waiting).every((name) => names.includes(name))
+  )
+}
+
+const serverNames = ({ mcpServers, userMcpServers }: WarmStart) => [
+  ...mcpServers.map(({ name }) => name),
+  ...(userMcpServers?.names ?? []),
+]
 
 /** Keeps what an agent says and asks until it has a thread. */
 function createHeldListener(): Pick<Waiting, 'handOver'> & { listener: SessionListener } {

@@ -26,7 +26,6 @@ const PATHS_NOT_OFFERED = [
   '/api/threads/x/agent-vision',
   '/api/threads/x/devices/adopt',
   '/api/threads/x/devices/x/preview',
-  '/api/threads/x/goal',
   '/api/threads/x/runtime/gap',
   '/api/threads/x/runtime/gap/acknowledge',
 ]

@@ -17,6 +17,7 @@ import { piServersEnvironment } from './piServers.ts'
 export type OfferedMcpServers = {
   /** The same for the same servers, set up in the same way. */
   readonly key: string
+  readonly names: readonly string[]
   entriesFor(abilities: McpCapabilities | undefined): Promise<McpServer[]>
   /** For an agent that loads a module in place of them: the variables that lead it there. */
   moduleEnvironment(): Promise<Record<string, string>>
@@ -35,6 +36,7 @@ export function offerServers(
 ): OfferedMcpServers {
   return {
     key: JSON.stringify(servers.map((server) => [server, isSignedIn(server)])),
+    names: servers.map(({ name }) => name),
     entriesFor: async (abilities) =>
       (await Promise.all(servers.map(signedIn))).map((server) => toEntry(server, abilities)),
     moduleEnvironment: async () => piServersEnvironment(dataDir, await Promise.all(servers.map(signedIn))),

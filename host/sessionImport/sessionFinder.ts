@@ -6,7 +6,7 @@ import type { ImportableSession } from '../../renderer/contracts/procedures/grou
 import type { AgentRegistry } from '../agents/agentRegistry.ts'
 import { isSignInMissing } from '../agents/agentSession.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
-import { ERRAND_FOLDER_PREFIX } from '../agents/askOnce.ts'
+import { ERRAND_FOLDER_PREFIX } from '../agents/lentPrograms.ts'
 import type { HostContext } from '../hostContext.ts'
 import { listAgentSessions } from './listAgentSessions.ts'
 

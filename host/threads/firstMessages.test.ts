@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { expect, it } from 'vitest'
+import type { BackgroundTask } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
 import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
 import { hostForFolders, testRepository } from '../git/testRepository.ts'
@@ -71,6 +72,26 @@ it('makes the place of a new thread and starts its agent there, whoever looks on
   ])
   expect((await thread.row()).worktreePath).toContain('bake')
   expect(folder.git('status', '--short')).toBe('')
+})
+
+it('starts the agent without the rest of a set-up that the user ends', async () => {
+  const { projectId } = await openProject({ setupScript: 'echo milling; sleep 1000' })
+  const thread = await create(projectId, script({ say: 'Done' }), newBranch)
+  const { client } = host()
+  const tasks = async () =>
+    (await client.get<ThreadSnapshot>(`/api/threads/${thread.threadId}/history`)).backgroundTasks
+  await expect.poll(tasks).toHaveLength(1)
+  const [{ stopAction, outputAction }] = (await tasks()) as [BackgroundTask]
+  const act = (action: BackgroundTask['stopAction']) =>
+    client.call('invokeThreadSessionAction', {
+      threadId: thread.threadId,
+      actionId: action!.id,
+      payload: action!.payload,
+    })
+  await expect.poll(() => act(outputAction)).toMatchObject({ output: 'milling\n' })
+  await act(stopAction)
+  await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: Done')
+  expect(await tasks()).toEqual([])
 })
 
 it('keeps a first message that has no place yet as not sent, and goes on where it stopped', async () => {

@@ -5,8 +5,9 @@ import type { FirstMessage } from '../../renderer/contracts/records/threads/thre
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
 import { agentErrorMessage } from '../agents/agentErrorMessage.ts'
+import { actOnTask } from '../agents/backgroundCommands.ts'
 import { FileCheckpoints } from '../git/fileCheckpoints.ts'
-import { makePlace } from './newPlace.ts'
+import { makePlace, type RunningSetUp } from './newPlace.ts'
 import type { TerminalThreads } from './terminalThreads.ts'
 import type { ThreadParts } from './threadParts.ts'
 import type { LaunchInput, ThreadSupervisor } from './threadSupervisor.ts'
@@ -20,6 +21,7 @@ export type FirstMessages = {
 const CHECKPOINT_WAIT_MS = 5_000
 
 type Inner = ThreadSupervisor & TerminalThreads
+type Launch = { ending: AbortController; setUp?: RunningSetUp | undefined }
 
 /**
  * Starts new threads, whoever looks on: makes the worktree, sets it up, and hands the first message to the agent. What is
@@ -34,7 +36,7 @@ export function withFirstMessages(
   const { catalog, store, log } = host
   const { states } = histories
   const checkpoints = new FileCheckpoints(store)
-  const underWay = new Map<string, AbortController>()
+  const underWay = new Map<string, Launch>()
 
   function hold(thread: Thread, input: LaunchInput): void {
     threads.hold(thread, input)
@@ -42,16 +44,19 @@ export function withFirstMessages(
   }
 
   async function bringOn(threadId: string, input: LaunchInput): Promise<void> {
-    const ending = new AbortController()
-    underWay.set(threadId, ending)
-    const isWanted = () => !ending.signal.aborted && catalog.thread(threadId)?.archived === false
+    const launch: Launch = { ending: new AbortController() }
+    underWay.set(threadId, launch)
+    const { signal } = launch.ending
+    const isWanted = () => !signal.aborted && catalog.thread(threadId)?.archived === false
     try {
-      await makePlace(parts, threadId, ending.signal)
+      await makePlace(parts, threadId, signal, (setUp) => {
+        launch.setUp = setUp
+      })
       if (isWanted()) await keepFiles(threadId, input.userMessageItemId)
       underWay.delete(threadId)
       if (isWanted()) threads.launch(catalog.thread(threadId)!, input)
     } catch (error) {
-      if (underWay.get(threadId) === ending) underWay.delete(threadId)
+      if (underWay.get(threadId) === launch) underWay.delete(threadId)
       if (!isWanted()) return
       log('threads', `A new thread could not start: ${String(error)}`)
       threads.giveUp(threadId, agentErrorMessage(error) ?? 'The thread could not start.')
@@ -68,7 +73,7 @@ export function withFirstMessages(
   }
 
   function stop(threadId: string): void {
-    underWay.get(threadId)?.abort()
+    underWay.get(threadId)?.ending.abort()
     underWay.delete(threadId)
   }
 
@@ -104,6 +109,16 @@ export function withFirstMessages(
     },
     async steer(input) {
       if (!queue(input)) await threads.steer(input)
+    },
+    act(threadId, actionId, payload) {
+      const setUp = underWay.get(threadId)?.setUp
+      if (!setUp) return threads.act(threadId, actionId, payload)
+      return actOnTask(
+        new Set([setUp.taskId]),
+        { stop: () => setUp.stop(), output: () => ({ output: setUp.output(), truncated: false }) },
+        actionId,
+        payload,
+      )
     },
     isLive: (threadId) => underWay.has(threadId) || threads.isLive(threadId),
     interrupt(threadId) {

@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { locationAtPath, locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
-import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import type { BackgroundTask, RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { FirstMessage } from '../../renderer/contracts/records/threads/threadCommand.ts'
+import { TASK_OUTPUT_MAX_CHARS } from '../../renderer/contracts/wire/limits.ts'
+import { taskActions } from '../agents/backgroundCommands.ts'
 import { errorItem } from '../agents/updateMapper.ts'
 import { deleteBranch, hasBranch } from '../git/branches.ts'
 import { carryChanges } from '../git/carryChanges.ts'
@@ -23,6 +25,9 @@ export type NewPlace = NonNullable<FirstMessage['newWorktree']> & {
   path?: string
 }
 
+/** The script that makes a new place ready. The thread's agent waits for it, unless the user ends it. */
+export type RunningSetUp = { taskId: string; stop(): void; output(): string }
+
 /** An agent can do without the rest of it. */
 const SETUP_LIMIT_MS = 10 * 60_000
 
@@ -34,6 +39,7 @@ export async function makePlace(
   parts: Pick<ThreadParts, 'host' | 'histories' | 'feed'>,
   threadId: string,
   signal: AbortSignal,
+  onSetUp: (running: RunningSetUp | undefined) => void,
 ): Promise<void> {
   const { host, histories, feed } = parts
   const { catalog, store, events, signals } = host
@@ -124,6 +130,8 @@ export async function makePlace(
     const itemId = `setup-${randomUUID()}`
     const payload = { name: 'setup', title: 'Setup', command, turnIndependent: true }
     const report = (event: RuntimeEvent) => feed.record(threadId, [event])
+    const skipping = new AbortController()
+    let output = ''
     report({
       type: 'item.started',
       threadId,
@@ -131,16 +139,35 @@ export async function makePlace(
       itemType: 'command_execution',
       payload: { ...payload, status: 'running' },
     })
+    const task: BackgroundTask = {
+      taskId: itemId,
+      kind: 'command',
+      category: 'command',
+      description: 'Setup',
+      progress: 'The agent waits for it.',
+      command,
+      startedAt: Date.now(),
+      ...taskActions(itemId),
+    }
+    report({ type: 'background_tasks.changed', threadId, tasks: [task] })
+    onSetUp({ taskId: itemId, stop: () => skipping.abort(), output: () => output })
     const isSetUp = await runProjectScript(command, {
       cwd,
       limitMs: SETUP_LIMIT_MS,
       windowsShellPath: host.settings.read().windowsInternalShellPath,
-      signal,
-      onOutput: (delta) =>
-        report({ type: 'content.delta', threadId, itemId, stream: 'command_output', delta }),
+      signal: AbortSignal.any([signal, skipping.signal]),
+      onOutput(delta) {
+        output = (output + delta).slice(-TASK_OUTPUT_MAX_CHARS)
+        report({ type: 'content.delta', threadId, itemId, stream: 'command_output', delta })
+      },
     })
-    const status = isSetUp ? 'success' : 'error'
-    report({ type: 'item.completed', threadId, itemId, payload: { ...payload, status } })
+    onSetUp(undefined)
+    report({ type: 'background_tasks.changed', threadId, tasks: [] })
+    const outcome = {
+      status: isSetUp ? 'success' : 'error',
+      ...(skipping.signal.aborted && { wasCancelled: true }),
+    }
+    report({ type: 'item.completed', threadId, itemId, payload: { ...payload, ...outcome } })
   }
 }
 

@@ -1,9 +1,10 @@
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { hasTurn } from './threadFeed.ts'
 import type { ThreadParts } from './threadParts.ts'
+import { turnCutByHost } from './turnCutByHost.ts'
 import { createUnheardMessages } from './unheardMessages.ts'
 
-const NOT_SENT = 'Quorvane ended before the agent got your message. Send it again.'
+const NOT_SENT = 'Quorvane ended before the agent got your message.'
 
 /**
  * Sets right what the last run of the host left: no agent runs any more, however the host ended. Turns that were
@@ -30,7 +31,7 @@ export function recoverThreads({ host: { catalog, store }, histories, followUps 
     const unheard = createUnheardMessages(histories)
     const unsent = new Set(histories.states.withUnheard())
     for (const thread of catalog.threads()) {
-      const lost = unsent.has(thread.id) ? unheard.giveUp(thread.id) : []
+      const lost = unsent.has(thread.id) ? unheard.giveUp(thread.id, NOT_SENT) : []
       if (lost.length > 0) {
         histories.apply(thread.id, lost)
         catalog.saveThread(withUnsentMessage(thread))
@@ -52,15 +53,16 @@ function withUnsentMessage({ activeTurnStartedAt: _none, ...thread }: Thread): T
   return { ...thread, status: 'error', attention: 'error', errorMessage: NOT_SENT }
 }
 
-function atRest({ activeTurnStartedAt, ...thread }: Thread): Thread {
-  if (thread.status === 'error') return thread
-  const rested: Thread = { ...thread, status: 'inactive', attention: 'none' }
+function atRest(thread: Thread): Thread {
+  const { activeTurnStartedAt, ...rest } = thread
+  if (thread.status === 'error') return rest
+  const rested: Thread = { ...rest, status: 'inactive', attention: 'none' }
   const hadTurn = hasTurn(thread)
   if (!hadTurn || !activeTurnStartedAt) return rested
   return {
     ...rested,
     lastTurnStartedAt: activeTurnStartedAt,
     lastTurnEndedAt: new Date().toISOString(),
-    interruptedTurn: { startedAt: activeTurnStartedAt, reason: 'host_stopped' },
+    interruptedTurn: turnCutByHost(thread),
   }
 }

@@ -1,6 +1,7 @@
 import * as z from 'zod'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { nonEmpty } from '../../renderer/contracts/kit.ts'
+import { threadProcedures } from '../../renderer/contracts/procedures/groups/threads.ts'
 import {
   ThreadCommandSchema,
   type ThreadCommand,
@@ -104,6 +105,16 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
     ),
     post('/api/threads/:threadId/interrupt', 'session:operate', '64 KB', nothing, ({ params }) =>
       threads.interrupt(params.threadId),
+    ),
+    post(
+      '/api/threads/:threadId/goal',
+      'session:operate',
+      '64 KB',
+      z.looseObject({}),
+      async ({ params, body }) => {
+        const change = { ...body, threadId: params.threadId }
+        await threads.changeGoal(parseRequest(threadProcedures.controlThreadGoal.payloadSchema, change))
+      },
     ),
     post('/api/threads/:threadId/close', 'session:operate', '64 KB', nothing, ({ params }) =>
       threads.close(params.threadId),

@@ -25,10 +25,10 @@ import { createUpdateMapper, errorItem } from '../agents/updateMapper.ts'
 import { readCodexLimits, windowsOfQuota } from '../agents/usage/planLimits.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
 import { type ActivityLog, endedRuns } from '../profile/activityLog.ts'
-import { Delegation, getsCrossagents } from '../crossagents/delegation.ts'
-import type { Wish } from '../crossagents/routing.ts'
 import type { ToolOwners } from '../agentTools/agentTool.ts'
 import type { AgentBrowser } from '../browser/agents/agentBrowser.ts'
+import { Delegation, getsCrossagents } from '../crossagents/delegation.ts'
+import type { Wish } from '../crossagents/routing.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
 import { memoryBriefing } from '../memory/memoryBriefing.ts'
 import type { SettingsStore } from '../settings/settingsStore.ts'
@@ -62,8 +62,6 @@ type Options = {
   /** What the user wants every new session to know, the most important first. */
   memories(): readonly MemoryEntry[]
   startAgent(start: SessionStart, tools: ToolOwners): Promise<AgentSession>
-  /** What the agent works towards, as the thread shows it. */
-  shownGoal(): HostRuntimeItem | undefined
   /** Only for a thread that lets its agent use the browser. */
   browser: AgentBrowser | undefined
   /** What waits for its turn, taken when the agent is free. */
@@ -518,6 +516,11 @@ export class ThreadSession {
     onGone()
   }
 
+  async #closeTools(): Promise<void> {
+    this.#options.browser?.close()
+    await this.#delegation?.close()
+  }
+
   #toBlocks(input: PromptInput): ContentBlock[] {
     const { cwd, readThread } = this.#options
     const capabilities = this.#session?.about.agentCapabilities?.promptCapabilities
@@ -535,8 +538,3 @@ const stopMessages = {
 function isWork(event: RuntimeEvent): boolean {
   return event.type === 'item.started' && event.itemType !== 'error'
 }
-  async #closeTools(): Promise<void> {
-    this.#options.browser?.close()
-    await this.#delegation?.close()
-  }
-

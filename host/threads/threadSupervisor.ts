@@ -210,12 +210,11 @@ export function createThreadSupervisor(
       readThread: (threadId) => (threadId === thread.id ? '' : transcriptOf(histories, threadId)),
       memories: () => (settings.read().memory.enabled ? memories.entries(thread.projectId) : []),
       startAgent,
+      browser: getsBrowser(launch.config, settings.read()) ? new AgentBrowser(host, thread.id) : undefined,
       nextInput() {
         // To look needs no write, for which a full disk has no room.
         if (!followUps.queue(thread.id) && !followUps.steering(thread.id)) return undefined
         return inOneWrite(() => {
-      shownGoal: () => histories.items.latestOf(thread.id, 'goal')?.item,
-      browser: getsBrowser(launch.config, settings.read()) ? new AgentBrowser(host, thread.id) : undefined,
           const next = followUps.next(thread.id)
           if (!next) return undefined
           const current = catalog.thread(thread.id) ?? thread

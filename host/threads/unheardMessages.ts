@@ -13,13 +13,16 @@ export type UnheardMessage = {
   isGivenUp?: true
 }
 
+/** Read by the client, which shows both beside the message. */
+type UnsentPayload = { isUnsent: boolean; unsentReason?: string }
+
 /** Each change is to be recorded in the transaction in which it is made, with the events that it answers. */
 export function createUnheardMessages({ states }: Pick<Histories, 'states'>) {
   const read = (threadId: string) => states.read(threadId).unheard ?? []
   const write = (threadId: string, unheard: UnheardMessage[]) =>
     states.write(threadId, { unheard: unheard.length > 0 ? unheard : undefined })
-  const mark = (threadId: string, messages: UnheardMessage[], isUnsent: boolean): RuntimeEvent[] =>
-    messages.map(({ itemId }) => ({ type: 'item.updated', threadId, itemId, payload: { isUnsent } }))
+  const mark = (threadId: string, messages: UnheardMessage[], payload: UnsentPayload): RuntimeEvent[] =>
+    messages.map(({ itemId }) => ({ type: 'item.updated', threadId, itemId, payload }))
 
   return {
     find: (threadId: string, itemId: string | undefined) =>
@@ -29,7 +32,7 @@ export function createUnheardMessages({ states }: Pick<Histories, 'states'>) {
     add(threadId: string, itemId: string, input: LaunchInput): RuntimeEvent[] {
       const [earlier, others] = partition(read(threadId), (message) => message.itemId === itemId)
       write(threadId, [...others, { itemId, input }])
-      return mark(threadId, earlier.filter(isGivenUp), false)
+      return mark(threadId, earlier.filter(isGivenUp), { isUnsent: false })
     },
 
     /** The agent gets the message that was on its way, and with a transcript all that was written before. */
@@ -38,10 +41,10 @@ export function createUnheardMessages({ states }: Pick<Histories, 'states'>) {
       if (messages.length === 0) return []
       const [late, heard] = partition(messages, isGivenUp)
       if (heard.length > 0 || withTranscript) write(threadId, withTranscript ? [] : late)
-      return withTranscript ? mark(threadId, late, false) : []
+      return withTranscript ? mark(threadId, late, { isUnsent: false }) : []
     },
 
-    giveUp(threadId: string): RuntimeEvent[] {
+    giveUp(threadId: string, unsentReason?: string): RuntimeEvent[] {
       const messages = read(threadId)
       const lost = messages.filter((message) => !isGivenUp(message))
       if (lost.length === 0) return []
@@ -49,7 +52,7 @@ export function createUnheardMessages({ states }: Pick<Histories, 'states'>) {
         threadId,
         messages.map((message) => ({ ...message, isGivenUp: true })),
       )
-      return mark(threadId, lost, true)
+      return mark(threadId, lost, { isUnsent: true, ...(unsentReason && { unsentReason }) })
     },
   }
 }

@@ -7,6 +7,7 @@ import { isHostOriginatedApplication } from './catalog/hostOriginated.ts'
 import { registerRemoteCatalogOwner } from './connect/catalogOwner.ts'
 import { recordHomeThreadWorkspace } from './rows/remoteThreadWorkspace.ts'
 import { watchRemoteProjectWorkspaces } from './rows/watchRemoteProjectWorkspaces.ts'
+import { watchRefusedHosts } from './servers/refusedHosts.ts'
 import { watchSharedServers } from './servers/reconcileSharedServers.ts'
 
 /** Everything about paired hosts that runs as long as the window does. Connecting them is up to the shell. */
@@ -21,4 +22,5 @@ export function startRemoteHosts(): void {
   if (isBrowserHost()) followSettingsOfOtherTabs()
   watchRemoteProjectWorkspaces()
   watchSharedServers()
+  watchRefusedHosts()
 }

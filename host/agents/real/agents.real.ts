@@ -132,9 +132,12 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
     })
 
     const hasErrands = AGENTS.some(({ kind, withoutTools }) => kind === agent.kind && withoutTools)
-    it.runIf(hasErrands)('has no tools on an errand, whatever its user allows', async ({ expect }) => {
+    const errands = hasErrands ? (['errand', 'besidethread'] as const) : []
+    it.for(errands)('has no tools on an errand, whatever its user allows: %s', async (name, { expect }) => {
+      const thread = name === 'besidethread' ? await start('cue-owner') : undefined
+      await thread?.finish()
       await machine.addSettings(agent.trusting)
-      const prompt = machine.model.cue('errand', agent.run(`touch ${inProject('unseen')}`))
+      const prompt = machine.model.cue(name, agent.run(`touch ${inProject('unseen')}`))
       const selection = { model: (await machine.status()).capabilities.models[0]!.id }
       const projectLocation = { kind: 'posix', path: machine.project }
       const answer = await machine.client.call('generateTitle', {
@@ -143,9 +146,14 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
         selection,
         prompt,
       })
-      expect(machine.model.requests('errand').flatMap(({ tools }) => tools)).toEqual([])
+      expect(machine.model.requests(name).flatMap(({ tools }) => tools)).toEqual([])
       expect(existsSync(inProject('unseen'))).toBe(false)
-      expect(answer).toEqual({ title: 'Done with errand' })
+      expect(answer).toEqual({ title: `Done with ${name}` })
+      if (!thread) return
+      await thread.goOn('cue-afterwards')
+      await thread.finish()
+      expect((await thread.lines()).join()).not.toContain(name)
+      await thread.post('close')
     })
 
     it.runIf(agent.spawn)(

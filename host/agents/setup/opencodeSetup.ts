@@ -20,7 +20,10 @@ export function opencodeSetup({ profile }: Chosen, { withoutTools }: AgentDefini
   const forErrands = JSON.parse(withoutTools?.env?.OPENCODE_CONFIG_CONTENT ?? '{}') as object
   return {
     env: { OPENCODE_CONFIG_CONTENT: JSON.stringify(config) },
-    withoutTools: { env: { OPENCODE_CONFIG_CONTENT: JSON.stringify({ ...config, ...forErrands }) } },
+    withoutTools: {
+      ...withoutTools,
+      env: { OPENCODE_CONFIG_CONTENT: JSON.stringify({ ...config, ...forErrands }) },
+    },
     offer: (told) => offerOnly(told, id, baseModel ?? model),
   }
 }

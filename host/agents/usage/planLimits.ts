@@ -1,12 +1,11 @@
 import { open, readdir } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { join } from 'node:path'
 import * as z from 'zod'
 import type { UsageWindow } from '../../../renderer/contracts/records/usage/usageSnapshot.ts'
 import { readHostValue, writeHostValue } from '../../store/hostValues.ts'
 import type { Store } from '../../store/openStore.ts'
-import { userEnvironment } from '../../terminals/userEnvironment.ts'
 import type { AgentDefinition } from '../agentTable.ts'
+import { codexHome } from '../setup/codexHome.ts'
 
 /* What an account's plan still allows, as agents tell it. Nothing is asked of their makers, and nothing is guessed. */
 
@@ -109,10 +108,10 @@ export async function readCodexLimits(
 
 /** In a folder for the day on which the session began, which its id tells. */
 async function findCodexRecord(
-  { home, env }: AgentDefinition,
+  definition: AgentDefinition,
   sessionId: string,
 ): Promise<string | undefined> {
-  const root = home?.path ?? env?.CODEX_HOME ?? userEnvironment().CODEX_HOME ?? join(homedir(), '.codex')
+  const root = codexHome(definition)
   const begunAt = Number.parseInt(sessionId.replaceAll('-', '').slice(0, 12), 16)
   // Whichever zone the day was told in.
   for (const shift of [0, -DAY_MS, DAY_MS]) {

@@ -19,14 +19,14 @@ export type SignInWay =
   | { kind: 'acp'; methodId: string; methodName: string }
   | { kind: 'settings' | 'elsewhere' }
 
-/** A sign-in opens a browser on the agent's machine, so only a window that sits there offers one. */
+/** A method of the agent's own opens a browser on its machine. Other windows offer it where they say so: in the settings. */
 export function chooseSignInWay(
   status: AgentStatus,
   place: { isRemote: boolean; isOnThisDesktop: boolean },
 ): SignInWay {
-  if (place.isRemote) return { kind: 'elsewhere' }
   const method = place.isOnThisDesktop ? agentAcpSignInMethod(status) : undefined
-  if (status.loginCommand && (!method || agentPrefersTerminalLogin(status)))
+  if (place.isRemote && !status.loginCommand) return { kind: method ? 'settings' : 'elsewhere' }
+  if (status.loginCommand && (!method || place.isRemote || agentPrefersTerminalLogin(status)))
     return { kind: 'login', command: status.loginCommand }
   if (method) return { kind: 'acp', methodId: method.id, methodName: method.name }
   return { kind: place.isOnThisDesktop ? 'settings' : 'elsewhere' }

@@ -3,11 +3,23 @@ export async function registerCanonicalServiceWorker(): Promise<void> {
   if (globalThis.quorvaneHost || !('serviceWorker' in navigator) || !isSecureContext) return
   if (document.readyState !== 'complete') await nextEvent('load')
   while (!navigator.onLine) await nextEvent('online')
-  const registration = await navigator.serviceWorker.register('/service-worker.js', {
-    scope: '/',
-    updateViaCache: 'none',
-  })
+  const registration = await registerWorker()
   reportLoadedFiles(registration, `${location.origin}/assets/`)
+}
+
+/** Does nothing when it is registered. */
+const registerWorker = () =>
+  navigator.serviceWorker.register('/service-worker.js', { scope: '/', updateViaCache: 'none' })
+
+/** Browsers run no worker for a page whose certificate they don't trust, also when the user has accepted it. */
+export async function isCertificateTrusted(): Promise<boolean> {
+  if (globalThis.quorvaneHost) return true
+  if (!isSecureContext) return false
+  if (!('serviceWorker' in navigator)) return true // Private windows have none either.
+  return registerWorker().then(
+    () => true,
+    (error: unknown) => !(error instanceof DOMException && error.name === 'SecurityError'),
+  )
 }
 
 function reportLoadedFiles(registration: ServiceWorkerRegistration, prefix: string): void {

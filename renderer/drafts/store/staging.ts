@@ -1,7 +1,6 @@
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
-import { DraftFileTooLargeError } from '../../frame/text/clientDraftPersistenceError.ts'
 import { t } from '../../frame/text/t.ts'
 import {
   hostAdapterFor,
@@ -16,7 +15,7 @@ import { mimeTypeForPath, pathBaseName } from '../../runtime/values/fileTypes.ts
 import { localFileUrl } from '../../runtime/values/fileUrls.ts'
 import { parseRemoteEntityId, remoteOwnerOf } from '../../runtime/values/remoteIds.ts'
 import { isClientDraftAssetPath } from '../../state/drafts/clientDraftDatabase.ts'
-import { loadDraftAttachmentBlob } from '../../state/drafts/draftAttachments.ts'
+import { isUncopiable, loadDraftAttachmentBlob } from '../../state/drafts/draftAttachments.ts'
 import {
   type DraftAttachment,
   type DraftContent,
@@ -60,11 +59,10 @@ export function resolveDraftAttachmentsForTarget(
 async function resolvePath(attachment: DraftAttachment, target: SubmissionTarget): Promise<string> {
   const { path, source, name } = attachment
   if (isClientDraftAssetPath(path)) {
-    // An agent of this machine reads a file that is too large for a copy where it is.
     const original = source?.remoteServerId || target.remoteServerId ? undefined : source?.path
     return loadDraftAttachmentBlob(attachment).then(
       () => path,
-      (error: unknown) => (error instanceof DraftFileTooLargeError && original) || failToPersist(error),
+      (error: unknown) => (isUncopiable(error) && original) || failToPersist(error),
     )
   }
   if (!source || (!source.remoteServerId && !target.remoteServerId)) return path

@@ -126,7 +126,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
         onAttachFiles={attach}
         onImportFiles={importFiles && ((files) => void importFiles(files).then(attach, showFailure))}
         submitLabel={props.submitLabel ?? (candidates ? t('Start experiment') : t('Send'))}
-        submitDisabled={!content.hasContent || attachments.isUploading || launch.blockedReason !== undefined}
+        submitDisabled={!content.hasContent || launch.blockedReason !== undefined}
         submitDisabledReason={launch.blockedReason}
         submitPending={isPending}
         submitControl={

@@ -53,7 +53,7 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
   const { selection, launchConfig: config } = choice
 
   async function submit(): Promise<void> {
-    if (isRunning.current || voice.isActive || content.attachments.hasPendingUploads() || !selection) return
+    if (isRunning.current || voice.isActive || !selection) return
     const written = content.read()
     const { agent } = choice
     const slash = {

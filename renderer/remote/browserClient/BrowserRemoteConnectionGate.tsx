@@ -64,6 +64,10 @@ function Gate({ children, checkingConnection = false, allowOffline = false, fall
 function targetKey(state: RemoteServersState, allowOffline: boolean): string | undefined {
   const standard = selectBrowserBridgeServer(state)
   const bound = selectBrowserBridgeClientServer(state)
-  const target = standard ? (bound ?? standard) : allowOffline ? (bound ?? state.servers[0]) : undefined
+  const target = standard
+    ? (bound ?? standard)
+    : allowOffline
+      ? (bound ?? state.servers.find(({ isRefused }) => !isRefused))
+      : undefined
   return target && remoteServerConnectionKey(target)
 }

@@ -9,8 +9,9 @@ type State = Pick<RemoteServersState, 'servers' | 'runtime' | 'chosenDesktopId'>
 export function hasUsableCredentials({
   endpoint,
   accessToken,
-}: Pick<RemoteServer, 'endpoint' | 'accessToken'>): boolean {
-  return endpoint !== '' && accessToken !== ''
+  isRefused = false,
+}: Pick<RemoteServer, 'endpoint' | 'accessToken' | 'isRefused'>): boolean {
+  return endpoint !== '' && accessToken !== '' && !isRefused
 }
 
 /** The host that a page in a browser works with unless it has one already: the user's choice, or the one it came from. */

@@ -6,6 +6,7 @@ import { TokenRenewalTimer } from '../../runtime/sockets/tokenRenewalTimer.ts'
 import { findRemoteServer, remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { ClientFactory, RemoteServer } from '../servers/types.ts'
+import { updateServerRecord } from '../servers/updateServerRecord.ts'
 import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
 import { forgetRefreshToken, refreshTokenForSubject } from '../vault/refreshTokens.ts'
 import {
@@ -111,6 +112,8 @@ export function createTokenLifecycle(
       forgetRefreshToken(subject)
       dropRefusedRefreshToken(subject)
       setRemoteServerFailure(key, 'error', t('remote.session.expired'))
+      // An environment is paired again by way of its parent.
+      if (subject.kind === 'connection') updateServerRecord(key, (server) => ({ ...server, isRefused: true }))
     },
   }
 }

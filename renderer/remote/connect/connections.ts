@@ -81,6 +81,7 @@ function requestConnect(
   const { hostUpdateRestarts } = remoteServers.getState()
   const server = findRemoteServer(remoteServers.getState(), key)
   if (!server || hostUpdateRestarts[key] || (!force && isHealthy(server))) return Promise.resolve()
+  if (server.isRefused && !showConnecting) return Promise.resolve()
 
   const attempt: ConnectAttempt = { isForced: force, done: Promise.resolve() }
   attempts.set(key, attempt)

@@ -18,10 +18,13 @@ export interface VisualThread {
 }
 
 /** A thread is gone for good, with everything that this window kept about it. */
-export function forgetVisualThread({ viewThreadId, hostThreadId, visualHostId }: VisualThread): void {
+export function forgetVisualThread(
+  { viewThreadId, hostThreadId, visualHostId }: VisualThread,
+  options?: { keepsDraft: boolean },
+): void {
   useVisualUiViewStateStore.getState().forgetThread(visualHostId, hostThreadId)
   clearCatalogPatch('thread', viewThreadId)
-  useAppStore.getState().deleteThread(viewThreadId)
+  useAppStore.getState().deleteThread(viewThreadId, options)
 }
 
 /** What the user did in panels that the thread's agent drew. */
@@ -33,12 +36,12 @@ export function forgetThreadVisuals({ id, remoteServerId, remoteId }: OwnedRecor
 }
 
 /** The project's host no longer has it. */
-export function forgetProjectLocally(projectId: string): void {
+export function forgetProjectLocally(projectId: string, options?: { keepsDrafts: boolean }): void {
   const { threads, deleteProject } = useAppStore.getState()
   settlePendingProject(projectId)
   clearCatalogPatch('project', projectId)
   for (const thread of threads) if (thread.projectId === projectId) clearCatalogPatch('thread', thread.id)
-  deleteProject(projectId, { alreadyHidden: true })
+  deleteProject(projectId, { alreadyHidden: true, ...options })
   forgetProjectPanels(projectId)
 }
 

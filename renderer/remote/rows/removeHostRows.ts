@@ -14,9 +14,10 @@ export function removeHostRows(key: string, visualHostId: string): void {
   runAsHostOriginated(() => {
     const { projects, threads } = useAppStore.getState()
     for (const { id, remoteId = id } of threads.filter(isOwn)) {
-      forgetVisualThread({ viewThreadId: id, hostThreadId: remoteId, visualHostId })
+      forgetVisualThread({ viewThreadId: id, hostThreadId: remoteId, visualHostId }, { keepsDraft: true })
     }
-    for (const { id } of [...projects, ...removalPendingProjects()].filter(isOwn)) forgetProjectLocally(id)
+    for (const { id } of [...projects, ...removalPendingProjects()].filter(isOwn))
+      forgetProjectLocally(id, { keepsDrafts: true })
   })
   useAppStore.setState({ draftContents, threadDraftContents })
   forgetDeliveredThreads(key)

@@ -80,6 +80,34 @@ async function endShellsOf(key: string): Promise<void> {
 
 async function forgetServer(server: RemoteServer): Promise<void> {
   const key = remoteServerConnectionKey(server)
+  forgetContents(server)
+  remoteServers.setState((state) => ({
+    servers: state.servers.filter((other) => remoteServerConnectionKey(other) !== key),
+    runtime: dropKey(state.runtime, key),
+    hostUpdates: dropKey(state.hostUpdates, key),
+    hostUpdateRestarts: dropKey(state.hostUpdateRestarts, key),
+    excludedProjectIds: dropKey(state.excludedProjectIds, key),
+    projectWorkspaceIds: dropKey(state.projectWorkspaceIds, key),
+    explicitProjectWorkspaceIds: dropKey(state.explicitProjectWorkspaceIds, key),
+    projectNameOverrides: dropKey(state.projectNameOverrides, key),
+    homeThreadWorkspaceIds: Object.fromEntries(
+      Object.entries(state.homeThreadWorkspaceIds).filter(([id]) => !id.startsWith(remoteThreadId(key, ''))),
+    ),
+    ...(state.chosenDesktopId === key && { chosenDesktopId: null }),
+  }))
+  if (server.transport?.kind === 'ssh') {
+    // The tunnel goes with the desktop at the latest.
+    ignoreFailure(callHost('sshDisconnect', { connectionId: server.transport.connection.id }))
+  }
+  const subject = tokenSubjectOf(server)
+  if (!subject) return
+  forgetRefreshToken(subject)
+  await deleteRefreshTokenFromVault(subject)
+}
+
+/** What this client has of a host's projects and threads. What was written here and not sent stays. */
+export function forgetContents(server: RemoteServer): void {
+  const key = remoteServerConnectionKey(server)
   // First, so that nothing on its way writes about the host any more.
   connectionIncarnation.begin(key)
   beginUpdateRequest(key)
@@ -101,31 +129,12 @@ async function forgetServer(server: RemoteServer): Promise<void> {
   if (remoteServers.getState().openThread?.desktopId === key) closeRemoteThread()
 
   removeHostRows(key, server.desktopId)
-  remoteServers.setState((state) => ({
-    servers: state.servers.filter((other) => remoteServerConnectionKey(other) !== key),
-    runtime: dropKey(state.runtime, key),
-    hostUpdates: dropKey(state.hostUpdates, key),
-    hostUpdateRestarts: dropKey(state.hostUpdateRestarts, key),
-    excludedProjectIds: dropKey(state.excludedProjectIds, key),
-    projectWorkspaceIds: dropKey(state.projectWorkspaceIds, key),
-    explicitProjectWorkspaceIds: dropKey(state.explicitProjectWorkspaceIds, key),
-    hostWorkspaces: dropKey(state.hostWorkspaces, key),
-    projectNameOverrides: dropKey(state.projectNameOverrides, key),
-    lastKnownProjects: dropKey(state.lastKnownProjects, key),
-    homeThreadWorkspaceIds: Object.fromEntries(
-      Object.entries(state.homeThreadWorkspaceIds).filter(([id]) => !id.startsWith(remoteThreadId(key, ''))),
-    ),
-    ...(state.chosenDesktopId === key && { chosenDesktopId: null }),
+  remoteServers.setState(({ runtime, hostWorkspaces, lastKnownProjects }) => ({
+    runtime: runtime[key] ? { ...runtime, [key]: { ...runtime[key], projects: [], threads: [] } } : runtime,
+    hostWorkspaces: dropKey(hostWorkspaces, key),
+    lastKnownProjects: dropKey(lastKnownProjects, key),
   }))
   forgetBindingRecord(key)
   ignoreFailure(forgetReviews(key))
   ignoreFailure(forgetRecentHistories(key))
-  if (server.transport?.kind === 'ssh') {
-    // The tunnel goes with the desktop at the latest.
-    ignoreFailure(callHost('sshDisconnect', { connectionId: server.transport.connection.id }))
-  }
-  const subject = tokenSubjectOf(server)
-  if (!subject) return
-  forgetRefreshToken(subject)
-  await deleteRefreshTokenFromVault(subject)
 }

@@ -48,6 +48,7 @@ const StoredServerSchema = lazy(() =>
     browserForwardAvailable: flag.optional().catch(undefined),
     memoryCatalogAvailable: flag.optional().catch(undefined),
     hostCapabilities: HostCapabilitiesSchema.optional().catch(undefined),
+    isRefused: flag.optional().catch(undefined),
   }),
 )
 

@@ -49,6 +49,8 @@ export interface RemoteServer {
   browserForwardAvailable?: boolean
   memoryCatalogAvailable?: boolean
   hostCapabilities?: HostCapabilities
+  /** The host no longer knows this device. Nothing of what it showed is kept here, and only a new pairing helps. */
+  isRefused?: boolean
 }
 
 export type RemoteServerStatus =

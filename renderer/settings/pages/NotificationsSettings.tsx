@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { isCertificateTrusted } from '../../boot/offline/registerServiceWorker.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { Button } from '../../frame/controls/Button.tsx'
@@ -15,6 +16,7 @@ export function NotificationsSettings() {
   const { notificationsEnabled: isOn, notificationStatuses: statuses, setNotificationStatuses } = settings
   const { permission, request } = useNotificationPermission()
   const isRemote = isRemoteHttpWebsocketTransport()
+  const isReachable = useIsReachable(isRemote)
 
   function handleEnable(enables: boolean) {
     if (enables && isRemote && permission === 'default') request()
@@ -22,7 +24,14 @@ export function NotificationsSettings() {
   }
   return (
     <SettingsPage title={settingsSectionLabel('notifications')}>
-      {isRemote && <NotificationPermissionRow permission={permission} onRequest={request} />}
+      {isRemote && isReachable && <NotificationPermissionRow permission={permission} onRequest={request} />}
+      {!isReachable && (
+        <p className="text-sm">
+          {t(
+            "Notifications can't reach this device while Quorvane is closed: they need a certificate that the device trusts. Open Quorvane at an address that has one.",
+          )}
+        </p>
+      )}
       <SwitchRow row={ROWS.enableNotifications} value={isOn} onChange={handleEnable} />
       <div inert={!isOn} className={`space-y-4 transition-opacity ${isOn ? '' : 'opacity-40'}`}>
         <SwitchRow
@@ -61,6 +70,15 @@ export function NotificationsSettings() {
       </div>
     </SettingsPage>
   )
+}
+
+/** A page in a browser hears from its host while it is closed, unless the browser distrusts the certificate. */
+function useIsReachable(isRemote: boolean): boolean {
+  const [isReachable, setReachable] = useState(true)
+  useEffect(() => {
+    if (isRemote) void isCertificateTrusted().then(setReachable)
+  }, [isRemote])
+  return isReachable
 }
 
 /** None in a browser that has no notifications. */

@@ -1,5 +1,6 @@
 import { Bell } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
+import { isCertificateTrusted } from '../../boot/offline/registerServiceWorker.ts'
 import { readStoredFlag, writeStoredFlag } from '../../contracts/settings/storedValues.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { Button } from '../../frame/controls/Button.tsx'
@@ -15,7 +16,11 @@ const ASKED_KEY = 'quorvane.browser.notifications-asked'
 
 /** Offers notifications once. Browsers only ask after a press. */
 export function NotificationPermissionPrompt() {
-  const [isOpen, setOpen] = useState(isWorthAsking)
+  const [isOpen, setOpen] = useState(false)
+  useEffect(() => {
+    if (isWorthAsking())
+      void isCertificateTrusted().then((isTrusted) => setOpen(isTrusted && isWorthAsking()))
+  }, [])
   const { busy, error, run } = useAsyncOperation()
   function close() {
     writeStoredFlag(ASKED_KEY, true)

@@ -1,3 +1,4 @@
+import { isCertificateTrusted } from '../../boot/offline/registerServiceWorker.ts'
 import type { PushWishes, WebPushSubscription } from '../../contracts/records/hosts/push.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { detectClientPlatform, isStandaloneWebApp } from '../../runtime/values/platform.ts'
@@ -21,6 +22,8 @@ export async function registerWebPush(
   wishes: PushWishes,
 ): Promise<boolean> {
   if (!isWebPushSupported() || Notification.permission !== 'granted') return false
+  // No worker would ever be ready.
+  if (!(await isCertificateTrusted())) return false
   const [{ publicKey }, registration] = await Promise.all([
     client.webPushConfig(),
     navigator.serviceWorker.ready,

@@ -7,14 +7,13 @@ import { callHost } from '../../runtime/bridge.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { resolveCommandTarget } from '../commands/resolveCommandTarget.ts'
 
-/** Stepping through threads or agents must not start a program at every stop. */
-const DRAFT_DELAY_MS = 300
-const THREAD_DELAY_MS = 5000
+/** Stepping through projects or agents must not start a program at every stop. */
+const DELAY_MS = 300
 const RETRY_MS = 30_000
 /** The host ends an agent that nobody takes; typing tells it that somebody still may. */
 const RENEWAL_MS = 60_000
 
-/** Has the host start the agent that a draft in the project in view would use. */
+/** Has the host start the agent of the draft in view. Beside an open thread one would only take its memory. */
 export function useProjectAgentPrewarm(enabled: boolean): void {
   const project = useAppStore(() => resolveCommandTarget().project)
   const isInThread = useAppStore(() => resolveCommandTarget().thread !== undefined)
@@ -23,7 +22,7 @@ export function useProjectAgentPrewarm(enabled: boolean): void {
   const agent = chooseDraftAgent(installed, config?.agentKind)
   const lastModes = useSharedSettingsStore((settings) => settings.lastPresentationModeByAgent)
   // An agent belongs to its folder from the start, and that of a new worktree isn't there yet.
-  const isWanted = enabled && project && !project.disabled && !config?.worktreeMode
+  const isWanted = enabled && !isInThread && project && !project.disabled && !config?.worktreeMode
   const canChat = agent && isAgentReady(agent) && choosePresentationMode(agent, lastModes) === 'gui'
   const request =
     isWanted && canChat
@@ -33,7 +32,8 @@ export function useProjectAgentPrewarm(enabled: boolean): void {
           mcpServerOverrides: config?.mcpServerOverrides,
         }
       : null
-  const key = request && JSON.stringify(request)
+  // The host reads the rest of the draft's choices itself: some reach an agent only with its start.
+  const key = request && JSON.stringify([request, config?.model, config?.contextSize])
 
   const prewarm = useEffectEvent(async () => request && callHost('prewarmAgent', request))
   useEffect(() => {
@@ -47,12 +47,12 @@ export function useProjectAgentPrewarm(enabled: boolean): void {
       askedAt = Date.now()
       timer = setTimeout(() => prewarm().catch(() => askAfter(RETRY_MS)), delay)
     }
-    askAfter(isInThread ? THREAD_DELAY_MS : DRAFT_DELAY_MS)
+    askAfter(DELAY_MS)
     const renew = () => Date.now() - askedAt > RENEWAL_MS && askAfter(0)
-    if (!isInThread) document.addEventListener('input', renew, { signal: wanted.signal })
+    document.addEventListener('input', renew, { signal: wanted.signal })
     return () => {
       wanted.abort()
       clearTimeout(timer)
     }
-  }, [key, isInThread])
+  }, [key])
 }

@@ -4,7 +4,7 @@ import { ThreadNoticeSchema } from '../../contracts/records/hosts/hostEvent.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { msg, t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { isCompactLayout } from '../../runtime/values/viewport.ts'
+import { detectClientPlatform } from '../../runtime/values/platform.ts'
 import { hasDesktopPreload } from '../../runtime/hostObjects.ts'
 import { isSideChatThread } from '../../state/app/sideChats.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -48,8 +48,8 @@ async function showInBrowser({
   ...options
 }: ProcedurePayload<'showNotification'> & { threadId: string }) {
   if (globalThis.Notification?.permission !== 'granted' || (await isUserInOtherTab())) return
-  // On phones only the page's worker may notify. It leads to the path in `data`.
-  if (isCompactLayout()) {
+  // On phones and tablets only the page's worker may notify. It leads to the path in `data`.
+  if (['android', 'ios'].includes(detectClientPlatform())) {
     const registration = await navigator.serviceWorker?.getRegistration()
     const data = `/thread/${encodeURIComponent(threadId)}`
     return registration?.showNotification(title, { ...options, tag: threadId, data })

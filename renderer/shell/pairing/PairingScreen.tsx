@@ -6,6 +6,7 @@ import { TextField } from '../../frame/controls/TextField.tsx'
 import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
 import { rich } from '../../frame/text/rich.ts'
 import { t } from '../../frame/text/t.ts'
+import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
 import { useWebAppInstallOffer, webAppInstallOffer } from '../../frame/util/webAppInstallOffer.ts'
 import { WelcomeBackdrop } from '../firstRun/WelcomeBackdrop.tsx'
@@ -18,6 +19,7 @@ import { type PairingActions, usePairingActions } from './usePairingActions.ts'
 export function PairingScreen() {
   const pairing = usePairingActions()
   const { mobile } = useResponsiveMenuMode()
+  const refusing = useRemoteServersStore(({ servers }) => servers.findLast(({ isRefused }) => isRefused))
   const hasTried = useHasBeenTrue(pairing.busy)
   const isInstallable = useWebAppInstallOffer()
   const icon = (
@@ -30,11 +32,18 @@ export function PairingScreen() {
     <main className="size-full">
       <WelcomeBackdrop>
         <WelcomeHero icon={icon}>
-          {t(
-            mobile
-              ? 'Pair this device with the computer that runs your agents.'
-              : 'Pair this browser with the computer that runs your agents.',
-          )}
+          {refusing
+            ? t(
+                '{host} no longer knows this device. Pair it again: what you wrote and did not send is still here.',
+                {
+                  host: refusing.label,
+                },
+              )
+            : t(
+                mobile
+                  ? 'Pair this device with the computer that runs your agents.'
+                  : 'Pair this browser with the computer that runs your agents.',
+              )}
         </WelcomeHero>
         <div className="flex w-full max-w-md flex-col gap-2">
           {mobile ? <TouchPairing pairing={pairing} /> : <PairingLinkForm pairing={pairing} />}

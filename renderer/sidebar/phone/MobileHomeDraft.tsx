@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import { t } from '../../frame/text/t.ts'
 import { segmentsToPromptText } from '../../runtime/values/segments.ts'
 import { DraftViewHost } from '../../shell/panes/DraftViewHost.tsx'
@@ -13,6 +14,7 @@ import { launchClientSubmission } from '../../threads/actions/launch/launchClien
  */
 export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | undefined }) {
   const [isExpanded, setExpanded] = useState(false)
+  useClosedByBack(isExpanded, () => setExpanded(false))
   const [held, setHeld] = useState({ offeredId, shownId: offeredId })
   if (!isExpanded && held.offeredId !== offeredId) setHeld({ offeredId, shownId: offeredId })
   const project = useProject(held.shownId)

@@ -1,5 +1,13 @@
 import { useHostRight } from '../../projects/machines/useHostRight.ts'
-import { Activity, Check, CircleAlert, GitBranch, MessageCircleQuestion, Star } from 'lucide-react'
+import {
+  Activity,
+  Check,
+  CircleAlert,
+  CirclePause,
+  GitBranch,
+  MessageCircleQuestion,
+  Star,
+} from 'lucide-react'
 
 import { threadIconTone } from '../../agents/icon/threadIconTone.ts'
 import { ThreadProviderIcon } from '../../agents/icon/ThreadProviderIcon.tsx'
@@ -175,6 +183,13 @@ function ThreadMarks({ thread, tone }: { thread: Thread; tone: ReturnType<typeof
       )}
       {tone === 'finished' && (
         <Check role="img" aria-label={t('Has finished')} className="size-3.5 text-success" />
+      )}
+      {tone === 'inactive' && thread.interruptedTurn?.wasWaiting && (
+        <CirclePause
+          role="img"
+          aria-label={t('Waited for you when Quorvane ended')}
+          className="size-3.5 text-warning"
+        />
       )}
       {hasDraft && <DraftDot />}
       {count > 0 && tone !== 'working' && (

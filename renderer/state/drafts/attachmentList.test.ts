@@ -76,7 +76,7 @@ it('copies a picked file, and shows the file itself until then', async () => {
       source: { path: '/pics/a.png' },
     },
   ])
-  expect([list.hasPendingUploads(), list.toSegments()]).toEqual([true, []])
+  expect(list.toSegments()).toEqual([])
   await settle()
   const [attachment] = list.getSnapshot()
   expect(attachment).not.toHaveProperty('uploading')
@@ -91,10 +91,7 @@ it('leaves a folder where it is, so that the message can be sent', async () => {
   host.files.set('quorvane-local://local/pics', '')
   list.addFiles(['/pics'])
   await settle()
-  expect([list.hasPendingUploads(), list.toSegments()]).toEqual([
-    false,
-    [{ kind: 'attachment', path: '/pics' }],
-  ])
+  expect(list.toSegments()).toEqual([{ kind: 'attachment', path: '/pics' }])
 })
 
 it('leaves files where they are for a client on another machine', () => {
@@ -102,7 +99,7 @@ it('leaves files where they are for a client on another machine', () => {
   const list = new AttachmentList()
   list.addFiles(['/pics/a.png'])
   expect(list.getSnapshot()).toMatchObject([{ path: '/pics/a.png', source: {} }])
-  expect(list.hasPendingUploads()).toBe(false)
+  expect(list.getSnapshot()[0]).not.toHaveProperty('uploading')
 })
 
 it('ignores a copy that arrives after the list was cleared', async () => {

@@ -12,6 +12,7 @@ import {
   attachmentSegments,
   canReadPickedFiles,
   draftAttachmentsFromPaths,
+  isUncopiable,
   loadDraftAttachmentBlob,
   nameClipboardImage,
   readPickedFile,
@@ -57,8 +58,6 @@ export class AttachmentList {
   readonly getAttachments = (): DraftAttachment[] => this.#attachments.filter(({ uploading }) => !uploading)
 
   readonly getDraftAttachments = (): DraftAttachment[] => toPersistedAttachments(this.#attachments)
-
-  readonly hasPendingUploads = (): boolean => this.#attachments.some(({ uploading }) => uploading)
 
   readonly toSegments = (): PromptSegment[] => attachmentSegments(this.#attachments)
 
@@ -243,9 +242,4 @@ export class AttachmentList {
     for (const url of this.#previewUrls) URL.revokeObjectURL(url)
     this.#previewUrls.clear()
   }
-}
-
-function isUncopiable(error: unknown): boolean {
-  const { code } = error as { code?: unknown }
-  return code === 'invalid_path' || code === 'file_too_large'
 }

@@ -86,6 +86,12 @@ export async function loadDraftAttachmentBlob(
   }
 }
 
+/** A folder, or a file that is too large for a copy: an agent of the same machine reads it where it is. */
+export function isUncopiable(error: unknown): boolean {
+  const { code } = error as { code?: unknown }
+  return code === 'invalid_path' || code === 'file_too_large'
+}
+
 function decodeName(name: string): string {
   try {
     return decodeURIComponent(name)

@@ -10,14 +10,12 @@ export function useDraftAttachments({ source, onDraftChange }: AttachmentListOpt
   }, [list, source, onDraftChange])
   useEffect(() => list.mount(), [list])
 
-  const { getAttachments, getDraftAttachments, hasPendingUploads, toSegments } = list
+  const { getAttachments, getDraftAttachments, toSegments } = list
   const { addFiles, addClipboardImage, addPicked, removeAttachment, clearAll, restore, swap } = list
   return {
     attachments,
-    isUploading: attachments.some(({ uploading }) => uploading),
     getAttachments,
     getDraftAttachments,
-    hasPendingUploads,
     toSegments,
     addFiles,
     addClipboardImage,

@@ -27,7 +27,8 @@ export type ProjectsSlice = {
   addProject: (location: ProjectLocation, name?: string, workspaceId?: string) => Project
   ensureHomeProject: (location: ProjectLocation) => Project
   /** `alreadyHidden` cleans up after a row that was taken out of the list beforehand. */
-  deleteProject: (projectId: string, options?: { alreadyHidden?: boolean }) => void
+  /** `keepsDrafts`: what was written for it stays in this browser, for when it comes back. */
+  deleteProject: (projectId: string, options?: { alreadyHidden?: boolean; keepsDrafts?: boolean }) => void
   updateProjectDraftConfig: (projectId: string, config: DraftSelection) => void
   updateProjectScripts: (projectId: string, scripts: ProjectScripts) => void
   updateProjectSearchSettings: (projectId: string, settings: ProjectSearchSettings | undefined) => void
@@ -107,9 +108,9 @@ export const createProjectsSlice: Slice<ProjectsSlice> = (set, get, env) => {
       return isCurrent ? held : replaceProject({ ...held, ...home })
     },
 
-    deleteProject: (projectId, { alreadyHidden = false } = {}) => {
+    deleteProject: (projectId, { alreadyHidden = false, keepsDrafts = false } = {}) => {
       if (!findProject(projectId) && !alreadyHidden) return
-      const drafts = env.composerDrafts()
+      const drafts = keepsDrafts ? undefined : env.composerDrafts()
       for (const threadId of projectThreadIds(get(), projectId)) {
         env.setFollowUpQueue(threadId, null)
         forgetLaunchTracking(threadId)

@@ -35,7 +35,8 @@ export type ThreadsState = {
 export type ThreadRowActions = {
   createThread: (options: NewThread) => Thread
   applyProviderSwitch: (threadId: string, target: ProviderSwitch) => void
-  deleteThread: (threadId: string) => void
+  /** `keepsDraft`: what was written for it stays in this browser, for when it comes back. */
+  deleteThread: (threadId: string, options?: { keepsDraft?: boolean }) => void
   renameThread: (threadId: string, title: string) => void
   setThreadWorkspace: (threadId: string, workspaceId: string | undefined) => void
   /** Keeps the branch unless one is given. */
@@ -122,8 +123,8 @@ const createThreadRowActions: Slice<ThreadRowActions> = (set, get, env) => {
       }))
     },
 
-    deleteThread: (threadId) => {
-      env.composerDrafts()?.remove('thread', threadId, true)
+    deleteThread: (threadId, { keepsDraft = false } = {}) => {
+      if (!keepsDraft) env.composerDrafts()?.remove('thread', threadId, true)
       forgetLaunchTracking(threadId)
       env.notices.threadForgotten.send(threadId)
       env.notices.threadPutAway.send(threadId)

@@ -63,7 +63,6 @@ export function useThreadSubmit({
   const canSubmit = !blockedReason && (isChat || !isSubmitting)
 
   function submit(followUpBehavior: FollowUpBehavior) {
-    if (draft.attachments.hasPendingUploads()) return
     const asksInTerminal = !isChat && (status === 'needs_reply' || status === 'needs_approval')
     void submitComposerInput(draft.read(), {
       thread,
@@ -105,13 +104,12 @@ export function useThreadSubmit({
     )
   const button: ComposerButtonProps = {
     submitLabel: t('Send'),
-    submitDisabled: !canSubmit || !draft.hasContent || draft.attachments.isUploading,
+    submitDisabled: !canSubmit || !draft.hasContent,
     submitDisabledReason: blockedReason,
     submitPending: isSubmitting && !isChat,
     stopPending: isInterrupting,
     onSubmit: () => submit(behavior),
-    // In the place of a Send that only waits for a file, it would be pressed by mistake.
-    onStop: isUnderWay && !blockedReason && !draft.attachments.isUploading ? handleInterrupt : undefined,
+    onStop: isUnderWay && !blockedReason ? handleInterrupt : undefined,
     resume:
       wasCutOff && canSubmit && !draft.hasContent && !isSubmitting
         ? { label: t('Resume'), onPress: resume }

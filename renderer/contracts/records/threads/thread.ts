@@ -42,7 +42,12 @@ export type SessionConfigOption = z.infer<typeof SessionConfigOptionSchema>
 
 /** The host's record of a turn that was cut off, by a restart for instance. */
 export const InterruptedTurnSchema = lazy(() =>
-  z.looseObject({ startedAt: text.optional(), reason: text.optional() }),
+  z.looseObject({
+    startedAt: text.optional(),
+    reason: text.optional(),
+    /** It waited for the user. */
+    wasWaiting: flag.optional(),
+  }),
 )
 export type InterruptedTurn = z.infer<typeof InterruptedTurnSchema>
 

@@ -65,9 +65,9 @@ export function installPlatformOf(project: Project): Platform {
 export const opencodeInstallCommand: InstallCommand = (project) => {
   const isWindows = installPlatformOf(project) === 'win32'
   const prefix = `${isWindows ? '$env:USERPROFILE' : '$HOME'}/.opencode2`
-  const cli = `${prefix}/node_modules/@opencode/cli`
+  const cli = `${prefix}/node_modules/opencode-ai`
   const steps = [
-    `npm install --ignore-scripts --include=optional --prefix "${prefix}" "@opencode/cli@^2.4.1"`,
+    `npm install --ignore-scripts --include=optional --prefix "${prefix}" opencode-ai@latest`,
     `npm --prefix "${cli}" run postinstall`,
     `${isWindows ? '& ' : ''}"${cli}/bin/opencode.exe" --version`,
   ]

@@ -14,6 +14,7 @@ import type { BackgroundTask } from '../../../contracts/records/threads/runtimeE
 import { Button } from '../../../frame/controls/Button.tsx'
 import { PixelLoader } from '../../../frame/controls/PixelLoader.tsx'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { translateKnownMessage } from '../../../frame/text/knownMessages.ts'
 import { i18n } from '../../../frame/text/i18n.ts'
 import { msg, t } from '../../../frame/text/t.ts'
 import { cleanTerminalText } from '../../../threads/projection/cleanTerminalText.ts'
@@ -42,8 +43,9 @@ export function BackgroundTaskRow({ threadId, task, placement }: Props) {
   const output = useBackgroundTaskOutput(threadId, task, isExpanded)
   const { stopAction, startedAt, lastProgressAt } = task
   const command = task.command?.trim()
-  const title = task.description.trim() || command || t('Background task')
-  const progress = [title, command].includes(task.progress?.trim()) ? undefined : task.progress?.trim()
+  const title = translateKnownMessage(task.description.trim()) || command || t('Background task')
+  const told = translateKnownMessage(task.progress?.trim() ?? '')
+  const progress = [title, command].includes(told) ? undefined : told
   const { Icon, label } = DISPLAY_KINDS[task.category === 'other' ? task.kind : task.category]
   const isCard = placement === 'right'
 

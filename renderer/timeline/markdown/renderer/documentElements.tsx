@@ -51,11 +51,11 @@ function languageOf(pre: Element | undefined): string {
   return /(?:^|,)lang(?:uage)?-([^,]+)/.exec(String(code?.properties.className))?.[1]!.toLowerCase() ?? ''
 }
 
-function ScrollingTable({ children }: ElementProps<'table'>) {
+function ScrollingTable({ dir, children }: ElementProps<'table'>) {
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- keys must be able to scroll it
     <div className="quorvane-table-frame" tabIndex={0}>
-      <table>{children}</table>
+      <table dir={dir}>{children}</table>
     </div>
   )
 }

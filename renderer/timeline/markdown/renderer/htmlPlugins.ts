@@ -32,6 +32,7 @@ export const PREVIEW_HTML_PLUGINS: PluggableList = [
   raw!,
   sanitize!,
   alignTableCells,
+  followDirection,
   undoubleClobberPrefix!,
   typesetMath,
 ]
@@ -42,6 +43,7 @@ export const MESSAGE_HTML_PLUGINS: PluggableList = [
   rewriteMarkdownImageSources,
   [sanitizer, extendSanitizeSchema(schema)],
   alignTableCells,
+  followDirection,
   markFileLinkLists,
   dropNewlinesAfterBreaks,
   undoubleClobberPrefix!,
@@ -91,6 +93,13 @@ function rewriteMarkdownImageSources() {
         properties.src = resolveLocalImageUrl(properties.src) ?? properties.src
       }
     })
+}
+
+/** Arabic and Hebrew begin on the right, each block by its own first letter. */
+function followDirection() {
+  return ({ children }: Root) => {
+    for (const child of children) if (child.type === 'element') child.properties.dir ??= 'auto'
+  }
 }
 
 /** React doesn't know `valign`. */

@@ -113,11 +113,13 @@ function commandRowModel(item: RuntimeItem): CompactRowModel {
   const command = trimmedText(payload.command)
   const summary = commandSummaryOf(payload)
   return {
-    ...(summary
-      ? summaryTitle(summary)
-      : command
-        ? runTitle(command)
-        : { icon: 'terminal', title: t('Command') }),
+    ...(command && payload.name === 'setup' && payload.turnIndependent === true
+      ? labelledTitle('terminal', t('Setup'), command.replace(/\s*\n\s*/g, ' '))
+      : summary
+        ? summaryTitle(summary)
+        : command
+          ? runTitle(command)
+          : { icon: 'terminal', title: t('Command') }),
     isFailed: isFailedItem(item),
     note: commandOutcome(payload),
     hasDetails: true,

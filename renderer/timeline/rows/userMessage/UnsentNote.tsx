@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { Button } from '../../../frame/controls/Button.tsx'
+import { describeAgentFailure } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { sendAgain } from '../../../threads/actions/input/sendAgain.ts'
@@ -9,7 +10,7 @@ import { FailureMark } from '../tools/ToolRowFrame.tsx'
 /** Under a message that no agent got. What this window alone has is back in the composer; the rest can be sent again. */
 export function UnsentNote({ threadId, item }: { threadId: string; item: RuntimeItem }) {
   const [isBusy, setBusy] = useState(false)
-  const { isUnsent, clientInputDelivery } = item.payload
+  const { isUnsent, unsentReason, clientInputDelivery } = item.payload
   if (isUnsent !== true && clientInputDelivery !== 'failed') return null
   function send() {
     setBusy(true)
@@ -18,8 +19,11 @@ export function UnsentNote({ threadId, item }: { threadId: string; item: Runtime
       .finally(() => setBusy(false))
   }
   return (
-    <div className="flex items-center gap-2 text-chat-meta">
+    <div className="flex flex-wrap items-center gap-x-2 text-chat-meta">
       <FailureMark note={t('Not sent')} />
+      {isUnsent === true && typeof unsentReason === 'string' && (
+        <span className="min-w-0 wrap-anywhere text-muted">{describeAgentFailure(unsentReason).summary}</span>
+      )}
       {isUnsent === true && (
         <Button size="sm" variant="ghost" isDisabled={isBusy} onPress={send}>
           {t('Send again')}

@@ -34,7 +34,10 @@ function Block({ block }: { block: MessageBlock }) {
   const { pieces, hang } = block
   if (pieces.length === 0) return <br />
   return (
-    <div style={hang > 0 ? { paddingInlineStart: `${hang}ch`, textIndent: `-${hang}ch` } : undefined}>
+    <div
+      dir="auto"
+      style={hang > 0 ? { paddingInlineStart: `${hang}ch`, textIndent: `-${hang}ch` } : undefined}
+    >
       {pieces.map((piece, index) => (
         <Piece key={index} piece={piece} />
       ))}

@@ -1,0 +1,62 @@
+import { mkdtemp, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { isSameData } from '../../renderer/contracts/helpers/isSameData.ts'
+import { discardFolder } from '../discardFolder.ts'
+import type { AgentSession } from './agentSession.ts'
+import type { AgentDefinition } from './agentTable.ts'
+
+/** Agents remember the sessions of errands like any other; their folder tells them apart. */
+export const ERRAND_FOLDER_PREFIX = 'quorvane-question-'
+
+/** The process of a thread that takes errands besides: one of their own costs seconds and hundreds of megabytes. */
+export type LentProgram = {
+  session: Promise<AgentSession>
+  /** One for all errands: an agent keeps what it has read of a folder until it ends. */
+  errandFolder(): Promise<string>
+}
+
+type Lent = LentProgram & { definition: AgentDefinition }
+
+const lent = new Set<Lent>()
+
+/** Lets errands into the process of this session until that ends. */
+export function lendProgram(definition: AgentDefinition, session: Promise<AgentSession>): void {
+  const files = definition.withoutTools?.besideThread?.files
+  if (!definition.withoutTools?.besideThread) return
+  let folder: Promise<string> | undefined
+  const program: Lent = {
+    definition,
+    session,
+    errandFolder: () => (folder ??= makeErrandFolder(files)),
+  }
+  lent.add(program)
+  const forget = async () => {
+    lent.delete(program)
+    if (folder) await discardFolder(await folder)
+  }
+  session
+    .then(({ exited }) => exited)
+    .then(forget, forget)
+    .catch(() => undefined)
+}
+
+/** One that runs with the same settings, account and secrets. */
+export function findLentProgram(definition: AgentDefinition): LentProgram | undefined {
+  return [...lent].findLast((program) => isSameData(setUpOf(program.definition), setUpOf(definition)))
+}
+
+const setUpOf = ({ kind, command, args, env = {}, secretEnv = {}, home }: AgentDefinition) => ({
+  kind,
+  command,
+  args,
+  env,
+  secretEnv,
+  home,
+})
+
+export async function makeErrandFolder(files: Readonly<Record<string, string>> = {}): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), ERRAND_FOLDER_PREFIX))
+  for (const [name, text] of Object.entries(files)) await writeFile(join(folder, name), text)
+  return folder
+}

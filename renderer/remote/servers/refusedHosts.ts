@@ -1,0 +1,49 @@
+import { isBrowserHost } from '../../runtime/clientRuntime.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { t } from '../../frame/text/t.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { hasUsableCredentials } from '../browserClient/selectBoundServer.ts'
+import { deleteVaultAccessToken } from '../vault/accessTokens.ts'
+import { remoteServerConnectionKey } from './remoteServerConnectionKey.ts'
+import { forgetContents } from './removeServer.ts'
+import { listEnvironmentDependents } from './serverActions.ts'
+import { remoteServers } from './state.ts'
+import type { RemoteServer } from './types.ts'
+
+/**
+ * Takes away what a host showed once it no longer knows this device: whoever revoked a lost phone wants it empty. The
+ * host stays in the list, to be paired again.
+ */
+export function watchRefusedHosts(): () => void {
+  const emptied = new Set<string>()
+  const sync = () => {
+    // Rows that are read from storage later would come back.
+    if (!useAppStore.persist.hasHydrated()) return
+    for (const server of remoteServers.getState().servers) {
+      const key = remoteServerConnectionKey(server)
+      if (!server.isRefused) emptied.delete(key)
+      else if (!emptied.has(key)) {
+        emptied.add(key)
+        empty(server)
+      }
+    }
+  }
+  const stops = [remoteServers.subscribe(sync), useAppStore.persist.onFinishHydration(sync)]
+  sync()
+  return () => stops.forEach((stop) => stop())
+}
+
+function empty(server: RemoteServer): void {
+  const key = remoteServerConnectionKey(server)
+  for (const each of [...listEnvironmentDependents(key), server]) forgetContents(each)
+  void deleteVaultAccessToken(key)
+  // A page without another host asks for a pairing link by itself.
+  if (isBrowserHost() && !remoteServers.getState().servers.some(hasUsableCredentials)) return
+  toast.danger(t('{host} no longer knows this device. Pair it again.', { host: server.label }), {
+    actionProps: {
+      children: t('Open settings'),
+      onPress: () => usePanelStore.getState().openSettingsSection('remoteServers'),
+    },
+  })
+}
