@@ -153,6 +153,17 @@ it('keeps up with a very fast agent, so that little is left to draw at its end',
   expect(40_000 - reveal.shownLength).toBeLessThan(1500)
 })
 
+it('stays two frames at most behind an agent that writes steadily', () => {
+  const reveal = new TextReveal(0)
+  const behind: number[] = []
+  for (let frame = 1; frame <= 200; frame++) {
+    reveal.grow(frame * 5, frame * 16)
+    reveal.step(frame * 16, 0)
+    behind.push(frame * 5 - reveal.shownLength)
+  }
+  expect(Math.max(...behind.slice(50))).toBeLessThanOrEqual(10)
+})
+
 it('highlights a block that grew as it would have whole, and escapes it', async () => {
   const code = 'a { /* one\n<b> two\n\n*/ color: red }'
   for (let end = 0; end < code.length; end++) await highlightLines(code.slice(0, end), 'css')

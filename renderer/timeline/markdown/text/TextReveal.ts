@@ -42,7 +42,8 @@ export class TextReveal {
     this.#frameAt = now
     const backlog = this.#targetLength - this.#position
     // Catching up has no top speed: what is left behind when the text ends must be drawn in one frame.
-    const goal = backlog > 0 ? Math.max(this.#rate, backlog / CATCH_UP_SECONDS) : 0
+    // It is worked off on top of what arrives meanwhile, or a steady text would stay that much behind.
+    const goal = backlog > 0 ? this.#rate + backlog / CATCH_UP_SECONDS : 0
     this.#speed += (goal - this.#speed) * 0.15
     const advance = this.#speed * seconds
     this.#position = backlog - advance < 0.25 ? this.#targetLength : this.#position + advance
