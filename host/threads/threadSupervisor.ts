@@ -138,10 +138,10 @@ export function createThreadSupervisor(
     return store.transaction(write)
   }
 
-  function stopWaiting(threadId: string): void {
+  function stopWaiting(threadId: string, reason?: string): void {
     // The next run of the host tells of what this one leaves.
     if (isEnding) return
-    writeIfRoom(() => inOneWrite(() => feed.recordNow(threadId, unheard.giveUp(threadId))))
+    writeIfRoom(() => inOneWrite(() => feed.recordNow(threadId, unheard.giveUp(threadId, reason))))
   }
 
   /** A client that isn't sure whether a message arrived sends it again, perhaps on another road. */
@@ -419,7 +419,7 @@ export function createThreadSupervisor(
     giveUp(threadId, reason) {
       feed.record(threadId, errorItem(threadId, { message: reason }))
       feed.update(threadId, { status: 'error', attention: 'error', errorMessage: reason })
-      stopWaiting(threadId)
+      stopWaiting(threadId, reason)
       followUps.holdAll(threadId)
     },
     send(input) {
