@@ -27,6 +27,7 @@ import { createSessionFinder } from '../sessionImport/sessionFinder.ts'
 import { createTransferRoutes } from '../transfers/transferRoutes.ts'
 import { withFirstMessages } from './firstMessages.ts'
 import { createFollowUps } from './followUps.ts'
+import { moveToProjectPart } from './moveToProjectPart.ts'
 import { recoverThreads } from './recoverThreads.ts'
 import { createAttachmentRelease } from './releaseAttachments.ts'
 import { withTerminalThreads } from './terminalThreads.ts'
@@ -58,6 +59,7 @@ export function createThreadsModule(host: HostContext): HostModule {
   const sessionFinder = createSessionFinder(host, agents)
   const parts: ThreadParts = { host, histories, feed, agents, followUps, threads, sessionFinder }
   recoverThreads(parts)
+  moveToProjectPart(host)
   const schedules = serveSchedules(parts)
   const watches = servePrWatches(parts)
   const guides = createReviewGuideProcedures(host, agents)
