@@ -41,7 +41,7 @@ export const AGENT_CATALOG: readonly AgentCatalogEntry[] = [
     id: 'deepseek',
     description: msg("DeepSeek's coding agent."),
     docsUrl: 'https://api-docs.deepseek.com',
-    installCommand: installCommandOf({ npm: '@deepseek-ai/dsh@next' }),
+    installCommand: installCommandOf({ npm: '@deepseek-ai/dsh@latest' }),
   },
   {
     id: 'codex',
@@ -100,7 +100,7 @@ export const AGENT_CATALOG: readonly AgentCatalogEntry[] = [
     id: 'kimi',
     description: msg("Moonshot's coding agent."),
     docsUrl: 'https://www.kimi.com/code',
-    installCommand: installCommandOf({ scripts: scripts.kimi }, 'Kimi Code'),
+    installCommand: installCommandOf({ scripts: scripts.kimi, npm: '@moonshot-ai/kimi-code' }, 'Kimi Code'),
   },
   {
     id: 'muse',
