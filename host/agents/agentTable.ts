@@ -107,6 +107,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     command: 'droid',
     interactive: 'droid',
     args: ['exec', '--output-format', 'acp-daemon'],
+    npm: 'droid',
   },
   {
     kind: 'gemini',
@@ -122,7 +123,14 @@ export const AGENTS: readonly AgentDefinition[] = [
     },
   },
   { kind: 'grok', label: 'Grok', command: 'grok', args: ['agent', 'stdio'] },
-  { kind: 'kimi', label: 'Kimi', command: 'kimi', interactive: 'kimi', args: ['acp'] },
+  {
+    kind: 'kimi',
+    label: 'Kimi',
+    command: 'kimi',
+    interactive: 'kimi',
+    args: ['acp'],
+    npm: '@moonshot-ai/kimi-code',
+  },
   {
     kind: 'opencode',
     label: 'OpenCode',
