@@ -6,7 +6,7 @@ import { delimiter, join } from 'node:path'
 /** Small systems come without them. */
 const NEEDED = { git: 'git', ps: 'procps', ss: 'iproute2' }
 /** Where one can't be had, its tests are skipped by name. */
-const WELCOME = { gh: 'gh', adb: 'adb', sshd: 'openssh-server' }
+const WELCOME = { gh: 'gh', adb: 'adb', sshd: 'openssh-server', 'dbus-daemon': 'dbus-daemon' }
 
 /** Chromium without what only a visible window needs: the same pages take less work. */
 const HEADLESS = 'chromium-headless-shell'

@@ -5,6 +5,7 @@ import { appVersion, launchHost, offerToBrowser, openToNetwork } from '../host/h
 import { StartError } from '../host/startError.ts'
 import type { RunningHost } from '../host/startHost.ts'
 import type { StandaloneAttachInfo } from '../renderer/contracts/records/hosts/attach.ts'
+import { ignoreFailure } from '../renderer/contracts/helpers/ignoreFailure.ts'
 import { PROTOCOL_VERSION } from '../renderer/contracts/wire/names.ts'
 import { findEngine } from '../host/chromium/findEngine.ts'
 import { EngineError } from '../host/chromium/launchEngine.ts'
@@ -12,6 +13,7 @@ import { SHELL_CAPABILITIES } from './hostValues.ts'
 import { answerSecondStarts, askRunning, runsSinceBefore, type Wish } from './secondStart.ts'
 import { startDesktop, type Desktop, type DesktopOptions } from './startDesktop.ts'
 import { commandRunner } from './system/runCommand.ts'
+import { showTrayIcon, type TrayIcon } from './tray/trayIcon.ts'
 
 export type RunOptions = Pick<DesktopOptions, 'dataDir' | 'preload' | 'relaunch'> & {
   port: number
@@ -53,10 +55,13 @@ async function runOwnHost(options: RunOptions): Promise<Running> {
   const host = await launchHost({ dataDir, port })
   console.log(`Quorvane runs at ${host.address}`)
   const pairingLink = opensToNetwork ? await openToNetwork(host) : host.pairingLink
+  let tray: TrayIcon | undefined
   const onWindowsClosed = () => {
     if (!host.context.settings.read().closeToTray) return onDone()
     console.log(
-      'The window is closed and your agents go on. Run npm start again to open it; Ctrl+C ends Quorvane.',
+      tray?.isShown()
+        ? 'The window is closed and your agents go on. Its icon beside the clock opens it again, and ends Quorvane.'
+        : 'The window is closed and your agents go on. Run npm start again to open it; Ctrl+C ends Quorvane.',
     )
   }
   const wantsWindow = view === 'window' || view === 'quick'
@@ -67,7 +72,21 @@ async function runOwnHost(options: RunOptions): Promise<Running> {
   const close = await serve(dataDir, host, showing)
   const desktop = await showing
   if (!desktop) await offerToBrowser(host.pairingLink, { openBrowser: view !== 'none', dataDir })
-  return { pairingLink, close }
+  else {
+    tray = await showTrayIcon({
+      host: host.context,
+      origin: host.address,
+      open: () => ignoreFailure(desktop.show()),
+      quit: onDone,
+    }).catch(() => undefined)
+  }
+  return {
+    pairingLink,
+    async close() {
+      tray?.close()
+      await close()
+    },
+  }
 }
 
 /**

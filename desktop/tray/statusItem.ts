@@ -1,0 +1,161 @@
+/*
+ * An icon in the panel of a Linux desktop, by the protocols that its panels share: "StatusNotifierItem" for the icon and
+ * "dbusmenu" for its menu. Names and signatures are theirs.
+ */
+
+/** What we use of the library, whose own types leave most of it out. */
+export type Bus = {
+  connection: { on(event: 'error' | 'end', listener: () => void): void; end(): void }
+  signals: { on(signal: string, listener: (body: unknown[]) => void): void }
+  mangle(path: string, service: string, member: string): string
+  exportInterface(object: object, path: string, about: object): void
+  sendSignal(path: string, service: string, member: string, signature?: string, body?: unknown[]): void
+  addMatch(match: string, done: (error: unknown) => void): void
+  requestName(name: string, flags: number, done: (error: unknown) => void): void
+  invoke(message: object, done: (error: unknown, value: unknown) => void): void
+}
+export type BusLibrary = { default: { sessionBus(): Bus } }
+
+export type Picture = { size: number; /** Alpha first, then red, green and blue. */ argb: Buffer }
+export type StatusItem = {
+  /** Whether a panel shows it now. */
+  isShown(): boolean
+  set(state: { pictures: Picture[]; tooltip: string; needsAttention: boolean }): void
+  close(): void
+}
+type MenuEntry = { label: string; onPress(): void }
+
+const ITEM = { path: '/StatusNotifierItem', service: 'org.kde.StatusNotifierItem' }
+const MENU = { path: '/MenuBar', service: 'com.canonical.dbusmenu' }
+const WATCHER = 'org.kde.StatusNotifierWatcher'
+const DBUS = { path: '/org/freedesktop/DBus', service: 'org.freedesktop.DBus' }
+
+/** Nothing where there is no session bus, as on a machine without a desktop. */
+export async function createStatusItem(
+  entries: readonly MenuEntry[],
+  onPress: () => void,
+): Promise<StatusItem | undefined> {
+  if (!process.env.DBUS_SESSION_BUS_ADDRESS) return undefined
+  const { default: library } = (await import('@homebridge/dbus-native')) as unknown as BusLibrary
+  const bus = library.sessionBus()
+  let isShown = false
+  const lost = () => (isShown = false)
+  bus.connection.on('error', lost)
+  bus.connection.on('end', lost)
+
+  const item = {
+    Category: 'ApplicationStatus',
+    Id: 'quorvane',
+    Title: 'Quorvane',
+    Status: 'Active',
+    IconName: '',
+    IconPixmap: [] as unknown[],
+    AttentionIconPixmap: [] as unknown[],
+    ToolTip: ['', [], 'Quorvane', ''],
+    ItemIsMenu: false,
+    Menu: MENU.path,
+    WindowId: 0,
+    Activate: onPress,
+    SecondaryActivate: onPress,
+    ContextMenu: () => undefined,
+    Scroll: () => undefined,
+  }
+  bus.exportInterface(item, ITEM.path, {
+    name: ITEM.service,
+    methods: {
+      Activate: ['ii', ''],
+      SecondaryActivate: ['ii', ''],
+      ContextMenu: ['ii', ''],
+      Scroll: ['is', ''],
+    },
+    signals: {
+      NewIcon: ['', ''],
+      NewAttentionIcon: ['', ''],
+      NewToolTip: ['', ''],
+      NewStatus: ['s', 'status'],
+    },
+    properties: {
+      Category: 's',
+      Id: 's',
+      Title: 's',
+      Status: 's',
+      IconName: 's',
+      IconPixmap: 'a(iiay)',
+      AttentionIconPixmap: 'a(iiay)',
+      ToolTip: '(sa(iiay)ss)',
+      ItemIsMenu: 'b',
+      Menu: 'o',
+      WindowId: 'i',
+    },
+  })
+  exportMenu(bus, entries)
+
+  const register = () =>
+    bus.invoke(
+      {
+        destination: WATCHER,
+        path: '/StatusNotifierWatcher',
+        interface: WATCHER,
+        member: 'RegisterStatusNotifierItem',
+        signature: 's',
+        body: [ITEM.path],
+      },
+      (error) => (isShown = !error),
+    )
+  // A panel that starts later, or anew, knows of nobody.
+  bus.signals.on(bus.mangle(DBUS.path, DBUS.service, 'NameOwnerChanged'), ([name, , owner]) => {
+    if (name !== WATCHER) return
+    isShown = false
+    if (owner) register()
+  })
+  bus.addMatch(`type='signal',member='NameOwnerChanged',arg0='${WATCHER}'`, () => undefined)
+  register()
+
+  return {
+    isShown: () => isShown,
+    set({ pictures, tooltip, needsAttention }) {
+      item.IconPixmap = pictures.map(({ size, argb }) => [size, size, argb])
+      item.AttentionIconPixmap = item.IconPixmap
+      item.ToolTip = ['', [], 'Quorvane', tooltip]
+      item.Status = needsAttention ? 'NeedsAttention' : 'Active'
+      for (const changed of ['NewIcon', 'NewAttentionIcon', 'NewToolTip'])
+        bus.sendSignal(ITEM.path, ITEM.service, changed)
+      bus.sendSignal(ITEM.path, ITEM.service, 'NewStatus', 's', [item.Status])
+    },
+    close: () => bus.connection.end(),
+  }
+}
+
+function exportMenu(bus: Bus, entries: readonly MenuEntry[]): void {
+  const labelOf = ({ label }: MenuEntry) => [['label', ['s', label]]]
+  const rows = entries.map((entry, index) => ['(ia{sv}av)', [index + 1, labelOf(entry), []]])
+  const press = (id: number, kind: string) => {
+    if (kind === 'clicked') entries[id - 1]?.onPress()
+  }
+  const menu = {
+    Version: 3,
+    Status: 'normal',
+    GetLayout: () => [1, [0, [['children-display', ['s', 'submenu']]], rows]],
+    GetGroupProperties: () => entries.map((entry, index) => [index + 1, labelOf(entry)]),
+    AboutToShow: () => false,
+    AboutToShowGroup: () => [[], []],
+    Event: press,
+    EventGroup: (events: [number, string][]) => {
+      for (const [id, kind] of events) press(id, kind)
+      return []
+    },
+  }
+  bus.exportInterface(menu, MENU.path, {
+    name: MENU.service,
+    methods: {
+      GetLayout: ['iias', 'u(ia{sv}av)'],
+      GetGroupProperties: ['aias', 'a(ia{sv})'],
+      AboutToShow: ['i', 'b'],
+      AboutToShowGroup: ['ai', 'aiai'],
+      Event: ['isvu', ''],
+      EventGroup: ['a(isvu)', 'ai'],
+    },
+    signals: {},
+    properties: { Version: 'u', Status: 's' },
+  })
+}
