@@ -7,6 +7,7 @@ import { openInBrowser } from './openInBrowser.ts'
 import { projectRoot } from './projectRoot.ts'
 import { systemKeyStore } from './secrets/keyStore.ts'
 import { StartError } from './startError.ts'
+import { followProxy } from './proxy/followProxy.ts'
 import { startHost, type HostOptions, type RunningHost } from './startHost.ts'
 
 /* What a program that is a host does with its terminal, with windows or without. */
@@ -32,11 +33,12 @@ export function appVersion(): string {
 }
 
 /** A host that serves the built client. */
-export function launchHost(
+export async function launchHost(
   options: Pick<HostOptions, 'dataDir' | 'port' | 'agentPath'>,
 ): Promise<RunningHost> {
   const clientDir = join(projectRoot(), 'dist', 'client')
   const keyStore = systemKeyStore()
+  await followProxy()
   return startHost({ ...options, clientDir, appVersion: appVersion(), keyStore, log }).catch(
     (error: unknown) => {
       throw explain(error, options)

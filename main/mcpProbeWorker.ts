@@ -1,3 +1,4 @@
+import { followProxy } from '../host/proxy/followProxy.ts'
 import {
   type McpProbeResult,
   McpProbeResultSchema,
@@ -34,6 +35,7 @@ async function answer(): Promise<McpProbeResult> {
     () => undefined,
   )
   if (!request) return failed('invalid-config')
+  await followProxy()
   return McpProbeResultSchema.parse(await probeMcpServerConnection(request))
 }
 

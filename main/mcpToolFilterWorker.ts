@@ -1,4 +1,5 @@
 import { StdioServerTransport } from '@modelcontextprotocol/server/stdio'
+import { followProxy } from '../host/proxy/followProxy.ts'
 import {
   MCP_LAUNCH_CONFIG_VARIABLES,
   type McpToolFilterConfig,
@@ -17,6 +18,7 @@ const DEFAULT_TIMEOUT_MS = 60_000
 
 await runWorker(async () => {
   const config = readFilterConfig(process.env)
+  if (config.server.transport.type !== 'stdio') await followProxy()
   let hasStarted = false
   const end = () => hasStarted && process.exit(0)
   const { close } = config.schemaOnly

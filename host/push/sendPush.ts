@@ -2,6 +2,7 @@ import { request } from 'node:https'
 import ipaddr from 'ipaddr.js'
 import { generateRequestDetails } from 'web-push'
 import type { WebPushSubscription } from '../../renderer/contracts/records/hosts/push.ts'
+import { tunnelAgent } from '../proxy/tunnelAgent.ts'
 import { checkedLookup, isPublicAddress } from '../content/publicAddresses.ts'
 
 export type PushKeys = { publicKey: string; privateKey: string }
@@ -42,7 +43,8 @@ export async function sendPush(
     )
     const status = await new Promise<number>((resolve, reject) => {
       const signal = AbortSignal.timeout(TIME_LIMIT_MS)
-      const options = { method, headers, lookup: checkedLookup(mayConnect), signal, ...(ca && { ca }) }
+      const agent = tunnelAgent(endpoint)
+      const options = { agent, method, headers, lookup: checkedLookup(mayConnect), signal, ...(ca && { ca }) }
       request(endpoint, options, (response) => {
         response.resume()
         resolve(response.statusCode ?? 0)

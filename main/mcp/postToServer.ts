@@ -1,5 +1,6 @@
 import http from 'node:http'
 import https from 'node:https'
+import { tunnelAgent } from '../../host/proxy/tunnelAgent.ts'
 
 type Request = {
   url: string
@@ -16,7 +17,7 @@ export type Answer = { status: number; contentType: string; sessionId: string | 
 export function postToServer({ url, method, headers, body, signal, idleMs }: Request): Promise<Answer> {
   const { request } = url.startsWith('https:') ? https : http
   return new Promise((resolve, reject) => {
-    const asked = request(url, { method, headers, agent: false, signal }, (response) => {
+    const asked = request(url, { method, headers, agent: tunnelAgent(url), signal }, (response) => {
       const pieces: Buffer[] = []
       // What went wrong is told when it closes.
       response.on('data', (piece: Buffer) => pieces.push(piece)).on('error', () => undefined)

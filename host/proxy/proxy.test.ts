@@ -1,0 +1,81 @@
+import { once } from 'node:events'
+import { createServer, get, type IncomingMessage } from 'node:http'
+import { connect, type AddressInfo, type LookupFunction } from 'node:net'
+import { text } from 'node:stream/consumers'
+import { getGlobalDispatcher, setGlobalDispatcher } from 'undici'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { NotPublicError } from '../content/publicAddresses.ts'
+import { followProxy } from './followProxy.ts'
+import { proxyFor } from './proxyFor.ts'
+import { tunnelAgent } from './tunnelAgent.ts'
+
+/** Leads every name to a site on this machine, and notes what it was asked. */
+async function startProxy() {
+  const asked: string[] = []
+  const site = createServer((_request, response) => void response.end('site')).listen(0, '127.0.0.1')
+  const port = () => (site.address() as AddressInfo).port
+  const proxy = createServer()
+    .on('connect', ({ url, headers }: IncomingMessage, socket) => {
+      asked.push([url, headers['proxy-authorization']].filter(Boolean).join(' '))
+      socket.write('HTTP/1.1 200 OK\r\n\r\n')
+      const far = connect(port(), '127.0.0.1')
+      socket.pipe(far).pipe(socket)
+      for (const end of [socket, far]) end.on('error', () => undefined)
+    })
+    .listen(0, '127.0.0.1')
+  await Promise.all([once(site, 'listening'), once(proxy, 'listening')])
+  onTestFinished(() => {
+    for (const server of [site, proxy]) server.close().closeAllConnections()
+  })
+  const address = `http://me:pass%20word@127.0.0.1:${(proxy.address() as AddressInfo).port}`
+  for (const name of ['http_proxy', 'https_proxy', 'no_proxy']) vi.stubEnv(name, '')
+  vi.stubEnv('HTTP_PROXY', address)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  return { asked, own: `http://127.0.0.1:${port()}/` }
+}
+
+const account = `Basic ${Buffer.from('me:pass word').toString('base64')}`
+
+it('takes fetches through the proxy, but not to this machine', async () => {
+  const { asked, own } = await startProxy()
+  const before = getGlobalDispatcher()
+  onTestFinished(() => setGlobalDispatcher(before))
+  await followProxy()
+  expect(await (await fetch('http://registry.example/')).text()).toBe('site')
+  expect(await (await fetch(own)).text()).toBe('site')
+  expect(asked).toEqual([`registry.example:80 ${account}`])
+})
+
+it("takes requests of Node's own modules there, unless they may not go where a name leads", async () => {
+  const { asked } = await startProxy()
+  const ask = (address: string, options = {}) =>
+    new Promise<string>((resolve, reject) => {
+      get(address, { agent: tunnelAgent(address), ...options }, (response) => {
+        text(response).then(resolve, reject)
+      }).on('error', reject)
+    })
+  expect(await ask('http://registry.example/')).toBe('site')
+  const answers =
+    (error: Error): LookupFunction =>
+    (_name, _options, done) =>
+      done(error, [])
+  const unknown = answers(Object.assign(new Error('Unknown here'), { code: 'ENOTFOUND' }))
+  expect(await ask('http://registry.example/', { lookup: unknown })).toBe('site')
+  const refused = answers(new NotPublicError('Not a public address.'))
+  await expect(ask('http://router.example/', { lookup: refused })).rejects.toThrow('Not a public address.')
+  expect(asked).toHaveLength(2)
+})
+
+it.each([
+  ['https://a.example/', {}, undefined],
+  ['https://a.example/', { HTTP_PROXY: 'http://p:1' }, 'http://p:1/'],
+  ['https://a.example/', { HTTP_PROXY: 'http://p:1', https_proxy: 'http://s:1' }, 'http://s:1/'],
+  ['http://a.example/', { https_proxy: 'http://s:1' }, undefined],
+  ['http://[::1]:8080/', { HTTP_PROXY: 'http://p:1' }, undefined],
+  ['http://git.corp/', { HTTP_PROXY: 'http://p:1', NO_PROXY: 'other, .corp' }, undefined],
+  ['http://git.corp/', { HTTP_PROXY: 'http://p:1', NO_PROXY: 'corp:8080' }, 'http://p:1/'],
+  ['http://mycorp/', { HTTP_PROXY: 'http://p:1', NO_PROXY: 'corp' }, 'http://p:1/'],
+  ['http://a.example/', { HTTP_PROXY: 'http://p:1', NO_PROXY: '*' }, undefined],
+])('goes to %s with %o by %s', (address, env, proxy) => {
+  expect(proxyFor(address, env)?.href).toBe(proxy)
+})

@@ -1,0 +1,26 @@
+/* Where a network lets nobody out but through a proxy, the user's variables name it. Node itself reads none of them. */
+
+export type Environment = Readonly<Record<string, string | undefined>>
+
+/** Our own programs talk to each other there. */
+const LOOPBACK = ['localhost', '127.0.0.1', '::1', '[::1]']
+
+/** The lower-case name counts first, as for most programs. */
+export const readProxy = (env: Environment, name: string) => env[name.toLowerCase()] || env[name] || undefined
+
+export const directHosts = (env: Environment) =>
+  [...LOOPBACK, ...(readProxy(env, 'NO_PROXY') ?? '').split(/[\s,]+/)].filter(Boolean)
+
+/** The proxy for an address; none where the way there is direct. */
+export function proxyFor(address: string | URL, env: Environment = process.env): URL | undefined {
+  const { protocol, hostname, port } = new URL(address)
+  const proxy = (protocol === 'https:' && readProxy(env, 'HTTPS_PROXY')) || readProxy(env, 'HTTP_PROXY')
+  const isDirect = directHosts(env).some((entry) => {
+    if (entry === '*') return true
+    const [, host = '', only] = /^(.*?)(?::(\d+))?$/.exec(entry.includes('::') ? `[${entry}]` : entry) ?? []
+    const name = host.replace(/^\*?\./, '').toLowerCase()
+    const isMeant = hostname === name || hostname.endsWith(`.${name}`)
+    return isMeant && (only === undefined || only === (port || (protocol === 'https:' ? '443' : '80')))
+  })
+  return proxy && !isDirect ? new URL(proxy) : undefined
+}

@@ -1,0 +1,59 @@
+import http, { type Agent, type ClientRequestArgs } from 'node:http'
+import https from 'node:https'
+import type { Duplex } from 'node:stream'
+import { connect, type ConnectionOptions } from 'node:tls'
+import { proxyFor } from './proxyFor.ts'
+
+type Connected = (error: Error | null, socket?: Duplex) => void
+
+/**
+ * For requests by Node's own modules, which `followProxy` doesn't reach. Each gets a connection of its own; directly, as
+ * `agent: false` means it, or through the user's proxy.
+ */
+export function tunnelAgent(address: string | URL): Agent | false {
+  const proxy = proxyFor(address)
+  if (!proxy) return false
+  const { hostname, port, protocol } = new URL(address)
+  const isSecure = protocol === 'https:'
+  const agent = new (isSecure ? https : http).Agent({ keepAlive: false })
+  const to = `${hostname}:${port || (isSecure ? 443 : 80)}`
+  return Object.assign(agent, {
+    createConnection(options: ClientRequestArgs & ConnectionOptions, connected: Connected) {
+      const go = () =>
+        openTunnel(proxy, to, (error, socket) => {
+          if (!socket || !isSecure) return connected(error, socket)
+          const servername = /^[\d.]+$|^\[/.test(hostname) ? '' : hostname
+          connected(null, connect({ ...(options.ca && { ca: options.ca }), socket, servername }))
+        })
+      if (!options.lookup) return void go()
+      // It may refuse where a name leads. One that only the proxy can look up leads out of this network.
+      options.lookup(hostname, { all: true }, (error) => {
+        if (error && !error.code) connected(error)
+        else go()
+      })
+    },
+  })
+}
+
+function openTunnel(proxy: URL, to: string, connected: Connected): void {
+  const { username, password } = proxy
+  const account = `${decodeURIComponent(username)}:${decodeURIComponent(password)}`
+  const headers = {
+    host: to,
+    ...(username && { 'proxy-authorization': `Basic ${Buffer.from(account).toString('base64')}` }),
+  }
+  const { request } = proxy.protocol === 'https:' ? https : http
+  const where = { host: proxy.hostname.replace(/^\[|\]$/g, ''), port: proxy.port || undefined }
+  request({ ...where, method: 'CONNECT', path: to, headers, agent: false })
+    .once('connect', ({ statusCode }, socket) => {
+      if (statusCode === 200) return connected(null, socket)
+      socket.destroy()
+      connected(new Error(`The proxy ${proxy.host} answered ${statusCode}.`))
+    })
+    .once('response', (response) => {
+      response.destroy()
+      connected(new Error(`The proxy ${proxy.host} answered ${response.statusCode}.`))
+    })
+    .once('error', connected)
+    .end()
+}
