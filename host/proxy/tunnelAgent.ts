@@ -25,7 +25,7 @@ export function tunnelAgent(address: string | URL): Agent | false {
           const servername = /^[\d.]+$|^\[/.test(hostname) ? '' : hostname
           connected(null, connect({ ...(options.ca && { ca: options.ca }), socket, servername }))
         })
-      if (!options.lookup) return void go()
+      if (!options.lookup) return go()
       // It may refuse where a name leads. One that only the proxy can look up leads out of this network.
       options.lookup(hostname, { all: true }, (error) => {
         if (error && !error.code) connected(error)
