@@ -65,6 +65,48 @@ describe('status', () => {
     })
   })
 
+  it('says the same in a summary, apart from the lines', async () => {
+    const text = Array.from({ length: 20 }, (_, line) => `line ${line}\n`).join('')
+    const files = {
+      'old name': text,
+      gone: 'x\n',
+      both: 'x\n',
+      link: 'x\n',
+      'app/ä "b"': 'x\n',
+      fight: 'x\n',
+    }
+    const folder = testRepository({ ...files, 'app/from': `${text}!` })
+    folder.git('checkout', '--quiet', '-b', 'other')
+    folder.write({ fight: 'theirs\n' })
+    folder.git('commit', '--quiet', '--all', '--message=theirs')
+    folder.git('checkout', '--quiet', 'main')
+    folder.write({ fight: 'ours\n' })
+    folder.git('commit', '--quiet', '--all', '--message=ours')
+    expect(() => folder.git('merge', 'other')).toThrow()
+    folder.git('mv', 'old name', 'new name')
+    folder.git('mv', 'app/from', 'to')
+    folder.write({ both: 'y\n' })
+    folder.git('add', 'both')
+    folder.write({
+      both: 'z\n',
+      'app/ä "b"': 'y\n',
+      'app/new/one': '1',
+      'new name': `${text}more\n`,
+      meant: '',
+    })
+    folder.git('add', '--intent-to-add', 'meant')
+    folder.git('rm', '--quiet', 'gone')
+    folder.git('init', '--quiet', 'app/inner')
+    rmSync(join(folder.path, 'link'))
+    symlinkSync('both', join(folder.path, 'link'))
+    for (const place of [folder, testFolder(join(folder.path, 'app'))]) {
+      const read = (detail: 'full' | 'summary') =>
+        call('getGitStatus', { projectLocation: place.location, detail })
+      const full = JSON.stringify(await read('full')).replace(/("\w*(?:insertions|deletions)"):\d+/gi, '$1:0')
+      expect(await read('summary')).toEqual({ ...JSON.parse(full), detail: 'summary' })
+    }
+  })
+
   it('tells where the branch stands, and hides the password of its remote', async () => {
     const folder = testRepository({ a: '1' })
     folder.git('remote', 'add', 'origin', 'https://me:secret@github.com/owner/repo.git')

@@ -14,6 +14,7 @@ type Options = {
 const DIFF = [
   'diff',
   '--raw',
+  '--no-abbrev',
   '--relative',
   '--find-renames',
   '--no-ext-diff',
@@ -21,11 +22,14 @@ const DIFF = [
   '-z',
 ] as const
 
+/** With `--relative` alone, git crashes over a conflict elsewhere in the repository. */
+export const HERE = ['--', '.'] as const
+
 /** The changed files below a folder, by their paths in it. Files that git doesn't follow are not among them. */
 export async function readChanges(folder: string, { staged, withCounts, signal }: Options): Promise<Changes> {
   // Conflicting files are compared with our side.
   const args = [...DIFF, ...(withCounts ? ['--numstat'] : []), staged ? '--cached' : '--ours']
-  return parseChanges(await git(folder, args, { signal }), staged)
+  return parseChanges(await git(folder, [...args, ...HERE], { signal }), staged)
 }
 
 /** Reads the output of `git diff --raw --numstat -z`: first the list of changes, then the lines of each file. */

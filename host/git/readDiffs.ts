@@ -4,6 +4,7 @@ import { resolveProjectEntry } from '../files/projectPath.ts'
 import { addedFileDiff } from './addedFileDiff.ts'
 import { HostError } from '../http/hostError.ts'
 import { git, gitSucceeds, LITERAL, OUTPUT_TOO_LARGE, runGit } from './git.ts'
+import { HERE } from './readChanges.ts'
 import { stagedRenameSource } from './renames.ts'
 
 type Place = { folder: string; location: ProjectLocation; signal?: AbortSignal | undefined }
@@ -50,7 +51,7 @@ export async function readDiffs(
   untrackedPaths: readonly string[],
 ): Promise<{ staged: DiffsByPath; unstaged: DiffsByPath }> {
   const readAll = async (staged: boolean) =>
-    splitDiffs(await git(folder, [...DIFF, sideOf(staged), '--raw', '-z', '--patch'], { signal }))
+    splitDiffs(await git(folder, [...DIFF, sideOf(staged), '--raw', '-z', '--patch', ...HERE], { signal }))
   const [staged, unstaged, added] = await Promise.all([
     readAll(true),
     readAll(false),

@@ -5,7 +5,7 @@ import { git, runGit } from './git.ts'
 import { requireRepository } from './repository.ts'
 import { unfinishedCommand } from './unfinished.ts'
 
-type Head = {
+export type Head = {
   /** Empty while no branch is checked out. */
   branch: string
   /** Absent before the first commit. */

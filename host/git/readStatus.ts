@@ -5,6 +5,7 @@ import { unallowedPrograms } from './git.ts'
 import { readChanges } from './readChanges.ts'
 import { readHead } from './readHead.ts'
 import { readUntracked } from './readUntracked.ts'
+import { readSummary, type Summary } from './readSummary.ts'
 import { describeRemote, mainRemote, readRemotes } from './remotes.ts'
 import { findRepository, type Repository } from './repository.ts'
 import { unfinishedCommand, unfinishedMessage } from './unfinished.ts'
@@ -17,20 +18,12 @@ export function readStatus(folder: string, options: Options = {}): Promise<GitSt
   return withSecondLook(() => lookAt(folder, options), options.signal)
 }
 
-/**
- * `git status` looks at the index, the files and the new ones in turn and then says nothing of lines; asked for side
- * by side, all of it takes no longer.
- */
 async function lookAt(folder: string, { detail = 'full', signal }: Options): Promise<GitStatusEntry> {
   const repository = await findRepository(folder)
   if (!repository) return NOT_A_REPOSITORY
 
-  const options = { withCounts: detail === 'full', signal }
-  const [changed, untracked, staged, head, remotes, programs] = await Promise.all([
-    readChanges(folder, { ...options, staged: false }),
-    readUntracked(folder, options),
-    readChanges(folder, { ...options, staged: true }),
-    readHead(folder),
+  const [{ changed, untracked, staged, head }, remotes, programs] = await Promise.all([
+    detail === 'full' ? readWithCounts(folder, signal) : readSummary(folder, repository, signal),
     readRemotes(repository),
     unallowedPrograms(folder),
   ])
@@ -50,14 +43,29 @@ async function lookAt(folder: string, { detail = 'full', signal }: Options): Pro
     remoteInfo: remote ? describeRemote(remote) : null,
     ahead,
     behind,
-    totalInsertions: sum([...staged.files, ...unstaged], 'insertions'),
-    totalDeletions: sum([...staged.files, ...unstaged], 'deletions'),
+    totalInsertions: sum([...staged, ...unstaged], 'insertions'),
+    totalDeletions: sum([...staged, ...unstaged], 'deletions'),
     ...(await mergeState(folder, repository, changed.conflicts.length > 0)),
     conflictFiles,
-    staged: staged.files,
+    staged,
     unstaged,
     ...(programs.length > 0 && { unallowedPrograms: programs }),
   }
+}
+
+/**
+ * `git status` looks at the index, the files and the new ones in turn and then says nothing of lines; asked for side
+ * by side, all of it takes no longer.
+ */
+async function readWithCounts(folder: string, signal: AbortSignal | undefined): Promise<Summary> {
+  const options = { withCounts: true, signal }
+  const [changed, untracked, staged, head] = await Promise.all([
+    readChanges(folder, { ...options, staged: false }),
+    readUntracked(folder, options),
+    readChanges(folder, { ...options, staged: true }),
+    readHead(folder),
+  ])
+  return { changed, untracked, staged: staged.files, head }
 }
 
 const MAX_TIMED_FILES = 5_000

@@ -1,0 +1,81 @@
+import type { GitFileChange } from '../../renderer/contracts/records/git/gitStatus.ts'
+import { git } from './git.ts'
+import type { Changes } from './readChanges.ts'
+import { currentBranch, type Head } from './readHead.ts'
+import type { Repository } from './repository.ts'
+
+export type Summary = { staged: GitFileChange[]; changed: Changes; untracked: GitFileChange[]; head: Head }
+
+const STATUS = [
+  'status',
+  '--porcelain=v2',
+  '--branch',
+  '--untracked-files=all',
+  '--find-renames',
+  '-z',
+  '--',
+  '.',
+] as const
+
+/** All that a status tells without counting lines, from one process: windows ask for every project now and then. */
+export async function readSummary(
+  folder: string,
+  { prefix }: Repository,
+  signal: AbortSignal | undefined,
+): Promise<Summary> {
+  const [output, branch] = await Promise.all([git(folder, STATUS, { signal }), currentBranch(folder)])
+  const summary: Summary = {
+    staged: [],
+    changed: { files: [], conflicts: [] },
+    untracked: [],
+    head: { branch, tracking: '', ahead: 0, behind: 0 },
+  }
+  const { staged, changed, untracked, head } = summary
+  let upstream = ''
+  const below = (path = '') => path.slice(prefix.length)
+  const records = output.split('\0')
+  for (let index = 0; index < records.length; index += 1) {
+    const record = records[index]!
+    const [kind, states = ''] = record.split(' ', 2)
+    if (kind === '#') {
+      const [, name, ...values] = record.split(' ')
+      if (name === 'branch.oid' && values[0] !== '(initial)') head.commit = values[0]!
+      if (name === 'branch.upstream') upstream = values.join(' ')
+      // Absent when the branch that it follows is gone.
+      if (name === 'branch.ab')
+        Object.assign(head, { tracking: upstream, ahead: Number(values[0]), behind: -Number(values[1]) || 0 })
+    } else if (kind === '?') untracked.push(fileChange(below(record.slice(2)).replace(/\/$/, ''), '?', false))
+    else if (kind === 'u') {
+      const revision = '0'.repeat(fieldsOf(record, 10)[9]!.length)
+      changed.conflicts.push({ ...fileChange(below(fieldsOf(record, 10)[10]), 'U', false), revision })
+    } else if (kind === '1' || kind === '2') {
+      const fields = fieldsOf(record, kind === '1' ? 8 : 9)
+      const [, , , , , , committed, indexed] = fields
+      const path = below(fields.at(-1))
+      const oldPath = kind === '2' ? below(records[(index += 1)]) : undefined
+      const add = (letter = '.', isStaged: boolean, revision = '') => {
+        if (letter === '.') return
+        const change = fileChange(path, letter === 'T' ? 'M' : letter, isStaged)
+        const files = isStaged ? staged : changed.files
+        files.push({ ...change, ...(letter === 'R' && { oldPath }), revision })
+      }
+      add(states[0], true, `${committed}:${indexed}`)
+      add(states[1], false, indexed)
+    }
+  }
+  return summary
+}
+
+const fileChange = (path: string, status: string, staged: boolean): GitFileChange => ({
+  path,
+  status,
+  staged,
+  insertions: 0,
+  deletions: 0,
+})
+
+/** Paths may hold blanks, so the last field is the rest. */
+function fieldsOf(record: string, count: number): string[] {
+  const parts = record.split(' ')
+  return [...parts.slice(0, count), parts.slice(count).join(' ')]
+}
