@@ -3,7 +3,7 @@ import { parseTokenCount } from '../../../contracts/helpers/tokenCounts.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import type { ContextUsage } from '../../../contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
-import { i18n } from '../../../frame/text/i18n.ts'
+import { formatCount } from '../../../frame/text/formatCount.ts'
 import { t } from '../../../frame/text/t.ts'
 
 export type ContextUsageBreakdownEntry = NonNullable<ContextUsage['breakdown']>[number]
@@ -78,8 +78,7 @@ export function contextUsageTone(percent: number | undefined = 0): ContextTone {
 }
 
 export function tokenLabel(tokens: number | undefined): string {
-  if (tokens === undefined) return '–'
-  return new Intl.NumberFormat(i18n.locale, { notation: 'compact', maximumFractionDigits: 1 }).format(tokens)
+  return tokens === undefined ? '–' : formatCount(tokens)
 }
 
 /** Context sizes are named by their number of tokens: "200k". */

@@ -1,7 +1,7 @@
 import { effortLabel, modelDisplayName } from '../../../agents/modelLabels.ts'
 import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
-import { i18n } from '../../../frame/text/i18n.ts'
+import { formatCount } from '../../../frame/text/formatCount.ts'
 import { t } from '../../../frame/text/t.ts'
 import { trimmedText } from '../../../threads/runtime/payload.ts'
 
@@ -62,10 +62,7 @@ export function subAgentProgressChips({
 }
 
 export function tokensLabel(count: number): string {
-  const tokens = new Intl.NumberFormat(i18n.locale, { notation: 'compact', maximumFractionDigits: 1 }).format(
-    count,
-  )
-  return t('{tokens} tok', { tokens })
+  return t('{tokens} tok', { tokens: formatCount(count) })
 }
 
 /** "Task — Agent · Model" as the task and who does it. */
