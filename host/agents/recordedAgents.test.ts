@@ -57,3 +57,17 @@ it.each(['claude', 'codex', 'copilot', 'gemini', 'opencode', 'qwen'])(
     ])
   },
 )
+
+it('keeps where a workflow of Claude can be followed, and not what its model is told of it', () => {
+  const [call] = replay('claudeWorkflow')
+  expect(call?.payload).toMatchObject({
+    name: 'Workflow',
+    status: 'success',
+    workflow: {
+      runId: expect.stringMatching(/^wf_/),
+      transcriptDir: expect.stringMatching(/subagents\/workflows\/wf_/),
+      summary: 'Review the change',
+    },
+  })
+  expect(call?.payload.result).toBeUndefined()
+})

@@ -4,7 +4,10 @@ import type { RuntimePayload } from '../../renderer/contracts/records/threads/ru
 import { fileChange } from './fileChange.ts'
 
 /** Everything an agent has told about one call so far. It often names title, input and result only later. */
-export type ToolCallState = Partial<Omit<ToolCall, '_meta'>>
+export type ToolCallState = Partial<Omit<ToolCall, '_meta'>> & { workflow?: WorkflowStart }
+
+/** Where the run can be followed that a call has started. */
+type WorkflowStart = { runId: string; transcriptDir: string; summary?: string }
 
 export type ToolItemType = 'command_execution' | 'file_change' | 'mcp_tool_call' | 'web_search' | 'tool_call'
 
@@ -23,8 +26,19 @@ export function mergeToolCall(call: ToolCallState, update: ToolCallUpdate | Tool
   const merged = { ...call, ...(Object.fromEntries(told) as ToolCallState) }
   const tool = valueAtPath(_meta, ['toolName'])
   if (typeof tool === 'string' && tool.startsWith('mcp__')) merged.name = tool
+  const workflow = startedWorkflow(update)
+  if (workflow) merged.workflow = workflow
   const exit = valueAtPath(_meta, ['terminal_exit'])
   return exit === undefined ? merged : { ...merged, rawOutput: merged.rawOutput ?? exit }
+}
+
+export function startedWorkflow({ _meta }: Pick<ToolCallUpdate, '_meta'>): WorkflowStart | undefined {
+  const answer = valueAtPath(_meta, ['claudeCode', 'toolResponse'])
+  const [runId, transcriptDir, summary] = ['runId', 'transcriptDir', 'summary'].map((name) =>
+    valueAtPath(answer, [name]),
+  )
+  if (typeof runId !== 'string' || typeof transcriptDir !== 'string') return undefined
+  return { runId, transcriptDir, ...(typeof summary === 'string' && { summary }) }
 }
 
 export function toolPayload(type: ToolItemType, call: ToolCallState): RuntimePayload {
@@ -44,6 +58,8 @@ export function toolPayload(type: ToolItemType, call: ToolCallState): RuntimePay
   }
   // The plan has an item of its own.
   if (planSteps(call.rawInput)) return defined(common)
+  // What the call answers is for the model, about files to edit.
+  if (call.workflow) return defined({ ...common, args: call.rawInput, workflow: call.workflow })
   const result = type === 'mcp_tool_call' ? (call.rawOutput ?? shownResult(call)) : shownResult(call)
   const payload = defined({ ...common, args: call.rawInput, result })
   if (type === 'web_search') return defined({ ...payload, query: valueAtPath(call.rawInput, ['query']) })

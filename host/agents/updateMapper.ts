@@ -20,6 +20,7 @@ import {
   isSubAgentCall,
   mergeToolCall,
   planSteps,
+  startedWorkflow,
   toolItemType,
   toolPayload,
   type PlanStep,
@@ -288,7 +289,10 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
         return changeCall(withoutTag(update), speaker, true)
       case 'tool_call_update': {
         const { toolCallId: _id, _meta: _unshown, ...rest } = withoutTag(update)
-        const isNews = Object.values(rest).some((value) => value != null) || printedText(update) !== ''
+        const isNews =
+          Object.values(rest).some((value) => value != null) ||
+          printedText(update) !== '' ||
+          startedWorkflow(update) !== undefined
         return isNews ? changeCall(withoutTag(update), speaker) : []
       }
       case 'plan':

@@ -112,8 +112,12 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       '64 KB',
       z.looseObject({}),
       async ({ params, body }) => {
-        const change = { ...body, threadId: params.threadId }
-        await threads.changeGoal(parseRequest(threadProcedures.controlThreadGoal.payloadSchema, change))
+        const schema = threadProcedures.controlThreadGoal.payloadSchema
+        const change = parseRequest(schema, { ...body, threadId: params.threadId })
+        const thread = requireThread(host, change.threadId)
+        // Only its agent can change it, which may have been ended for having nothing to do.
+        if (!threads.isLive(thread.id)) threads.launch(thread, { prompt: '', config: thread.config })
+        await threads.changeGoal(change)
       },
     ),
     post('/api/threads/:threadId/close', 'session:operate', '64 KB', nothing, ({ params }) =>

@@ -21,6 +21,8 @@ import { isSignInMissing, type AgentSession, type SessionStart } from '../agents
 import type { AgentDefinition } from '../agents/agentTable.ts'
 import { describeCommands } from '../agents/capabilities.ts'
 import { configWithChoices, toThreadOptions } from '../agents/sessionOptions.ts'
+import { readCodexGoal } from '../agents/goals/codexGoal.ts'
+import { followGoal, type FollowedGoal, type GoalChange } from '../agents/goals/followGoal.ts'
 import { createUpdateMapper, errorItem } from '../agents/updateMapper.ts'
 import { readCodexLimits, windowsOfQuota } from '../agents/usage/planLimits.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
@@ -29,6 +31,7 @@ import type { ToolOwners } from '../agentTools/agentTool.ts'
 import type { AgentBrowser } from '../browser/agents/agentBrowser.ts'
 import { Delegation, getsCrossagents } from '../crossagents/delegation.ts'
 import type { Wish } from '../crossagents/routing.ts'
+import { HostError } from '../http/hostError.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
 import { memoryBriefing } from '../memory/memoryBriefing.ts'
 import type { SettingsStore } from '../settings/settingsStore.ts'
@@ -62,6 +65,8 @@ type Options = {
   /** What the user wants every new session to know, the most important first. */
   memories(): readonly MemoryEntry[]
   startAgent(start: SessionStart, tools: ToolOwners): Promise<AgentSession>
+  /** What the agent works towards, as the thread shows it. */
+  shownGoal(): HostRuntimeItem | undefined
   /** Only for a thread that lets its agent use the browser. */
   browser: AgentBrowser | undefined
   /** What waits for its turn, taken when the agent is free. */
@@ -97,12 +102,16 @@ export class ThreadSession {
   /** An agent that hangs while it starts must end too. */
   readonly #closing = new AbortController()
   #session: AgentSession | undefined
+  #goal: FollowedGoal | undefined
+  #opening: Promise<void> | undefined
   #isReady = false
   #config: ThreadConfig
   #work: Promise<void> | undefined
   #isFirstTurn = true
   #isWorking = false
   #isCancelled = false
+  /** What cuts a turn off: a person, unless the host itself ends. */
+  #cutOffAs: 'cancelled' | 'interrupted' = 'cancelled'
   #isClosed = false
   /** Runs while the agent works without having been asked. */
   #ownWork: NodeJS.Timeout | undefined
@@ -170,7 +179,12 @@ export class ThreadSession {
   }
 
   /** Starts the agent, with its earlier session when there was one. */
-  async open(): Promise<void> {
+  open(): Promise<void> {
+    this.#opening = this.#open()
+    return this.#opening
+  }
+
+  async #open(): Promise<void> {
     const { threadId, definition, cwd, resume, userMcpServers, appVersion, feed, agents } = this.#options
     try {
       const start: SessionStart = {
@@ -215,6 +229,8 @@ export class ThreadSession {
     }
     this.#isReady = true
     const session = this.#session
+    this.#goal = this.#followGoal(session)
+    void this.#goal?.refresh()
     session.exited.then(() => this.#onExit()).catch(() => undefined)
     const sessionRef: SessionRef = { providerSessionId: session.id, discoveredAt: new Date().toISOString() }
     feed.record(threadId, [{ type: 'session.started', threadId }])
@@ -252,6 +268,12 @@ export class ThreadSession {
     return this.#session?.act(actionId, payload)
   }
 
+  async changeGoal(change: GoalChange): Promise<void> {
+    await this.#opening
+    if (!this.#goal) throw new HostError(409, 'thread_goal_unsupported', "This agent doesn't support goals.")
+    await this.#goal.change(change)
+  }
+
   async cancelRun(runId: string): Promise<void> {
     await this.#delegation?.cancelById(runId)
   }
@@ -272,11 +294,12 @@ export class ThreadSession {
     }, CANCEL_LIMIT_MS).unref()
   }
 
-  async close(): Promise<void> {
+  async close(cutsOffAs: 'cancelled' | 'interrupted' = 'cancelled'): Promise<void> {
     this.#isClosed = true
     this.#isCancelled = true
+    this.#cutOffAs = cutsOffAs
     this.#requests.cancelAll()
-    this.#endOwnWork('cancelled')
+    this.#endOwnWork(cutsOffAs)
     if (!this.#session) this.#closing.abort()
     await Promise.all([this.#session?.close(), this.#closeTools()])
     // The turn still tells how it ended.
@@ -338,7 +361,7 @@ export class ThreadSession {
       await Promise.all([session.close(), session.exited])
     }
     this.#recordSpent(Date.now() - this.#turnStartedAt)
-    const state: TurnState = wasCancelled ? 'cancelled' : failure ? 'failed' : 'completed'
+    const state: TurnState = wasCancelled ? this.#cutOffAs : failure ? 'failed' : 'completed'
     feed.record(threadId, [...this.#mapper.endTurn(state), { type: 'turn.completed', threadId, state }])
     const isFailed = failure !== undefined && !wasCancelled
     if (isFailed) this.#fail(failure)
@@ -350,8 +373,21 @@ export class ThreadSession {
       feed.update(threadId, { status: this.#isClosed ? 'inactive' : 'idle', attention: 'none' })
     }
     this.#options.onTurnEnded()
+    void this.#goal?.refresh()
     if (definition.recordsLimits) ignoreFailure(this.#readLimits(session))
     return !isFailed
+  }
+
+  #followGoal(session: AgentSession): FollowedGoal | undefined {
+    const { threadId, feed, definition, shownGoal } = this.#options
+    if (!definition.keepsGoals) return undefined
+    return followGoal({
+      threadId,
+      read: () => readCodexGoal(definition, session.id),
+      shown: shownGoal,
+      tell: (change) => session.changeGoal(change),
+      record: (events) => feed.recordNow(threadId, events),
+    })
   }
 
   async #readLimits({ id }: AgentSession): Promise<void> {
@@ -403,7 +439,8 @@ export class ThreadSession {
     const answer =
       (await allowFreeEdit(request, { cwd, freeEdits: this.#config.freeEdits })) ??
       (await this.#requests.permission(request, this.#mapper.itemOf(request.toolCall.toolCallId)))
-    if (!isAllowed(request, answer)) this.#mapper.refuse(request.toolCall.toolCallId)
+    const isUsersAnswer = this.#cutOffAs === 'cancelled'
+    if (isUsersAnswer && !isAllowed(request, answer)) this.#mapper.refuse(request.toolCall.toolCallId)
     return answer
   }
 
@@ -412,7 +449,9 @@ export class ThreadSession {
       if (update.title && !subSessionId) this.#options.onTitle(update.title)
       return
     }
-    this.#report(this.#mapper.map(update, subSessionId))
+    const events = this.#mapper.map(update, subSessionId)
+    this.#report(events)
+    if (update.sessionUpdate === 'usage_update' || events.some(isWork)) void this.#goal?.refresh()
     // Agents that count what a turn cost do so at its end.
     if (update.sessionUpdate === 'usage_update' && update.cost) this.#endOwnWork('completed')
   }
@@ -451,6 +490,7 @@ export class ThreadSession {
     feed.record(threadId, [...this.#mapper.endTurn(state), { type: 'turn.completed', threadId, state }])
     feed.update(threadId, { status: this.#isClosed ? 'inactive' : 'idle', attention: 'none' })
     onTurnEnded()
+    void this.#goal?.refresh()
   }
 
   /** A turn may spend several times; it is over when it tells how long it took. */

@@ -15,6 +15,7 @@ import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
 import type { AgentSession, SessionStart } from '../agents/agentSession.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
 import { errorItem } from '../agents/updateMapper.ts'
+import type { GoalChange } from '../agents/goals/followGoal.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
 import { createWarmAgent } from '../agents/warmAgent.ts'
 import type { ToolOwners } from '../agentTools/agentTool.ts'
@@ -36,6 +37,7 @@ import { refuseOverlongMessage, toMessageContent } from './promptInput.ts'
 import { switchMarkers, type SwitchedInput } from './switchMarkers.ts'
 import { requireThread } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
+import { turnCutByHost } from './turnCutByHost.ts'
 import { createUnheardMessages } from './unheardMessages.ts'
 import { ThreadSession } from './threadSession.ts'
 import { transcriptOf } from './transcript.ts'
@@ -73,6 +75,8 @@ export type ThreadSupervisor = {
   interrupt(threadId: string): Promise<void>
   /** Stops one of the agents that the thread's agent gave work to. Nothing happens to one that has ended. */
   cancelRun(threadId: string, runId: string): Promise<void>
+  /** Waits until the agent has taken it. */
+  changeGoal(change: GoalChange): Promise<void>
   close(threadId: string): Promise<void>
   answer(threadId: string, requestId: string, response: unknown): void
   /** Does what a background task offers. */
@@ -210,6 +214,7 @@ export function createThreadSupervisor(
       readThread: (threadId) => (threadId === thread.id ? '' : transcriptOf(histories, threadId)),
       memories: () => (settings.read().memory.enabled ? memories.entries(thread.projectId) : []),
       startAgent,
+      shownGoal: () => histories.items.latestOf(thread.id, 'goal')?.item,
       browser: getsBrowser(launch.config, settings.read()) ? new AgentBrowser(host, thread.id) : undefined,
       nextInput() {
         // To look needs no write, for which a full disk has no room.
@@ -459,6 +464,7 @@ export function createThreadSupervisor(
       await (session?.isReady ? session.interrupt() : close(threadId))
     },
     cancelRun: async (threadId, runId) => sessions.get(threadId)?.cancelRun(runId),
+    changeGoal: (change) => live(change.threadId).changeGoal(change),
     close,
     answer(threadId, requestId, response) {
       if (sessions.get(threadId)?.answer(requestId, response)) return
@@ -499,11 +505,10 @@ export function createThreadSupervisor(
     async closeAll() {
       isEnding = true
       const stopped = [...sessions].map(async ([threadId, session]) => {
-        const startedAt = catalog.thread(threadId)?.activeTurnStartedAt
+        const thread = catalog.thread(threadId)
         const wasWorking = session.isWorking
-        await session.close()
-        if (!wasWorking) return
-        feed.update(threadId, { interruptedTurn: { startedAt, reason: 'host_stopped' } })
+        await session.close('interrupted')
+        if (wasWorking && thread) feed.update(threadId, { interruptedTurn: turnCutByHost(thread) })
       })
       await Promise.all([...stopped, warmAgent.close(), toolServer.close()])
       feed.flush()
