@@ -208,3 +208,35 @@ journey('shows the text of a row that cannot be drawn', {}, async ({ page, world
   expect(await page.locator('[data-user-message]').count()).toBe(0)
   await page.getByText(/entries here/).waitFor()
 })
+
+journey(
+  'finds text in what is not loaded yet, and in messages that are folded',
+  { on: ['browser'] },
+  async ({ page, world, openThread }) => {
+    const lines = Array.from({ length: 30 }, (_, index) => `line ${index}`)
+    const folded = await world.addThread({
+      title: 'Folded',
+      prompt: [...lines, 'the needle'].join('\n'),
+      trusted: true,
+    })
+    const bar = page.getByRole('search')
+    const find = async (text: string) => {
+      await page.keyboard.press('ControlOrMeta+f')
+      await bar.getByRole('textbox').fill(text)
+    }
+    await openThread(world.threads.long)
+    await conversationShown(page)
+    expect(await page.getByText(/^Step 3 is done/).count()).toBe(0)
+    await find('step 3 is done')
+    await page.getByText(/^Step 3 is done/).waitFor()
+    await bar.getByText('1 of 1').waitFor()
+
+    await openThread(folded)
+    await conversationShown(page)
+    await find('the needle')
+    const box = page.locator('[data-user-message-content]').first()
+    await expect
+      .poll(() => box.evaluate((element) => element.scrollTop + element.clientHeight >= element.scrollHeight))
+      .toBe(true)
+  },
+)

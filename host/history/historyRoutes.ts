@@ -2,6 +2,7 @@ import type {
   CompletedTurnsPage,
   HistoryItemDetails,
   HistoryItemsPage,
+  HistoryMatches,
   HistoryResume,
   ThreadPromptIndex,
 } from '../../renderer/contracts/records/threads/historyPages.ts'
@@ -26,6 +27,7 @@ import type { ThreadParts } from '../threads/threadParts.ts'
 import { deferDetails } from './deferDetails.ts'
 import { referencedImageAnswer, withImageReferences } from './imageReferences.ts'
 import { readItemsPage, type ItemsPage } from './itemsPage.ts'
+import { findInMessages } from './findInMessages.ts'
 import { messageText } from './messageText.ts'
 import { searchConversations } from './searchConversations.ts'
 
@@ -119,6 +121,14 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
           text: messageText(item.payload.content as MessageContentPart[] | undefined),
         })),
       }
+    }),
+    get('/api/threads/:threadId/history/matches', 'session:read', ({ params, query }): HistoryMatches => {
+      requireThread(params.threadId)
+      const { items } = histories
+      const messages = ['user_message', 'assistant_message'].flatMap((type) =>
+        items.allOf(params.threadId, type),
+      )
+      return { matches: findInMessages(messages, query.get('query') ?? '', query.has('caseSensitive')) }
     }),
     get('/api/threads/:threadId/history/changes', 'session:read', ({ params, query }): HistoryResume => {
       const thread = requireThread(params.threadId)

@@ -1,4 +1,4 @@
-import { textMatchOffsets } from '../../shell/find/findInPage.ts'
+import { textMatchOffsets } from '../../contracts/helpers/textMatches.ts'
 import { iterateDiffLines } from '../../contracts/helpers/iterateDiffLines.ts'
 
 const MAX_MATCHES = 250

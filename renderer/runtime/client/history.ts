@@ -5,6 +5,7 @@ import {
   CompletedTurnsPageSchema,
   HistoryItemDetailsSchema,
   HistoryItemsPageSchema,
+  HistoryMatchesSchema,
   HistoryResumeSchema,
   RuntimeGapAcknowledgementSchema,
   RuntimeGapReportSchema,
@@ -14,6 +15,7 @@ import {
   type CompletedTurnsPage,
   type HistoryItemDetails,
   type HistoryItemsPage,
+  type HistoryMatches,
   type HistoryResume,
   type RuntimeGapAcknowledgement,
   type RuntimeGapReport,
@@ -308,6 +310,23 @@ export class HostHistory extends HostProjects {
   threadPromptIndex(threadId: string, { signal }: Reading = {}): Promise<ThreadPromptIndex> {
     const path = apiPath`/api/threads/${threadId}/history/prompts`
     return this.ask({ path, record: ThreadPromptIndexSchema, label: 'history prompt index', signal })
+  }
+
+  threadHistoryMatches(
+    threadId: string,
+    query: string,
+    caseSensitive: boolean,
+    { signal }: Reading = {},
+  ): Promise<HistoryMatches> {
+    return this.ask({
+      path: withQuery(apiPath`/api/threads/${threadId}/history/matches`, {
+        query,
+        caseSensitive: caseSensitive || undefined,
+      }),
+      record: HistoryMatchesSchema,
+      label: 'history matches',
+      signal,
+    })
   }
 
   /** An item with the details that pages leave out. */

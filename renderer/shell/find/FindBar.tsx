@@ -13,6 +13,8 @@ type Props = {
   matchCount: number
   /** The surface stopped counting. */
   matchCountCapped?: boolean
+  /** Something may still be found. */
+  isSearching?: boolean
   currentIndex: number
   onNext: () => void
   onPrev: () => void
@@ -55,7 +57,7 @@ export function FindBar({ ref, placeholder = t('Find'), className = '', ...props
         {query &&
           (matchCount > 0
             ? t('{current} of {count}', { current: props.currentIndex + 1, count })
-            : t('Nothing found'))}
+            : !props.isSearching && t('Nothing found'))}
       </span>
       <IconButton
         size="sm"

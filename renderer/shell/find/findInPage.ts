@@ -1,12 +1,7 @@
+import { textMatchOffsets } from '../../contracts/helpers/textMatches.ts'
+
 const HIGHLIGHTS_MARK = 'data-quorvane-find-highlights'
 const SCROLL_MARGIN = 56
-
-/** Where the query stands in the text. Lower-casing would move offsets: some letters get longer by it. */
-export function textMatchOffsets(text: string, query: string, caseSensitive: boolean): number[] {
-  if (!query) return []
-  const pattern = new RegExp(query.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), caseSensitive ? 'g' : 'gi')
-  return Array.from(text.matchAll(pattern), ({ index }) => index)
-}
 
 export function countTextMatches(text: string, query: string, caseSensitive: boolean): number {
   return textMatchOffsets(text, query, caseSensitive).length
@@ -50,6 +45,16 @@ export function clearFindHighlights(): void {
 }
 
 export function scrollRangeIntoView(container: Element, range: Range, { horizontally = false } = {}): void {
+  for (
+    let box = range.startContainer.parentElement;
+    box && box !== container;
+    box = container.contains(box) ? box.parentElement : null
+  ) {
+    if (box.scrollHeight <= box.clientHeight || !/auto|scroll/.test(getComputedStyle(box).overflowY)) continue
+    const now = range.getBoundingClientRect()
+    const { top } = box.getBoundingClientRect()
+    box.scrollTop += overhang(now.top, now.bottom, top, top + box.clientHeight)
+  }
   const box = range.getBoundingClientRect()
   if (box.width === 0 && box.height === 0) return
   const { top, bottom } = container.getBoundingClientRect()

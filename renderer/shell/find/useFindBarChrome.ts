@@ -3,7 +3,7 @@ import { subscribeDismissAll } from '../overlays/dismissAll.ts'
 import { clearFindHighlights } from './findInPage.ts'
 
 /**
- * Puts the caret into a find bar at each opening. When the bar goes, it takes its highlights along, and the focus is back
+ * Puts the caret into a find bar at each opening by the user, which gives a new token. When the bar goes, it takes its highlights along, and the focus is back
  * where it was.
  */
 export function useFindBarChrome(
@@ -20,6 +20,7 @@ export function useFindBarChrome(
     }
   }, [])
   useEffect(() => {
+    if (openToken === 0) return
     input.current?.focus()
     input.current?.select()
   }, [input, openToken])

@@ -6,27 +6,43 @@ import { StreamingMarkdownText } from './StreamingMarkdownText.tsx'
 import {
   isLongPlainText,
   tailWindow,
+  windowFrom,
   WINDOWED_TEXT_THRESHOLD,
   type LongTextWindow,
 } from './text/plainText.ts'
 
-type Props = { text: string; isStreaming: boolean; initialRevealKey?: string }
+type Props = {
+  text: string
+  isStreaming: boolean
+  initialRevealKey?: string
+  /** Where a search has found something in it. */
+  foundAt?: number
+}
 
 /** Markdown, unless there is too much of it: then the end as plain text, with a way back through the rest. */
 export function LongTextBody(props: Props) {
   const { text, isStreaming } = props
   return text.length >= WINDOWED_TEXT_THRESHOLD || isLongPlainText(text) ? (
-    <WindowedPlainText text={text} isStreaming={isStreaming} />
+    <WindowedPlainText text={text} isStreaming={isStreaming} foundAt={props.foundAt} />
   ) : (
     <StreamingMarkdownText {...props} />
   )
 }
 
-function WindowedPlainText({ text, isStreaming }: Props) {
-  const { shown, isBrowsingEarlier, showEarlier, showLatest } = useWindowedLongText(text, isStreaming)
+function WindowedPlainText({ text, isStreaming, foundAt }: Props) {
+  const { shown, isBrowsingEarlier, showEarlier, showLatest } = useWindowedLongText(
+    text,
+    isStreaming,
+    foundAt,
+  )
   return (
     <div>
-      <div className="wrap-anywhere whitespace-pre-wrap">{shown.text}</div>
+      <div
+        data-begins-at-match={shown.start === foundAt || undefined}
+        className="wrap-anywhere whitespace-pre-wrap"
+      >
+        {shown.text}
+      </div>
       <div className="mt-2 flex gap-1 empty:hidden">
         {shown.start > 0 && (
           <Button size="sm" variant="ghost" onPress={showEarlier}>
@@ -46,13 +62,18 @@ function WindowedPlainText({ text, isStreaming }: Props) {
 /** `pinned` holds the text still for someone who has scrolled away from the end while it grows. */
 type HeldWindow = LongTextWindow & { reason: 'earlier' | 'pinned' }
 
-function useWindowedLongText(text: string, isStreaming: boolean) {
+function useWindowedLongText(text: string, isStreaming: boolean, foundAt: number | undefined) {
   const follow = useChatFollowController()
   const isFollowing = useSyncExternalStore(
     useCallback((listener) => follow?.subscribe(listener) ?? (() => undefined), [follow]),
     () => follow?.isFollowing() ?? true,
   )
   const [held, hold] = useState<HeldWindow>()
+  const [shownMatch, setShownMatch] = useState<number>()
+  if (foundAt !== shownMatch) {
+    setShownMatch(foundAt)
+    if (foundAt !== undefined) hold({ ...windowFrom(text, foundAt), reason: 'earlier' })
+  }
   const shown = held ?? tailWindow(text, text.length)
   if (!held) {
     if (isStreaming && !isFollowing) hold({ ...shown, reason: 'pinned' })

@@ -2,6 +2,8 @@ import { Suspense, useMemo } from 'react'
 import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
 import type { RuntimeItem } from '../../threads/runtime/types.ts'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
+import { textMatchOffsets } from '../../contracts/helpers/textMatches.ts'
+import { useChatFindStore } from '../../shell/find/useChatFindStore.ts'
 import { LongTextBody } from '../markdown/LongTextBody.tsx'
 import { splitAssistantText, type AssistantTextSegment } from '../visuals/splitAssistantText.ts'
 
@@ -34,6 +36,11 @@ export function AssistantTextBody({ threadId, item, text, isTurnActive }: Props)
   }, [text, isStreaming, splitFileReferences])
   const revealKey = item.observedLive && isTurnActive ? `${threadId}\0${item.id}` : undefined
 
+  const occurrence = useChatFindStore(({ found }) =>
+    found?.itemId === item.id ? found.occurrence : undefined,
+  )
+  const foundAt = useMemo(() => placeOfMatch(segments, occurrence), [segments, occurrence])
+
   return segments.map((segment, index) => {
     if (segment.kind === 'markdown') {
       return (
@@ -43,6 +50,7 @@ export function AssistantTextBody({ threadId, item, text, isTurnActive }: Props)
             text={segment.text}
             isStreaming={isStreaming}
             initialRevealKey={revealKey}
+            foundAt={foundAt?.segment === segment ? foundAt.offset : undefined}
           />
         )
       )
@@ -75,4 +83,16 @@ export function AssistantTextBody({ threadId, item, text, isTurnActive }: Props)
       </Suspense>
     )
   })
+}
+
+/** Of a text that is too long to be drawn whole, the part with the match is shown. */
+function placeOfMatch(segments: readonly AssistantTextSegment[], occurrence: number | undefined) {
+  if (occurrence === undefined) return undefined
+  const { query, caseSensitive } = useChatFindStore.getState()
+  const places = segments.flatMap((segment) =>
+    segment.kind === 'markdown'
+      ? textMatchOffsets(segment.text, query, caseSensitive).map((offset) => ({ segment, offset }))
+      : [],
+  )
+  return places[occurrence] ?? places.at(-1)
 }

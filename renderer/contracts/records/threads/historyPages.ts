@@ -116,6 +116,12 @@ export const ThreadPromptIndexSchema = lazy(() =>
 )
 export type ThreadPromptIndex = z.infer<typeof ThreadPromptIndexSchema>
 
+/** The messages in which a text stands, oldest first, and how often. */
+export const HistoryMatchesSchema = lazy(() =>
+  z.looseObject({ matches: z.array(z.looseObject({ itemId: nonEmpty, count })) }),
+)
+export type HistoryMatches = z.infer<typeof HistoryMatchesSchema>
+
 /** One item with everything that pages leave out, and its place in the history. */
 export const HistoryItemDetailsSchema = lazy(() =>
   z.looseObject({ item: HostRuntimeItemSchema, position: count.optional() }),

@@ -1,14 +1,17 @@
 import { useEffect, useEffectEvent, useMemo, useRef } from 'react'
 import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
 import { FindBar } from '../../../shell/find/FindBar.tsx'
 import { findTextRanges, scrollRangeIntoView, setFindHighlights } from '../../../shell/find/findInPage.ts'
 import { useChatFindStore } from '../../../shell/find/useChatFindStore.ts'
 import { useFindBarChrome } from '../../../shell/find/useFindBarChrome.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import { loadRuntimeItemThroughHistory } from '../../../threads/history/reachItem.ts'
 import type { TimelineEntry } from '../../../threads/projection/timelineEntries.ts'
 import type { ScrollToIndex } from '../../../timeline/list/ConversationTimelineList.tsx'
 import { FrameChain } from '../../../timeline/scroll/FrameChain.ts'
-import { findConversationMatches } from './findConversationMatches.ts'
+import { findConversationMatches, findOlderMatches, type FindMatch } from './findConversationMatches.ts'
+import { useHistoryMatches } from './useHistoryMatches.ts'
 
 type Props = {
   threadId: string
@@ -25,18 +28,31 @@ export function ConversationFindBarHost(props: Props) {
 
 function ConversationFindBar({ threadId, entries, scroller, beforeScroll, scrollToIndex }: Props) {
   const find = useChatFindStore()
-  const { query, caseSensitive, currentIndex, setMatchCount } = find
+  const { query, caseSensitive, found, goTo } = find
   const input = useRef<HTMLInputElement>(null)
   useFindBarChrome(input, find.openToken, find.close)
 
   const version = useAppStore((state) => state.runtimeStructuralVersionByThread[threadId])
+  const history = useHistoryMatches(threadId, query, caseSensitive)
   const matches = useMemo(() => {
     const items =
-      version === undefined ? undefined : useAppStore.getState().runtimeItemsByIdByThread[threadId]
-    return findConversationMatches(entries, items ?? {}, query, caseSensitive)
-  }, [threadId, entries, version, query, caseSensitive])
-  useEffect(() => setMatchCount(matches.length), [matches, currentIndex, setMatchCount])
+      (version !== undefined && useAppStore.getState().runtimeItemsByIdByThread[threadId]) || undefined
+    return [
+      ...findOlderMatches(history.matches, items ?? {}),
+      ...findConversationMatches(entries, items ?? {}, query, caseSensitive),
+    ]
+  }, [threadId, entries, version, query, caseSensitive, history.matches])
+  const currentIndex = placeAmong(matches, found)
   const current = matches[currentIndex]
+  const isLoaded = current?.itemIndex !== undefined
+  useEffect(() => {
+    // What is loaded comes first: the host's answer may not move the view from it.
+    if (current) goTo(current)
+  }, [current, goTo])
+  const step = (by: number) => {
+    const next = matches[(currentIndex + by + matches.length) % matches.length]
+    if (next) goTo(next)
+  }
 
   const rowOfCurrent = () =>
     current && scroller?.querySelector(`[data-item-id="${CSS.escape(current.itemId)}"]`)
@@ -44,23 +60,42 @@ function ConversationFindBar({ threadId, entries, scroller, beforeScroll, scroll
     if (!scroller) return
     const row = rowOfCurrent()
     const inRow = row ? findTextRanges(row, query, caseSensitive) : []
-    const range = current && (inRow[current.occurrence] ?? inRow.at(-1))
+    const isCut = row?.querySelector('[data-begins-at-match]')
+    const range = current && (inRow[isCut ? 0 : current.occurrence] ?? inRow.at(-1))
     setFindHighlights(findTextRanges(scroller, query, caseSensitive), range)
     if (range && shouldReveal) scrollRangeIntoView(scroller, range, { horizontally: true })
   })
   const goToCurrentRow = useEffectEvent(() => {
-    if (!current) return
+    if (current?.itemIndex === undefined) return
     beforeScroll()
     if (!rowOfCurrent()) scrollToIndex(current.itemIndex, { align: 'center' })
   })
 
+  useEffect(() => {
+    if (!current?.itemId || isLoaded) return undefined
+    let isWanted = true
+    void loadRuntimeItemThroughHistory(threadId, current.itemId, () => isWanted)
+      .catch(() => false)
+      .then((isThere) => {
+        if (isWanted && !isThere) toast.warning(t("The match couldn't be found in this conversation."))
+      })
+    return () => {
+      isWanted = false
+    }
+  }, [threadId, current?.itemId, isLoaded])
+
   // Only another match moves the view. New rows and the user's own scrolling don't bring it back.
   useEffect(() => {
-    goToCurrentRow()
     const frames = new FrameChain()
-    frames.start(...Array.from({ length: 4 }, () => () => highlight(true)))
+    // Rows that weren't measured yet may turn out to be elsewhere, and what was folded needs a moment to open.
+    const reach = () => {
+      goToCurrentRow()
+      highlight(true)
+    }
+    reach()
+    frames.start(...Array.from({ length: 6 }, () => reach))
     return () => frames.cancel()
-  }, [current?.itemId, current?.occurrence, query, caseSensitive, scroller])
+  }, [current?.itemId, current?.occurrence, isLoaded, query, caseSensitive, scroller])
 
   useEffect(() => {
     if (!scroller) return undefined
@@ -81,16 +116,30 @@ function ConversationFindBar({ threadId, entries, scroller, beforeScroll, scroll
       placeholder={t('Find in conversation')}
       query={query}
       caseSensitive={caseSensitive}
-      matchCount={find.matchCount}
+      matchCount={matches.length}
+      isSearching={history.isSearching}
       currentIndex={currentIndex}
       onQueryChange={find.setQuery}
       onToggleCaseSensitive={find.toggleCaseSensitive}
-      onNext={find.next}
-      onPrev={find.prev}
+      onNext={() => step(1)}
+      onPrev={() => step(-1)}
       onClose={() => {
         find.close()
         scroller?.focus({ preventScroll: true })
       }}
     />
   )
+}
+
+/** Without a place yet: the first match that is loaded, or else the one nearest to what is. */
+function placeAmong(matches: readonly FindMatch[], found: Pick<FindMatch, 'itemId' | 'occurrence'> | null) {
+  const known =
+    found === null
+      ? -1
+      : matches.findIndex(
+          ({ itemId, occurrence }) => itemId === found.itemId && occurrence === found.occurrence,
+        )
+  if (known >= 0) return known
+  const firstLoaded = matches.findIndex(({ itemIndex }) => itemIndex !== undefined)
+  return firstLoaded >= 0 ? firstLoaded : matches.length - 1
 }

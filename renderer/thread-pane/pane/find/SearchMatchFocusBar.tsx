@@ -1,9 +1,11 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import { textMatchOffsets, withoutMarkup } from '../../../contracts/helpers/textMatches.ts'
 import type { HostRuntimeItem } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { createConversationSearchMatchReaders } from '../../../shell/find/createConversationSearchMatchReaders.ts'
+import { useChatFindStore } from '../../../shell/find/useChatFindStore.ts'
 import {
   clearSearchMatchTarget,
   isSearchMatchTargetCurrent,
@@ -20,6 +22,7 @@ import { selectTimelineEntries } from '../../../threads/projection/selectTimelin
 import { entryItemIds } from '../../../threads/projection/timelineEntries.ts'
 import type { ScrollToIndex } from '../../../timeline/list/ConversationTimelineList.tsx'
 import { nextFrame } from '../../../timeline/scroll/FrameChain.ts'
+import { itemPlainText } from '../../../timeline/rows/itemPlainText.ts'
 import { readRuntimeItem } from '../../../timeline/useRuntimeItem.ts'
 import { SearchMatchFocusDialog } from './SearchMatchFocusDialog.tsx'
 
@@ -53,7 +56,8 @@ export function SearchMatchFocusBar({ threadId, ready, hiddenRuntimeItemId, scro
       .then((outcome) => {
         if (abort.signal.aborted) return
         if (Array.isArray(outcome)) return setFocus({ target, items: outcome })
-        if (!outcome && isCurrent()) toast.warning(t("The match couldn't be found in this conversation."))
+        if (outcome) markMatch(target)
+        else if (isCurrent()) toast.warning(t("The match couldn't be found in this conversation."))
         clearSearchMatchTarget(target)
       })
     return () => abort.abort()
@@ -97,4 +101,14 @@ async function reachMatch(
     if (!isCurrent() || !scrollToItem(itemId)) return false
   }
   return true
+}
+
+/** The search asked for words. They may stand apart, and then one of them has to do. */
+function markMatch({ threadId, itemId, query = '' }: SearchMatchTarget): void {
+  const item = readRuntimeItem(threadId, itemId)
+  const text = withoutMarkup(item ? itemPlainText(item) : '')
+  const wanted = query.trim().replace(/^"|"$/g, '')
+  const words = wanted.split(/\s+/).toSorted((one, other) => other.length - one.length)
+  const found = [wanted, ...words].find((each) => textMatchOffsets(text, each, false).length > 0)
+  if (found) useChatFindStore.getState().showFound(threadId, itemId, found)
 }

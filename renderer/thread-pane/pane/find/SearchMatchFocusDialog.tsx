@@ -3,7 +3,7 @@ import type { HostRuntimeItem } from '../../../contracts/records/threads/runtime
 import { Button } from '../../../frame/controls/Button.tsx'
 import { Modal } from '../../../frame/controls/Modal.tsx'
 import { msg, t } from '../../../frame/text/t.ts'
-import { textMatchOffsets } from '../../../shell/find/findInPage.ts'
+import { textMatchOffsets } from '../../../contracts/helpers/textMatches.ts'
 import { itemPlainText } from '../../../timeline/rows/itemPlainText.ts'
 
 type Props = { itemId: string; items: HostRuntimeItem[]; query?: string; onReturn: () => void }

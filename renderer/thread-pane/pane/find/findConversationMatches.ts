@@ -1,3 +1,5 @@
+import { withoutMarkup } from '../../../contracts/helpers/textMatches.ts'
+import type { HistoryMatches } from '../../../contracts/records/threads/historyPages.ts'
 import { countTextMatches } from '../../../shell/find/findInPage.ts'
 import { assistantItemText } from '../../../threads/projection/assistantText.ts'
 import { planDockStateOf } from '../../../threads/projection/planSteps.ts'
@@ -6,8 +8,8 @@ import type { RuntimeItem } from '../../../threads/runtime/types.ts'
 import { contentSearchText } from '../../../timeline/rows/itemPlainText.ts'
 import { activityRowModel } from '../../../timeline/rows/tools/rowModels.ts'
 
-/** `occurrence`: which of its row's matches it is. */
-export type FindMatch = { itemId: string; itemIndex: number; occurrence: number }
+/** `occurrence`: which of its row's matches it is. Without an `itemIndex` its row isn't loaded. */
+export type FindMatch = { itemId: string; itemIndex?: number; occurrence: number }
 
 const shownTexts = new WeakMap<RuntimeItem, string>()
 
@@ -28,6 +30,17 @@ export function findConversationMatches(
   })
 }
 
+/** Those in messages that only the host has. */
+export const findOlderMatches = (
+  matches: HistoryMatches['matches'],
+  items: Readonly<Record<string, RuntimeItem>>,
+): FindMatch[] =>
+  matches
+    .filter(({ itemId }) => !items[itemId])
+    .flatMap(({ itemId, count }) =>
+      Array.from({ length: count }, (_, occurrence) => ({ itemId, occurrence })),
+    )
+
 function shownText(item: RuntimeItem): string {
   if (item.type === 'user_message') return withoutMarkup(contentSearchText(item.payload))
   if (item.type === 'assistant_message') return withoutMarkup(assistantItemText(item))
@@ -35,9 +48,4 @@ function shownText(item: RuntimeItem): string {
   const model = activityRowModel(item)
   // Rows leave out most of a file's folder.
   return (model?.parts?.filePath ? model.parts.path.split(/[\\/]/).at(-1) : model?.title) ?? ''
-}
-
-/** Near enough to what markdown shows: no addresses of links, no marks of emphasis and code. */
-export function withoutMarkup(markdown: string): string {
-  return markdown.replace(/^```.*$|\]\([^)\s]*\)|\*\*|`|^#+ /gm, '')
 }

@@ -34,6 +34,11 @@ export function tailWindow(text: string, wantedEnd: number): LongTextWindow {
   return { start, end, text: text.slice(start, end) }
 }
 
+export function windowFrom(text: string, start: number): LongTextWindow {
+  const end = surrogateSafeIndex(text, Math.min(text.length, start + WINDOW_LENGTH))
+  return { start, end, text: text.slice(start, end) }
+}
+
 export function chunkPlainText(text: string): string[] {
   const chunks: string[] = []
   let start = 0

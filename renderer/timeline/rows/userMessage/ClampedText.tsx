@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react'
-import { useLayoutEffect, useRef, useState, type ReactNode } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { useRowDisclosure } from '../RowLine.tsx'
@@ -10,16 +10,22 @@ type Props = {
   children: ReactNode
   /** Stands in for the children until all is asked for, where they would take long to draw. */
   beginning?: ReactNode
+  /** A search has found something in it, which may be beyond the first lines. */
+  isFound?: boolean
 }
 
 /** The first lines of a long message, and the way to all of it. */
-export function ClampedText({ children, beginning }: Props) {
+export function ClampedText({ children, beginning, isFound = false }: Props) {
   const box = useRef<HTMLDivElement>(null)
   const text = useRef<HTMLDivElement>(null)
   const [isTooHigh, setTooHigh] = useState(false)
   const overflows = isTooHigh || Boolean(beginning)
   const [wantsAll, toggle] = useRowDisclosure()
   const isExpanded = wantsAll && overflows
+  const openForMatch = useEffectEvent(() => wantsAll || toggle())
+  useEffect(() => {
+    if (isFound) openForMatch()
+  }, [isFound])
 
   // The height is bounded from the first paint on, so finding out that there is more moves nothing.
   useLayoutEffect(() => {

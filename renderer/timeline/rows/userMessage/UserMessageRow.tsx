@@ -6,6 +6,7 @@ import { formatTime } from '../../../frame/text/formatTime.ts'
 import { t } from '../../../frame/text/t.ts'
 import { extractSelectorPayloads, stripSelectorBlocks } from '../../../frame/util/selectorBlocks.ts'
 import { useCompactLayout } from '../../../runtime/values/viewport.ts'
+import { useChatFindStore } from '../../../shell/find/useChatFindStore.ts'
 import { useMessageActionStore } from '../../../shell/phone/useMessageActionStore.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { selectAnchoredTurns } from '../../../threads/projection/finalAnswers.ts'
@@ -46,6 +47,7 @@ function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
       checkpointRevert && (() => checkpointRevert.onRequestRevert(checkpointRevert.itemId))
     if (text || requestRevert) useMessageActionStore.getState().open({ text, requestRevert })
   }
+  const isFound = useChatFindStore(({ found }) => found?.itemId === item.id)
   const longPress = useLongPress(isCompact ? openActions : undefined)
   if (!text && attachments.length === 0) return null
   return (
@@ -56,7 +58,10 @@ function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
     >
       {attachments.length > 0 && <MessageAttachments threadId={threadId} attachments={attachments} />}
       {text && (
-        <ClampedText beginning={beginning.length > 0 && <UserText segments={beginning} isCut />}>
+        <ClampedText
+          isFound={isFound}
+          beginning={beginning.length > 0 && <UserText segments={beginning} isCut />}
+        >
           <UserText segments={segments} />
         </ClampedText>
       )}
