@@ -134,10 +134,11 @@ export function createRemoteAccess(host: HostContext, { port, names, serve }: Op
       pairingUrl: pairingLink(lan ?? tailnet ?? httpBaseUrl, current.credential),
       pairingExpiresAt: new Date(current.expiresAt).toISOString(),
       pairingRole: current.role,
-      sessions: sessions.listDevices().map(({ id, label, device, expiresAt, lastConnectedAt }) => ({
+      sessions: sessions.listDevices().map(({ id, label, device, scopes, expiresAt, lastConnectedAt }) => ({
         id,
         ...(label && { label }),
         ...(device && { deviceType: device }),
+        role: scopes.includes('session:operate') ? 'operator' : 'viewer',
         expiresAt: new Date(expiresAt).toISOString(),
         connected: connected.has(id),
         ...(lastConnectedAt !== null && { lastConnectedAt: new Date(lastConnectedAt).toISOString() }),

@@ -33,6 +33,7 @@ export type PairedDevice = {
   id: string
   label: string
   device: string
+  scopes: readonly Scope[]
   expiresAt: number
   lastConnectedAt: number | null
 }
@@ -74,7 +75,7 @@ export function createSessions(store: Store): Sessions {
   )
   const sessionById = store.prepare('SELECT id FROM sessions WHERE id = ? AND refresh_expires_at > ?')
   const devices = store.prepare(`
-    SELECT id, label, device, refresh_expires_at AS expiresAt, last_connected_at AS lastConnectedAt
+    SELECT id, label, device, scopes, refresh_expires_at AS expiresAt, last_connected_at AS lastConnectedAt
     FROM sessions WHERE is_window = 0 AND refresh_expires_at > ? ORDER BY rowid DESC`)
   const removeSession = store.prepare('DELETE FROM sessions WHERE id = ?')
   const dropOldSessions = store.prepare('DELETE FROM sessions WHERE refresh_expires_at <= ?')
@@ -141,7 +142,10 @@ export function createSessions(store: Store): Sessions {
       )
       return found && { ...found, scopes: parseScopes(found.scopes) }
     },
-    listDevices: () => devices.all<PairedDevice>(Date.now()),
+    listDevices: () =>
+      devices
+        .all<Omit<PairedDevice, 'scopes'> & { scopes: string }>(Date.now())
+        .map((device) => ({ ...device, scopes: parseScopes(device.scopes) })),
     revoke(sessionId) {
       if (Number(removeSession.run(sessionId).changes) === 0) return false
       for (const listener of revocations) listener(sessionId)

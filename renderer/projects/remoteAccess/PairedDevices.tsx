@@ -74,13 +74,14 @@ export function PairedDevices({ sessions, take }: Props) {
 type RowProps = { session: RemoteAccessSession; isRevoking: boolean; onRevoke: () => void }
 
 function DeviceRow({ session, isRevoking, onRevoke }: RowProps) {
-  const { label, deviceType, expiresAt, connected, lastConnectedAt } = session
+  const { label, deviceType, role, expiresAt, connected, lastConnectedAt } = session
   const name = label || t('Unnamed device')
   return (
     <li className="flex items-center gap-3 py-2">
       <div className="min-w-0 flex-1">
         <p className="flex items-center gap-2 text-sm font-medium">
           <span className="truncate">{name}</span>
+          {role && <SettingsBadge>{role === 'operator' ? t('May work') : t('May only watch')}</SettingsBadge>}
           {connected !== undefined && (
             <span className="flex shrink-0 items-center gap-1.5 text-xs font-normal text-muted">
               <span

@@ -7,6 +7,8 @@ export const RemoteAccessSessionSchema = lazy(() =>
     id: nonEmpty,
     label: text.optional(),
     deviceType: text.optional(),
+    /** What it may do. */
+    role: z.enum(['operator', 'viewer']).optional().catch(undefined),
     createdAt: text.optional(),
     expiresAt: text,
     connected: flag.optional(),
