@@ -361,6 +361,16 @@ describe('a session', () => {
     expect((await thread.history()).completedTurns).toHaveLength(1)
   })
 
+  it('tells after a restart that it waited for the user, and cancels nothing in their name', async () => {
+    const thread = await startThread('run touch waited')
+    await thread.until('needs_approval')
+    await socket.close()
+    await host.restart()
+    const { thread: row, runtimeItems } = await thread.history()
+    expect(row.interruptedTurn).toMatchObject({ reason: 'host_stopped', wasWaiting: true })
+    expect(JSON.stringify(runtimeItems)).not.toContain('wasCancelled')
+  })
+
   it('ends with its thread', async () => {
     const thread = await startThread(script({ silence: true }))
     await thread.until('working')
