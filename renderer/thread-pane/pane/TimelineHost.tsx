@@ -5,6 +5,7 @@ import { isThreadWaking, isTurnActiveStatus, type Thread } from '../../contracts
 import { Button } from '../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
+import { DeferredItemMarkdownInner } from '../../frame/deferred/deferredFeatures.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { useIsProjectUnreachable } from '../../projects/machines/useProjectMachines.ts'
@@ -169,6 +170,7 @@ function ThreadTimeline(props: Props) {
 function useHistoryLease(threadId: string): boolean {
   const [isAwaited, setAwaited] = useState(true)
   useEffect(() => {
+    void DeferredItemMarkdownInner.preload()
     const { ready, release } = retainThreadHistory(threadId)
     void ready.catch(ignoreFailure).then(() => setAwaited(false))
     return release

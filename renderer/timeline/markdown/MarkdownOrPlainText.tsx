@@ -40,10 +40,11 @@ function ChunkedPlainText({ text }: { text: string }) {
   )
 }
 
+/** While the code for markdown is on its way. It keeps the room, and shows itself only where that takes long. */
 function PlainTextWithChips({ text }: { text: string }) {
   const { formatTranscriptMarkdown } = useItemMarkdownContext() ?? {}
   return (
-    <div className={AS_WRITTEN}>
+    <div className={`${AS_WRITTEN} appears-late [animation-delay:1s]`}>
       <PlainTextWithLinks text={formatTranscriptMarkdown?.(text) ?? text} />
     </div>
   )

@@ -38,7 +38,6 @@ export function RemoteConnectionDock({ connectionKey }: { connectionKey: string 
       <ComposerNotice
         message={t('The host no longer knows this device. Pair it again.')}
         action={openSettings}
-        isExpandable={false}
       />
     )
   }
@@ -53,7 +52,8 @@ export function RemoteConnectionDock({ connectionKey }: { connectionKey: string 
   return (
     <ComposerNotice
       message={isConnecting ? t('Connecting to the host…') : lost}
-      isExpandable={false}
+      // Why a host can't be used takes more words than a phone has room for.
+      isExpandable={!isConnecting && host?.status === 'error'}
       action={
         <Button size="sm" variant="ghost" preventFocusOnPress isDisabled={isConnecting} onPress={reconnect}>
           <RefreshCw className={isConnecting ? 'animate-spin' : ''} />
