@@ -10,6 +10,7 @@ import { PaneDropIndicators } from '../drag/PaneDropIndicators.tsx'
 import { abovePanes } from '../drag/underPointer.ts'
 import {
   layoutPaneRects,
+  leastWidth,
   moveDivider,
   type PaneDividerRecord,
   rectStyle,
@@ -70,31 +71,33 @@ export function PaneLayoutView({ layout, panes }: { layout: PaneLayout; panes: r
   // An element that changes its place in the document loses its scroll position, and a frame in it its page.
   const inStableOrder = panes.toSorted((one, other) => one.domKey.localeCompare(other.domKey))
   return (
-    <div ref={containerRef} className="relative min-h-0 flex-1">
-      {(Object.keys(EDGES) as PaneEdge[]).map((side) => (
-        <RootInsertZone key={side} side={side} layout={layout} />
-      ))}
-      {inStableOrder.map(({ paneId, domKey, content }) => {
-        const rect = placed.panes.get(paneId)
-        return (
-          <div
-            key={domKey}
-            inert={!rect}
-            className={`absolute isolate overflow-clip ${rect ? '' : 'invisible opacity-0'}`}
-            style={rectStyle(rect ?? WHOLE_RECT)}
-          >
-            {content}
-          </div>
-        )
-      })}
-      {placed.dividers.map((divider) => (
-        <PaneDivider
-          key={divider.zoneId}
-          divider={divider}
-          onPointerDown={(event) => handlePress(event, divider)}
-          onKeyDown={(event) => handleKey(event, divider)}
-        />
-      ))}
+    <div className="min-h-0 flex-1 overflow-x-auto overflow-y-hidden">
+      <div ref={containerRef} className="relative h-full" style={{ minWidth: leastWidth(layout) }}>
+        {(Object.keys(EDGES) as PaneEdge[]).map((side) => (
+          <RootInsertZone key={side} side={side} layout={layout} />
+        ))}
+        {inStableOrder.map(({ paneId, domKey, content }) => {
+          const rect = placed.panes.get(paneId)
+          return (
+            <div
+              key={domKey}
+              inert={!rect}
+              className={`absolute isolate overflow-clip ${rect ? '' : 'invisible opacity-0'}`}
+              style={rectStyle(rect ?? WHOLE_RECT)}
+            >
+              {content}
+            </div>
+          )
+        })}
+        {placed.dividers.map((divider) => (
+          <PaneDivider
+            key={divider.zoneId}
+            divider={divider}
+            onPointerDown={(event) => handlePress(event, divider)}
+            onKeyDown={(event) => handleKey(event, divider)}
+          />
+        ))}
+      </div>
     </div>
   )
 }

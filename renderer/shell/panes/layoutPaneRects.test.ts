@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { PaneLayout } from '../../state/view/paneLayout.ts'
-import { layoutPaneRects, moveDivider, type PaneRect, toPixels } from './layoutPaneRects.ts'
+import { layoutPaneRects, leastWidth, moveDivider, type PaneRect, toPixels } from './layoutPaneRects.ts'
 
 const leaf = (paneId: string): PaneLayout => ({ kind: 'leaf', paneId })
 const inWindow = ({ left, top, width, height }: PaneRect) =>
@@ -32,4 +32,9 @@ it.each([
   ['lets it shrink no further', [10, 40, 50], -2, [10, 40, 50]],
 ])('a divider %s', (_name, sizes, points, moved) => {
   expect(moveDivider(sizes, 1, points)).toEqual(moved)
+})
+
+it('leaves each pane beside others room to be read', () => {
+  const stack: PaneLayout = { kind: 'split', axis: 'horizontal', children: [leaf('b'), leaf('c')] }
+  expect(leastWidth({ kind: 'split', axis: 'vertical', children: [leaf('a'), stack, leaf('d')] })).toBe(856)
 })

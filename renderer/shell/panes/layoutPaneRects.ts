@@ -25,6 +25,7 @@ export type PaneDividerRecord = {
 
 const DIVIDER: Length = { percent: 0, px: 8 }
 const MIN_SHARE = 15
+const LEAST_PANE_PX = 280
 const ZERO: Length = { percent: 0, px: 0 }
 const WHOLE: Length = { percent: 100, px: 0 }
 export const WHOLE_RECT: PaneRect = { left: ZERO, top: ZERO, width: WHOLE, height: WHOLE }
@@ -60,6 +61,14 @@ export function layoutPaneRects(
 
   place(layout, WHOLE_RECT, [])
   return { panes, dividers }
+}
+
+/** In a narrower place the panes keep this width, and it scrolls: a conversation of 100 px can't be read. */
+export function leastWidth(layout: PaneLayout): number {
+  if (layout.kind === 'leaf') return LEAST_PANE_PX
+  const widths = layout.children.map(leastWidth)
+  if (layout.axis === 'horizontal') return Math.max(...widths)
+  return widths.reduce((sum, width) => sum + width, DIVIDER.px * (widths.length - 1))
 }
 
 /** Moves the divider before child `index` by so many points, as far as both neighbours keep their least share. */
