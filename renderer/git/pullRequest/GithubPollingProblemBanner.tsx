@@ -5,6 +5,7 @@ import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { useCoarseInput } from '../../runtime/values/viewport.ts'
 import { pollProjectPullRequests } from '../../sidebar/pullRequests/pollPullRequests.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 
@@ -18,6 +19,8 @@ export function GithubPollingProblemBanner({
 }) {
   const problem = useGitStatusStore((state) => state.githubPollingProblems[project.id])
   const [isRetrying, setRetrying] = useState(false)
+  // A finger points at nothing.
+  const isTouch = useCoarseInput()
   if (!problem) return null
   const host = problem.executionHost
   const headline = t("Pull requests aren't up to date")
@@ -48,11 +51,18 @@ export function GithubPollingProblemBanner({
       className="flex items-center gap-2 rounded-md bg-warning-soft px-2 text-xs text-warning"
     >
       <TriangleAlert aria-hidden className="size-3.5 shrink-0" />
-      <Tooltip content={`${headline}. ${reason}`} delay={300}>
-        <span role="note" tabIndex={0} className="min-w-0 flex-1 truncate">
+      {isTouch ? (
+        <p className="min-w-0 flex-1 py-1.5 wrap-anywhere">
           {headline}
-        </span>
-      </Tooltip>
+          <span className="block">{reason}</span>
+        </p>
+      ) : (
+        <Tooltip content={`${headline}. ${reason}`} delay={300}>
+          <span role="note" tabIndex={0} className="min-w-0 flex-1 truncate">
+            {headline}
+          </span>
+        </Tooltip>
+      )}
       <IconButton size="sm" label={t('Try again')} isPending={isRetrying} onPress={() => void retry()}>
         <RotateCw />
       </IconButton>
