@@ -16,6 +16,8 @@ export type ReviewTarget = {
 
 /** What every action of a review works on. */
 export type Review = ReviewTarget & {
+  /** Why nothing of it may be changed from this device. */
+  watchingReason?: string | undefined
   /** Reads everything anew, the remote included. */
   onRefresh: () => void
 }

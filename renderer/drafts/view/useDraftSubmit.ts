@@ -16,6 +16,7 @@ import type { ThreadConfig } from '../../contracts/records/threads/threadConfig.
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { useIsProjectUnreachable } from '../../projects/machines/useProjectMachines.ts'
 import { hasPromptContent, segmentsToPromptText } from '../../runtime/values/segments.ts'
 import { isFastAvailable } from '../../state/config/threadConfigFields.ts'
@@ -173,8 +174,10 @@ function useBlockedReason(
   { project, isDetectingAgents }: ThreadDraftViewProps,
   { agent, selection }: DraftSelectionState,
 ): string | undefined {
-  if (useIsProjectUnreachable(project))
-    return t("The project's host is offline. Connect to it, then start the thread.")
+  const watchingReason = useWatchingReason(project.remoteServerId)
+  const isUnreachable = useIsProjectUnreachable(project)
+  if (watchingReason) return watchingReason
+  if (isUnreachable) return t("The project's host is offline. Connect to it, then start the thread.")
   if (!agent)
     return isDetectingAgents ? t('Looking for agents…') : t('No agent is installed on this machine.')
   const { label } = agent

@@ -10,6 +10,7 @@ export type RowAction = ContextMenuItem & { run: () => Promise<void> }
 
 export function fileRowActions(review: Review, file: GitFileChange): RowAction[] {
   const { staged, status } = file
+  const { watchingReason } = review
   const actions: (RowAction | false)[] = [
     status !== 'D' && {
       id: 'open',
@@ -17,7 +18,8 @@ export function fileRowActions(review: Review, file: GitFileChange): RowAction[]
       icon: <FilePen />,
       run: () => openInEditor(review, file),
     },
-    !staged &&
+    !watchingReason &&
+      !staged &&
       status !== 'U' && {
         id: 'discard',
         label: t('Discard changes'),
@@ -25,7 +27,7 @@ export function fileRowActions(review: Review, file: GitFileChange): RowAction[]
         variant: 'danger',
         run: () => discardFile(review, file),
       },
-    {
+    !watchingReason && {
       id: 'stage',
       label: staged ? t('Unstage') : t('Stage'),
       icon: staged ? <Minus /> : <Plus />,
@@ -36,6 +38,7 @@ export function fileRowActions(review: Review, file: GitFileChange): RowAction[]
 }
 
 export function groupActions(review: Review, staged: boolean): RowAction[] {
+  if (review.watchingReason) return []
   const run = () => toggleAllStaged(review, staged)
   if (staged) return [{ id: 'stage', label: t('Unstage all'), icon: <Minus />, run }]
   return [

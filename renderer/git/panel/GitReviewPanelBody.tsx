@@ -73,7 +73,9 @@ export function GitReviewPanelBody({
   ] as const
   return (
     <>
-      {status.unallowedPrograms && <HeldProgramsNotice review={review} programs={status.unallowedPrograms} />}
+      {status.unallowedPrograms && !review.watchingReason && (
+        <HeldProgramsNotice review={review} programs={status.unallowedPrograms} />
+      )}
       <div ref={setScroller} className="min-h-0 flex-1 overflow-x-hidden overflow-y-auto">
         <div className={facts.emptyState ? 'h-full' : 'flex flex-col gap-1 py-1'}>
           {sections.map(
@@ -98,23 +100,27 @@ export function GitReviewPanelBody({
           />
         </div>
       </div>
-      <div
-        data-keep-clear-of-toasts
-        className={`flex shrink-0 flex-col gap-2 border-t border-border py-2 empty:hidden ${list.mode === 'panel' ? 'px-2' : ''}`}
-      >
-        {facts.conflicts.length > 0 && <MergeConflictActions review={review} conflicts={facts.conflicts} />}
-        {(facts.hasSomethingToCommit || status.hasRemote) && (
-          <CommitBox review={review} status={status} facts={facts} newPullRequest={newPullRequest} />
-        )}
-        <PullRequestRows review={review} status={status} newPullRequest={newPullRequest} />
-        {facts.sourceToMergeInto && (
-          <MergeIntoSourceButton
-            review={review}
-            branch={facts.sourceToMergeInto}
-            onMergeAndRemove={onMergeAndRemove}
-          />
-        )}
-      </div>
+      {review.watchingReason ? (
+        <p className="shrink-0 border-t border-border p-2 text-sm text-muted">{review.watchingReason}</p>
+      ) : (
+        <div
+          data-keep-clear-of-toasts
+          className={`flex shrink-0 flex-col gap-2 border-t border-border py-2 empty:hidden ${list.mode === 'panel' ? 'px-2' : ''}`}
+        >
+          {facts.conflicts.length > 0 && <MergeConflictActions review={review} conflicts={facts.conflicts} />}
+          {(facts.hasSomethingToCommit || status.hasRemote) && (
+            <CommitBox review={review} status={status} facts={facts} newPullRequest={newPullRequest} />
+          )}
+          <PullRequestRows review={review} status={status} newPullRequest={newPullRequest} />
+          {facts.sourceToMergeInto && (
+            <MergeIntoSourceButton
+              review={review}
+              branch={facts.sourceToMergeInto}
+              onMergeAndRemove={onMergeAndRemove}
+            />
+          )}
+        </div>
+      )}
     </>
   )
 }

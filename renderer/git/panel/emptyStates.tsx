@@ -13,9 +13,11 @@ export function NotARepository({ review }: { review: Review }) {
   const { busy, run } = useAsyncOperation()
   return (
     <EmptyState icon={FolderGit2} title={t("This folder isn't a git repository.")}>
-      <Button variant="secondary" isPending={busy} onPress={() => run(() => initGitRepository(review))}>
-        {t('Create repository')}
-      </Button>
+      {!review.watchingReason && (
+        <Button variant="secondary" isPending={busy} onPress={() => run(() => initGitRepository(review))}>
+          {t('Create repository')}
+        </Button>
+      )}
     </EmptyState>
   )
 }
@@ -33,7 +35,7 @@ export function NoChanges({ review, hasRemote, isShown }: NoChangesProps) {
           title={t('No changes')}
           description={hasRemote ? t('Everything is committed.') : t('Add a remote to push and pull.')}
         >
-          {!hasRemote && (
+          {!hasRemote && !review.watchingReason && (
             <Button variant="secondary" onPress={() => setAdding(true)}>
               {t('Add remote')}
             </Button>

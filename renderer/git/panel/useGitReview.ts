@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from 'react'
 import { useShallow } from 'zustand/shallow'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
+import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { refreshProjectGitStatus } from '../../sidebar/gitStatus/refreshProjectGitStatus.ts'
 import { beginStatusRead } from '../../state/git/beginStatusRead.ts'
@@ -44,6 +45,7 @@ export function useGitReview(props: GitReviewProps, isVisible: boolean) {
   // An agent may switch its worktree to another branch at any time.
   const worktreeBranch = (isWorktree && status?.branch) || props.worktreeBranch
 
+  const watchingReason = useWatchingReason(project.remoteServerId)
   const review = useMemo((): Review => {
     const target = { project, projectLocation, storeKey, isWorktree, worktreePath, worktreeBranch }
     function onRefresh(): void {
@@ -53,8 +55,8 @@ export function useGitReview(props: GitReviewProps, isVisible: boolean) {
         setRefreshKey((key) => key + 1)
       })
     }
-    return { ...target, onRefresh }
-  }, [project, projectLocation, storeKey, isWorktree, worktreePath, worktreeBranch])
+    return { ...target, watchingReason, onRefresh }
+  }, [project, projectLocation, storeKey, isWorktree, worktreePath, worktreeBranch, watchingReason])
 
   useEffect(() => {
     if (!isVisible) return undefined

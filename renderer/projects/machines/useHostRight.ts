@@ -1,4 +1,5 @@
 import type { Scope } from '../../contracts/wire/scopes.ts'
+import { t } from '../../frame/text/t.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { useThread } from '../../state/selectors/records.ts'
 import { findServer } from './machine.ts'
@@ -12,3 +13,8 @@ export function useHostRight(connectionKey: string | null | undefined, scope: Sc
 
 export const useThreadRight = (threadId: string, scope: Scope): boolean =>
   useHostRight(useThread(threadId)?.remoteServerId, scope)
+
+/** Why this device may change nothing there. Controls that would are then left out, or disabled with it. */
+export function useWatchingReason(connectionKey: string | null | undefined): string | undefined {
+  return useHostRight(connectionKey, 'session:operate') ? undefined : t('This device may only watch.')
+}

@@ -1,6 +1,7 @@
 import { FolderPlus, Globe, Search, SquareTerminal } from 'lucide-react'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
+import { canManageProjects } from '../../projects/machines/useManageableMachines.ts'
 import {
   selectBrowserBridgeServer,
   selectBrowserPanelAvailable,
@@ -27,19 +28,24 @@ export function WorkspaceToolbar() {
   const isCompact = useCompactLayout()
   const isBound = useRemoteServersStore((state) => selectBrowserBridgeServer(state) !== undefined)
   const hasBrowser = useRemoteServersStore(selectBrowserPanelAvailable)
+  const canAddProjects = useRemoteServersStore(
+    ({ servers }) => !isRemoteHttpWebsocketTransport() || servers.some(canManageProjects),
+  )
   if (isCompact) return <MobileThreadListHeader connected={isBound || !isRemoteHttpWebsocketTransport()} />
   return (
     <div className="flex shrink-0 items-center gap-0.5">
       <IconButton {...SMALL} label={t('Command palette')} onPress={() => usePaletteStore.getState().open()}>
         <Search />
       </IconButton>
-      <FirstProjectActions
-        trigger={
-          <IconButton {...SMALL} label={t('Add project')}>
-            <FolderPlus />
-          </IconButton>
-        }
-      />
+      {canAddProjects && (
+        <FirstProjectActions
+          trigger={
+            <IconButton {...SMALL} label={t('Add project')}>
+              <FolderPlus />
+            </IconButton>
+          }
+        />
+      )}
       <ThreadListViewMenu />
       {hasBrowser && <BrowserButton />}
       {hasClientCapability('localBackend') && <TerminalButton />}

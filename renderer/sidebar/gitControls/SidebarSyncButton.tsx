@@ -2,6 +2,8 @@ import { useShallow } from 'zustand/shallow'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
 import { gitReviewPanelKey, useGitReviewActionStore } from '../../git/useGitReviewActionStore.ts'
+import { useProject } from '../../state/selectors/records.ts'
+import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { folderStatus } from '../../state/git/folderStatus.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { chooseGitSyncCommand } from '../../threads/actions/git/gitSync.ts'
@@ -20,6 +22,7 @@ export function SidebarSyncButton({ projectId, worktreePath }: Props) {
   )
   const key = gitReviewPanelKey(projectId, worktreePath)
   const isBusy = useGitReviewActionStore(({ panels }) => panels[key]?.isSyncing ?? false)
+  const watchingReason = useWatchingReason(useProject(projectId)?.remoteServerId)
   if (!hasRemote || ahead + behind === 0) return null
 
   const command = chooseGitSyncCommand(Boolean(tracking), ahead, behind)
@@ -31,9 +34,10 @@ export function SidebarSyncButton({ projectId, worktreePath }: Props) {
   return (
     <RowControl
       isAlwaysShown
-      label={labels[command]}
+      label={watchingReason ? `${labels[command]} — ${watchingReason}` : labels[command]}
       aria-busy={isBusy || undefined}
       aria-disabled={isBusy || undefined}
+      disabled={watchingReason !== undefined}
       className="text-accent"
       onClick={() => void syncProjectOrWorktree(projectId, worktreePath, command)}
     >

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import { t } from '../../frame/text/t.ts'
+import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { segmentsToPromptText } from '../../runtime/values/segments.ts'
 import { DraftViewHost } from '../../shell/panes/DraftViewHost.tsx'
 import { useAppStore } from '../../state/app/store.ts'
@@ -21,7 +22,8 @@ export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | 
   const unsent = useAppStore((state) =>
     isExpanded || !project ? '' : segmentsToPromptText(state.draftContents[project.id]?.segments ?? []),
   )
-  if (!project) return null
+  const isWatching = useWatchingReason(project?.remoteServerId) !== undefined
+  if (!project || isWatching) return null
   return (
     <MobileComposeDock
       focusOnExpand

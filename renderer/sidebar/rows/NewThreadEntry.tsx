@@ -2,6 +2,7 @@ import { useDraggable } from '@dnd-kit/react'
 import { Columns2, Plus } from 'lucide-react'
 import { useId } from 'react'
 import { t } from '../../frame/text/t.ts'
+import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { useDndEntityCleanup } from '../../shell/drag/useDndEntityCleanup.ts'
 import { useIsProjectDraftShown, useThreadPaneCount } from '../../state/selectors/panes.ts'
 import { useProject } from '../../state/selectors/records.ts'
@@ -14,14 +15,19 @@ import { SidebarButton } from '../SidebarButton.tsx'
 import { DraftDot } from './rowControls.tsx'
 import { type Action, RowMenu, SEPARATOR, useRowMenu } from './rowMenu.tsx'
 
-/** Dropped on the panes, it opens there. `otherProjects` head its menu. */
-export function NewThreadEntry({
-  projectId,
-  otherProjects = [],
-}: {
+type Props = {
   projectId: string
+  /** They head its menu. */
   otherProjects?: Action[]
-}) {
+}
+
+/** Dropped on the panes, it opens there. A device that may only watch has none. */
+export function NewThreadEntry(props: Props) {
+  const isWatching = useWatchingReason(useProject(props.projectId)?.remoteServerId) !== undefined
+  return !isWatching && <Entry {...props} />
+}
+
+function Entry({ projectId, otherProjects = [] }: Props) {
   const draggable = useDraggable({
     id: `new-thread:${useId()}`,
     type: 'new-thread',

@@ -74,7 +74,15 @@ export function ProjectMenu({ project, surface, onAction }: Props) {
       run: () => removeProjectCommand(project),
     },
   ]
-  return <RowMenu surface={surface} label={project.name} lines={lines} onAction={onAction} />
+  return (
+    <RowMenu
+      surface={surface}
+      label={project.name}
+      lines={lines}
+      hostKey={project.remoteServerId}
+      onAction={onAction}
+    />
+  )
 }
 
 /** Says which folders on other machines are this same project, and which are not. */

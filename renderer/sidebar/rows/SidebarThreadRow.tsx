@@ -1,4 +1,3 @@
-import { useHostRight } from '../../projects/machines/useHostRight.ts'
 import {
   Activity,
   Check,
@@ -52,6 +51,7 @@ import {
 import { useRowMenu } from './rowMenu.tsx'
 import { ThreadMenu, useExperimentOf } from './ThreadMenu.tsx'
 import { useSortableRow } from './useSortableRow.ts'
+import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { projectLabel } from '../../projects/projectLabel.ts'
 
 type Props = Omit<ThreadEntry, 'kind' | 'key'> & {
@@ -217,7 +217,8 @@ function ThreadGit({
   const isMerged = useGitStatusStore(
     ({ prData }) => worktreePath && prData[worktreeKey(projectId, worktreePath)]?.state === 'merged',
   )
-  const offersDone = !useCompactLayout() && isMerged && !isCandidate && !thread.done
+  const isWatching = useWatchingReason(thread.remoteServerId) !== undefined
+  const offersDone = !useCompactLayout() && isMerged && !isCandidate && !thread.done && !isWatching
   return (
     <>
       {offersDone && (
@@ -250,7 +251,6 @@ function WorktreePlaceholder({ thread }: { thread: Thread }) {
 function RemoveThreadButton({ thread }: { thread: Thread }) {
   const { id, title, worktreePath, projectId } = thread
   const deletes = useRemovesByDeleting()
-  const mayOperate = useHostRight(thread.remoteServerId, 'session:operate')
   function remove(button: HTMLElement) {
     if (!deletes) return archiveThreadCommand(id)
     const { right, top, height } = button.getBoundingClientRect()
@@ -259,8 +259,12 @@ function RemoveThreadButton({ thread }: { thread: Thread }) {
       returnFocusElement: button,
     })
   }
-  if (!mayOperate) return null
   return (
-    <RemoveButton name={title} deletes={deletes} onClick={({ currentTarget }) => remove(currentTarget)} />
+    <RemoveButton
+      name={title}
+      deletes={deletes}
+      hostKey={thread.remoteServerId}
+      onClick={({ currentTarget }) => remove(currentTarget)}
+    />
   )
 }

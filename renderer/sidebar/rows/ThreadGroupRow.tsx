@@ -146,6 +146,7 @@ export function ThreadGroupRow({ group, project, isTagged }: Props) {
                 <TimeSlot iso={lastUpdateOf(threads)}>
                   <RemoveButton
                     name={groupName}
+                    hostKey={project.remoteServerId}
                     deletes={deletes || experiment !== undefined}
                     onClick={() => void remove(deletes)}
                   />
@@ -159,6 +160,7 @@ export function ThreadGroupRow({ group, project, isTagged }: Props) {
         <RowMenu
           surface={menu.surface}
           label={groupName}
+          hostKey={project.remoteServerId}
           lines={[openBoard, openAll, renaming, ...endings]}
         />
       )}

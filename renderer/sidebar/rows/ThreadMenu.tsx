@@ -1,4 +1,3 @@
-import { useHostRight } from '../../projects/machines/useHostRight.ts'
 import {
   AppWindow,
   Archive,
@@ -159,18 +158,7 @@ export function ThreadMenu(props: Props) {
         }),
     },
   ]
-  const mayOperate = useHostRight(thread.remoteServerId, 'session:operate')
-  return (
-    <RowMenu surface={surface} label={thread.title} lines={mayOperate ? lines : lines.map(forWatchers)} />
-  )
-}
-
-const HARMLESS = ['open-experiment', 'open-in-window']
-
-function forWatchers(line: MenuLine): MenuLine {
-  if (!line || 'type' in line) return line === SEPARATOR && line
-  if (HARMLESS.includes(line.id)) return line
-  return { ...line, isDisabled: true, disabledReason: t('This device may only watch.') }
+  return <RowMenu surface={surface} label={thread.title} lines={lines} hostKey={thread.remoteServerId} />
 }
 
 function useCheckoutLines({ thread, project, showProjectActions }: Props, isFree: boolean): MenuLine[] {

@@ -104,7 +104,12 @@ export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, is
               {!isCompact && <TerminalButton {...checkout} />}
               {!isTagged && git}
               <TimeSlot iso={lastUpdateOf(threads)}>
-                <RemoveButton deletes name={name} onClick={() => void remove()} />
+                <RemoveButton
+                  deletes
+                  name={name}
+                  hostKey={project.remoteServerId}
+                  onClick={() => void remove()}
+                />
               </TimeSlot>
             </>
           }
@@ -160,6 +165,7 @@ function WorktreeMenu({ surface, group, project, onReview, onDelete }: MenuProps
     <RowMenu
       surface={surface}
       label={worktreeBranch}
+      hostKey={project.remoteServerId}
       lines={[
         newThreadInWorktreeAction(project.id, worktreePath, worktreeBranch),
         git,

@@ -2,6 +2,7 @@ import { useDraggable } from '@dnd-kit/react'
 import { Archive, Check, ChevronRight, FolderTree, Trash2 } from 'lucide-react'
 import { type ComponentProps, type ReactNode, useId } from 'react'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { RelativeTime } from '../../frame/controls/RelativeTime.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
@@ -163,11 +164,14 @@ export function TimeSlot({ iso, children }: { iso: string; children?: ReactNode 
 export const useRemovesByDeleting = () =>
   useSharedSettingsStore((settings) => settings.threadRemoveAction === 'delete')
 
+/** `hostKey`: whose row it removes. */
 export function RemoveButton({
   name,
   deletes,
+  hostKey,
   ...props
-}: ComponentProps<'button'> & { name: string; deletes: boolean }) {
+}: ComponentProps<'button'> & { name: string; deletes: boolean; hostKey: string | undefined }) {
+  if (useWatchingReason(hostKey)) return null
   const label = deletes ? t('Delete {name}', { name }) : t('Archive {name}', { name })
   return (
     <RowControl label={label} className={deletes ? 'hover:text-danger' : 'hover:text-warning'} {...props}>

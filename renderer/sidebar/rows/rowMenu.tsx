@@ -9,6 +9,7 @@ import { closeAllContextMenus } from '../../frame/controls/menu/openMenus.ts'
 import { ResponsiveContextMenu } from '../../frame/controls/menu/ResponsiveContextMenu.tsx'
 import { useLongPress } from '../../frame/controls/useLongPress.ts'
 import { useLinger } from '../../frame/util/useLinger.ts'
+import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 
 /* A row's menu reads many stores, so it exists only while it is open. Each item carries what it does. */
@@ -51,11 +52,29 @@ type Props = {
   surface: MenuSurface
   label: string
   lines: readonly MenuLine[]
+  /** Whose rows its actions change. */
+  hostKey?: string | undefined
   onAction?: (() => void) | undefined
 }
 
-export function RowMenu({ surface, label, lines, onAction }: Props) {
-  const entries = lines.filter((line) => line !== false && line !== undefined)
+/** What changes nothing on the host, for devices that may only watch. */
+const HARMLESS =
+  /^(open-(experiment|in-window|as-panel|pr)|git|git-review|github-actions|stop-syncing|environments|(split|merge):.*)$/
+
+function forWatchers(line: Exclude<MenuLine, false | undefined>, reason: string): typeof line {
+  if (line.type === 'separator') return line
+  if (line.type === 'submenu' && HARMLESS.test(line.id))
+    return { ...line, items: line.items.filter(({ id }) => HARMLESS.test(id)) }
+  if (line.type !== 'submenu' && HARMLESS.test(line.id)) return line
+  const { id, label, icon } = line
+  return { id, label, icon, isDisabled: true, disabledReason: reason, run: () => undefined }
+}
+
+export function RowMenu({ surface, label, lines, hostKey, onAction }: Props) {
+  const watchingReason = useWatchingReason(hostKey)
+  const entries = lines
+    .filter((line) => line !== false && line !== undefined)
+    .map((line) => (watchingReason ? forWatchers(line, watchingReason) : line))
   const actions = entries.flatMap((entry) =>
     entry.type === 'separator' ? [] : entry.type === 'submenu' ? entry.items : entry,
   )

@@ -8,7 +8,7 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { t } from '../../frame/text/t.ts'
 import { isMacPlatform } from '../../runtime/bridge.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
-import { useHostRight } from '../../projects/machines/useHostRight.ts'
+import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useThreadWorkingInBackground } from '../../state/selectors/subAgents.ts'
 import { requireAccepted } from '../../threads/actions/input/deliverThreadInput.ts'
@@ -127,7 +127,8 @@ export function useThreadSubmit({
 function useBlockedReason({ id: threadId, remoteServerId }: Thread): string | undefined {
   const isLocked = useIsThreadLocked(threadId)
   const isCreatingWorktree = useIsCreatingWorktree(threadId)
-  if (!useHostRight(remoteServerId, 'session:operate')) return t('This device may only watch.')
+  const watchingReason = useWatchingReason(remoteServerId)
+  if (watchingReason) return watchingReason
   if (isLocked) return t('The thread is being moved or copied.')
   return isCreatingWorktree ? t('Creating the worktree') : undefined
 }
