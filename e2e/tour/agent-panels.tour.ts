@@ -20,9 +20,10 @@ export const stops: Stops = {
       await press(
         (await openAddProfile(app, 'Claude', 'Work')).getByRole('button', { name: 'Create profile' }),
       )
-      await press(page.getByRole('button', { name: 'Add variable' }))
+      await press(page.getByRole('button', { name: 'Presets' }))
+      await press(page.getByRole('menuitem', { name: 'DeepSeek' }))
       await press(page.getByRole('button', { name: 'Add model' }))
-      await page.getByLabel('Model id').waitFor()
+      await page.getByLabel('Model id').nth(2).waitFor()
     },
   },
   cursor: {

@@ -1,5 +1,5 @@
 import type { ClaudeProfileConfig } from '../../../../contracts/records/agents/agentProfileConfig.ts'
-import type { Message } from '../../../../frame/text/t.ts'
+import { type Message, msg } from '../../../../frame/text/t.ts'
 import type { PresetVariables } from './environmentRows.ts'
 
 export const CLAUDE_EFFORT_TIERS = ['low', 'medium', 'high', 'xhigh', 'max']
@@ -14,7 +14,61 @@ type ModelChoices = Pick<ClaudeProfileConfig, 'models' | 'efforts' | 'modelEffor
 export type ClaudeProfilePreset = ModelChoices & PresetVariables & { id: string; label: Message }
 
 /** A preset says where a user's key is sent: add only what its provider documents. */
-export const CLAUDE_PROFILE_PRESETS: readonly ClaudeProfilePreset[] = []
+export const CLAUDE_PROFILE_PRESETS: readonly ClaudeProfilePreset[] = [
+  {
+    id: 'deepseek',
+    label: msg('DeepSeek'),
+    models: [
+      { id: 'deepseek-v4-pro', label: 'DeepSeek V4 Pro' },
+      { id: 'deepseek-v4-flash', label: 'DeepSeek V4 Flash' },
+    ],
+    ...servedBy('https://api.deepseek.com/anthropic', {
+      keyName: 'ANTHROPIC_AUTH_TOKEN',
+      model: 'deepseek-v4-pro',
+      quickModel: 'deepseek-v4-flash',
+    }),
+  },
+  {
+    id: 'kimi',
+    label: msg('Kimi'),
+    models: [{ id: 'kimi-for-coding', label: 'Kimi for Coding' }],
+    ...servedBy('https://api.kimi.com/coding/', { keyName: 'ANTHROPIC_API_KEY', model: 'kimi-for-coding' }),
+  },
+  {
+    id: 'minimax',
+    label: msg('MiniMax'),
+    models: [{ id: 'MiniMax-M2.7', label: 'MiniMax M2.7' }],
+    ...servedBy('https://api.minimax.io/anthropic', {
+      keyName: 'ANTHROPIC_AUTH_TOKEN',
+      model: 'MiniMax-M2.7',
+    }),
+  },
+]
+
+type Service = {
+  keyName: 'ANTHROPIC_AUTH_TOKEN' | 'ANTHROPIC_API_KEY'
+  model: string
+  /** For small errands of the agent's own. */
+  quickModel?: string
+}
+
+function servedBy(address: string, { keyName, model, quickModel = model }: Service): PresetVariables {
+  const otherKey = keyName === 'ANTHROPIC_API_KEY' ? 'ANTHROPIC_AUTH_TOKEN' : 'ANTHROPIC_API_KEY'
+  const open = {
+    ANTHROPIC_BASE_URL: address,
+    // One from the user's shell would be sent along.
+    [otherKey]: '',
+    ANTHROPIC_DEFAULT_OPUS_MODEL: model,
+    ANTHROPIC_DEFAULT_SONNET_MODEL: model,
+    ANTHROPIC_DEFAULT_HAIKU_MODEL: quickModel,
+  }
+  return {
+    envRows: [
+      { key: keyName, value: '', sensitive: true },
+      ...Object.entries(open).map(([key, value]) => ({ key, value, sensitive: false })),
+    ],
+  }
+}
 
 export function modelRowsFrom({ models = [], modelEfforts = {} }: ModelChoices): ModelRow[] {
   return models.map(({ id, label = '' }) => ({

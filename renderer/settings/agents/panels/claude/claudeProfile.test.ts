@@ -1,6 +1,11 @@
 import { expect, it } from 'vitest'
 import { SECRET_MASK } from '../../../../contracts/settings/agentSecrets.ts'
-import { CLAUDE_EFFORT_TIERS, findModelFault, modelChoicesFrom } from './claudeModels.ts'
+import {
+  CLAUDE_EFFORT_TIERS,
+  CLAUDE_PROFILE_PRESETS,
+  findModelFault,
+  modelChoicesFrom,
+} from './claudeModels.ts'
 import {
   environmentPayloadFromRows,
   environmentRowsFromProfile,
@@ -15,6 +20,17 @@ const stored = () =>
     OLD_KEY: { value: SECRET_MASK, sensitive: true },
     STALE: { value: '1', sensitive: false },
   })
+
+it("never hands one service's key to another", () => {
+  const [deepseek, , minimax] = CLAUDE_PROFILE_PRESETS
+  const filled = mergePresetEnvironmentRows(deepseek!, []).map((row) =>
+    row.sensitive ? { ...row, value: 'secret' } : row,
+  )
+  expect(environmentPayloadFromRows(mergePresetEnvironmentRows(deepseek!, filled))).toMatchObject({
+    ANTHROPIC_AUTH_TOKEN: { value: 'secret' },
+  })
+  expect(JSON.stringify(mergePresetEnvironmentRows(minimax!, filled))).not.toContain('secret')
+})
 
 it('keeps a stored credential through a preset that knows it by another name', () => {
   const preset = {

@@ -60,16 +60,23 @@ export function looksSensitiveVariableName(name: string): boolean {
   return /(^|_)(KEY|TOKEN|SECRET|PASSWORD|AUTH)(_|$)/i.test(name.trim())
 }
 
-/** The preset's variables first. A credential that the user has entered survives, under the preset's name for it. */
+/**
+ * The preset's variables first. A credential that the user has entered survives, under the preset's name for it, unless it
+ * was for another service: this one would get to know it.
+ */
 export function mergePresetEnvironmentRows(
   preset: PresetVariables,
   rows: readonly EnvironmentRow[],
 ): EnvironmentRow[] {
   const { envRows, removeEnvKeys = [], credentialAliases = {} } = preset
   const byName = new Map(rows.map((row) => [row.key.trim(), row]))
+  const isForAnother = envRows.some(({ key, value, sensitive }) => {
+    const before = byName.get(key)?.value
+    return !sensitive && /^https?:/.test(value) && Boolean(before) && before !== value
+  })
   const merged = envRows.map(({ key, value, sensitive }): EnvironmentRow => {
     const found = [key, ...(credentialAliases[key] ?? [])].map((name) => byName.get(name)).find(Boolean)
-    if (!found) return newEnvironmentRow({ key, value, sensitive })
+    if (!found || (sensitive && isForAnother)) return newEnvironmentRow({ key, value, sensitive })
     if (sensitive && (found.value || found.storedAs)) return { ...found, key, sensitive }
     return { ...found, value, sensitive, storedAs: undefined, replacing: false }
   })
