@@ -13,10 +13,11 @@ import { Modal } from '../../frame/controls/Modal.tsx'
 import { SegmentedTabs } from '../../frame/controls/SegmentedTabs.tsx'
 import { TextField } from '../../frame/controls/TextField.tsx'
 import { t } from '../../frame/text/t.ts'
+import { useEdit } from '../../frame/util/useEdit.ts'
 import { validateCrewDraft } from './validateCrewDraft.ts'
 
 type Props = {
-  /** A new one has an id that is not stored yet. */
+  /** As it is now. A new one has an id that is not stored yet. */
   crew: Crew
   helperOptions: CrewHelperOptions
   leadProviders: readonly ModelPickerProvider[]
@@ -27,7 +28,7 @@ type Props = {
 }
 
 export function CrewEditor({ crew, helperOptions, leadProviders, canSave, onSave, onClose }: Props) {
-  const [draft, setDraft] = useState(crew)
+  const { draft, setDraft, isEdited } = useEdit(crew)
   const [editedId, setEditedId] = useState<string>()
   const [isSaving, setSaving] = useState(false)
   const sound = validateCrewDraft(draft)
@@ -44,7 +45,7 @@ export function CrewEditor({ crew, helperOptions, leadProviders, canSave, onSave
     <Modal
       isOpen
       isLocked={isSaving}
-      isEdited={draft !== crew}
+      isEdited={isEdited}
       onOpenChange={(isOpen) => !isOpen && onClose()}
       title={
         <span className="flex items-center gap-1">

@@ -108,7 +108,7 @@ export function CrewsSettingsSection({ machineKey }: { machineKey: string }) {
         {edited && (
           <CrewEditor
             key={edited.id}
-            crew={edited}
+            crew={crews.find(({ id }) => id === edited.id) ?? edited}
             helperOptions={helperOptions}
             leadProviders={leadProviders}
             canSave={ready}

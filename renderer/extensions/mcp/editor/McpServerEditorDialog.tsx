@@ -1,7 +1,7 @@
 import { Input } from '@heroui/react/input'
 import { Label } from '@heroui/react/label'
 import { ChevronDown, ChevronRight } from 'lucide-react'
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import type { McpServerConfig } from '../../../contracts/records/extensions/mcpServer.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
@@ -10,6 +10,7 @@ import { SegmentedTabs } from '../../../frame/controls/SegmentedTabs.tsx'
 import { Select } from '../../../frame/controls/select/Select.tsx'
 import { TextArea } from '../../../frame/controls/TextArea.tsx'
 import { t } from '../../../frame/text/t.ts'
+import { useEdit } from '../../../frame/util/useEdit.ts'
 import { projectSettingsScopeId } from '../../../settings/widgets/scopeIds.ts'
 import { ProjectScopeLabel, SettingsScopePicker } from '../../../settings/widgets/SettingsScopePicker.tsx'
 import { McpFormField } from './McpFormField.tsx'
@@ -25,7 +26,7 @@ import { formatServerJson, readServerJson } from './serverJson.ts'
 import { ENV_FORMAT, HEADER_FORMAT, validationText } from './validationTexts.ts'
 
 type Props = {
-  /** None to add one. */
+  /** As it is now. None to add one. */
   server?: McpServerConfig | undefined
   /** In the list that is chosen now, in small letters. */
   takenNames: ReadonlySet<string>
@@ -41,9 +42,15 @@ type Props = {
 type Mode = 'form' | 'json'
 
 export function McpServerEditorDialog({ server, takenNames, previousName, onSave, ...props }: Props) {
-  const [initial] = useState(() => (server ? mcpServerToForm(server) : blankMcpServerForm()))
-  const [form, setForm] = useState(initial)
-  const [base, setBase] = useState(server)
+  const [blank] = useState(blankMcpServerForm)
+  const {
+    draft: form,
+    setDraft: setForm,
+    isEdited,
+  } = useEdit(useMemo(() => (server ? mcpServerToForm(server) : blank), [server, blank]))
+  /** Has what no field shows. */
+  const [readBase, setBase] = useState<McpServerConfig>()
+  const base = readBase ?? server
   const [mode, setMode] = useState<Mode>('form')
   const [json, setJson] = useState({ text: formatServerJson(server), isEdited: false })
   const [jsonError, setJsonError] = useState<string>()
@@ -93,7 +100,7 @@ export function McpServerEditorDialog({ server, takenNames, previousName, onSave
       size="lg"
       title={server ? t('Edit {name}', { name: server.name }) : t('Add an MCP server')}
       isLocked={isSaving}
-      isEdited={form !== initial || json.isEdited}
+      isEdited={isEdited || json.isEdited}
       onOpenChange={props.onCancel}
       footer={
         <>

@@ -64,6 +64,14 @@ export function McpServersSettings({
   const projects = workspace && !isKnownProject ? [workspace, ...importProjects] : importProjects
   const destinations = [user, ...projects]
   const findDestination = (id: string) => destinations.find((source) => sourceScopeId(source) === id)
+  // As it is now: another window may change it meanwhile.
+  const edited = editor?.edited && {
+    ...editor.edited,
+    server:
+      findDestination(sourceScopeId(editor.edited.origin))?.servers.find(
+        ({ id }) => id === editor.edited?.server.id,
+      ) ?? editor.edited.server,
+  }
 
   const wanted = query.trim().toLowerCase()
   const listed = preferred === user ? [...ofUser, ...ofWorkspace] : [...ofWorkspace, ...ofUser]
@@ -82,7 +90,7 @@ export function McpServersSettings({
   async function save(server: McpServerConfig): Promise<void> {
     const destination = editor && findDestination(editor.destinationId)
     if (!destination) return showFailure(new Error(t('This project no longer exists.')))
-    const isDone = await saveMcpServer({ server, destination, edited: editor.edited, remoteActions })
+    const isDone = await saveMcpServer({ server, destination, edited, remoteActions })
     if (isDone) setEditor((open) => (open?.key === editor.key ? undefined : open))
   }
   const change = ({ source, server }: ListedServer, update: (server: McpServerConfig) => McpServerConfig) =>
@@ -180,12 +188,10 @@ export function McpServersSettings({
       {editor && (
         <McpServerEditorDialog
           key={editor.key}
-          server={editor.edited?.server}
+          server={edited?.server}
           takenNames={namesIn(findDestination(editor.destinationId))}
           previousName={
-            editor.edited && sourceScopeId(editor.edited.origin) === editor.destinationId
-              ? editor.edited.server.name
-              : undefined
+            edited && sourceScopeId(edited.origin) === editor.destinationId ? edited.server.name : undefined
           }
           destinationId={editor.destinationId}
           projects={projects.map(({ project }) => project)}

@@ -1,3 +1,4 @@
+import { mergeEdit } from '../../../contracts/helpers/mergeEdit.ts'
 import { formatMcpServersExport } from '../../../contracts/records/extensions/mcpJson.ts'
 import type { McpProbeResult } from '../../../contracts/records/extensions/mcpProbe.ts'
 import type { McpServerConfig } from '../../../contracts/records/extensions/mcpServer.ts'
@@ -43,7 +44,7 @@ export async function saveMcpServer({ server, destination, edited, remoteActions
     if (remoteActions) {
       if (!origin) {
         const known = edited ? await loadMcpServers(destination) : []
-        await remoteActions.upsert(destination.project?.id, keepSwitches(server, edited?.server, known))
+        await remoteActions.upsert(destination.project?.id, keepOtherChanges(server, edited?.server, known))
       } else if (edited && formatMcpServersExport([server]) !== formatMcpServersExport([edited.server])) {
         toast.danger(t("A server can't be changed and moved in one step."), {
           description: t('Save your changes first, then choose another place for it.'),
@@ -57,7 +58,7 @@ export async function saveMcpServer({ server, destination, edited, remoteActions
         loadMcpServers(destination),
         origin && loadMcpServers(origin),
       ])
-      const saved = keepSwitches(server, edited?.server, former ?? servers)
+      const saved = keepOtherChanges(server, edited?.server, former ?? servers)
       const isKnown = servers.some(({ id }) => id === saved.id)
       await destination.saveServers?.(
         isKnown ? servers.map((other) => (other.id === saved.id ? saved : other)) : [...servers, saved],
@@ -72,19 +73,17 @@ export async function saveMcpServer({ server, destination, edited, remoteActions
   return true
 }
 
-/** A tool that was switched off elsewhere while the editor was open must not come back with an edited text. */
-function keepSwitches(
+/** What was changed elsewhere while the editor was open must not come back with an edited text. */
+function keepOtherChanges(
   server: McpServerConfig,
   edited: McpServerConfig | undefined,
   known: readonly McpServerConfig[],
 ): McpServerConfig {
   if (!edited) return server
-  const { enabled, disabledTools } = known.find(({ id }) => id === edited.id) ?? edited
-  return {
-    ...server,
-    ...(server.enabled === edited.enabled && { enabled }),
-    ...(disabledTools && { disabledTools }),
-  }
+  const latest = known.find(({ id }) => id === edited.id) ?? edited
+  // Tools are switched in a place of their own.
+  const { disabledTools } = edited
+  return mergeEdit(edited, { ...server, ...(disabledTools && { disabledTools }) }, latest)
 }
 
 export function changeMcpServer(

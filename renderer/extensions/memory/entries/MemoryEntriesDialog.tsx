@@ -1,6 +1,8 @@
 import { Plus } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import { isSameData } from '../../../contracts/helpers/isSameData.ts'
+import { mergeEdit } from '../../../contracts/helpers/mergeEdit.ts'
 import type { MemoryCommand, MemoryEntry } from '../../../contracts/records/extensions/memory.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../../frame/controls/CenteredLoader.tsx'
@@ -20,6 +22,7 @@ import { MemoryEntryEditor } from './MemoryEntryEditor.tsx'
 import { MemoryEntryRow } from './MemoryEntryRow.tsx'
 import {
   ALL_MEMORIES,
+  editedPart,
   buildMemoryProjectOptions,
   type EditedMemory,
   filterIdOf,
@@ -38,6 +41,7 @@ type Props = {
 }
 
 const NO_PROJECTS: never[] = []
+const READ_EVERY_MS = 5000
 
 /** What agents remember, to read and to change. Mount it anew for another host or project. */
 export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClose }: Props) {
@@ -70,14 +74,25 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
   const isFiltered = query.trim() !== '' || filter !== ALL_MEMORIES
 
   const read = () => readMemoryEntries(connectionKey, projectId)
-  const readFirst = useEffectEvent(read)
+  const readNow = useEffectEvent(read)
   useEffect(() => {
     let isWanted = true
-    readFirst().then(
+    readNow().then(
       (found) => isWanted && setEntries(found),
       (reason: unknown) => isWanted && setError(translateErrorMessage(reason)),
     )
-    return () => void (isWanted = false)
+    // Agents and other windows note things, too, and nothing tells of it.
+    const follow = () => {
+      if (document.hidden) return
+      const keepIfSame = (found: MemoryEntry[]) => (before?: readonly MemoryEntry[]) =>
+        isSameData(before, found) ? before : found
+      ignoreFailure(readNow().then((found) => isWanted && setEntries(keepIfSame(found))))
+    }
+    const timer = setInterval(follow, READ_EVERY_MS)
+    return () => {
+      isWanted = false
+      clearInterval(timer)
+    }
   }, [])
 
   async function readAgain(): Promise<void> {
@@ -108,15 +123,19 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
     return { action: 'save', entry: { ...((await findNewest(entry)) ?? entry), pinned: !entry.pinned } }
   }
 
+  /** Untouched, the editor follows the list. */
+  const shownInEditor = (opened: MemoryEntry) => entries?.find(({ id }) => id === opened.id) ?? opened
+
   async function save(edited: EditedMemory): Promise<void> {
     if (!editor || isSaving) return
     const entry = editor === 'new' ? undefined : editor
+    const seen = entry && shownInEditor(entry)
     setSaving(true)
     setError(undefined)
     setSaveError(undefined)
     try {
       const newest = entry && (await findNewest(entry))
-      if (newest && newest.body !== entry.body) {
+      if (newest && edited.summary !== seen?.summary && newest.body !== entry.body) {
         // What is typed stays, and the next save replaces this knowingly.
         setEditor(newest)
         setSaveError(
@@ -127,7 +146,13 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
         setSaving(false)
         return
       }
-      await runMemoryCommand(connectionKey, { action: 'save', entry: toSavedMemory(edited, entry) })
+      await runMemoryCommand(connectionKey, {
+        action: 'save',
+        entry: toSavedMemory(
+          seen && newest ? mergeEdit(editedPart(seen), edited, editedPart(newest)) : edited,
+          newest ?? entry,
+        ),
+      })
     } catch (reason) {
       setSaveError(translateErrorMessage(reason))
       setSaving(false)
@@ -232,7 +257,7 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
       </Modal>
       {editor && (
         <MemoryEntryEditor
-          entry={editor === 'new' ? undefined : editor}
+          entry={editor === 'new' ? undefined : shownInEditor(editor)}
           projects={projects}
           defaultProjectId={projectId ?? projects.find(({ id }) => filter === `project:${id}`)?.id}
           isSaving={isSaving}

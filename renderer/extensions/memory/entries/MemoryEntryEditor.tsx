@@ -7,6 +7,7 @@ import { Select } from '../../../frame/controls/select/Select.tsx'
 import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
 import { TextArea } from '../../../frame/controls/TextArea.tsx'
 import { t } from '../../../frame/text/t.ts'
+import { useEdit } from '../../../frame/util/useEdit.ts'
 import { isMacPlatform } from '../../../runtime/bridge.ts'
 import {
   type EditedMemory,
@@ -17,7 +18,7 @@ import {
 } from './memoryPlaces.ts'
 
 type Props = {
-  /** None: a new one. */
+  /** As it is now. None: a new one. */
   entry: MemoryEntry | undefined
   projects: readonly MemoryProject[]
   defaultProjectId: string | undefined
@@ -37,8 +38,11 @@ export function MemoryEntryEditor(props: Props) {
   const isKnown = projects.some(({ id }) => id === ownProjectId)
   const initial = ownProjectId === undefined ? GLOBAL_MEMORIES : isKnown ? ownProjectId! : UNRESOLVED_PROJECT
   const [place, setPlace] = useState(initial)
-  const [text, setText] = useState(entry?.summary ?? '')
-  const [pinned, setPinned] = useState(entry?.pinned ?? false)
+  const { draft, setDraft, isEdited } = useEdit({
+    text: entry?.summary ?? '',
+    pinned: entry?.pinned ?? false,
+  })
+  const { text, pinned } = draft
   const field = useRef<HTMLTextAreaElement>(null)
   useEffect(() => {
     // The dialog beneath takes the focus back until it is inert, so `autoFocus` comes too early.
@@ -73,7 +77,7 @@ export function MemoryEntryEditor(props: Props) {
     <Modal
       isOpen
       isLocked={isSaving}
-      isEdited={text !== (entry?.summary ?? '')}
+      isEdited={isEdited}
       onOpenChange={(isOpen) => !isOpen && onClose()}
       title={entry ? t('Edit memory') : t('New memory')}
       footer={
@@ -101,7 +105,7 @@ export function MemoryEntryEditor(props: Props) {
           placeholder={t('Write tests before you mend a fault.')}
           value={text}
           onFocus={({ target }) => target.setSelectionRange(target.value.length, target.value.length)}
-          onChange={(event) => setText(event.target.value)}
+          onChange={(event) => setDraft({ ...draft, text: event.target.value })}
           onKeyDown={handleKey}
         />
         {places.length > 1 && (
@@ -114,7 +118,7 @@ export function MemoryEntryEditor(props: Props) {
             onChange={setPlace}
           />
         )}
-        <SwitchLabel isSelected={pinned} onChange={setPinned}>
+        <SwitchLabel isSelected={pinned} onChange={(isPinned) => setDraft({ ...draft, pinned: isPinned })}>
           {t('Pin: agents always read it first')}
         </SwitchLabel>
         <FormError text={error} />

@@ -85,6 +85,13 @@ export function matchMemories(
 /** What the editor answers. */
 export type EditedMemory = Pick<MemoryEntry, 'summary' | 'pinned' | 'scope' | 'projectId'>
 
+export const editedPart = ({ summary, pinned, scope, projectId }: MemoryEntry): EditedMemory => ({
+  summary,
+  pinned,
+  scope,
+  projectId: projectId ?? null,
+})
+
 /** The note to save. A text that says more than its summary is kept. */
 export function toSavedMemory(edited: EditedMemory, entry: MemoryEntry | undefined) {
   const { summary, scope } = edited

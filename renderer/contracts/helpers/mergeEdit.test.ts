@@ -1,0 +1,14 @@
+import { expect, it } from 'vitest'
+import { mergeEdit } from './mergeEdit.ts'
+
+it('keeps what others have changed, added and removed since', () => {
+  const opened = { name: 'a', text: 'b', tools: ['x'], gone: 1 }
+  const edited = { ...opened, name: 'mine', tools: ['x'] }
+  const latest = { name: 'theirs', text: 'theirs', tools: ['x', 'y'], more: 2 } as unknown as typeof opened
+  expect(mergeEdit(opened, edited, latest)).toEqual({
+    name: 'mine',
+    text: 'theirs',
+    tools: ['x', 'y'],
+    more: 2,
+  })
+})
