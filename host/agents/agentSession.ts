@@ -24,7 +24,7 @@ import type { AgentProcess } from './agentProcess.ts'
 import { startAgentProgram, type AgentProgram, type JoinedProgram } from './agentProgram.ts'
 import type { AgentDefinition } from './agentTable.ts'
 import { withSkillMarks } from './capabilities.ts'
-import { readClaudeTasks } from './claudeTasks.ts'
+import { readClaudeTasks, readTaskUsage } from './claudeTasks.ts'
 import { CLAUDE_MESSAGES, retryOfClaude, troubleOfUpdate } from './modelTrouble.ts'
 import { trackBackgroundCommands, type BackgroundCommands } from './backgroundCommands.ts'
 import {
@@ -220,6 +220,9 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
         if (retry) listener.onRetry?.(retry)
         const tasks = readClaudeTasks(message)
         if (tasks) background.noteOwn(tasks)
+        const spent = readTaskUsage(message)
+        if (spent && subSessionIds.has(spent.taskId))
+          listener.onUpdate({ sessionUpdate: 'usage_update', used: spent.tokens, size: 0 }, spent.taskId)
       })
       .onRequest(methods.client.session.requestPermission, ({ params }) => listener.onPermission(params))
       .onRequest(methods.client.elicitation.create, ({ params }) => listener.onElicitation(params))

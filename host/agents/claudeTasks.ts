@@ -1,8 +1,13 @@
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
+import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { BackgroundTask } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 
 /** What Claude's program runs in the background, told whole with each change. */
-export const CLAUDE_TASKS = { type: 'system', subtype: 'background_tasks_changed' }
+const TASKS = 'background_tasks_changed'
+/** What one of its sub-agents has used up so far, and in the end. */
+const PROGRESS = ['task_progress', 'task_notification']
+
+export const CLAUDE_TASKS = [TASKS, ...PROGRESS].map((subtype) => ({ type: 'system', subtype }))
 
 const CATEGORIES: Record<string, BackgroundTask['category']> = {
   local_bash: 'command',
@@ -11,7 +16,7 @@ const CATEGORIES: Record<string, BackgroundTask['category']> = {
 
 /** Sub-agents have rows of their own, and what only keeps watch never ends. */
 export function readClaudeTasks(message: Record<string, unknown>): BackgroundTask[] | undefined {
-  if (message.subtype !== CLAUDE_TASKS.subtype || !Array.isArray(message.tasks)) return undefined
+  if (message.subtype !== TASKS || !Array.isArray(message.tasks)) return undefined
   return message.tasks.filter(isRecord).flatMap((task): BackgroundTask[] => {
     const { task_id: taskId, task_type: type, description, ambient } = task
     if (typeof taskId !== 'string' || type === 'local_agent' || ambient === true) return []
@@ -19,4 +24,14 @@ export function readClaudeTasks(message: Record<string, unknown>): BackgroundTas
     const kind = category === 'command' ? 'command' : 'other'
     return [{ taskId, kind, category, description: typeof description === 'string' ? description : taskId }]
   })
+}
+
+export function readTaskUsage(
+  message: Record<string, unknown>,
+): { taskId: string; tokens: number } | undefined {
+  const { subtype, task_id: taskId, usage } = message
+  const tokens = valueAtPath(usage, ['total_tokens'])
+  return PROGRESS.includes(String(subtype)) && typeof taskId === 'string' && typeof tokens === 'number'
+    ? { taskId, tokens }
+    : undefined
 }

@@ -31,7 +31,7 @@ export function troubleOfUpdate(update: SessionUpdate): ModelTrouble | undefined
 /** From Claude, which passes on the messages of its program that are asked for. */
 export const CLAUDE_MESSAGES = {
   method: '_claude/sdkMessage',
-  wanted: [{ type: 'system', subtype: 'api_retry' }, { type: 'command_lifecycle' }, CLAUDE_TASKS],
+  wanted: [{ type: 'system', subtype: 'api_retry' }, { type: 'command_lifecycle' }, ...CLAUDE_TASKS],
 }
 
 export function retryOfClaude(message: Record<string, unknown>): string | undefined {

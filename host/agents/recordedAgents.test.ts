@@ -58,6 +58,16 @@ it.each(['claude', 'codex', 'copilot', 'gemini', 'opencode', 'qwen'])(
   },
 )
 
+it.each(['claude', 'codex', 'copilot', 'gemini', 'opencode', 'qwen'])(
+  'tells that a command of %s failed, and shows no more than it printed',
+  (kind) => {
+    const [command] = replay(`${kind}Failure`)
+    expect(command?.streams.command_output?.trim()).toBe('out\nerr')
+    // Gemini keeps the code to itself.
+    if (kind !== 'gemini') expect(command?.payload).toMatchObject({ status: 'error', exitCode: 3 })
+  },
+)
+
 it('keeps where a workflow of Claude can be followed, and not what its model is told of it', () => {
   const [call] = replay('claudeWorkflow')
   expect(call?.payload).toMatchObject({

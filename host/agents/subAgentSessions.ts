@@ -47,7 +47,7 @@ export function createSubAgentSessions(threadId: string): SubAgentSessions {
     get isAnyRunning() {
       return running().length > 0
     },
-    change({ sessionId, title, state }, parentItemId) {
+    change({ sessionId, title, description, state }, parentItemId) {
       const known = subAgents.get(sessionId)
       const subAgent = known ?? { itemId: randomUUID(), isRunning: true, hasTask: false, hasTitle: false }
       subAgents.set(sessionId, subAgent)
@@ -55,7 +55,8 @@ export function createSubAgentSessions(threadId: string): SubAgentSessions {
       const events: RuntimeEvent[] = []
       const atWork = { status: 'running', subAgentStatus: 'running' }
       if (!known) {
-        const payload = { name: 'Agent', title: title ?? 'Sub-agent', isSubAgent: true, ...atWork }
+        const kind = description && { subAgentType: description }
+        const payload = { name: 'Agent', title: title ?? 'Sub-agent', isSubAgent: true, ...kind, ...atWork }
         const start = { threadId, itemId: subAgent.itemId, itemType: 'tool_call', payload }
         events.push({ type: 'item.started', ...start, ...(parentItemId && { parentItemId }) })
       } else if (title) events.push(updated(subAgent, { title }))

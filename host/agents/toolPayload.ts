@@ -50,7 +50,10 @@ export function toolPayload(type: ToolItemType, call: ToolCallState): RuntimePay
     locations: call.locations,
   }
   if (type === 'command_execution') {
-    return defined({ ...common, command: commandLine(call), exitCode: exitCode(call) })
+    const code = exitCode(call)
+    // Some agents call a command completed that failed: they have run it.
+    const status = common.status === 'success' && code ? 'error' : common.status
+    return defined({ ...common, status, command: commandLine(call), exitCode: code })
   }
   if (type === 'file_change') {
     const reason = call.status === 'failed' ? shownResult(call) : undefined
@@ -122,17 +125,23 @@ export function commandOutput({ rawInput, rawOutput, content }: ToolCallState): 
   if (texts.length > 0) return texts.filter(Boolean).join('\n')
   const text = textOf(content)
   // Until it runs, some agents show there what the command is for.
-  return text === valueAtPath(rawInput, ['description']) ? undefined : text
+  if (text === valueAtPath(rawInput, ['description']) || text?.startsWith('[current working directory '))
+    return undefined
+  return text?.replace(SHELL_END, '').replace(/[^\S\n]+$/gm, '')
 }
 
 /** How some agents begin the output of a command that failed. */
-const EXIT_CODE_LINE = /^Exit code (\d+)(?:\n|$)/
+export const EXIT_CODE_LINE = /^Exit code (\d+)(?:\n|$)/
+/** How others end every output. */
+const SHELL_END = /\n?<shellId: \w+ completed with exit code (\d+)>\s*$/
 
-function exitCode({ rawOutput }: ToolCallState): number | undefined {
+function exitCode({ rawOutput, content }: ToolCallState): number | undefined {
   const places = [['exitCode'], ['exit_code'], ['metadata', 'exit']]
   const code = places.map((path) => valueAtPath(rawOutput, path)).find((value) => typeof value === 'number')
-  if (code !== undefined || typeof rawOutput !== 'string') return code
-  const written = EXIT_CODE_LINE.exec(rawOutput)?.[1]
+  if (code !== undefined) return code
+  const written =
+    SHELL_END.exec(textOf(content) ?? '')?.[1] ??
+    (typeof rawOutput === 'string' ? EXIT_CODE_LINE.exec(rawOutput)?.[1] : undefined)
   return written === undefined ? undefined : Number(written)
 }
 
@@ -156,8 +165,11 @@ function textOf(content: readonly ToolCallContent[] | undefined): string | undef
   const text = (content ?? [])
     .flatMap((part) => (part.type === 'content' && part.content.type === 'text' ? [part.content.text] : []))
     .join('\n')
-  // Some agents wrap a result as if it were part of a message.
-  return /^\s*```[^\n]*\n([\s\S]*?)\n?```\s*$/.exec(text)?.[1] ?? (text || undefined)
+  // Some agents wrap a result as if it were part of a message, or for their model.
+  const wrapped =
+    /^\s*```[^\n]*\n([\s\S]*?)\n?```\s*$/.exec(text) ??
+    /^<task id=[^>]*>\s*<task_result>\n?([\s\S]*?)\n?<\/task_result>\s*<\/task>\s*$/.exec(text)
+  return wrapped?.[1] ?? (text || undefined)
 }
 
 function defined(payload: RuntimePayload): RuntimePayload {

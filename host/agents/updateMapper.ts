@@ -17,6 +17,7 @@ import type {
 import { createSubAgentSessions } from './subAgentSessions.ts'
 import {
   commandOutput,
+  EXIT_CODE_LINE,
   isSubAgentCall,
   mergeToolCall,
   planSteps,
@@ -67,6 +68,7 @@ type OpenCall = {
   /** As it was told last. */
   payload: RuntimePayload
   output: string | undefined
+  hasPrinted?: boolean
   isDone: boolean
   isRefused: boolean
   /** Its turn has ended. Agents may still tell how a call that they had to stop came out. */
@@ -180,7 +182,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     const { itemId } = call
     const events: RuntimeEvent[] = []
     call.state = mergeToolCall(call.state, call.isRefused ? endOfRefused(update) : update)
-    const printed = printedText(update)
+    const printed = call.isRefused ? '' : printedText(update, call.hasPrinted)
+    call.hasPrinted ||= printed !== ''
     // Commands print into their own stream, others into their result.
     const isStreamed = call.type === 'command_execution' && printed !== ''
     if (printed && !isStreamed) call.state = withMoreOutput(call.state, printed)
@@ -310,9 +313,13 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       case 'session_message':
         return subAgents.message(update)
       case 'usage_update': {
-        // A sub-agent has a context of its own.
-        if (speaker) return []
         const { used, size, cost } = update
+        // A sub-agent has a context of its own.
+        if (speaker) {
+          return [
+            { type: 'item.updated', threadId, itemId: speaker, payload: { progress: { tokens: used } } },
+          ]
+        }
         return [
           {
             type: 'context.updated',
@@ -405,9 +412,10 @@ function endOfRefused({ toolCallId, status }: ToolCallUpdate): ToolCallUpdate {
 }
 
 /** What a command printed since the last update, from agents that run a terminal of their own. */
-function printedText({ _meta }: ToolCallUpdate): string {
+function printedText({ _meta }: ToolCallUpdate, goesOn = false): string {
   const text = valueAtPath(_meta, ['terminal_output_delta', 'data'])
-  return typeof text === 'string' ? text : ''
+  if (typeof text !== 'string') return ''
+  return goesOn ? text : text.replace(EXIT_CODE_LINE, '')
 }
 
 function withMoreOutput(state: ToolCallState, text: string): ToolCallState {

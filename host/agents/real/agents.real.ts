@@ -2,6 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, it, vi } from 'vitest'
 import type { ThreadConfig } from '../../../renderer/contracts/records/threads/threadConfig.ts'
+import type { WorkflowRun } from '../../../renderer/contracts/records/threads/workflowRun.ts'
 import type { ProviderUsageAnswer } from '../../../renderer/contracts/records/usage/usageSnapshot.ts'
 import { startConversation } from '../../testing/startConversation.ts'
 import { AGENTS } from '../agentTable.ts'
@@ -79,6 +80,14 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
         expect.stringMatching(/^command success: .*touch ran.* > .*42/s),
       )
       await machine.record('Command')
+      await thread.post('close')
+    })
+
+    it('tells what a command printed that fails', async ({ expect }) => {
+      const thread = await start(machine.model.cue('failing', agent.run('echo out; echo err >&2; exit 3')))
+      await thread.finish()
+      expect(await thread.lines()).toContainEqual(expect.stringMatching(/^command .* > out\nerr\n?$/))
+      await machine.record('Failure')
       await thread.post('close')
     })
 
@@ -194,6 +203,45 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
         await thread.post('close')
       },
     )
+
+    it.runIf(agent.kind === 'codex')('works towards a goal until it is told to pause', async ({ expect }) => {
+      const thread = await start('/goal Polish the window. cue-polish')
+      const goal = async () =>
+        (await thread.history()).runtimeItems.findLast(({ type }) => type === 'goal')?.payload
+      await expect
+        .poll(goal, PATIENCE)
+        .toMatchObject({ objective: 'Polish the window. cue-polish', status: 'active' })
+      await thread.post('goal', { action: 'pause' })
+      expect(await goal()).toMatchObject({ status: 'paused', availableActions: ['edit', 'resume', 'clear'] })
+      await thread.finish()
+      await thread.post('goal', { action: 'clear' })
+      expect(await goal()).toMatchObject({ action: 'cleared' })
+      await thread.post('close')
+    })
+
+    it.runIf(agent.workflow)('tells what the agents of its workflow do', async ({ expect }) => {
+      const { model, client, project } = machine
+      const script =
+        "export const meta = { name: 'review', description: 'Review', phases: [{ title: 'Read' }] }\n" +
+        `phase('Read')\nreturn agent('${model.cue('reader', agent.run('echo by the reader'))}', { label: 'reader' })`
+      const thread = await start(model.cue('workflow', agent.workflow!(script)))
+      await thread.finish()
+      const call = (await thread.history()).runtimeItems.find(({ payload }) => payload.workflow)
+      const { runId, transcriptDir } = call!.payload.workflow as { runId: string; transcriptDir: string }
+      const location = { kind: 'posix', path: project }
+      const manifestPath = transcriptDir.replace(/subagents.workflows.*$/, `workflows/${runId}.json`)
+      const run = async () =>
+        (await client.call<{ run: WorkflowRun | null }>('workflowGetRun', { manifestPath, location })).run
+      await thread.answering('allow_once', async () => (await run())?.status === 'completed')
+      const [phase] = (await run())!.phases
+      expect(phase).toMatchObject({
+        title: 'Read',
+        agents: [{ label: 'reader', state: 'done', toolCalls: 1 }],
+      })
+      await thread.finish()
+      await machine.record('Workflow')
+      await thread.post('close')
+    })
 
     it.runIf(agent.kind === 'codex')('tells what is left of its plan', async ({ expect }) => {
       const thread = await start('cue-limits')

@@ -20,6 +20,8 @@ export type RealAgent = {
   delegate?(prompt: string): Move
   /** Asks the user several questions at once. */
   ask?(input: object): Move
+  /** Starts a script that sets further agents to work. */
+  workflow?(script: string): Move
   /** It takes messages while it works, and runs the program of its maker behind an adapter. */
   steers?: true
   /** Settings with which a user lets it run commands unasked. */
@@ -64,6 +66,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
     }),
     steers: true,
     ask: (input) => ({ tool: 'AskUserQuestion', input }),
+    workflow: (script) => ({ tool: 'Workflow', input: { script } }),
     trusting: { '.claude/settings.json': { permissions: { allow: ['Bash'] } } },
   },
   {
