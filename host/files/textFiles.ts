@@ -1,4 +1,3 @@
-import { isUtf8 } from 'node:buffer'
 import { randomUUID } from 'node:crypto'
 import { chmod, open, readFile, realpath, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
@@ -6,6 +5,7 @@ import type { ProjectFile } from '../../renderer/contracts/records/projects/proj
 import { HostError } from '../http/hostError.ts'
 import { createKeyedQueue } from '../keyedQueue.ts'
 import { fileError } from './fileError.ts'
+import { encodingOf, UTF_8 } from './textEncoding.ts'
 
 /** Editors get slow beyond this. */
 const MAX_TEXT_BYTES = 5 * 1024 * 1024
@@ -94,45 +94,4 @@ async function replaceFile(place: string, text: Buffer, mode: number): Promise<v
     await rm(draft, { force: true })
     throw error
   }
-}
-
-type Encoding = { decode: (bytes: Buffer) => string; encode: (text: string) => Buffer }
-
-const UTF_8: Encoding = {
-  decode: (bytes) => new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes),
-  encode: (text) => Buffer.from(text),
-}
-
-/** Older files of the western world. Each byte is a character, so that nothing is lost on the way there and back. */
-const WESTERN: Encoding = {
-  // Node takes this encoding for Latin-1, which has other characters in these places.
-  decode: (bytes) =>
-    bytes.toString('latin1').replace(/[\x80-\x9f]/g, (control) => WINDOWS_ONLY[control.charCodeAt(0) - 128]!),
-  encode(text) {
-    const known = westernCharacters()
-    const unknown = Array.from(text).find((character) => !known.has(character))
-    if (unknown === undefined) return Buffer.from(Array.from(text, (character) => known.get(character)!))
-    throw new HostError(
-      422,
-      'character_not_in_encoding',
-      `This file is in an older encoding that has no "${unknown}", so nothing was saved. Leave it out, or convert the file to UTF-8.`,
-    )
-  },
-}
-
-/** Windows-1252 from 128 on. Five places are empty. */
-const WINDOWS_ONLY = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ'
-
-/** By character, its byte. */
-function westernCharacters(): Map<string, number> {
-  const all = Buffer.from(Array.from({ length: 256 }, (_, byte) => byte))
-  return new Map(Array.from(WESTERN.decode(all), (character, byte) => [character, byte]))
-}
-
-/** Nothing for what isn't text. */
-function encodingOf(bytes: Buffer): Encoding | undefined {
-  if (bytes.includes(0)) return undefined
-  if (isUtf8(bytes)) return UTF_8
-  // Texts have line ends, tabs, page breaks and colours, but no other control characters.
-  return bytes.some((byte) => byte < 32 && ![9, 10, 12, 13, 27].includes(byte)) ? undefined : WESTERN
 }

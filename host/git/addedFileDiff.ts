@@ -1,5 +1,6 @@
 import { lstat, readFile, readlink } from 'node:fs/promises'
 import { join } from 'node:path'
+import { decodeLines } from '../files/textEncoding.ts'
 
 /** Larger files would only stall the viewer. */
 const MAX_SHOWN_BYTES = 5 * 1024 * 1024
@@ -19,7 +20,7 @@ export async function addedFileDiff(folder: string, path: string, maxBytes = Inf
   const bytes = isLink ? Buffer.from(await readlink(place)) : await readFile(place)
   if (bytes.length === 0) return header
   if (bytes.subarray(0, 8000).includes(0)) return unreadable
-  const text = bytes.toString('utf8')
+  const text = decodeLines(bytes)
   const endsWithLine = text.endsWith('\n')
   const lines = (endsWithLine ? text.slice(0, -1) : text).split('\n')
   const range = lines.length === 1 ? '+1' : `+1,${lines.length}`

@@ -249,6 +249,18 @@ describe('staging and reverting', () => {
 })
 
 describe('diffs', () => {
+  it('reads each file in its own encoding', async () => {
+    const folder = testRepository({ old: '', new: '' })
+    writeFileSync(join(folder.path, 'old'), Buffer.from('Brötchen\n', 'latin1'))
+    folder.write({ new: 'Brötchen\n' })
+    writeFileSync(join(folder.path, 'added'), Buffer.from('Brötchen\n', 'latin1'))
+    const { unstaged } = await call('getGitDiffBatch', {
+      projectLocation: folder.location,
+      untrackedPaths: ['added'],
+    })
+    for (const name of ['old', 'new', 'added']) expect(unstaged[name]).toContain('\n+Brötchen\n')
+  })
+
   it('finds the diff of every file, whatever the names and settings', async () => {
     const files = Object.fromEntries(NASTY.map((name) => [name, `old\n`]))
     const folder = testRepository({ ...files, link: 'a file\n', moved: 'a\nb\nc\nd\ne\n' })

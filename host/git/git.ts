@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
+import { decodeLines } from '../files/textEncoding.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { programPath } from '../programPath.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
@@ -61,7 +62,7 @@ export const LITERAL = '--literal-pathspecs'
 export async function git(folder: string, args: readonly string[], options?: GitOptions): Promise<string> {
   const result = await runGit(folder, args, options)
   if (result.exitCode !== 0) throw new GitFailure(args, result)
-  return result.output.toString('utf8')
+  return decodeLines(result.output)
 }
 
 /** For commands that answer a question by how they end. */

@@ -204,8 +204,11 @@ describe('an unfinished merge', () => {
 
       const projectLocation = folder.location
       const resolve = async (text: string) => {
-        const { mergeInProgress, mergeMessage } = await call('getGitStatus', { projectLocation })
-        expect({ mergeInProgress, mergeMessage }).toEqual({ mergeInProgress: true, mergeMessage: text })
+        const { mergeMessage, unfinishedCommand } = await call('getGitStatus', { projectLocation })
+        expect({ mergeMessage, unfinishedCommand }).toEqual({
+          mergeMessage: text,
+          unfinishedCommand: command,
+        })
         folder.write({ a: `main and ${text}\n` })
         await call('gitCommit', { projectLocation, message: `${text}, settled`, addAll: false })
       }

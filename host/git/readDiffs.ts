@@ -1,6 +1,7 @@
 import { lstat, readFile, readlink } from 'node:fs/promises'
 import type { ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import { resolveProjectEntry } from '../files/projectPath.ts'
+import { decodeLines } from '../files/textEncoding.ts'
 import { addedFileDiff } from './addedFileDiff.ts'
 import { HostError } from '../http/hostError.ts'
 import { git, gitSucceeds, LITERAL, OUTPUT_TOO_LARGE, runGit } from './git.ts'
@@ -155,5 +156,5 @@ async function readWorkingFile(place: string): Promise<string | undefined> {
 }
 
 function asText(bytes: Buffer): string | undefined {
-  return bytes.includes(0) ? undefined : bytes.toString('utf8')
+  return bytes.includes(0) ? undefined : decodeLines(bytes)
 }

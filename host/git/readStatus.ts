@@ -105,9 +105,10 @@ async function mergeState(
   repository: Repository,
   hasConflicts: boolean,
 ): Promise<Partial<GitStatusEntry>> {
-  if (!(await unfinishedCommand(folder))) return { mergeInProgress: hasConflicts }
+  const command = await unfinishedCommand(folder)
+  if (!command) return { mergeInProgress: hasConflicts }
   const mergeMessage = unfinishedMessage(repository)
-  return { mergeInProgress: true, ...(mergeMessage && { mergeMessage }) }
+  return { mergeInProgress: true, unfinishedCommand: command, ...(mergeMessage && { mergeMessage }) }
 }
 
 function sum(files: readonly GitFileChange[], count: 'insertions' | 'deletions'): number {

@@ -1,24 +1,35 @@
 import { Sparkles } from 'lucide-react'
 import { useId } from 'react'
-import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
+import type { GitFileChange, GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { Button } from '../../frame/controls/Button.tsx'
-import { t } from '../../frame/text/t.ts'
+import { msg, t } from '../../frame/text/t.ts'
 import { abortMerge } from '../actions/merges.ts'
 import type { Review } from '../reviewTarget.ts'
 import { useGitReviewPanelState } from '../useGitReviewActionStore.ts'
 import { useConflictResolverLaunch } from './useConflictResolverLaunch.ts'
 
-type Props = { review: Review; conflicts: readonly GitFileChange[] }
+type Props = {
+  review: Review
+  conflicts: readonly GitFileChange[]
+  command: GitStatusEntry['unfinishedCommand']
+}
+
+const ABORT_LABELS = {
+  merge: msg('Abort merge'),
+  rebase: msg('Abort rebase'),
+  'cherry-pick': msg('Abort cherry-pick'),
+  revert: msg('Abort revert'),
+}
 
 /** The two ways out of conflicts besides resolving them by hand. */
-export function MergeConflictActions({ review, conflicts }: Props) {
+export function MergeConflictActions({ review, conflicts, command }: Props) {
   const { agent, handleResolveWithAgent } = useConflictResolverLaunch(review, conflicts)
   const rightsId = useId()
   const { isAbortingMerge } = useGitReviewPanelState(review.storeKey)
 
+  const label = t(ABORT_LABELS[command ?? 'merge'])
   async function giveUp(): Promise<void> {
-    const label = t('Abort merge')
     const body = t('What was resolved so far is lost.')
     if (await askToConfirm({ title: label, body, confirmLabel: label })) await abortMerge(review)
   }
@@ -36,7 +47,7 @@ export function MergeConflictActions({ review, conflicts }: Props) {
           {agent ? t('Resolve with {agent}', { agent: agent.label }) : t('Resolve with agent')}
         </Button>
         <Button fullWidth variant="danger-soft" isPending={isAbortingMerge} onPress={() => void giveUp()}>
-          {t('Abort merge')}
+          {label}
         </Button>
       </div>
       <p id={rightsId} className="pt-2 text-xs text-muted">

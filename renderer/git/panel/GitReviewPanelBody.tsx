@@ -107,7 +107,13 @@ export function GitReviewPanelBody({
           data-keep-clear-of-toasts
           className={`flex shrink-0 flex-col gap-2 border-t border-border py-2 empty:hidden ${list.mode === 'panel' ? 'px-2' : ''}`}
         >
-          {facts.conflicts.length > 0 && <MergeConflictActions review={review} conflicts={facts.conflicts} />}
+          {facts.conflicts.length > 0 && (
+            <MergeConflictActions
+              review={review}
+              conflicts={facts.conflicts}
+              command={status.unfinishedCommand}
+            />
+          )}
           {(facts.hasSomethingToCommit || status.hasRemote) && (
             <CommitBox review={review} status={status} facts={facts} newPullRequest={newPullRequest} />
           )}

@@ -23,6 +23,7 @@ export function applyRemoteGitSummaries(
 export function withGitSummary(held: GitStatusEntry | undefined, summary: GitSummary): GitStatusEntry {
   const { isRepo, branch, ahead, behind, totalInsertions, totalDeletions } = summary
   const { staged = [], unstaged = [], headSha, mergeInProgress, mergeMessage, conflictFiles } = held ?? {}
+  const { unfinishedCommand } = held ?? {}
   const files = [...staged, ...unstaged]
   const isSame =
     held !== undefined &&
@@ -45,6 +46,7 @@ export function withGitSummary(held: GitStatusEntry | undefined, summary: GitSum
     unstaged,
     ...(headSha !== undefined && { headSha }),
     ...(mergeInProgress !== undefined && { mergeInProgress }),
+    ...(unfinishedCommand !== undefined && { unfinishedCommand }),
     ...(mergeMessage !== undefined && { mergeMessage }),
     ...(conflictFiles !== undefined && { conflictFiles }),
   }

@@ -36,6 +36,8 @@ export const GitStatusEntrySchema = lazy(() =>
     totalInsertions: count,
     totalDeletions: count,
     mergeInProgress: flag.optional(),
+    /** What began it. Nothing where changes that were put back have conflicts. */
+    unfinishedCommand: z.enum(['merge', 'rebase', 'cherry-pick', 'revert']).optional().catch(undefined),
     mergeMessage: text.optional(),
     conflictFiles: z.array(GitFileChangeSchema).optional(),
     staged: z.array(GitFileChangeSchema),

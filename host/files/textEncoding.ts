@@ -1,0 +1,56 @@
+import { isUtf8 } from 'node:buffer'
+import { HostError } from '../http/hostError.ts'
+
+type Encoding = { decode: (bytes: Buffer) => string; encode: (text: string) => Buffer }
+
+export const UTF_8: Encoding = {
+  decode: (bytes) => new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes),
+  encode: (text) => Buffer.from(text),
+}
+
+/** Older files of the western world. Each byte is a character, so that nothing is lost on the way there and back. */
+const WESTERN: Encoding = {
+  // Node takes this encoding for Latin-1, which has other characters in these places.
+  decode: (bytes) =>
+    bytes.toString('latin1').replace(/[\x80-\x9f]/g, (control) => WINDOWS_ONLY[control.charCodeAt(0) - 128]!),
+  encode(text) {
+    const known = westernCharacters()
+    const unknown = Array.from(text).find((character) => !known.has(character))
+    if (unknown === undefined) return Buffer.from(Array.from(text, (character) => known.get(character)!))
+    throw new HostError(
+      422,
+      'character_not_in_encoding',
+      `This file is in an older encoding that has no "${unknown}", so nothing was saved. Leave it out, or convert the file to UTF-8.`,
+    )
+  },
+}
+
+/** Windows-1252 from 128 on. Five places are empty. */
+const WINDOWS_ONLY = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ'
+
+/** By character, its byte. */
+function westernCharacters(): Map<string, number> {
+  const all = Buffer.from(Array.from({ length: 256 }, (_, byte) => byte))
+  return new Map(Array.from(WESTERN.decode(all), (character, byte) => [character, byte]))
+}
+
+/** Nothing for what isn't text. */
+export function encodingOf(bytes: Buffer): Encoding | undefined {
+  if (bytes.includes(0)) return undefined
+  if (isUtf8(bytes)) return UTF_8
+  // Texts have line ends, tabs, page breaks and colours, but no other control characters.
+  return bytes.some((byte) => byte < 32 && ![9, 10, 12, 13, 27].includes(byte)) ? undefined : WESTERN
+}
+
+/** What holds the lines of several files, as diffs do: each may be in an encoding of its own. */
+export function decodeLines(bytes: Buffer): string {
+  if (isUtf8(bytes)) return bytes.toString('utf8')
+  const lines: string[] = []
+  for (let start = 0; start <= bytes.length;) {
+    const end = bytes.indexOf(10, start)
+    const line = bytes.subarray(start, end < 0 ? bytes.length : end)
+    lines.push(isUtf8(line) ? line.toString('utf8') : WESTERN.decode(line))
+    start = end < 0 ? Infinity : end + 1
+  }
+  return lines.join('\n')
+}
