@@ -27,7 +27,7 @@ type RowContext = Omit<Props, 'entries' | 'isLoading' | 'viewedLabel'> & {
   onToggleFolder: (path: string) => void
 }
 
-const INDENT_REM = 0.75
+const INDENT_REM = 0.5
 
 /** What is left to review, and below it what the user has viewed. */
 export function ChangedFilesTree({ entries, isLoading, viewedLabel, ...rows }: Props) {

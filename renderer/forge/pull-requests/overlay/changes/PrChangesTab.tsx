@@ -27,7 +27,8 @@ import { usePrCommitDiff } from './usePrCommitDiff.ts'
 
 const TREE_FROM_PX = 900
 const SPLIT_FROM_PX = 840
-const TREE_PX = 280
+/** Of wide windows the tree takes more: names of files are long, and stand deep. */
+const treeWidthIn = (width: number) => Math.min(440, Math.max(280, Math.round(width * 0.28)))
 
 const NO_FILES: PrFile[] = []
 
@@ -94,7 +95,7 @@ export function PrChangesTab() {
     [commit, hasDrafts, allDrafts],
   )
 
-  const { root, options, setOptions, isTreeOpen, setTreeOpen } = useLayoutChoices(isFlow)
+  const { root, options, setOptions, isTreeOpen, setTreeOpen, treeWidth } = useLayoutChoices(isFlow)
   const toolbar = {
     options,
     onOptions: setOptions,
@@ -190,7 +191,7 @@ export function PrChangesTab() {
       />
       <div className="flex min-h-0 flex-1">
         {isTreeOpen && (
-          <div className="shrink-0 border-e border-border" style={{ width: TREE_PX }}>
+          <div className="shrink-0 border-e border-border" style={{ width: treeWidth }}>
             {tree}
           </div>
         )}
@@ -208,10 +209,12 @@ function useLayoutChoices(isFlow: boolean) {
   const [chosen, setChosen] = useState<Choices>(isFlow ? { mode: 'unified', isTreeOpen: false } : {})
   const change = (more: Choices) => setChosen((before) => ({ ...before, ...more }))
   const isTreeOpen = chosen.isTreeOpen ?? (width === 0 || width >= TREE_FROM_PX)
-  const diffWidth = width - (isTreeOpen ? TREE_PX : 0)
+  const treeWidth = treeWidthIn(width)
+  const diffWidth = width - (isTreeOpen ? treeWidth : 0)
   const mode: DiffLayout = chosen.mode ?? (width === 0 || diffWidth >= SPLIT_FROM_PX ? 'split' : 'unified')
   const { wrap = false, hideWhitespace = false } = chosen
   return {
+    treeWidth,
     root: useCallback((element: HTMLElement | null) => {
       if (!element) return undefined
       const observer = new ResizeObserver(() => setWidth(element.clientWidth))
