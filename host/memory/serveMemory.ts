@@ -8,22 +8,49 @@ import { repositoryKeyOf } from '../../renderer/contracts/wire/gitRemote.ts'
 import type { AgentRegistry } from '../agents/agentRegistry.ts'
 import { mainRemote, readRemotes } from '../git/remotes.ts'
 import { findRepository } from '../git/repository.ts'
+import type { Histories } from '../history/histories.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
 import { post } from '../http/route.ts'
+import { createLearning } from './learnFromThreads.ts'
 import { createMemories } from './memories.ts'
 import { MemoryStateSchema, type ProjectRepoKeys } from './memoryState.ts'
-import { lastTidying, tidyMemories, undoTidying } from './tidyMemories.ts'
+import { askAboutMemory, lastTidying, tidyMemories, undoTidying } from './tidyMemories.ts'
+
+const CHECK_MS = 10 * 60_000
+const RETRY_MS = 3_600_000
+const DAY_MS = 24 * 3_600_000
 
 /** What agents remember: for this machine's windows, for paired clients, and for other hosts of the same user. */
 export function serveMemory(
   host: HostContext,
   agents: AgentRegistry,
-): Required<Pick<HostModule, 'routes' | 'procedures' | 'capabilities'>> {
+  histories: Histories,
+): Required<Pick<HostModule, 'routes' | 'procedures' | 'capabilities' | 'close'>> {
   const { store, settings } = host
   const memories = createMemories(store)
+  const learning = createLearning(host, histories)
+  let dreaming: Promise<{ report?: string }> | undefined
+
+  /** Two at once would read the same messages. */
+  function dream(signal: AbortSignal): Promise<{ report?: string }> {
+    const ask = (prompt: string) => askAboutMemory(host, agents, prompt, signal)
+    const run = async () => tidyMemories(host, memories, ask, await learning.learn(memories, ask))
+    dreaming ??= run().finally(() => (dreaming = undefined))
+    return dreaming
+  }
+
+  const ending = new AbortController()
+  let triedAt = 0
+  const timer = setInterval(() => {
+    const isRested = Date.now() - Date.parse(learning.lastAt() ?? '1970-01-01') >= DAY_MS
+    if (!learning.isOn() || !isRested || learning.waitingCount() === 0 || Date.now() < triedAt + RETRY_MS)
+      return
+    triedAt = Date.now()
+    dream(ending.signal).catch((error: unknown) => host.log('memory', String(error)))
+  }, CHECK_MS).unref()
 
   async function run(command: MemoryCommand, signal: AbortSignal): Promise<unknown> {
     switch (command.action) {
@@ -34,7 +61,7 @@ export function serveMemory(
       case 'delete':
         return memories.remove(command.id)
       case 'dream':
-        return tidyMemories(host, agents, memories, signal)
+        return dream(signal)
       case 'undo':
         return undoTidying(host, memories)
       case 'status': {
@@ -43,19 +70,24 @@ export function serveMemory(
         return {
           enabled,
           syncEnabled,
-          // Notes come from the user alone.
-          learning: false,
+          // Whether this host can learn. Whether it may is a setting.
+          learning: true,
+          captureTiming: 'settle-2m',
+          pendingCandidates: learning.waitingCount(),
+          threadMode: learning.modeOf(command.threadId),
           entryCount: memories.entries().length,
           lastDreamAt: last?.at ?? null,
           lastDreamSummary: last?.summary ?? null,
           lastDreamRunId: last?.id ?? null,
+          lastDreamCounts: last?.counts ?? null,
         }
       }
       case 'suggestions':
         return []
       case 'thread-mode':
+        return learning.setMode(command.threadId, command.mode)
       case 'suggestion':
-        throw new HostError(422, 'learning_unsupported', 'This host does not learn from threads.')
+        throw new HostError(404, 'suggestion_not_found', 'This host has made no such suggestion.')
       case 'sync-export':
         return memories.exportState(command.projectRepoKeys)
       case 'sync-merge': {
@@ -78,6 +110,10 @@ export function serveMemory(
   }
 
   return {
+    close() {
+      clearInterval(timer)
+      ending.abort()
+    },
     capabilities: { memoryCatalog: { versions: [1] } },
     procedures: [procedure('memoryCommand', (command, { signal }) => run(command, signal))],
     routes: [

@@ -11,7 +11,16 @@ import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Memories } from './memories.ts'
 import { MAX_NOTE_LENGTH, type StoredMemory } from './memoryState.ts'
 
-type LastRun = { id: string; at: string; summary: string; before: StoredMemory[] }
+type Counts = { promoted: number; suggested: number; retired: number }
+type LastRun = {
+  id: string
+  at: string
+  summary: string
+  counts?: Counts
+  before: StoredMemory[]
+  /** Notes that were learned. */
+  added?: string[]
+}
 
 const LAST_RUN = 'memory-last-dream'
 const AnswerSchema = z.object({
@@ -33,36 +42,50 @@ const TASK = [
 export const lastTidying = ({ store }: Pick<HostContext, 'store'>) =>
   readHostValue<LastRun | null>(store, LAST_RUN)
 
-/** Has an agent join what is noted twice. Pinned notes and those in the user's own words stay as they are. */
-export async function tidyMemories(
+/** Asks the agent that the user chose to look after memory. */
+export async function askAboutMemory(
   host: HostContext,
   agents: AgentRegistry,
-  memories: Memories,
+  prompt: string,
   signal: AbortSignal,
+): Promise<string> {
+  const { memory } = host.settings.read()
+  return askOnce({
+    definition: chooseAgent(agents, memory.dreamProvider, memory.dreamModel),
+    config: {
+      model: memory.dreamModel,
+      ...(memory.dreamEffort && { effort: memory.dreamEffort }),
+      fast: memory.dreamFast,
+    },
+    prompt,
+    appVersion: host.appVersion,
+    signal,
+  })
+}
+
+/**
+ * Has an agent join what is noted twice. Pinned notes and those in the user's own words stay as they are. `added` are
+ * the notes that were just learned, which belong to the same run.
+ */
+export async function tidyMemories(
+  host: HostContext,
+  memories: Memories,
+  ask: (prompt: string) => Promise<string>,
+  added: string[],
 ): Promise<{ report?: string }> {
   const open = memories.entries().filter(({ pinned, lockedByUser }) => !pinned && !lockedByUser)
-  if (open.length < 2) return {}
-  const { memory } = host.settings.read()
-  const definition = chooseAgent(agents, memory.dreamProvider, memory.dreamModel)
+  // What was learned stays learned if the agent fails now, and can be undone.
+  if (added.length > 0) noteRun(host, { before: [], added, merged: 0, removed: 0 })
+  if (open.length < 2) return added.length > 0 ? { report: summaryOf(added.length, 0, 0) } : {}
   const notes = open.map((entry) => ({
     id: entry.id,
     place: placeOf(entry),
     updatedAt: entry.updatedAt,
     text: entry.body,
   }))
-  const answer = await askOnce({
-    definition,
-    config: {
-      model: memory.dreamModel,
-      ...(memory.dreamEffort && { effort: memory.dreamEffort }),
-      fast: memory.dreamFast,
-    },
-    prompt: `${TASK}\n\n${JSON.stringify(notes)}`,
-    appVersion: host.appVersion,
-    signal,
-  })
+  const answer = await ask(`${TASK}\n\n${JSON.stringify(notes)}`)
   const plan = AnswerSchema.safeParse(parseJson(/\{.*\}/s.exec(answer)?.[0] ?? '')).data
-  if (!plan) throw new HostError(502, 'agent_said_nothing', `${definition.label} did not say what to change.`)
+  if (!plan) throw new HostError(502, 'agent_said_nothing', 'The agent did not say what to change.')
 
   // Only what was asked about, each note once, and as it still is: the user may have written meanwhile.
   const current = new Map(memories.entries().map((entry) => [entry.id, entry.updatedAt]))
@@ -93,10 +116,27 @@ export async function tidyMemories(
       removed.push(id)
     }
     if (before.length === 0) return
-    const summary = `${merged} joined, ${removed.length} dropped`
-    writeHostValue(host.store, LAST_RUN, { id: randomUUID(), at: new Date().toISOString(), summary, before })
+    noteRun(host, { before, added, merged, removed: removed.length })
   })
-  return before.length > 0 ? { report: `${merged} joined, ${removed.length} dropped` } : {}
+  return before.length + added.length > 0 ? { report: summaryOf(added.length, merged, removed.length) } : {}
+}
+
+function summaryOf(learned: number, merged: number, removed: number): string {
+  return `${learned > 0 ? `${learned} learned, ` : ''}${merged} joined, ${removed} dropped`
+}
+
+type Run = Required<Pick<LastRun, 'before' | 'added'>> & { merged: number; removed: number }
+
+function noteRun({ store }: HostContext, { before, added, merged, removed }: Run): void {
+  const run: LastRun = {
+    id: randomUUID(),
+    at: new Date().toISOString(),
+    summary: summaryOf(added.length, merged, removed),
+    counts: { promoted: added.length, suggested: 0, retired: removed },
+    before,
+    added,
+  }
+  writeHostValue(store, LAST_RUN, run)
 }
 
 export function undoTidying({ store }: Pick<HostContext, 'store'>, memories: Memories): void {
@@ -106,6 +146,8 @@ export function undoTidying({ store }: Pick<HostContext, 'store'>, memories: Mem
   const edited = memories.copyOf(last.before.map(({ id }) => id)).filter(({ note }) => note?.lockedByUser)
   store.transaction(() => {
     memories.restore([...edited.map((copy) => ({ ...copy, id: randomUUID() })), ...last.before])
+    for (const { id, note } of memories.copyOf(last.added ?? []))
+      if (note && !note.lockedByUser) memories.remove(id)
     writeHostValue(store, LAST_RUN, null)
   })
 }

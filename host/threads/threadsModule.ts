@@ -47,7 +47,7 @@ export function createThreadsModule(host: HostContext): HostModule {
   const usage = createUsageLog(host.store, (provider) => publishProviderUsage(host, provider))
   const activity = createActivityLog(host.store)
   const profile = serveProfile(host, agents)
-  const memory = serveMemory(host, agents)
+  const memory = serveMemory(host, agents, histories)
   const followUps = createFollowUps(host, histories)
   const threads = withFirstMessages(
     withTerminalThreads(
@@ -116,6 +116,7 @@ export function createThreadsModule(host: HostContext): HostModule {
       stopRefreshing()
       guides.close()
       sessionFinder.close()
+      void memory.close()
       await Promise.all([schedules.close(), watches.close()])
       await Promise.all([installer.close(), agents.close(), threads.closeAll()])
     },
