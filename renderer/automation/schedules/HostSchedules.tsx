@@ -7,6 +7,7 @@ import { FormError } from '../../frame/controls/FormError.tsx'
 import { SearchField } from '../../frame/controls/SearchField.tsx'
 import { SegmentedTabs, tabCountTrailing } from '../../frame/controls/SegmentedTabs.tsx'
 import { t } from '../../frame/text/t.ts'
+import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { SettingsPage } from '../../settings/SettingsForm.tsx'
 import type { InboxQuery } from './createAutomationsFeed.ts'
@@ -46,6 +47,7 @@ type Props = {
 export function HostSchedules({ hostKey, hostMenu, choices, onChoose, onDesktopChange }: Props) {
   const { tab, filter, search, inboxFilter, inboxSearch } = choices
   const isCompact = useCompactLayout()
+  const watchingReason = useWatchingReason(hostKey)
   const agents = useUsableAgents(hostKey)
   const { feed, ...snapshot } = useAutomationsSnapshot(hostKey, inboxFilter, inboxSearch)
   const { schedules, runs, unreadCount, loading, loadError } = snapshot
@@ -85,7 +87,7 @@ export function HostSchedules({ hostKey, hostMenu, choices, onChoose, onDesktopC
       <SettingsPage
         title={t('Schedules')}
         description={t('Let agents work on their own, at times that you choose.')}
-        actions={!isCompact && <NewScheduleButton {...creating} />}
+        actions={!isCompact && !watchingReason && <NewScheduleButton {...creating} />}
       >
         <div className="flex items-center justify-between gap-2">
           <SegmentedTabs
@@ -127,6 +129,7 @@ export function HostSchedules({ hostKey, hostMenu, choices, onChoose, onDesktopC
             />
           </div>
         )}
+        {watchingReason && <p className="text-sm text-muted">{watchingReason}</p>}
         {!edited && <FormError text={error} />}
         {loadError && (
           <div className="flex items-center justify-between gap-3">
@@ -160,14 +163,14 @@ export function HostSchedules({ hostKey, hostMenu, choices, onChoose, onDesktopC
               onEdit={(schedule) => edit(scheduleToDraft(schedule))}
               onDelete={setDoomed}
             />
-            {(schedules.length > 0 || !(loading || loadError)) && (
+            {!watchingReason && (schedules.length > 0 || !(loading || loadError)) && (
               <SchedulePresets
                 schedules={schedules}
                 agent={agents[0]}
                 onCreate={(task) => commands.create(task, 'preset')}
               />
             )}
-            {agents.length === 0 && (
+            {!watchingReason && agents.length === 0 && (
               <p className="text-xs text-muted">{t('Install an agent and sign in to create schedules.')}</p>
             )}
           </>

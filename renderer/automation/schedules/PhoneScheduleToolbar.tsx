@@ -4,6 +4,7 @@ import { ResponsiveContextMenuTrigger } from '../../frame/controls/menu/Responsi
 import { SearchField } from '../../frame/controls/SearchField.tsx'
 import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
 import { t } from '../../frame/text/t.ts'
+import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { MobileMachineToolbar } from '../../shell/phone/MobileMachineToolbar.tsx'
 import { MobileCircleButton } from '../../shell/phone/pageSlots.tsx'
 import type { CreationProps } from './NewScheduleButton.tsx'
@@ -24,6 +25,7 @@ export function PhoneScheduleToolbar({
   ...machine
 }: Props) {
   const [isSearching, setSearching] = useState(false)
+  const isWatching = useWatchingReason(machine.desktopId) !== undefined
   const searchLabel = t('Search schedules')
   return (
     <>
@@ -39,24 +41,26 @@ export function PhoneScheduleToolbar({
           </MobileCircleButton>
         }
         trailing={
-          <ResponsiveContextMenuTrigger
-            label={t('New schedule')}
-            items={[
-              { id: 'manual', label: t('Create manually'), icon: <Pencil />, isDisabled: !hasAgents },
-              { id: 'agent', label: t('Create with an agent'), icon: <Bot /> },
-            ]}
-            onAction={(id) => (id === 'manual' ? onByHand() : onWithAgent())}
-          >
-            {/* A plain one: the kit's button keeps the start of a press from the menu around it. */}
-            <button
-              type="button"
-              aria-label={t('New schedule')}
-              className="button button--icon-only button--lg button--ghost quorvane-floating-chrome rounded-full"
-              onClick={onWithAgent}
+          !isWatching && (
+            <ResponsiveContextMenuTrigger
+              label={t('New schedule')}
+              items={[
+                { id: 'manual', label: t('Create manually'), icon: <Pencil />, isDisabled: !hasAgents },
+                { id: 'agent', label: t('Create with an agent'), icon: <Bot /> },
+              ]}
+              onAction={(id) => (id === 'manual' ? onByHand() : onWithAgent())}
             >
-              <Plus />
-            </button>
-          </ResponsiveContextMenuTrigger>
+              {/* A plain one: the kit's button keeps the start of a press from the menu around it. */}
+              <button
+                type="button"
+                aria-label={t('New schedule')}
+                className="button button--icon-only button--lg button--ghost quorvane-floating-chrome rounded-full"
+                onClick={onWithAgent}
+              >
+                <Plus />
+              </button>
+            </ResponsiveContextMenuTrigger>
+          )
         }
       />
       <MobileSheet isOpen={isSearching} label={searchLabel} onClose={() => setSearching(false)}>

@@ -15,7 +15,9 @@ export type ScheduleRowActions = Record<
 
 const ON_HOVER = 'opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100'
 
-export function ScheduleRow({ schedule, ...actions }: ScheduleRowActions & { schedule: Schedule }) {
+type Props = ScheduleRowActions & { schedule: Schedule; isWatching: boolean }
+
+export function ScheduleRow({ schedule, isWatching, ...actions }: Props) {
   const { name, enabled, lastStatus, lastError } = schedule
   const isCompact = useCompactLayout()
   const isLive = isScheduleLive(schedule)
@@ -44,21 +46,25 @@ export function ScheduleRow({ schedule, ...actions }: ScheduleRowActions & { sch
         <IconButton label={t('Run history')} onPress={() => actions.onShowRuns(schedule)}>
           <History />
         </IconButton>
-        <IconButton label={t('Run now')} isDisabled={isLive} onPress={() => actions.onRunNow(schedule)}>
-          {isLive ? <PixelLoader /> : <Zap />}
-        </IconButton>
-        <IconButton
-          label={enabled ? t('Pause') : t('Resume')}
-          onPress={() => actions.onToggleEnabled(schedule)}
-        >
-          {enabled ? <Pause /> : <Play />}
-        </IconButton>
-        <IconButton label={t('Edit')} onPress={() => actions.onEdit(schedule)}>
-          <Pencil />
-        </IconButton>
-        <IconButton label={t('Delete')} onPress={() => actions.onDelete(schedule)}>
-          <Trash2 />
-        </IconButton>
+        {!isWatching && (
+          <>
+            <IconButton label={t('Run now')} isDisabled={isLive} onPress={() => actions.onRunNow(schedule)}>
+              {isLive ? <PixelLoader /> : <Zap />}
+            </IconButton>
+            <IconButton
+              label={enabled ? t('Pause') : t('Resume')}
+              onPress={() => actions.onToggleEnabled(schedule)}
+            >
+              {enabled ? <Pause /> : <Play />}
+            </IconButton>
+            <IconButton label={t('Edit')} onPress={() => actions.onEdit(schedule)}>
+              <Pencil />
+            </IconButton>
+            <IconButton label={t('Delete')} onPress={() => actions.onDelete(schedule)}>
+              <Trash2 />
+            </IconButton>
+          </>
+        )}
       </div>
     </div>
   )

@@ -1,4 +1,6 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
+import { setDraftAside } from '../../drafts/store/setDraftAside.ts'
 import { t } from '../../frame/text/t.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -19,9 +21,16 @@ export function startAgentScheduleDraft(hostKey: ScheduleHostKey): boolean {
   const seed = t(
     'Help me set up a schedule. Ask me what should be done and how often. Then write a name, a prompt that works with nobody watching, and a cron expression, for me to enter under Schedules.',
   )
-  app.setComposerSeed(project.id, seed)
-  usePanelStore.getState().closeMobileUtilityPage()
-  app.openDraft(project.id)
+  const isThere = app.draftContents[project.id]?.segments.some(
+    (segment) => segment.kind === 'text' && segment.content.includes(seed),
+  )
+  // Whoever is in the middle of another task there mustn't send both in one.
+  const makingRoom = isThere ? Promise.resolve() : setDraftAside(project.id).catch(ignoreFailure)
+  void makingRoom.then(() => {
+    if (!isThere) app.setComposerSeed(project.id, seed)
+    usePanelStore.getState().closeMobileUtilityPage()
+    app.openDraft(project.id)
+  })
   return true
 }
 

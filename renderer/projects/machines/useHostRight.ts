@@ -1,15 +1,23 @@
 import type { Scope } from '../../contracts/wire/scopes.ts'
 import { t } from '../../frame/text/t.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
+import type { RemoteServersState } from '../../remote/servers/types.ts'
 import { useThread } from '../../state/selectors/records.ts'
 import { findServer } from './machine.ts'
 
 /** Whether a paired host lets this device do that. A window's own host, which none names, lets it do everything. */
 export function useHostRight(connectionKey: string | null | undefined, scope: Scope): boolean {
-  return useRemoteServersStore(
-    ({ servers }) => !connectionKey || (findServer(servers, connectionKey)?.scopes.includes(scope) ?? true),
-  )
+  return useRemoteServersStore((state) => hasRight(state, connectionKey, scope))
 }
+
+const hasRight = (
+  { servers }: Pick<RemoteServersState, 'servers'>,
+  connectionKey: string | null | undefined,
+  scope: Scope,
+): boolean => !connectionKey || (findServer(servers, connectionKey)?.scopes.includes(scope) ?? true)
+
+export const mayOnlyWatch = (connectionKey: string | undefined): boolean =>
+  !hasRight(useRemoteServersStore.getState(), connectionKey, 'session:operate')
 
 export const useThreadRight = (threadId: string, scope: Scope): boolean =>
   useHostRight(useThread(threadId)?.remoteServerId, scope)

@@ -2,6 +2,8 @@ import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { msg } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { mayOnlyWatch } from '../../projects/machines/useHostRight.ts'
+import { boundServerChoice } from '../../remote/browserClient/boundServerChoice.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { trackThreadInputSubmitted } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { withThreadConfigSubmission } from '../../threads/actions/input/withThreadConfigSubmission.ts'
@@ -13,14 +15,20 @@ import type { CommandRegistryEntry } from './command.ts'
 import { listBuiltinCommands } from './listBuiltinCommands.ts'
 import { resolveCommandTarget } from './resolveCommandTarget.ts'
 
+const CHANGES_HOST =
+  /^(project\.(add|settings)|thread\.(new|archive|star|rename)|terminal\.command|editor\.save|script|chat\.command)\b/
+
 /** The built-in commands, the actions of the project in view and the slash commands of the focused thread. */
 export function listCommands(): CommandRegistryEntry[] {
   const { project, thread, worktreePath } = resolveCommandTarget()
-  return [
+  const hostKey = (thread ?? project)?.remoteServerId ?? boundServerChoice.connectionKey
+  const isWatching = mayOnlyWatch(hostKey)
+  const commands = [
     ...listBuiltinCommands(),
     ...(project ? buildProjectActionEntries(project, worktreePath) : []),
     ...(thread?.slashCommands?.map((command) => buildSlashCommandEntry(thread, command)) ?? []),
   ]
+  return isWatching ? commands.filter(({ id }) => !CHANGES_HOST.test(id)) : commands
 }
 
 function buildProjectActionEntries(

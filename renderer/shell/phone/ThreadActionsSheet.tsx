@@ -18,6 +18,7 @@ import type { ContextMenuItem } from '../../frame/controls/menu/contextMenuEntry
 import { SheetMenuList } from '../../frame/controls/menu/SheetMenuList.tsx'
 import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
 import { t } from '../../frame/text/t.ts'
+import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { moveThreadToNewWorktree } from '../../sidebar/gitActions/moveThreadToNewWorktree.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { getProject } from '../../state/selectors/records.ts'
@@ -38,7 +39,10 @@ type Action = ContextMenuItem & { run: () => unknown }
 
 export function ThreadActionsSheet(props: Props) {
   const [isOpen, setIsOpen] = useState(false)
-  const actions = threadActions(props)
+  const watchingReason = useWatchingReason(props.thread.remoteServerId)
+  const actions = watchingReason
+    ? [notesAction(), { id: 'watching', label: watchingReason, isDisabled: true, run: () => undefined }]
+    : threadActions(props)
   function choose(id: string) {
     setIsOpen(false)
     actions.find((action) => action.id === id)?.run()
@@ -66,12 +70,7 @@ function threadActions({ thread, canContinue, onRename }: Props): Action[] {
       icon: <ArrowRightLeft />,
       run: () => continueThreadInAgent(id),
     },
-    {
-      id: 'notes',
-      label: t('Notes'),
-      icon: <NotebookPen />,
-      run: () => usePanelStore.getState().openMobileUtilityPage('notes'),
-    },
+    notesAction(),
     {
       id: 'terminal',
       label: worktreePath ? t('Worktree terminal') : t('Project terminal'),
@@ -108,6 +107,13 @@ function threadActions({ thread, canContinue, onRename }: Props): Action[] {
   ]
   return actions.filter((action) => action !== false)
 }
+
+const notesAction = (): Action => ({
+  id: 'notes',
+  label: t('Notes'),
+  icon: <NotebookPen />,
+  run: () => usePanelStore.getState().openMobileUtilityPage('notes'),
+})
 
 function worktreeActions(thread: Thread): Action[] {
   const { projectId, worktreePath } = thread

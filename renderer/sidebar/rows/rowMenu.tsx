@@ -61,20 +61,21 @@ type Props = {
 const HARMLESS =
   /^(open-(experiment|in-window|as-panel|pr)|git|git-review|github-actions|stop-syncing|environments|(split|merge):.*)$/
 
-function forWatchers(line: Exclude<MenuLine, false | undefined>, reason: string): typeof line {
-  if (line.type === 'separator') return line
-  if (line.type === 'submenu' && HARMLESS.test(line.id))
-    return { ...line, items: line.items.filter(({ id }) => HARMLESS.test(id)) }
-  if (line.type !== 'submenu' && HARMLESS.test(line.id)) return line
-  const { id, label, icon } = line
-  return { id, label, icon, isDisabled: true, disabledReason: reason, run: () => undefined }
+/** The reason once, in place of all that can't be done. */
+function forWatchers(lines: readonly MenuLine[], reason: string): MenuLine[] {
+  const harmless = lines.flatMap((line): MenuLine[] => {
+    if (!line || line.type === 'separator' || !HARMLESS.test(line.id)) return []
+    if (line.type !== 'submenu') return [line]
+    return [{ ...line, items: line.items.filter(({ id }) => HARMLESS.test(id)) }]
+  })
+  return [...harmless, SEPARATOR, { id: 'watching', label: reason, isDisabled: true, run: () => undefined }]
 }
 
 export function RowMenu({ surface, label, lines, hostKey, onAction }: Props) {
   const watchingReason = useWatchingReason(hostKey)
-  const entries = lines
-    .filter((line) => line !== false && line !== undefined)
-    .map((line) => (watchingReason ? forWatchers(line, watchingReason) : line))
+  const entries = (watchingReason ? forWatchers(lines, watchingReason) : lines).filter(
+    (line) => line !== false && line !== undefined,
+  )
   const actions = entries.flatMap((entry) =>
     entry.type === 'separator' ? [] : entry.type === 'submenu' ? entry.items : entry,
   )

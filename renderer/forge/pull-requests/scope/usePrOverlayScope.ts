@@ -5,6 +5,7 @@ import type { Project } from '../../../contracts/records/projects/project.ts'
 import { t } from '../../../frame/text/t.ts'
 import { prSourceKey } from '../../../sidebar/pullRequests/pullRequestApi.ts'
 import { targetPrKey } from '../../../state/git/prKeys.ts'
+import { useWatchingReason } from '../../../projects/machines/useHostRight.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import type { PrReviewContext } from '../../../state/panels/panelState.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
@@ -28,7 +29,8 @@ export type PrOverlayScope = Pick<
   location: ProjectLocation
   worktreePath?: string | undefined
   scoped: ScopedPrSource | undefined
-  /** Nothing can be changed while what is shown may be old. */
+  watchingReason: string | undefined
+  /** Nothing can be changed while what is shown may be old, nor from a device that may only watch. */
   readOnly: boolean
   reload: () => void
   onClose: () => void
@@ -61,6 +63,7 @@ export function usePrOverlayScope(input: Input | undefined, onClose: () => void)
   const projectId = project?.id ?? ''
   const location = project?.location ?? NO_PROJECT_LOCATION
   const isPresent = input !== undefined
+  const watchingReason = useWatchingReason(project?.remoteServerId)
   const worktreePath = useWorktreeThatIsThere(projectId, input?.worktreePath)
 
   const content = usePrContent({ projectId, prKey, prNumber, location, enabled: isPresent })
@@ -113,7 +116,8 @@ export function usePrOverlayScope(input: Input | undefined, onClose: () => void)
     location,
     worktreePath,
     scoped,
-    readOnly: !content.reviewReady,
+    watchingReason,
+    readOnly: !content.reviewReady || watchingReason !== undefined,
     reload,
     onClose,
     actions,

@@ -5,15 +5,16 @@ type Props = { suppressLoading?: boolean; className?: string }
 
 /** Says why nothing can be changed at the moment. */
 export function PrReadOnlyNotice({ suppressLoading = false, className }: Props) {
-  const { readOnly, loading, cached } = usePrScope()
+  const { readOnly, watchingReason, loading, cached } = usePrScope()
   if (!readOnly || (suppressLoading && loading && !cached)) return null
   return (
     <p role="status" className={className}>
-      {cached
-        ? t('The host is away. You see the pull request as it was last read.')
-        : loading
-          ? t('Loading the pull request…')
-          : t('This pull request can only be read at the moment.')}
+      {watchingReason ??
+        (cached
+          ? t('The host is away. You see the pull request as it was last read.')
+          : loading
+            ? t('Loading the pull request…')
+            : t('This pull request can only be read at the moment.'))}
     </p>
   )
 }
