@@ -6,12 +6,11 @@ import { credentialsScope } from './acpRegistry/registryAgents.ts'
 import { agentErrorMessage } from './agentErrorMessage.ts'
 import { startAgentProcess, type AgentProcess } from './agentProcess.ts'
 import type { AgentRegistry } from './agentRegistry.ts'
+import { createOwnProcedures } from './own/ownProcedures.ts'
 
 /** Looking for agents again, and signing in and out of those that do it by themselves. */
-export function createAgentProcedures(
-  { appVersion, dataDir, secrets }: HostContext,
-  agents: AgentRegistry,
-): Procedure[] {
+export function createAgentProcedures(host: HostContext, agents: AgentRegistry): Procedure[] {
+  const { appVersion, dataDir, secrets } = host
   async function withAgent(
     kind: string,
     signal: AbortSignal,
@@ -45,6 +44,7 @@ export function createAgentProcedures(
   }
 
   return [
+    ...createOwnProcedures(host, agents),
     procedure('getAgentStatuses', () => {
       const { windows, wsl, detecting } = agents.report()
       // While the host still looks, the window waits for the events that follow.

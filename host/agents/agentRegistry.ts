@@ -8,6 +8,7 @@ import { withRegistryAgents } from './acpRegistry/registryAgents.ts'
 import { agentErrorMessage } from './agentErrorMessage.ts'
 import { AGENTS, type AgentDefinition } from './agentTable.ts'
 import { learnCapabilities } from './capabilities.ts'
+import { readOpencodeAccounts } from './own/opencodeAccounts.ts'
 import { practiceAgent } from './practiceAgent.ts'
 import {
   absentAgent,
@@ -97,6 +98,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       const isSameAccount = before?.program.endsWith(accountOf(located.runnable))
       if (status.authState === 'unknown' && isSameAccount && provesSignIn(before!.status))
         status.authState = 'authenticated'
+      if (definition.kind === 'opencode') status.providerMetadata = await readOpencodeAccounts()
       save(definition.kind, mark, status)
     } catch (error) {
       if (signal.aborted) return
@@ -201,6 +203,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       if (before) {
         status.capabilities = learnCapabilities(before.capabilities, status.capabilities, session)
         if (status.authState === 'unknown') status.authState = before.authState
+        if (before.providerMetadata) status.providerMetadata = before.providerMetadata
       }
       save(definition.kind, mark, status)
     },

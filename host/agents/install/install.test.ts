@@ -112,7 +112,7 @@ it('installs nothing that neither its table nor the registry names', async () =>
   await expect(
     host.client.call('installAcpRegistryAgent', { agentId: 'second-program' }),
   ).rejects.toMatchObject({ status: 404 })
-  expect(await host.client.call('updateAgentBinary', { agentKind: 'kimi', envKind: 'posix' })).toEqual({
+  expect(await host.client.call('updateAgentBinary', { agentKind: 'grok', envKind: 'posix' })).toEqual({
     ok: false,
     strategy: 'unsupported',
   })

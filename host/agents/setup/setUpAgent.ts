@@ -2,7 +2,10 @@ import { join } from 'node:path'
 import { agentProfileKind } from '../../../renderer/contracts/records/agents/agentProfile.ts'
 import { parseGeminiProfileConfig } from '../../../renderer/contracts/records/agents/agentProfileConfig.ts'
 import type { AgentStatus } from '../../../renderer/contracts/records/agents/agentStatus.ts'
-import { DEEPSEEK_SETTING_KEYS } from '../../../renderer/contracts/records/agents/deepseekSettings.ts'
+import {
+  DEEPSEEK_SETTING_KEYS,
+  MODEL_PROVIDERS_KEY,
+} from '../../../renderer/contracts/records/agents/deepseekSettings.ts'
 import type { HostContext } from '../../hostContext.ts'
 import { profileSecretScope } from '../../settings/agentProfiles.ts'
 import { settingsSecretScope } from '../../settings/saveSettings.ts'
@@ -30,7 +33,7 @@ const SETUPS: Record<string, (chosen: Chosen, definition: AgentDefinition) => Ag
     ...(sdkApiKey && { secretEnv: { CURSOR_API_KEY: sdkApiKey } }),
     unusedSettings: ['structuredRuntime'],
   }),
-  deepseek: () => ({ unusedSettings: [...DEEPSEEK_SETTING_KEYS] }),
+  deepseek: () => ({ unusedSettings: [...DEEPSEEK_SETTING_KEYS, MODEL_PROVIDERS_KEY] }),
 }
 
 /** A row for each profile that is switched on, behind those of the agents. */

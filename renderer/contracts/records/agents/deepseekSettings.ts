@@ -22,6 +22,9 @@ export const DEEPSEEK_DEFAULTS = Object.freeze({
 export type DeepseekSettingKey = keyof typeof DEEPSEEK_DEFAULTS
 export const DEEPSEEK_SETTING_KEYS = Object.keys(DEEPSEEK_DEFAULTS) as DeepseekSettingKey[]
 
+/** Stands in a status's `unusedSettings` where the host doesn't manage the agent's model providers. */
+export const MODEL_PROVIDERS_KEY = 'modelProviders'
+
 export const DEEPSEEK_NUMBER_LIMITS = {
   webSearchCount: { min: 1, max: 50 },
   maxSubagentDepth: { min: 0, max: 16 },

@@ -5,6 +5,8 @@ import {
   type DeepseekSettingKey,
   DEEPSEEK_DEFAULTS,
   DEEPSEEK_NUMBER_LIMITS,
+  DEEPSEEK_SETTING_KEYS,
+  MODEL_PROVIDERS_KEY,
   hasCustomDeepseekSettings,
   parseDeepseekNumber,
   readDeepseekSettings,
@@ -22,36 +24,37 @@ import {
 } from '../../host/agentHostContext.tsx'
 import { CustomModelProvidersEditor } from '../../shared/CustomModelProvidersEditor.tsx'
 import { ManageInEnvironmentRow } from '../../shared/ManageInEnvironmentRow.tsx'
-import {
-  CollapsibleSection,
-  NumberRow,
-  PanelSelectRow,
-  ResetButton,
-  Warning,
-} from '../../shared/panelParts.tsx'
+import { CollapsibleSection, Hint, NumberRow, PanelSelectRow, ResetButton } from '../../shared/panelParts.tsx'
 import type { AgentPanelProps } from '../agentPanelProps.ts'
 
 export function DeepseekSettingsPanel({ agentKind, statuses, wslDistros }: AgentPanelProps) {
   const host = useAgentHostAdapter()
   const rediscover = () => ignoreFailure(host.rediscoverAgents(wslDistros, { agentKinds: [agentKind] }))
+  const unused = new Set(statuses.flatMap(({ unusedSettings = [] }) => unusedSettings))
+  const hasProviders = !unused.has(MODEL_PROVIDERS_KEY)
+  const hasSettings = !DEEPSEEK_SETTING_KEYS.every((key) => unused.has(key))
+  if (!hasProviders && !hasSettings)
+    return <Hint>{t("This host leaves DeepSeek's settings to the agent's own configuration.")}</Hint>
   return (
     <div className="space-y-6">
-      <ManageInEnvironmentRow
-        agentKind={agentKind}
-        statuses={statuses}
-        title={t('Model providers')}
-        description={t('Further services from which DeepSeek takes models.')}
-      >
-        {(env) => <CustomModelProvidersEditor agentKind={agentKind} env={env} onChanged={rediscover} />}
-      </ManageInEnvironmentRow>
-      <DeepseekAdvancedSettings agentKind={agentKind} statuses={statuses} />
+      {hasProviders && (
+        <ManageInEnvironmentRow
+          agentKind={agentKind}
+          statuses={statuses}
+          title={t('Model providers')}
+          description={t('Further services from which DeepSeek takes models.')}
+        >
+          {(env) => <CustomModelProvidersEditor agentKind={agentKind} env={env} onChanged={rediscover} />}
+        </ManageInEnvironmentRow>
+      )}
+      {hasSettings && <DeepseekAdvancedSettings agentKind={agentKind} />}
     </div>
   )
 }
 
 const UNSET = '__unset__'
 
-function DeepseekAdvancedSettings({ agentKind, statuses }: Pick<AgentPanelProps, 'agentKind' | 'statuses'>) {
+function DeepseekAdvancedSettings({ agentKind }: Pick<AgentPanelProps, 'agentKind'>) {
   const host = useAgentHostAdapter()
   const settings = readDeepseekSettings(useAgentKindSettings(agentKind))
   const isDisabled = !useCanEditAgentSettings()
@@ -122,13 +125,6 @@ function DeepseekAdvancedSettings({ agentKind, statuses }: Pick<AgentPanelProps,
         />
       }
     >
-      {statuses.some(({ unusedSettings }) => unusedSettings?.length) && (
-        <Warning>
-          {t(
-            "This host stores these settings but can't hand them to DeepSeek, so they have no effect. Use the agent's own configuration.",
-          )}
-        </Warning>
-      )}
       <SettingsGroup title={t('Tools')}>
         {toggle('codeMode', t('Code mode'), t('Calls tools from code that it writes.'))}
         {toggle('applyPatch', t('Apply patches'), t('Edits files by patches.'))}

@@ -1,0 +1,49 @@
+import { homedir } from 'node:os'
+import { stripVTControlCharacters } from 'node:util'
+import { HostError } from '../../http/hostError.ts'
+import { endGroup, endWithHost, OWN_GROUP } from '../../processGroup.ts'
+import { spawnProgram } from '../../spawnProgram.ts'
+import { userEnvironment } from '../../terminals/userEnvironment.ts'
+import type { AgentDefinition } from '../agentTable.ts'
+
+const LIMIT_MS = 5 * 60_000
+const KEPT_OUTPUT_LENGTH = 4000
+
+/** Runs one of an agent's own commands, such as a sign-out. What it prints is the reason when it fails. */
+export async function runAgentCommand(
+  { label, command, env }: AgentDefinition,
+  args: readonly string[],
+  gone: AbortSignal,
+): Promise<void> {
+  const signal = AbortSignal.any([gone, AbortSignal.timeout(LIMIT_MS)])
+  signal.throwIfAborted()
+  const child = spawnProgram(command, args, {
+    cwd: homedir(),
+    env: { ...userEnvironment(), ...env, NO_COLOR: '1' },
+    stdio: ['ignore', 'pipe', 'pipe'],
+    ...OWN_GROUP,
+  })
+  endWithHost(child)
+  let printed = ''
+  for (const stream of [child.stdout, child.stderr]) {
+    stream
+      .setEncoding('utf8')
+      .on('data', (text: string) => (printed = (printed + text).slice(-KEPT_OUTPUT_LENGTH)))
+  }
+  const end = () => endGroup(child)
+  signal.addEventListener('abort', end)
+  try {
+    const code = await new Promise((resolve, reject) => child.once('close', resolve).once('error', reject))
+    if (code !== 0) throw new HostError(502, 'agent_refused', reasonOf(printed) ?? `${label} refused.`)
+  } finally {
+    signal.removeEventListener('abort', end)
+  }
+}
+
+/** The last thing that it says, without the frames and turning wheels around it. */
+function reasonOf(printed: string): string | undefined {
+  return stripVTControlCharacters(printed)
+    .split(/[\r\n]+/)
+    .map((line) => line.replace(/^[^\p{L}\p{N}"'(]+/u, '').trim())
+    .findLast((line) => line !== '' && line !== 'Done')
+}
