@@ -132,6 +132,17 @@ it('tells what the user stopped from what failed by itself', () => {
   expect(ends(mapper.endTurn('cancelled'))).toEqual([true])
 })
 
+it.each([
+  ['API Error: 400 No', ['agent: ']],
+  ['Something else', ['agent: API Error: 400 No']],
+])('takes back an answer that its failure repeats: %s', (failure, lines) => {
+  const histories = createHistories(openStore(':memory:'))
+  const mapper = createUpdateMapper('t')
+  const events = [says('API Error: '), says('400 No')].flatMap((sent) => mapper.map(sent))
+  histories.apply('t', [...events, ...mapper.endTurn('failed', failure)])
+  expect([...histories.items.backwards('t')].map(({ item }) => toLine(item))).toEqual(lines)
+})
+
 it('puts the steps of a helper under the call that sent it off', () => {
   const mapper = createUpdateMapper('t')
   const [helper] = mapper.map(call('1', { title: 'Look' }))

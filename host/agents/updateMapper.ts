@@ -50,12 +50,20 @@ export type UpdateMapper = {
   /** Whether the agent has begun something that it has not ended. */
   readonly hasOpenCalls: boolean
   /** Closes what is still open. Calls that never ended did not succeed. */
-  endTurn(state?: TurnState): RuntimeEvent[]
+  /** `failure`: what the thread tells of its end. */
+  endTurn(state?: TurnState, failure?: string): RuntimeEvent[]
 }
 
 type Image = { kind: 'image'; mimeType: string; dataUrl: string }
 /** A message that may go on: with the words of a stream, or with more images. */
-type OpenText = { itemId: string; stream?: RuntimeStream; images?: Image[]; messageId: string | undefined }
+type OpenText = {
+  itemId: string
+  stream?: RuntimeStream
+  images?: Image[]
+  messageId: string | undefined
+  /** Its beginning. */
+  said?: string
+}
 /** The row of the sub-agent that speaks, or nothing for the thread's own agent. */
 type Speaker = string | undefined
 type OpenCall = {
@@ -75,6 +83,7 @@ type OpenCall = {
   isPast: boolean
 }
 
+const MAX_FAILURE_LENGTH = 10_000
 /** Some commands are never shown. */
 const MAX_EARLY_LENGTH = 100_000
 /** A message is sent whole with each image that joins it, and has to fit a frame. */
@@ -149,8 +158,17 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       events.push(...start(speaker, text.itemId, itemType, isReplyForm(replyForm) ? { replyForm } : {}))
       texts.set(speaker, text)
     }
+    const { said = '' } = text
+    if (said.length <= MAX_FAILURE_LENGTH) text.said = said + delta
     events.push({ type: 'content.delta', threadId, itemId: text.itemId, stream, delta })
     return events
+  }
+
+  /** Some agents say what went wrong as if it were their answer, and then fail with the same words. */
+  function takeBack(failure: string): RuntimeEvent[] {
+    const { itemId, stream, said = '' } = texts.get(undefined) ?? {}
+    if (!itemId || stream !== 'assistant_text' || !said.trim() || !failure.includes(said.trim())) return []
+    return [{ type: 'content.delta', threadId, itemId, stream, delta: '', replace: true }]
   }
 
   /** Images that follow each other are one message, which shows them side by side. */
@@ -379,14 +397,15 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     get hasOpenCalls() {
       return subAgents.isAnyRunning || [...calls.values()].some(({ isDone, isPast }) => !isDone && !isPast)
     },
-    endTurn(state = 'completed') {
+    endTurn(state = 'completed', failure = '') {
+      const ofAnswer = takeBack(failure)
       // Only what a person stopped was cancelled.
       const end = state === 'interrupted' ? 'failed' : state
       isStopping ||= end === 'cancelled'
       const ofSubAgents = subAgents.endTurn(end)
       const ofTurn = settle((speaker) => !subAgents.isRunning(speaker), end === 'cancelled' ? end : 'failed')
       isStopping = false
-      return [...endRetry(), ...ofTurn, ...ofSubAgents]
+      return [...endRetry(), ...ofAnswer, ...ofTurn, ...ofSubAgents]
     },
   }
 }

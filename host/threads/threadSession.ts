@@ -362,7 +362,8 @@ export class ThreadSession {
     }
     this.#recordSpent(Date.now() - this.#turnStartedAt)
     const state: TurnState = wasCancelled ? this.#cutOffAs : failure ? 'failed' : 'completed'
-    feed.record(threadId, [...this.#mapper.endTurn(state), { type: 'turn.completed', threadId, state }])
+    const ofTurn = this.#mapper.endTurn(state, failure === undefined ? undefined : agentErrorMessage(failure))
+    feed.record(threadId, [...ofTurn, { type: 'turn.completed', threadId, state }])
     const isFailed = failure !== undefined && !wasCancelled
     if (isFailed) this.#fail(failure)
     else {
