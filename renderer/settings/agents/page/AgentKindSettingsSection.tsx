@@ -63,7 +63,7 @@ function KindPage({ host, agentKind: kind, onOpenProfile }: Props & { host: Mach
     resolveProject: () => host.project,
   })
   const entry = findCatalogEntry(kind)
-  const account = useAgentAccount(host, entry?.resolvesAccount ? entry.id : undefined)
+  const account = useAgentAccount(host, entry?.resolvesAccount && installed.length > 0 ? entry.id : undefined)
   const profile = Object.values(useAgentProfiles()).find((each) => agentProfileKind(each) === kind)
   const isDisabled =
     useHostSetting(client.connectionKey, 'disabledAgents').includes(kind) || profile?.enabled === false
