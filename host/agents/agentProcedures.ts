@@ -55,7 +55,7 @@ export function createAgentProcedures(host: HostContext, agents: AgentRegistry):
       const { windows, wsl } = agents.report()
       return { windows, wsl, fromCache: false }
     }),
-    // This host brings no hook plugins.
+    // Agents tell the host's terminals by themselves what they do.
     procedure('getAgentHookPluginStatuses', ({ agentKind, envs }) =>
       envs.map((env) => ({
         agentKind,

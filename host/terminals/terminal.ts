@@ -16,6 +16,8 @@ export type TerminalCommand = {
 /** As much as clients keep themselves. */
 const KEPT_OUTPUT = 200_000
 const KILL_AFTER_MS = 5_000
+/** Programs ask so whether somebody wants to hear what they are doing, and hear it back if that is so. */
+const ASKS_TO_REPORT = '\x1b]7501;?'
 
 let lastGeneration = Date.now()
 
@@ -95,6 +97,8 @@ export class Terminal {
     const from = this.output.end
     this.output.append(text)
     this.#columns.record(from, this.output.end, this.#size.cols)
+    const isAsked = this.output.read(from - ASKS_TO_REPORT.length + 1).includes(ASKS_TO_REPORT)
+    if (isAsked) this.write(`${ASKS_TO_REPORT}\x07`)
     this.#listeners.output()
   }
 

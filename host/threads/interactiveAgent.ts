@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ThreadNotice } from '../../renderer/contracts/records/hosts/hostEvent.ts'
 import { DEFAULT_TERMINAL_SIZE } from '../../renderer/contracts/wire/names.ts'
+import type { TerminalProgramStatus } from '../../renderer/contracts/wire/terminalControlSequences.ts'
 import { parseTerminalControlChunk } from '../../renderer/contracts/wire/terminalControlSequences.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Terminal } from '../terminals/terminal.ts'
@@ -29,7 +30,7 @@ export class InteractiveAgent {
       cwd,
       env,
     }: { threadId: string; file: string; cwd: string; env: Record<string, string> },
-    onExit: () => void,
+    { onExit, onState }: { onExit(): void; onState(state: TerminalProgramStatus['state']): void },
   ) {
     let markReady = () => {}
     this.#typing = Promise.race([
@@ -63,8 +64,11 @@ export class InteractiveAgent {
         for (const { title, body } of told.notifications)
           events.publish({ type: 'thread-osc-notification', threadId, title, body })
         for (const event of told.marks) events.publish({ type: 'thread-osc-shell', threadId, event })
+        const state = told.statuses.at(-1)?.state
         const outcome = readAttention(told)
-        if (outcome) callUser(outcome)
+        // The thread's row tells it, and users hear of that.
+        if (state) onState(state)
+        else if (outcome) callUser(outcome)
       },
     })
   }

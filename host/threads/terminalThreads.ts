@@ -6,6 +6,7 @@ import { prepareHome } from '../agents/setup/homeFolder.ts'
 import { HostError } from '../http/hostError.ts'
 import { InteractiveAgent } from './interactiveAgent.ts'
 import { type PromptInput, refuseOverlongMessage } from './promptInput.ts'
+import { hasTurn } from './threadFeed.ts'
 import type { ThreadParts } from './threadParts.ts'
 import type { LaunchInput, ThreadSupervisor } from './threadSupervisor.ts'
 
@@ -15,9 +16,18 @@ export type TerminalThreads = {
 }
 type Typed = Pick<PromptInput, 'prompt' | 'segments'>
 
+const STATUS_OF = {
+  working: 'working',
+  blocked: 'needs_approval',
+  error: 'error',
+  idle: 'idle',
+  done: 'idle',
+  clear: 'idle',
+} as const
+
 /**
- * Adds the threads that show their agent's own interface in a terminal. What that does is its own affair: such a
- * thread is idle while its program runs, and has no history.
+ * Adds the threads that show their agent's own interface in a terminal. Such a thread has no history, and is idle while
+ * its program runs, unless that tells what it is doing.
  */
 export function withTerminalThreads(
   chats: ThreadSupervisor,
@@ -38,9 +48,23 @@ export function withTerminalThreads(
     host.store.afterCommit(() => {
       ignoreFailure(chats.close(threadId))
       stop(threadId)
-      const agent: InteractiveAgent = new InteractiveAgent(host, { threadId, file, cwd, env }, () => {
-        if (running.get(threadId) === agent) stop(threadId)
-      })
+      const agent: InteractiveAgent = new InteractiveAgent(
+        host,
+        { threadId, file, cwd, env },
+        {
+          onExit() {
+            if (running.get(threadId) === agent) stop(threadId)
+          },
+          onState(state) {
+            const status = STATUS_OF[state]
+            const thread = host.catalog.thread(threadId)
+            if (running.get(threadId) !== agent || !thread || thread.status === status) return
+            // An end that the user has not seen yet stays one.
+            if (status === 'idle' && !hasTurn(thread)) return
+            feed.update(threadId, { status, attention: status === 'idle' ? 'none' : status })
+          },
+        },
+      )
       running.set(threadId, agent)
       feed.update(threadId, { status: 'idle', attention: 'none', interruptedTurn: null })
       type(threadId, input)
