@@ -258,6 +258,16 @@ describe('search', () => {
     expect(await search(folder, 'button', everything)).toEqual(['out/button.js'])
   })
 
+  it('looks into submodules, also from a part of their repository', async () => {
+    const scales = testRepository({ 'weigh.c': '' })
+    const folder = testRepository({ 'shop/weight.ts': '' })
+    const allow = ['-c', 'protocol.file.allow=always']
+    folder.git(...allow, 'submodule', '--quiet', 'add', scales.path, 'shop/scales')
+    expect(await search(folder, 'weigh')).toEqual(['shop/weight.ts', 'shop/scales/weigh.c'])
+    const location = { kind: 'posix', path: join(folder.path, 'shop') }
+    expect(await search({ ...folder, location } as TestFolder, 'weigh.c')).toEqual(['scales/weigh.c'])
+  })
+
   it('works without git', async () => {
     const folder = testFolder()
     folder.write({ 'a/b/file': '', 'node_modules/file': '' })

@@ -9,7 +9,12 @@ it.each([
   ['*.log', 'a/b.log', false],
   ['src/**/*.{js,t?}', 'src/a/b.ts', true],
   ['src/**/*.{js,t?}', 'src/b.tsx', false],
-  ['a{,b}[1]{', 'a[1]{', true],
+  ['a{,b}[1]{', 'a1{', true],
+  ['*.py[co]', 'a.pyc', true],
+  ['*.py[!co]', 'a.pyc', false],
+  ['v[0-9a]', 'v7', true],
+  ['[]x]y', ']y', true],
+  ['[', '[', true],
   [`${'{*,?,*}'.repeat(40)}!`, 'a'.repeat(100), false],
   [`${'**/'.repeat(40)}!`, 'a/'.repeat(100), false],
 ])('tests %s on %s', (pattern, path, fits) => {

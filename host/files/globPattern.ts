@@ -11,7 +11,7 @@ const MAX_REMEMBERED = 5_000
 
 /**
  * A test for paths with `/`, from patterns as editors use them to exclude files: `*` and `?` within a name, `**` over
- * folders, `{a,b}` for choices. A pattern that fits a folder fits all that is in it.
+ * folders, `[a-z]` and `[!a]` for one of several characters, `{a,b}` for choices. A pattern that fits a folder fits all that is in it.
  *
  * All ways through the patterns are followed side by side. A regular expression would try them one after the other,
  * which for some patterns takes years.
@@ -51,7 +51,7 @@ export function globPattern(patterns: readonly string[]): (path: string) => bool
   }
 }
 
-const PARTS = /\*\*\/|\*\*|\{[^{}]*\}|./gsu
+const PARTS = /\*\*\/|\*\*|\[[!^]?\]?[^\]/]*\]|\{[^{}]*\}|./gsu
 const inName = (character: string) => character !== '/'
 
 function compile(patterns: readonly string[]): { first: Step[]; end: Step } {
@@ -71,6 +71,7 @@ function compile(patterns: readonly string[]): { first: Step[]; end: Step } {
       if (part === '**') return anything(next)
       if (part === '*') return repeat(inName, next)
       if (part === '?') return step([next], inName)
+      if (/^\[.+\]$/s.test(part)) return step([next], oneOf(part.slice(1, -1)))
       if (!/^\{.*\}$/s.test(part)) return literal(part, next)
       const choices = part.slice(1, -1).split(',')
       return step(choices.map((choice) => sequence(choice, next)))
@@ -78,4 +79,16 @@ function compile(patterns: readonly string[]): { first: Step[]; end: Step } {
 
   const end = step([])
   return { first: patterns.map((pattern) => sequence(pattern, end)), end }
+}
+
+/** What stands between brackets: characters and ranges, after `!` or `^` those that don't fit. */
+function oneOf(listed: string): (character: string) => boolean {
+  const isOpposite = /^[!^]/.test(listed)
+  const ranges = (isOpposite ? listed.slice(1) : listed).match(/.-.|./gsu) ?? []
+  const isListed = (character: string) =>
+    ranges.some((range) => {
+      const [from, , to = from] = [...range]
+      return character >= from! && character <= to!
+    })
+  return (character) => inName(character) && isListed(character) !== isOpposite
 }

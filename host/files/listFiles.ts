@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { git } from '../git/git.ts'
@@ -35,14 +36,19 @@ async function listPart(folder: string, path: string, options: Options): Promise
   const place = join(folder, path)
   const below = (name: string) => (path === '' ? name : `${path}/${name}`)
   const found = await readdir(place, { withFileTypes: true }).catch(() => [])
-  const isRepository = found.some(({ name }) => name === '.git')
-  if (options.useIgnoreFiles && (isRepository || (path === '' && (await findRepository(place))))) {
-    const listed = await git(place, ['ls-files', '--cached', '--others', '--exclude-standard', '-z'], options)
+  const isRoot = found.some(({ name }) => name === '.git')
+  const root = isRoot ? place : path === '' ? (await findRepository(place))?.root : undefined
+  if (options.useIgnoreFiles && root !== undefined) {
+    const [listed, submodules] = await Promise.all([
+      git(place, ['ls-files', '--cached', '--others', '--exclude-standard', '-z'], options),
+      existsSync(join(root, '.gitmodules')) ? listSubmodules(place, options) : new Set<string>(),
+    ])
     const paths = listed.split('\0').filter(Boolean)
+    const isFile = (name: string) => !name.endsWith('/') && !submodules.has(name)
     return {
-      files: paths.filter((name) => !name.endsWith('/')).map(below),
+      files: paths.filter(isFile).map(below),
       // Repositories within this one list their files themselves.
-      folders: paths.filter((name) => name.endsWith('/')).map((name) => below(name.slice(0, -1))),
+      folders: paths.filter((name) => !isFile(name)).map((name) => below(name.replace(/\/$/, ''))),
     }
   }
   return {
@@ -51,4 +57,10 @@ async function listPart(folder: string, path: string, options: Options): Promise
       .filter((entry) => entry.isDirectory() && entry.name !== '.git')
       .map(({ name }) => below(name)),
   }
+}
+
+/** In git's list of paths they look like files. */
+async function listSubmodules(place: string, { signal }: Options): Promise<ReadonlySet<string>> {
+  const entries = (await git(place, ['ls-files', '--stage', '-z'], { signal })).split('\0')
+  return new Set(entries.flatMap((entry) => /^160000 [^\t]*\t([\s\S]+)$/.exec(entry)?.[1] ?? []))
 }
