@@ -1,3 +1,4 @@
+import { makeThreadTitle } from '../../renderer/contracts/helpers/makeThreadTitle.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type {
   ThreadCommand,
@@ -84,7 +85,7 @@ export function createThread(
     throw new HostError(404, 'project_not_found', 'This project no longer exists.')
   }
   const { threadId: id, projectId, agentKind, config, groupId, groupName, parentThreadId, prNumber } = command
-  const title = command.title || ('prompt' in command && titleOf(command.prompt)) || 'New thread'
+  const title = command.title || ('prompt' in command && makeThreadTitle(command.prompt)) || 'New thread'
   const thread: Thread = {
     ...newThread({ id, projectId, title, agentKind, config }, command),
     ...(command.presentationMode && { presentationMode: command.presentationMode }),
@@ -95,11 +96,6 @@ export function createThread(
   }
   catalog.saveThread(thread)
   return thread
-}
-
-function titleOf(prompt: string): string {
-  const [line = ''] = prompt.trim().split('\n')
-  return line.length > 60 ? `${line.slice(0, 60).trimEnd()}…` : line
 }
 
 export function requireThread({ catalog }: HostContext, threadId: string): Thread {

@@ -7,7 +7,7 @@ import { saveActiveGroupLayout } from '../view/groupView.ts'
 import { keepShownPanesAlive } from '../view/shownThreads.ts'
 import { replaceViewPane } from '../view/viewPanes.ts'
 import type { WorkspaceView } from '../view/workspaceView.ts'
-import { makeThreadTitle } from './threadTitles.ts'
+import { makeThreadTitle } from '../../contracts/helpers/makeThreadTitle.ts'
 
 export type NewThread = {
   threadId?: string | undefined

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import { makeThreadTitle, promptTitleText, titlePromptFor } from './threadTitles.ts'
+import { makeThreadTitle } from '../../contracts/helpers/makeThreadTitle.ts'
+import { promptTitleText, titlePromptFor } from './threadTitles.ts'
 
 it.each([
   ['the first line with words', '\n---\n## Fix the login\nIt fails', 'Fix the login'],

@@ -3,37 +3,6 @@ import type { PromptSegment } from '../../contracts/records/threads/promptSegmen
 import { pathBaseName } from '../../runtime/values/fileTypes.ts'
 import { threadMentionLabel } from '../../runtime/values/segments.ts'
 
-const MAX_TITLE_LENGTH = 60
-
-/** A short title from the first words of a prompt; empty when it has none. */
-export function makeThreadTitle(prompt: string): string {
-  const { prose, code } = splitLines(prompt)
-  const firstLine = [...prose, ...code].find((line) => /[\p{L}\p{N}]/u.test(line)) ?? ''
-  const text = firstLine
-    .replace(/^[\s#>*+-]+/, '')
-    .replace(/\s+/g, ' ')
-    .trim()
-  if (text.length <= MAX_TITLE_LENGTH) return text
-  const cut = text.slice(0, MAX_TITLE_LENGTH)
-  const lastSpace = cut.lastIndexOf(' ')
-  const words =
-    lastSpace > MAX_TITLE_LENGTH / 2 ? cut.slice(0, lastSpace) : cut.replace(/[\uD800-\uDBFF]$/, '')
-  return `${words.replace(/[\s,;:.]+$/, '')}…`
-}
-
-/** Blocks of code apart, and their fences left out: what is asked about them says more. */
-function splitLines(prompt: string): { prose: string[]; code: string[] } {
-  const lines = { prose: [] as string[], code: [] as string[] }
-  let fence: string | undefined
-  for (const line of prompt.split('\n')) {
-    const mark = /^\s*(`{3,}|~{3,})([^`]*)$/.exec(line)
-    if (fence === undefined && mark) fence = mark[1]
-    else if (fence !== undefined && mark?.[1]!.startsWith(fence) && !mark[2]!.trim()) fence = undefined
-    else lines[fence === undefined ? 'prose' : 'code'].push(line)
-  }
-  return lines
-}
-
 /** What a prompt says in words: mentions by their names, attachments and quoted text left out. */
 export function promptTitleText(prompt: string, segments?: readonly PromptSegment[]): string {
   if (!segments?.length) return prompt.trim()

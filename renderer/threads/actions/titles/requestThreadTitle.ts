@@ -2,7 +2,7 @@ import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { makeThreadTitle } from '../../../state/threads/threadTitles.ts'
+import { makeThreadTitle } from '../../../contracts/helpers/makeThreadTitle.ts'
 import { renameThreadCommand } from '../catalog/threadCommands.ts'
 import { generateThreadTitle } from './generateThreadTitle.ts'
 
