@@ -2,6 +2,7 @@ import { methods } from '@agentclientprotocol/sdk/unstable'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
+import { changeNativeSetup, readNativeSetup } from '../mcp/nativeServers.ts'
 import { credentialsScope } from './acpRegistry/registryAgents.ts'
 import { agentErrorMessage } from './agentErrorMessage.ts'
 import { startAgentProcess, type AgentProcess } from './agentProcess.ts'
@@ -66,13 +67,10 @@ export function createAgentProcedures(host: HostContext, agents: AgentRegistry):
         canUninstall: false,
       })),
     ),
-    // Servers go to an agent with each session; its own configuration is left alone.
-    procedure('getNativeMcpSetup', () => ({
-      supported: false,
-      candidates: [],
-      installedNames: [],
-      modifiedNames: [],
-    })),
+    procedure('getNativeMcpSetup', ({ agentKind }) => readNativeSetup(host, agents.find(agentKind))),
+    procedure('applyNativeMcpSetup', ({ agentKind, ...wanted }, { signal }) =>
+      changeNativeSetup(host, agents.find(agentKind), wanted, signal),
+    ),
     procedure('authenticateAcpAgent', async ({ agentKind, methodId }, { signal }) => {
       await withAgent(agentKind, signal, ({ agent }) =>
         agent.request(methods.agent.authenticate, { methodId }),

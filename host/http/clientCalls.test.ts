@@ -23,17 +23,14 @@ const PATHS_NOT_OFFERED = [
   '/api/host-update/install',
   '/api/host/update',
   '/api/provider-usage',
-  '/api/threads/x/agent-vision',
   '/api/threads/x/devices/adopt',
-  '/api/threads/x/devices/x/preview',
   '/api/threads/x/runtime/gap',
   '/api/threads/x/runtime/gap/acknowledge',
 ]
 const PROCEDURES_NOT_OFFERED = `
-  resolveAgentAccount getAgentConfigDefaults listSkillMarketplace applyNativeMcpSetup reloadAgentMcpServers
-  installAgentHookPlugin uninstallAgentHookPlugin manageAgentPlugins manageAgentCredentials manageModelProviders
+  resolveAgentAccount reloadAgentMcpServers installAgentHookPlugin uninstallAgentHookPlugin manageModelProviders
   listThreadSessionActions rollbackThreadConversation createRevertAnchor restoreToRevertAnchor cancelExtractContext
-  connectThreadVoice disconnectThreadVoice installMarketplaceSkill
+  connectThreadVoice disconnectThreadVoice
 `
 
 /** Every path that the client's sources name, with `x` for what is put in. */

@@ -14,16 +14,19 @@ export async function runAgentCommand(
   { label, command, env }: AgentDefinition,
   args: readonly string[],
   gone: AbortSignal,
+  /** What other users of the machine must not see, as they do a command's arguments. */
+  input?: string,
 ): Promise<void> {
   const signal = AbortSignal.any([gone, AbortSignal.timeout(LIMIT_MS)])
   signal.throwIfAborted()
   const child = spawnProgram(command, args, {
     cwd: homedir(),
     env: { ...userEnvironment(), ...env, NO_COLOR: '1' },
-    stdio: ['ignore', 'pipe', 'pipe'],
+    stdio: ['pipe', 'pipe', 'pipe'],
     ...OWN_GROUP,
   })
   endWithHost(child)
+  child.stdin.on('error', () => undefined).end(input)
   let printed = ''
   for (const stream of [child.stdout, child.stderr]) {
     stream

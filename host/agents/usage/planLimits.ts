@@ -107,10 +107,7 @@ export async function readCodexLimits(
 }
 
 /** In a folder for the day on which the session began, which its id tells. */
-async function findCodexRecord(
-  definition: AgentDefinition,
-  sessionId: string,
-): Promise<string | undefined> {
+async function findCodexRecord(definition: AgentDefinition, sessionId: string): Promise<string | undefined> {
   const root = codexHome(definition)
   const begunAt = Number.parseInt(sessionId.replaceAll('-', '').slice(0, 12), 16)
   // Whichever zone the day was told in.

@@ -1,0 +1,68 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { AGENTS } from '../agents/agentTable.ts'
+import type { HostContext } from '../hostContext.ts'
+import { openStore } from '../store/openStore.ts'
+import { changeNativeSetup, readNativeSetup } from './nativeServers.ts'
+
+/** Takes `mcp add-json --scope user NAME -` and `mcp remove --scope user NAME`, as Claude does. */
+const PROGRAM = `#!${process.execPath}
+const fs = require('node:fs')
+const file = process.env.CLAUDE_CONFIG_DIR + '/.claude.json'
+const settings = JSON.parse(fs.readFileSync(file, 'utf8'))
+const [, command, , , name] = process.argv.slice(2)
+if (command === 'remove') delete settings.mcpServers[name]
+else settings.mcpServers[name] = JSON.parse(fs.readFileSync(0, 'utf8'))
+fs.writeFileSync(file, JSON.stringify(settings))
+`
+
+let path: string
+beforeEach(() => {
+  path = mkdtempSync(join(tmpdir(), 'quorvane-native-'))
+  writeFileSync(join(path, 'claude'), PROGRAM, { mode: 0o755 })
+  writeFileSync(
+    join(path, '.claude.json'),
+    JSON.stringify({ theme: 'dark', mcpServers: { own: { url: 'x' } } }),
+  )
+})
+afterEach(() => rmSync(path, { recursive: true }))
+
+it("writes chosen servers into Claude's own configuration, and takes back only those", async () => {
+  const transport = { type: 'stdio', command: 'notes', args: ['--all'], env: { TOKEN: 'secret' } }
+  const mcpServers = [
+    { id: 'n', name: 'notes', transport },
+    { id: 'o', name: 'own', transport },
+    { id: 'f', name: 'folder', transport: { ...transport, cwd: '/srv' } },
+  ]
+  const host = {
+    store: openStore(':memory:'),
+    settings: { read: () => ({ mcpServers }) },
+  } as unknown as HostContext
+  const definition = {
+    ...AGENTS.find(({ kind }) => kind === 'claude')!,
+    home: { path },
+    env: { CLAUDE_CONFIG_DIR: path },
+    interactive: join(path, 'claude'),
+  }
+  const { signal } = new AbortController()
+  const file = () => JSON.parse(readFileSync(join(path, '.claude.json'), 'utf8')) as Record<string, object>
+  const before = await readNativeSetup(host, definition)
+  expect(before.candidates).toMatchObject([
+    { name: 'notes', eligible: true, conflict: false, installed: false },
+    { name: 'own', conflict: true },
+    { name: 'folder', eligible: false },
+  ])
+  const all = { revision: before.revision!, installIds: ['n', 'o', 'f'], removeNames: [] }
+  expect(await changeNativeSetup(host, definition, all, signal)).toMatchObject({ installedNames: ['notes'] })
+  expect(file()).toEqual({ theme: 'dark', mcpServers: { own: { url: 'x' }, notes: transport } })
+  await expect(changeNativeSetup(host, definition, all, signal)).rejects.toThrow(/has changed/)
+
+  writeFileSync(join(path, '.claude.json'), JSON.stringify({ mcpServers: { own: {}, notes: {} } }))
+  const { revision, modifiedNames } = await readNativeSetup(host, definition)
+  expect(modifiedNames).toEqual(['notes'])
+  const back = { revision: revision!, installIds: [], removeNames: ['notes', 'own'] }
+  await changeNativeSetup(host, definition, back, signal)
+  expect(file()).toEqual({ mcpServers: { own: {} } })
+})

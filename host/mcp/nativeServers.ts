@@ -1,0 +1,149 @@
+import { createHash } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { parse as parseToml } from 'smol-toml'
+import { canonicalJson } from '../../renderer/contracts/helpers/canonicalJson.ts'
+import { isRecord, type Fields } from '../../renderer/contracts/helpers/isRecord.ts'
+import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
+import type { McpServerConfig } from '../../renderer/contracts/records/extensions/mcpServer.ts'
+import type { AgentDefinition } from '../agents/agentTable.ts'
+import { runAgentCommand } from '../agents/own/runAgentCommand.ts'
+import { codexHome } from '../agents/setup/codexHome.ts'
+import type { HostContext } from '../hostContext.ts'
+import { HostError } from '../http/hostError.ts'
+import { readHostValue, writeHostValue } from '../store/hostValues.ts'
+import { userEnvironment } from '../terminals/userEnvironment.ts'
+import { mcpServersIn } from './serverLists.ts'
+
+type NativeSetup = ProcedureResult<'getNativeMcpSetup'>
+
+/**
+ * How an agent's own configuration is read and changed. Its own commands change it: a running agent writes the same
+ * file, and knows how to wait.
+ */
+type NativeAgent = {
+  file(definition: AgentDefinition): string
+  key: string
+  parse(text: string): unknown
+  /** Nothing for a server that its configuration has no room for, or whose secrets would show on a command line. */
+  add(server: McpServerConfig): { args: string[]; input?: string } | undefined
+  remove(name: string): string[]
+}
+
+const NATIVE: Record<string, NativeAgent | undefined> = {
+  claude: {
+    file: ({ home, env }) => {
+      const folder = home?.path ?? env?.CLAUDE_CONFIG_DIR ?? userEnvironment().CLAUDE_CONFIG_DIR
+      return join(folder ?? homedir(), '.claude.json')
+    },
+    key: 'mcpServers',
+    parse: (text) => JSON.parse(text) as unknown,
+    add({ name, transport }) {
+      if (transport.type === 'stdio' && transport.cwd) return undefined
+      return { args: ['mcp', 'add-json', '--scope', 'user', name, '-'], input: JSON.stringify(transport) }
+    },
+    remove: (name) => ['mcp', 'remove', '--scope', 'user', name],
+  },
+  codex: {
+    file: (definition) => join(codexHome(definition), 'config.toml'),
+    key: 'mcp_servers',
+    parse: parseToml,
+    add({ name, transport }) {
+      if (transport.type === 'http' && Object.keys(transport.headers).length === 0)
+        return { args: ['mcp', 'add', name, '--url', transport.url] }
+      if (transport.type !== 'stdio' || transport.cwd || Object.keys(transport.env).length > 0)
+        return undefined
+      return { args: ['mcp', 'add', name, '--', transport.command, ...transport.args] }
+    },
+    remove: (name) => ['mcp', 'remove', name],
+  },
+}
+
+/** By agent and name: how each entry that was written here looked then. */
+type Written = Record<string, Record<string, string>>
+const WRITTEN = 'native-mcp-servers'
+const hashOf = (value: unknown) => createHash('sha256').update(canonicalJson(value)).digest('hex')
+
+export async function readNativeSetup(
+  host: HostContext,
+  definition: AgentDefinition | undefined,
+): Promise<NativeSetup> {
+  const nothing = { candidates: [], installedNames: [], modifiedNames: [] }
+  const native = definition && NATIVE[definition.kind]
+  if (!native || !definition.interactive) return { supported: false, ...nothing }
+  const configPath = native.file(definition)
+  const entries = await readEntries(native, configPath)
+  if (!entries)
+    return { supported: true, configPath, issue: `${definition.label} can't read this file.`, ...nothing }
+  const written = readHostValue<Written>(host.store, WRITTEN)?.[definition.kind] ?? {}
+  const installedNames = Object.keys(written).filter((name) => entries[name] !== undefined)
+  const servers = mcpServersIn(host, { kind: 'global' })
+  return {
+    supported: true,
+    configPath,
+    revision: hashOf([entries, servers, written]),
+    candidates: servers.map((server) => {
+      const { id, name } = server
+      const installed = installedNames.includes(name)
+      const conflict = !installed && entries[name] !== undefined
+      return {
+        id,
+        name,
+        target: `${native.key}.${name}`,
+        eligible: native.add(server) !== undefined,
+        conflict,
+        installed,
+      }
+    }),
+    installedNames,
+    modifiedNames: installedNames.filter((name) => hashOf(entries[name]) !== written[name]),
+  }
+}
+
+export async function changeNativeSetup(
+  host: HostContext,
+  definition: AgentDefinition | undefined,
+  wanted: { revision: string; installIds: readonly string[]; removeNames: readonly string[] },
+  signal: AbortSignal,
+): Promise<NativeSetup> {
+  const setup = await readNativeSetup(host, definition)
+  const native = definition && NATIVE[definition.kind]
+  if (!native || !definition.interactive || setup.revision !== wanted.revision)
+    throw new HostError(409, 'native_mcp_changed', "The agent's configuration has changed. Look at it again.")
+  const program = { ...definition, command: definition.interactive }
+  const run = (args: string[], input?: string) => runAgentCommand(program, args, signal, input)
+  const forget = (name: string) => note(host, definition.kind, name, undefined)
+
+  for (const name of wanted.removeNames.filter((each) => setup.installedNames.includes(each))) {
+    await run(native.remove(name))
+    forget(name)
+  }
+  for (const server of mcpServersIn(host, { kind: 'global' })) {
+    const candidate = setup.candidates.find(({ id }) => id === server.id)
+    const addition = native.add(server)
+    if (!wanted.installIds.includes(server.id) || !addition || candidate?.conflict) continue
+    if (candidate?.installed) await run(native.remove(server.name))
+    await run(addition.args, addition.input)
+    const entries = await readEntries(native, native.file(definition))
+    note(host, definition.kind, server.name, hashOf(entries?.[server.name]))
+  }
+  return readNativeSetup(host, definition)
+}
+
+function note({ store }: HostContext, kind: string, name: string, hash: string | undefined): void {
+  const all = readHostValue<Written>(store, WRITTEN) ?? {}
+  const { [name]: _before, ...others } = all[kind] ?? {}
+  writeHostValue(store, WRITTEN, { ...all, [kind]: hash ? { ...others, [name]: hash } : others })
+}
+
+/** None for a file that can't be read. One that isn't there yet holds no servers. */
+async function readEntries({ key, parse }: NativeAgent, path: string): Promise<Fields | undefined> {
+  try {
+    const settings = parse(await readFile(path, 'utf8'))
+    const entries = isRecord(settings) ? settings[key] : undefined
+    return isRecord(entries) ? entries : {}
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? {} : undefined
+  }
+}
