@@ -117,7 +117,7 @@ async function runGuarded(folder: string, args: readonly string[], options: GitO
   if (isActing) return runWhenFree(folder, command === 'fetch' ? [...WITHOUT_HOOKS, ...args] : args, options)
 
   // A partial clone fetches what it lacks when somebody looks at it.
-  const filters = withoutFilters(held, { ...userEnvironment(), ...options.env })
+  const filters = held.length > 0 ? withoutFilters(held, { ...userEnvironment(), ...options.env }) : {}
   const guarded = { ...options, env: { ...options.env, ...filters } }
   const result = await runWhenFree(folder, args, {
     ...guarded,
@@ -159,6 +159,8 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
       // Without a terminal of its own, neither git nor ssh can stop to ask there.
       detached: process.platform !== 'win32',
       windowsHide: true,
+      // Each pipe makes a start longer.
+      stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
       signal,
     })
     const output: Buffer[] = []
@@ -171,11 +173,10 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
       if (size <= maxBytes) chunks.push(chunk)
       else child.kill()
     }
-    child.stdout.on('data', collect(output))
-    child.stderr.on('data', collect(errors))
+    child.stdout?.on('data', collect(output))
+    child.stderr?.on('data', collect(errors))
     // Git may end without reading its input; how it ended says why.
-    child.stdin.on('error', () => undefined)
-    child.stdin.end(input)
+    child.stdin?.on('error', () => undefined).end(input)
 
     let leftOpen: NodeJS.Timeout | undefined
     const finish = (exitCode: number | null) => {

@@ -9,6 +9,8 @@ import { watchCheckout, type CheckoutChange, type CheckoutWatch } from './watchC
 const QUIET_MS = 250
 /** Whoever asks while a watch begins waits for it so long: one look then serves for both. */
 const BEGIN_MS = 250
+/** A look before the watch sees everything is followed by another, so the first waits a little for that. */
+const FIRST_LOOK_MS = 1_500
 /** Folders of other machines, and those inside WSL, tell a watch nothing. */
 const IS_ELSEWHERE = /^\\\\/
 
@@ -33,7 +35,8 @@ export class WatchedCheckout {
   readonly #watch: Promise<CheckoutWatch | undefined>
   readonly #changes = new Set<CheckoutChange>()
   #timer: NodeJS.Timeout | undefined
-  #isReading = false
+  /** As if it were, until the first look is due. */
+  #isReading = true
   #isClosed = false
 
   constructor(target: GitTarget, options: Options) {
@@ -53,8 +56,14 @@ export class WatchedCheckout {
       fail(`${folder} can't be watched: ${error.message}`)
       return undefined
     })
-    this.begun = Promise.race([this.#begin(), wait(BEGIN_MS, undefined, { ref: false })])
+    const begins = this.#begin()
+    const orAfter = (patience: number) => Promise.race([begins, wait(patience, undefined, { ref: false })])
+    this.begun = orAfter(BEGIN_MS)
     this.changed('branches')
+    void orAfter(FIRST_LOOK_MS).then(() => {
+      this.#isReading = false
+      this.#schedule(0)
+    })
   }
 
   changed(what: CheckoutChange): void {

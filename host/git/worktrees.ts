@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { mkdir, realpath } from 'node:fs/promises'
+import { mkdir, readdir, readFile, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { WorktreeInfo } from '../../renderer/contracts/records/git/gitStatus.ts'
@@ -13,7 +13,7 @@ import { copyIgnoredFiles } from './copyIgnoredFiles.ts'
 import { excludeFolder } from './excludeFolder.ts'
 import { git, gitSucceeds, LITERAL } from './git.ts'
 import { currentBranch } from './readHead.ts'
-import { requireRepository } from './repository.ts'
+import { requireRepository, type Repository } from './repository.ts'
 import { takeBranch } from './takeBranch.ts'
 import { noteOnBranch, requireOwner } from './worktreeOwner.ts'
 import { withSecondLook } from './withSecondLook.ts'
@@ -26,7 +26,10 @@ export type Checkout = WorktreeInfo & { root: string }
  * repository, and is then that part of each worktree, too.
  */
 export async function listWorktrees(folder: string): Promise<Checkout[]> {
-  const { prefix } = await requireRepository(folder)
+  const repository = await requireRepository(folder)
+  const only = await onlyCheckout(repository)
+  if (only) return [only]
+  const { prefix } = repository
   const records = (await withSecondLook(() => git(folder, ['worktree', 'list', '--porcelain']))).split('\n\n')
   return records.flatMap((record, index) => {
     const listed = /^worktree ([\s\S]+?)\n(?:HEAD|bare)/.exec(record)?.[1]
@@ -37,6 +40,19 @@ export async function listWorktrees(folder: string): Promise<Checkout[]> {
     const part = resolve(root, prefix)
     return [{ root, path: existsSync(part) ? part : root, branch, commit, isMain: index === 0 }]
   })
+}
+
+/** Of a repository that has no other, which its files tell in less time than git takes to start. */
+async function onlyCheckout({ root, gitDir, commonDir, prefix }: Repository): Promise<Checkout | undefined> {
+  const read = (name: string) => readFile(join(gitDir, name), 'utf8').catch(() => '')
+  const others = await readdir(join(commonDir, 'worktrees')).catch(() => [])
+  if (gitDir !== join(root, '.git') || gitDir !== commonDir || others.length > 0) return undefined
+  const head = (await read('HEAD')).trim()
+  const branch = /^ref: refs\/heads\/(.+)$/.exec(head)?.[1] ?? ''
+  // Packed references, and those that were never made, are git's business.
+  const commit = branch ? (await read(`refs/heads/${branch}`)).trim() : head
+  if (!/^[\da-f]{40,}$/.test(commit)) return undefined
+  return { root, path: resolve(root, prefix), branch, commit, isMain: true }
 }
 
 export async function findWorktree(folder: string, path: string): Promise<Checkout | undefined> {
