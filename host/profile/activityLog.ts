@@ -23,7 +23,7 @@ export type Prompt = {
   isAnswer: boolean
 }
 
-type Run = { kind: 'mcp'; name: string } | { kind: 'subagent' }
+type Run = { kind: 'mcp'; name: string } | { kind: 'subagent' | 'workflow' | 'goal' }
 
 /** What the user does with agents, in rows that outlive the threads. */
 export type ActivityLog = {
@@ -57,11 +57,13 @@ export function createActivityLog(store: Store): ActivityLog {
   }
 }
 
-/** The calls of MCP tools, under their server's name, and the sub-agents that have come to an end. */
+/** The calls of MCP tools, under their server's name, sub-agents and workflows that were led, and goals that were set. */
 export function endedRuns(events: readonly RuntimeEvent[]): Run[] {
   return events.flatMap((event): Run[] => {
+    if (event.type === 'item.started' && event.itemType === 'goal') return [{ kind: 'goal' }]
     if (event.type !== 'item.completed') return []
-    const { name, subAgentStatus } = event.payload ?? {}
+    const { name, subAgentStatus, workflow } = event.payload ?? {}
+    if (workflow) return [{ kind: 'workflow' }]
     const server = typeof name === 'string' ? /^mcp__(.+?)__/.exec(name)?.[1] : undefined
     if (server) return [{ kind: 'mcp', name: server }]
     return subAgentStatus === undefined ? [] : [{ kind: 'subagent' }]

@@ -380,14 +380,17 @@ export class ThreadSession {
   }
 
   #followGoal(session: AgentSession): FollowedGoal | undefined {
-    const { threadId, feed, definition, shownGoal } = this.#options
+    const { threadId, feed, definition, shownGoal, activity } = this.#options
     if (!definition.keepsGoals) return undefined
     return followGoal({
       threadId,
       read: () => readCodexGoal(definition, session.id),
       shown: shownGoal,
       tell: (change) => session.changeGoal(change),
-      record: (events) => feed.recordNow(threadId, events),
+      record(events) {
+        feed.recordNow(threadId, events)
+        activity.noteRuns(threadId, definition.kind, endedRuns(events))
+      },
     })
   }
 
