@@ -15,6 +15,7 @@ import {
   type SessionUpdate,
   type StopReason,
 } from '@agentclientprotocol/sdk/unstable'
+import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { BackgroundTask } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
@@ -25,7 +26,7 @@ import { startAgentProgram, type AgentProgram, type JoinedProgram } from './agen
 import type { AgentDefinition } from './agentTable.ts'
 import { withSkillMarks } from './capabilities.ts'
 import { readClaudeTasks, readTaskUsage } from './claudeTasks.ts'
-import { CLAUDE_MESSAGES, retryOfClaude, troubleOfUpdate } from './modelTrouble.ts'
+import { CLAUDE_MESSAGES, remarkOfCopilot, retryOfClaude, troubleOfUpdate } from './modelTrouble.ts'
 import { trackBackgroundCommands, type BackgroundCommands } from './backgroundCommands.ts'
 import {
   contextLimit,
@@ -161,11 +162,26 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     steered: trackSteeredMessages(),
     hasFailed: false,
     failure: '',
+    sayLastWords() {
+      const words = state.lastWords
+      state.lastWords = undefined
+      if (words) listener.onUpdate(words)
+    },
     // Told once, for the whole process.
     signIn: within?.session.signIn,
   }
   let isReplaying = false
   let models: SessionAnswer['models']
+
+  /** Whether it was a remark of the program. One that sounds like a failure is kept until the turn's end tells. */
+  function hearRemark(update: SessionUpdate): boolean {
+    const remark = remarkOfCopilot(update)
+    if (remark || (update.sessionUpdate !== 'usage_update' && update.sessionUpdate !== 'session_info_update'))
+      state.sayLastWords()
+    if (remark?.kind === 'retry') listener.onRetry?.(remark.message)
+    if (remark?.kind === 'failure') state.lastWords = update
+    return remark !== undefined
+  }
 
   function readUpdate({ update, sessionId }: SessionNotification): void {
     // A loaded session repeats its whole history, which the host has already.
@@ -173,6 +189,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     if (update.sessionUpdate === 'subagent_update') subSessionIds.add(update.sessionId)
     // Its model, mode and title are not those of the thread.
     if (subSessionIds.has(sessionId)) return listener.onUpdate(update, sessionId)
+    if (definition.speaksAsModel && hearRemark(update)) return
     const trouble = troubleOfUpdate(update)
     if (trouble?.kind === 'retry') listener.onRetry?.(trouble.message)
     else if (trouble) state.hasFailed = trouble.kind === 'failure'
@@ -284,6 +301,9 @@ type SessionState = {
   /** The running turn has failed, as far as the agent tells, with what it says of it. */
   hasFailed: boolean
   failure: string
+  /** They tell why the turn has failed, unless it hasn't. */
+  lastWords?: SessionUpdate | undefined
+  sayLastWords(): void
   signIn?: AgentSession['signIn']
 }
 
@@ -426,10 +446,15 @@ function describeSession(
         if (stopReason === 'cancelled') return stopReason
         background.endTurn()
         if (state.hasFailed) throw new Error(state.failure.trim())
+        // A turn that went well tells what it used up.
+        if (usage) state.sayLastWords()
+        const lastWords = valueAtPath(state.lastWords, ['content', 'text'])
+        if (typeof lastWords === 'string') throw new Error(lastWords.replace(/^Error: /, ''))
         wasCutOff = false
         return stopReason
       } finally {
         state.hasFailed = false
+        state.lastWords = undefined
         steered.end(wasCutOff)
       }
     },

@@ -37,6 +37,8 @@ export type AgentDefinition = {
   recordsLimits?: true
   /** It works towards a goal over many turns when it is given one, and keeps it beside its sessions, as Codex does. */
   keepsGoals?: true
+  /** Its program's own remarks come as words of its model. */
+  speaksAsModel?: true
   /** The tokens that it tells are those since its start, not those of the turn. */
   sumsTokens?: true
 }
@@ -96,6 +98,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     npm: '@github/copilot',
     registryId: 'github-copilot-cli',
     sumsTokens: true,
+    speaksAsModel: true,
     // An empty list would mean all of them.
     withoutTools: { args: ['--disable-builtin-mcps', '--available-tools', 'none'] },
   },

@@ -1,6 +1,11 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, it } from 'vitest'
+import { installPracticeAgentAs } from '../../e2e/world/standInAgent.ts'
 import { hostForFolders } from '../git/testRepository.ts'
 import { driveThread, script } from '../testing/driveThread.ts'
+import { startTestHost } from '../testing/startTestHost.ts'
 
 const { host } = hostForFolders()
 
@@ -41,4 +46,30 @@ it('takes up a conversation that an agent lost in a crash', async () => {
   await thread.send(script({ say: 'Here' }))
   await thread.until('finished')
   expect((await thread.lines()).at(-1)).toBe('agent: Here')
+})
+
+it("tells the remarks of Copilot's program from its model's words", async () => {
+  const bin = mkdtempSync(join(tmpdir(), 'quorvane-copilot-'))
+  installPracticeAgentAs({ bin }, 'copilot')
+  const copilot = await startTestHost({ agentPath: bin })
+  const again = say('Info: Request failed due to a transient API error. Retrying...')
+  try {
+    const thread = await driveThread(
+      copilot.client,
+      script({ updates: [again, say('Error: 400 Too long')] }),
+      { agentKind: 'copilot' },
+    )
+    await thread.until('error')
+    expect((await thread.history()).thread.errorMessage).toBe('400 Too long')
+    expect((await thread.lines()).filter((line) => line.startsWith('agent'))).toEqual([])
+    const usage = { inputTokens: 1, outputTokens: 1, totalTokens: 2 }
+    await thread.send(
+      script({ updates: [say('Error: is how such lines begin')] }, { stop: 'end_turn', usage }),
+    )
+    await thread.until('finished')
+    expect((await thread.lines()).at(-1)).toBe('agent: Error: is how such lines begin')
+  } finally {
+    await copilot.stop()
+    rmSync(bin, { recursive: true })
+  }
 })

@@ -28,6 +28,19 @@ export function troubleOfUpdate(update: SessionUpdate): ModelTrouble | undefined
   return { kind: status === 'systemError' ? 'failure' : 'none' }
 }
 
+/**
+ * From Copilot, whose program speaks in the voice of its model, each time in one piece. It says why a turn fails with its
+ * last words: the model's own may begin alike.
+ */
+export function remarkOfCopilot(update: SessionUpdate): ModelTrouble | undefined {
+  if (update.sessionUpdate !== 'agent_message_chunk' || update.content.type !== 'text') return undefined
+  const [, tone, message = ''] = /^(Info|Error): ([\s\S]+)$/.exec(update.content.text) ?? []
+  if (tone === 'Error') return { kind: 'failure' }
+  if (message.startsWith('Request failed')) return { kind: 'retry', message }
+  // The call that was refused says so.
+  return message === 'Operation cancelled by user' ? { kind: 'none' } : undefined
+}
+
 /** From Claude, which passes on the messages of its program that are asked for. */
 export const CLAUDE_MESSAGES = {
   method: '_claude/sdkMessage',

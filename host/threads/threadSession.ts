@@ -450,7 +450,9 @@ export class ThreadSession {
 
   #onUpdate(update: SessionUpdate, subSessionId: string | undefined): void {
     if (update.sessionUpdate === 'session_info_update') {
-      if (update.title && !subSessionId) this.#options.onTitle(update.title)
+      // Some agents take the whole first message, with all that they were told beside it.
+      const title = update.title?.trim().split('\n')[0]
+      if (title && !subSessionId) this.#options.onTitle(title)
       return
     }
     const events = this.#mapper.map(update, subSessionId)

@@ -189,20 +189,18 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       },
     )
 
-    // Copilot says it in the voice of its model, and calls its turn done.
-    it.skipIf(agent.kind === 'copilot')(
-      'tells why its model refused, and takes the next message',
-      async ({ expect }) => {
-        const refusal = { status: 400, error: 'The stand-in refuses this' }
-        const thread = await start(machine.model.cue('toolong', refusal))
-        await vi.waitUntil(async () => (await thread.status()) === 'error', PATIENCE)
-        expect((await thread.history()).thread.errorMessage).toMatch(/refuses this/)
-        await thread.goOn('cue-shorter')
-        await thread.finish()
-        expect((await thread.lines()).at(-1)).toBe('agent: Done with shorter.')
-        await thread.post('close')
-      },
-    )
+    it('tells why its model refused, and takes the next message', async ({ expect }) => {
+      const refusal = { status: 400, error: 'The stand-in refuses this' }
+      const thread = await start(machine.model.cue('toolong', refusal))
+      await vi.waitUntil(async () => (await thread.status()) === 'error', PATIENCE)
+      expect((await thread.history()).thread.errorMessage).toMatch(/refuses this/)
+      // Some agents also say it as their answer.
+      expect((await thread.lines()).filter((line) => /^agent: .*refuses this/.test(line))).toEqual([])
+      await thread.goOn('cue-shorter')
+      await thread.finish()
+      expect((await thread.lines()).at(-1)).toBe('agent: Done with shorter.')
+      await thread.post('close')
+    })
 
     it.runIf(agent.kind === 'codex')('works towards a goal until it is told to pause', async ({ expect }) => {
       const thread = await start('/goal Polish the window. cue-polish')
