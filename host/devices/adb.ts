@@ -1,6 +1,7 @@
-import { execFile } from 'node:child_process'
+import { execFile, spawn, type ChildProcess } from 'node:child_process'
 import { findExecutable } from '../agents/findExecutable.ts'
 import { HostError } from '../http/hostError.ts'
+import { endWithHost, OWN_GROUP } from '../processGroup.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
 
 const MAX_RUN_MS = 20_000
@@ -34,6 +35,24 @@ export function findAdb(path: string): Adb | undefined {
       })
     })
 }
+
+/** Starts it for as long as it takes. Whoever does so ends it with `endGroup`. */
+export function startAdb(path: string, args: readonly string[]): ChildProcess {
+  const program = findExecutable('adb', path)
+  if (!program) throw noAdb()
+  const child = spawn(program, [...args], {
+    env: userEnvironment(),
+    stdio: ['pipe', 'pipe', 'ignore'],
+    windowsHide: true,
+    ...OWN_GROUP,
+  })
+  child.on('error', () => undefined)
+  endWithHost(child)
+  return child
+}
+
+export const noAdb = () =>
+  new HostError(503, 'no_adb', 'Install the Android platform tools (adb) to use devices.')
 
 /** `adb` joins its arguments into one line for the device's own shell, so each value has to be quoted for that. */
 export const quoteForDevice = (value: string): string => `'${value.replaceAll("'", String.raw`'\''`)}'`

@@ -15,10 +15,22 @@ export const DEVICE_CONTROLS = [
   'orientation',
   'reduceMotion',
   'network',
+  'permission',
 ] satisfies DeviceControl['type'][]
 
 const FONT_SCALES = { small: 0.85, standard: 1, large: 1.15, extraLarge: 1.3 }
 const ROTATIONS = { portrait: 0, landscapeLeft: 1, upsideDown: 2, landscapeRight: 3 }
+
+const PERMISSIONS = {
+  camera: ['CAMERA'],
+  microphone: ['RECORD_AUDIO'],
+  photos: ['READ_MEDIA_IMAGES', 'READ_MEDIA_VIDEO', 'READ_EXTERNAL_STORAGE'],
+  contacts: ['READ_CONTACTS', 'WRITE_CONTACTS'],
+  calendar: ['READ_CALENDAR', 'WRITE_CALENDAR'],
+  location: ['ACCESS_FINE_LOCATION', 'ACCESS_COARSE_LOCATION'],
+  notifications: ['POST_NOTIFICATIONS'],
+  motion: ['ACTIVITY_RECOGNITION', 'BODY_SENSORS'],
+}
 
 export async function controlDevice(shell: DeviceShell, control: DeviceControl): Promise<DeviceControlState> {
   switch (control.type) {
@@ -64,8 +76,19 @@ export async function controlDevice(shell: DeviceShell, control: DeviceControl):
       await shell(`svc wifi ${state}; svc data ${state}`)
       return {}
     }
+    case 'permission': {
+      const verb = control.decision === 'grant' ? 'grant' : 'revoke'
+      const app = quoteForDevice(control.applicationId)
+      // Which of them there are depends on the device's age, and an app must ask for one to have it.
+      const lines = PERMISSIONS[control.permission].map(
+        (name) => `pm ${verb} ${app} android.permission.${name} 2>&1 && echo changed`,
+      )
+      const told = await shell(lines.join('; '))
+      if (/^changed/m.test(told)) return {}
+      const reason = /(?:Exception|Error): (.+)/.exec(told)?.[1]
+      throw new HostError(422, 'permission_refused', reason ?? 'The device did not change that permission.')
+    }
     case 'fold':
-    case 'permission':
     case 'location':
       throw new HostError(422, 'unsupported_control', 'This device does not offer that.')
   }

@@ -1,11 +1,17 @@
 import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
+import { WebSocket } from 'ws'
 import { findProgram } from '../../bin/programs.mjs'
-import type { DeviceInventory, DeviceSession } from '../../renderer/contracts/records/hosts/device.ts'
+import type {
+  DeviceInventory,
+  DevicePreview,
+  DeviceSession,
+} from '../../renderer/contracts/records/hosts/device.ts'
 import { startStandInDevice } from '../testing/startStandInDevice.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
 import { describeScreen } from './describeScreen.ts'
@@ -102,6 +108,57 @@ it.skipIf(!adb)(
     })
   },
 )
+
+it.skipIf(!adb)('shows a device live, and follows the finger of whoever may control it', async () => {
+  await startAdb(adb!)
+  const picture = Buffer.from('0000000167420a1e0000000168ce0000000165880102', 'hex')
+  const device = await startStandInDevice((line) => {
+    if (line.startsWith('screenrecord')) return picture
+    return line === 'input 2>&1' ? 'motionevent' : 'cur=1000x2000'
+  })
+  onTestFinished(device.close)
+  await expect.poll(() => execFileSync(adb!, ['connect', device.address]).toString()).toMatch(/connected/)
+  const host = await startTestHost({ agentPath: [dirname(adb!), process.env.PATH].join(delimiter) })
+  const { generation } = await host.client.get<DeviceInventory>('/api/devices')
+  const session = await host.client.post<DeviceSession>('/api/threads/t1/devices', {
+    version: 1,
+    generation,
+    deviceId: device.address,
+    access: 'control',
+    agentAccess: 'none',
+  })
+  const path = `/api/threads/t1/devices/${session.id}/preview`
+  const { id: previewId } = await host.client.post<DevicePreview>(path)
+  const { ticket } = await host.client.post<{ ticket: string }>(`${path}/websocket-ticket`, { previewId })
+  const address = `${host.address.replace('http', 'ws')}${path}/vendor/ws?ticket=${ticket}`
+  const socket = new WebSocket(address)
+  onTestFinished(() => socket.terminate())
+  const got: string[] = []
+  socket.on('message', (data: Buffer, isBinary) => got.push(isBinary ? `record ${data[4]}` : String(data)))
+  socket.once('open', () =>
+    socket.send(JSON.stringify({ type: 'device-preview-credit', version: 1, bytes: 1e6, packets: 64 })),
+  )
+  const geometry = '{"type":"device-preview-geometry","epoch":1}'
+  // A screen that stands still sends no more than its first picture.
+  await expect.poll(() => got).toEqual(expect.arrayContaining(['record 1', 'record 2', 'record 3', geometry]))
+
+  const touch = (epoch: number, points: object[]) => {
+    const data = JSON.stringify({ type: 'touch', points })
+    socket.send(JSON.stringify({ version: 1, epoch, binary: false, data }))
+  }
+  touch(0, [{ x: 0.9, y: 0.9 }])
+  touch(1, [{ x: 0.5, y: 0.5 }])
+  touch(1, [])
+  await expect
+    .poll(() => device.ran.filter((line) => line.startsWith('input motionevent')))
+    .toEqual(['input motionevent DOWN 500 1000', 'input motionevent UP 500 1000'])
+  // Nobody gets in a second time.
+  const [refused] = await once(new WebSocket(address), 'error')
+  expect(refused).toBeInstanceOf(Error)
+  const closed = once(socket, 'close')
+  await host.client.post(`${path}/close`, { previewId })
+  await closed
+})
 
 it('says what is missing where there is no adb', async () => {
   const host = await startTestHost()

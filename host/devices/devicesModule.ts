@@ -14,10 +14,12 @@ import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { get, post } from '../http/route.ts'
-import { type Adb, findAdb, quoteForDevice } from './adb.ts'
+import { type Adb, findAdb, noAdb, startAdb } from './adb.ts'
 import { controlDevice } from './controlDevice.ts'
 import { describeScreen } from './describeScreen.ts'
 import { parseDevices } from './listDevices.ts'
+import { createPreviews } from './previews.ts'
+import { typingLine } from './typingLine.ts'
 
 type Held = DeviceSession & { threadId: string; frame?: { id: string; width: number; height: number } }
 
@@ -26,7 +28,7 @@ const AnyBody = z.unknown()
 
 const KEYS = { home: 3, back: 4, enter: 66, backspace: 67 }
 
-/** Android devices and emulators, which the host lends to threads. Their pictures are still ones. */
+/** Android devices and emulators, which the host lends to threads. */
 export function createDevicesModule({ agentPath, signals }: HostContext): HostModule {
   const sessions = new Map<string, Held>()
   let generation = 0
@@ -35,7 +37,7 @@ export function createDevicesModule({ agentPath, signals }: HostContext): HostMo
   function requireAdb(): Adb {
     const adb = findAdb(agentPath)
     if (adb) return adb
-    throw new HostError(503, 'no_adb', 'Install the Android platform tools (adb) to use devices.')
+    throw noAdb()
   }
 
   async function readInventory(): Promise<DeviceInventory> {
@@ -79,7 +81,7 @@ export function createDevicesModule({ agentPath, signals }: HostContext): HostMo
     }
   }
 
-  const shellOf = ({ id }: DeviceEntry) => {
+  const shellOf = ({ id }: Pick<DeviceEntry, 'id'>) => {
     const adb = requireAdb()
     return async (line: string) => (await adb(['-s', id, 'shell', line])).toString('utf8')
   }
@@ -108,6 +110,11 @@ export function createDevicesModule({ agentPath, signals }: HostContext): HostMo
       case 'start':
         return {}
       case 'control':
+        if (action.control.type === 'location') {
+          const { longitude, latitude } = action.control
+          await requireAdb()(['-s', session.device.id, 'emu', 'geo', 'fix', `${longitude}`, `${latitude}`])
+          return {}
+        }
         return { controls: await controlDevice(shell, action.control) }
       case 'key':
         await shell(`input keyevent ${KEYS[action.key]}`)
@@ -130,11 +137,21 @@ export function createDevicesModule({ agentPath, signals }: HostContext): HostMo
     for (const session of sessions.values()) if (session.threadId === threadId) sessions.delete(session.id)
   })
 
+  const previews = createPreviews(requireSession, ({ id }) => ({
+    start: (args) => startAdb(agentPath, ['-s', id, ...args]),
+    run: shellOf({ id }),
+  }))
+
   const path = '/api/threads/:threadId/devices/:sessionId'
   return {
     // Agents have no tools for devices: nobody has to ask whether one has opened a session.
-    capabilities: { deviceWorkspace: { versions: [1], agentSessions: false } },
+    capabilities: {
+      deviceWorkspace: { versions: [1], agentSessions: false },
+      deviceLivePreview: { versions: [1] },
+    },
+    passThrough: previews.passThrough,
     routes: [
+      ...previews.routes,
       get('/api/devices', 'session:read', readInventory),
       post(
         '/api/threads/:threadId/devices',
@@ -173,13 +190,9 @@ export function createDevicesModule({ agentPath, signals }: HostContext): HostMo
         sessions.delete(params.sessionId)
       }),
     ],
-    close: stopListening,
+    close() {
+      stopListening()
+      previews.close()
+    },
   }
 }
-
-/** The program takes `%s` for a blank, and a blank for the end of the text. One that the user wrote comes in two parts. */
-const typingLine = (text: string): string =>
-  text
-    .split(/(?<=%)(?=s)/)
-    .map((part) => `input text ${quoteForDevice(part.replaceAll(' ', '%s'))}`)
-    .join(' && ')

@@ -1,6 +1,10 @@
 import type { DeviceEntry } from '../../renderer/contracts/records/hosts/device.ts'
 import { DEVICE_CONTROLS } from './controlDevice.ts'
 
+/** Only these can be told where they are. */
+const isEmulator = (id: string) => id.startsWith('emulator-')
+const EMULATOR_CONTROLS = [...DEVICE_CONTROLS, 'location' as const]
+
 /** Reads `adb devices -l`. A device that is offline or has not allowed this machine shows as not yet running. */
 export function parseDevices(output: string): DeviceEntry[] {
   return output.split('\n').flatMap((line) => {
@@ -17,7 +21,7 @@ export function parseDevices(output: string): DeviceEntry[] {
         state: isRunning ? ('running' as const) : ('starting' as const),
         input: isRunning,
         accessibility: isRunning,
-        ...(isRunning && { controls: { actions: DEVICE_CONTROLS } }),
+        ...(isRunning && { controls: { actions: isEmulator(id) ? EMULATOR_CONTROLS : DEVICE_CONTROLS } }),
       },
     ]
   })

@@ -12,20 +12,26 @@ const COMMANDS = {
 
 /**
  * An Android device as far as the real `adb` can tell: it takes lines for its shell and answers what it was told to.
- * `ran` holds the lines exactly as they arrived.
+ * `ran` holds the lines exactly as they arrived, also those that are typed into an open shell. A recording goes on until
+ * the viewer ends it.
  */
 export async function startStandInDevice(answer: (line: string) => Buffer | string) {
   const ran: string[] = []
   const server = createServer((socket) => {
     let waiting = Buffer.alloc(0)
     let lastId = 0
+    let typed = ''
     socket.on('error', () => socket.destroy())
     socket.on('data', (data) => {
       waiting = Buffer.concat([waiting, data])
       while (waiting.length >= HEADER_BYTES) {
         const length = waiting.readUInt32LE(12)
         if (waiting.length < HEADER_BYTES + length) return
-        const [command, sender] = [waiting.readUInt32LE(0), waiting.readUInt32LE(4)]
+        const [command, sender, receiver] = [0, 4, 8].map((at) => waiting.readUInt32LE(at)) as [
+          number,
+          number,
+          number,
+        ]
         const payload = waiting.subarray(HEADER_BYTES, HEADER_BYTES + length)
         waiting = waiting.subarray(HEADER_BYTES + length)
         if (command === COMMANDS.connect) {
@@ -36,17 +42,23 @@ export async function startStandInDevice(answer: (line: string) => Buffer | stri
             256 * 1024,
             Buffer.from('device::ro.product.model=Pixel_8;\0'),
           )
+        } else if (command === COMMANDS.write) {
+          typed += payload.toString('utf8')
+          const lines = typed.split('\n')
+          typed = lines.pop()!
+          ran.push(...lines)
+          send(socket, COMMANDS.okay, receiver, sender)
         } else if (command === COMMANDS.open) {
           lastId += 1
           const line = payload
             .toString('utf8')
             .replace(/\0$/, '')
             .replace(/^(?:shell|exec):/, '')
-          ran.push(line)
+          if (line) ran.push(line)
           send(socket, COMMANDS.okay, lastId, sender)
           const told = Buffer.from(answer(line))
           if (told.length > 0) send(socket, COMMANDS.write, lastId, sender, told)
-          send(socket, COMMANDS.close, lastId, sender)
+          if (line && !line.startsWith('screenrecord')) send(socket, COMMANDS.close, lastId, sender)
         }
       }
     })

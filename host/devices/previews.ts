@@ -1,0 +1,101 @@
+import { randomUUID } from 'node:crypto'
+import { WebSocketServer, type WebSocket } from 'ws'
+import * as z from 'zod'
+import type {
+  DeviceEntry,
+  DevicePreview,
+  DeviceSession,
+} from '../../renderer/contracts/records/hosts/device.ts'
+import { MAX_PREVIEW_INPUT_FRAME_BYTES } from '../../renderer/contracts/wire/devicePreview.ts'
+import type { HostModule } from '../hostModule.ts'
+import { notFound } from '../http/hostError.ts'
+import { requestUrl } from '../http/requestUrl.ts'
+import { post } from '../http/route.ts'
+import { createTickets } from '../http/tickets.ts'
+import { type LiveDevice, showLiveScreen } from './liveScreen.ts'
+
+type Place = { threadId: string; sessionId: string }
+type Preview = { about: DevicePreview; sockets: Set<WebSocket>; expiry: NodeJS.Timeout }
+
+/** Viewers renew every twenty seconds. One that is gone, or shut out, must not go on seeing the screen. */
+const LIFETIME_MS = 60_000
+const TICKET_MS = 10_000
+const SOCKET_PATH = /^\/api\/threads\/[^/]+\/devices\/[^/]+\/preview\/vendor\/ws$/
+
+const PreviewIdSchema = z.looseObject({ previewId: z.string() })
+
+/** The live pictures of the sessions' devices: who may look, and for how long. */
+export function createPreviews(
+  sessionOf: (place: Place) => DeviceSession,
+  deviceOf: (device: DeviceEntry) => LiveDevice,
+): Required<Pick<HostModule, 'routes' | 'passThrough'>> & { close(): void } {
+  const previews = new Map<string, Preview>()
+  const tickets = createTickets<{ preview: Preview; device: DeviceEntry }>({
+    lifetimeMs: TICKET_MS,
+    once: true,
+  })
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_PREVIEW_INPUT_FRAME_BYTES })
+
+  function end(id: string): void {
+    const preview = previews.get(id)
+    previews.delete(id)
+    clearTimeout(preview?.expiry)
+    for (const socket of preview?.sockets ?? []) socket.close(1000)
+  }
+
+  function previewOf(place: Place, id: string): { preview: Preview; session: DeviceSession } {
+    const preview = previews.get(id)
+    const session = sessionOf(place)
+    if (preview?.about.sessionId === session.id) return { preview, session }
+    throw notFound('This preview has ended.')
+  }
+
+  const path = '/api/threads/:threadId/devices/:sessionId/preview'
+  return {
+    routes: [
+      post(path, 'session:operate', '64 KB', z.unknown(), ({ params }) => {
+        const { id: sessionId, generation, access, device } = sessionOf(params)
+        const { platform, id: clientDeviceId } = device
+        const id = randomUUID()
+        const about: DevicePreview = { id, sessionId, generation, platform, clientDeviceId, access }
+        const expiry = setTimeout(() => end(id), LIFETIME_MS).unref()
+        previews.set(id, { about, sockets: new Set(), expiry })
+        return about
+      }),
+      post(`${path}/renew`, 'session:operate', '64 KB', PreviewIdSchema, ({ params, body }) => {
+        const { preview } = previewOf(params, body.previewId)
+        preview.expiry.refresh()
+        return preview.about
+      }),
+      // Its session may have gone first.
+      post(`${path}/close`, 'session:operate', '64 KB', PreviewIdSchema, ({ body }) => end(body.previewId)),
+      post(`${path}/websocket-ticket`, 'session:operate', '64 KB', PreviewIdSchema, ({ params, body }) => {
+        const { preview, session } = previewOf(params, body.previewId)
+        return {
+          ticket: tickets.issue({ preview, device: session.device }),
+          expiresAt: Date.now() + TICKET_MS,
+        }
+      }),
+    ],
+    passThrough: {
+      claims: (asked) => SOCKET_PATH.test(asked),
+      async answer(_request, response) {
+        response.writeHead(404).end()
+      },
+      async upgrade(request, stream, head) {
+        const granted = tickets.redeem(requestUrl(request).searchParams.get('ticket'))
+        if (!granted || !previews.has(granted.preview.about.id)) return void stream.destroy()
+        const { preview, device } = granted
+        sockets.handleUpgrade(request, stream, head, (socket) => {
+          preview.sockets.add(socket)
+          socket.once('close', () => preview.sockets.delete(socket))
+          showLiveScreen(socket, deviceOf(device), preview.about.access === 'control')
+        })
+      },
+    },
+    close() {
+      for (const id of previews.keys()) end(id)
+      sockets.close()
+    },
+  }
+}
