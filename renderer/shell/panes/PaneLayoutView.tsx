@@ -1,5 +1,12 @@
 import { useDroppable } from '@dnd-kit/react'
-import { type KeyboardEvent, type PointerEvent, type ReactNode, useRef, useState } from 'react'
+import {
+  type KeyboardEvent,
+  type PointerEvent,
+  type ReactNode,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { t } from '../../frame/text/t.ts'
 import type { PaneEdge, PaneLayout, PaneLayoutTarget } from '../../state/view/paneLayout.ts'
 import { readSplitSizes, writeSplitSizes } from '../../state/view/splitSizes.ts'
@@ -40,7 +47,16 @@ export function PaneLayoutView({ layout, panes }: { layout: PaneLayout; panes: r
   // Holds for this very tree only: the next one finds the sizes that the store has carried over to it.
   const [resized, setResized] = useState<{ layout: PaneLayout; sizes: Record<string, number[]> }>()
   const ownSizes = resized?.layout === layout ? resized.sizes : {}
-  const placed = layoutPaneRects(layout, (key, count) => ownSizes[key] ?? readSplitSizes(key, count))
+  const [width, setWidth] = useState<number>()
+  useLayoutEffect(() => {
+    const container = containerRef.current!
+    const measure = () => setWidth(container.offsetWidth)
+    measure()
+    const sizes = new ResizeObserver(measure)
+    sizes.observe(container)
+    return () => sizes.disconnect()
+  }, [])
+  const placed = layoutPaneRects(layout, (key, count) => ownSizes[key] ?? readSplitSizes(key, count), width)
   const startDrag = useResizeDrag()
 
   function resize({ storageKey, sizes, index }: PaneDividerRecord, points: number): number[] {

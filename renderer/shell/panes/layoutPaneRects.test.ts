@@ -35,6 +35,15 @@ it.each([
 })
 
 it('leaves each pane beside others room to be read', () => {
-  const stack: PaneLayout = { kind: 'split', axis: 'horizontal', children: [leaf('b'), leaf('c')] }
-  expect(leastWidth({ kind: 'split', axis: 'vertical', children: [leaf('a'), stack, leaf('d')] })).toBe(856)
+  const columns = (...children: PaneLayout[]): PaneLayout => ({ kind: 'split', axis: 'vertical', children })
+  // Each new one took half of the one before.
+  const layout = columns(columns(columns(leaf('a'), leaf('b')), leaf('c')), leaf('d'))
+  const widthsIn = (width: number) =>
+    [...layoutPaneRects(layout, () => [50, 50], width).panes.values()].map((rect) =>
+      Math.round(toPixels(rect.width, width)),
+    )
+  expect(leastWidth(layout)).toBe(1144)
+  expect(widthsIn(1144)).toEqual([280, 280, 280, 280])
+  expect(widthsIn(1600)).toEqual([280, 280, 280, 736])
+  expect(widthsIn(2600)).toEqual([318, 318, 644, 1296])
 })

@@ -30,9 +30,11 @@ const ZERO: Length = { percent: 0, px: 0 }
 const WHOLE: Length = { percent: 100, px: 0 }
 export const WHOLE_RECT: PaneRect = { left: ZERO, top: ZERO, width: WHOLE, height: WHOLE }
 
+/** `width`: the container's, once it is known. Columns then keep the least width as far as there is room. */
 export function layoutPaneRects(
   layout: PaneLayout,
   sizesOf: (storageKey: string, childCount: number) => readonly number[],
+  width?: number,
 ): { panes: Map<string, PaneRect>; dividers: PaneDividerRecord[] } {
   const panes = new Map<string, PaneRect>()
   const dividers: PaneDividerRecord[] = []
@@ -42,8 +44,12 @@ export function layoutPaneRects(
     const { axis, children } = node
     const [start, extent] = axis === 'vertical' ? (['left', 'width'] as const) : (['top', 'height'] as const)
     const storageKey = splitSizesKey(node)
-    const sizes = sizesOf(storageKey, children.length)
     const space = add(rect[extent], scale(DIVIDER, 1 - children.length))
+    const wanted = sizesOf(storageKey, children.length)
+    const sizes =
+      axis === 'vertical' && width
+        ? withLeastWidths(wanted, children.map(leastWidth), toPixels(space, width))
+        : wanted
     let offset = rect[start]
     const take = (length: Length): PaneRect => {
       const taken = { ...rect, [start]: offset, [extent]: length }
@@ -61,6 +67,30 @@ export function layoutPaneRects(
 
   place(layout, WHOLE_RECT, [])
   return { panes, dividers }
+}
+
+/** What is too narrow grows to its least width, at the cost of the others. */
+function withLeastWidths(
+  sizes: readonly number[],
+  least: readonly number[],
+  space: number,
+): readonly number[] {
+  const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
+  if (sum(least) >= space) return least.map((width) => (width * 100) / sum(least))
+  const needed = least.map((width) => (width * 100) / space)
+  const isFixed = sizes.map(() => false)
+  const fitted = () => {
+    const room = 100 - sum(needed.filter((_size, index) => isFixed[index]))
+    const free = sum(sizes.filter((_size, index) => !isFixed[index]))
+    return sizes.map((size, index) => (isFixed[index] ? needed[index]! : (size * room) / free))
+  }
+  // Each one that grows may make others too narrow.
+  for (;;) {
+    const now = fitted()
+    const narrow = now.findIndex((size, index) => !isFixed[index] && size < needed[index]! - 1e-9)
+    if (narrow < 0) return now
+    isFixed[narrow] = true
+  }
 }
 
 /** In a narrower place the panes keep this width, and it scrolls: a conversation of 100 px can't be read. */
