@@ -9,7 +9,7 @@ import { type RowAction, fileRowActions, groupActions } from './rowActions.tsx'
 
 type Sheets = {
   openFileMenu: (file: GitFileChange) => void
-  openGroupMenu: (group: { title: string; staged: boolean }) => void
+  openGroupMenu: (group: { title: string; staged: boolean }) => unknown
 }
 
 /** Present where the list is for fingers. */
@@ -29,6 +29,7 @@ export function GitMobileActionSheets({ review, children }: { review: Review; ch
           actions: () => fileRowActions(review, file),
         }),
       openGroupMenu: ({ title, staged }) =>
+        groupActions(review, staged).length > 0 &&
         setSheet({ isOpen: true, label: title, actions: () => groupActions(review, staged) }),
     }),
     [review],

@@ -1,6 +1,6 @@
-import { isBrowserHost } from '../../runtime/clientRuntime.ts'
-import { toast } from '../../frame/toast/toast.ts'
 import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { hasUsableCredentials } from '../browserClient/selectBoundServer.ts'
@@ -18,14 +18,18 @@ import type { RemoteServer } from './types.ts'
 export function watchRefusedHosts(): () => void {
   const emptied = new Set<string>()
   const sync = () => {
+    const { servers } = remoteServers.getState()
     // Rows that are read from storage later would come back.
-    if (!useAppStore.persist.hasHydrated()) return
-    for (const server of remoteServers.getState().servers) {
+    if (!remoteServers.persist.hasHydrated() || !useAppStore.persist.hasHydrated()) return
+    for (const server of servers) {
       const key = remoteServerConnectionKey(server)
       if (!server.isRefused) emptied.delete(key)
       else if (!emptied.has(key)) {
         emptied.add(key)
+        // After a reload it is only in the list: the user was told when it happened.
+        const isNews = remoteServers.getState().runtime[key] !== undefined
         empty(server)
+        if (isNews) tell(server)
       }
     }
   }
@@ -38,9 +42,19 @@ function empty(server: RemoteServer): void {
   const key = remoteServerConnectionKey(server)
   for (const each of [...listEnvironmentDependents(key), server]) forgetContents(each)
   void deleteVaultAccessToken(key)
+  const nothing = {
+    status: 'error',
+    message: t('remote.session.expired'),
+    projects: [],
+    threads: [],
+  } as const
+  remoteServers.setState(({ runtime }) => ({ runtime: { ...runtime, [key]: nothing } }))
+}
+
+function tell({ label: host }: RemoteServer): void {
   // A page without another host asks for a pairing link by itself.
   if (isBrowserHost() && !remoteServers.getState().servers.some(hasUsableCredentials)) return
-  toast.danger(t('{host} no longer knows this device. Pair it again.', { host: server.label }), {
+  toast.danger(t('{host} no longer knows this device. Pair it again.', { host }), {
     actionProps: {
       children: t('Open settings'),
       onPress: () => usePanelStore.getState().openSettingsSection('remoteServers'),
