@@ -74,14 +74,18 @@ export function transcriptEvents(threadId: string, lines: readonly TranscriptLin
     ? [{ type: 'item.started', threadId, itemId: 'task', itemType: 'user_message', payload }]
     : []
   const events = [...asked, ...lines.flatMap(toUpdates).flatMap((update) => mapper.map(update))]
-  const ids = new Map<string, string>()
-  return events.map((event) => {
-    if (!('itemId' in event) || typeof event.itemId !== 'string') return event
-    const itemId = ids.get(event.itemId) ?? `${threadId}-${ids.size}`
-    ids.set(event.itemId, itemId)
-    return { ...event, itemId }
+  const numbers = new Map<unknown, number>()
+  for (const event of events)
+    if ('itemId' in event && !numbers.has(event.itemId)) numbers.set(event.itemId, numbers.size)
+  return events.flatMap((event) => {
+    const number = 'itemId' in event ? numbers.get(event.itemId) : undefined
+    if (number === undefined || number < numbers.size - MOST_ITEMS) return []
+    return { ...event, itemId: `${threadId}-${number}` } as RuntimeEvent
   })
 }
+
+/** The newest. All of it goes to each window every few seconds. */
+const MOST_ITEMS = 300
 
 function toUpdates({ content, role }: TranscriptLine, line: number): SessionUpdate[] {
   return content.flatMap((block, index): SessionUpdate[] => {

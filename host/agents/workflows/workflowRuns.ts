@@ -1,13 +1,13 @@
 import { readdir, readFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { isRecord } from '../../../renderer/contracts/helpers/isRecord.ts'
+import { isRecord, type Fields } from '../../../renderer/contracts/helpers/isRecord.ts'
 import { workflowPhases } from '../../../renderer/contracts/helpers/workflowPhases.ts'
 import type {
   WorkflowRun,
   WorkflowRunAgent,
 } from '../../../renderer/contracts/records/threads/workflowRun.ts'
 import { HostError } from '../../http/hostError.ts'
-import { readJsonLines, readTranscript, taskOf } from './agentTranscript.ts'
+import { readJsonLines, readTranscript, taskOf, type TranscriptLine } from './agentTranscript.ts'
 
 /*
  * What Claude writes down of its workflows: a folder with a journal and a transcript for each agent while one runs, and a
@@ -100,34 +100,15 @@ async function runOfFolder(
   )
   const begun = journal.filter(({ type, agentId }) => type === 'started' && /^[\w-]+$/.test(String(agentId)))
   const agents = await Promise.all(
-    begun.map(async (entry): Promise<WorkflowRunAgent> => {
+    begun.map(async (entry) => {
       const agentId = String(entry.agentId)
-      const transcript = await readTranscript(join(folder, `agent-${agentId}.jsonl`))
-      const calls = transcript.flatMap(({ content }) => content.filter(({ type }) => type === 'tool_use'))
-      const startedAt = transcript[0]?.at
-      const lastProgressAt = transcript.at(-1)?.at
-      const answers = transcript.filter(({ model }) => model)
-      const ended = results.get(agentId)
-      const isDone = ended !== undefined
-      return {
-        agentId,
-        label: textOf(entry.label) ?? agentId,
-        state: isDone ? 'done' : 'running',
-        toolCalls: calls.length,
-        ...texts({
-          phaseTitle: entry.phase,
-          model: answers.at(-1)?.model,
-          lastToolName: calls.at(-1)?.name,
-          promptPreview: taskOf(transcript)?.slice(0, PREVIEW_LENGTH),
-          resultPreview: textOf(ended?.result)?.slice(0, PREVIEW_LENGTH),
-        }),
-        ...numbers({
-          tokens: answers.at(-1)?.contextTokens,
-          startedAt,
-          lastProgressAt,
-          durationMs: isDone && startedAt && lastProgressAt ? lastProgressAt - startedAt : undefined,
-        }),
-      }
+      const file = join(folder, `agent-${agentId}.jsonl`)
+      const result = results.get(agentId)
+      const known = result && ended.get(file)
+      if (known) return known
+      const agent = describeAgent(agentId, entry, result, await readTranscript(file))
+      if (result) remember(file, agent)
+      return agent
     }),
   )
   const startTime = Math.min(...agents.flatMap(({ startedAt }) => startedAt ?? []))
@@ -143,6 +124,46 @@ async function runOfFolder(
     totalToolCalls: agents.reduce((sum, { toolCalls = 0 }) => sum + toolCalls, 0),
     ...(Number.isFinite(startTime) && { startTime }),
     ...inPhases(await declaredPhases(workflows, runId), isLive ? agents : stopped),
+  }
+}
+
+/** Clients ask every few seconds, and there may be hundreds of long transcripts. */
+const ended = new Map<string, WorkflowRunAgent>()
+const MOST_REMEMBERED = 2000
+
+function remember(file: string, agent: WorkflowRunAgent): void {
+  if (ended.size >= MOST_REMEMBERED) ended.clear()
+  ended.set(file, agent)
+}
+
+function describeAgent(
+  agentId: string,
+  { label, phase }: Fields,
+  result: Fields | undefined,
+  transcript: readonly TranscriptLine[],
+): WorkflowRunAgent {
+  const calls = transcript.flatMap(({ content }) => content.filter(({ type }) => type === 'tool_use'))
+  const startedAt = transcript[0]?.at
+  const lastProgressAt = transcript.at(-1)?.at
+  const answer = transcript.findLast(({ model }) => model)
+  return {
+    agentId,
+    label: textOf(label) ?? agentId,
+    state: result ? 'done' : 'running',
+    toolCalls: calls.length,
+    ...texts({
+      phaseTitle: phase,
+      model: answer?.model,
+      lastToolName: calls.at(-1)?.name,
+      promptPreview: taskOf(transcript)?.slice(0, PREVIEW_LENGTH),
+      resultPreview: textOf(result?.result)?.slice(0, PREVIEW_LENGTH),
+    }),
+    ...numbers({
+      tokens: answer?.contextTokens,
+      startedAt,
+      lastProgressAt,
+      durationMs: result && startedAt && lastProgressAt ? lastProgressAt - startedAt : undefined,
+    }),
   }
 }
 
