@@ -86,7 +86,8 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
   const { onPickFiles, onPasteFiles, ...fileDrops } = threadAttachmentInput(props, draft)
   const slashList = useSlashList(commands, editor)
   const handleHistoryKey = usePromptHistoryNavigation(threadId, draft, thread.slashCommands && commands)
-  const focusComposer = () => (isCompact ? undefined : editor.current?.focus())
+  // With its focus comes the keyboard, over what the user wants to read.
+  const focusComposer = () => (isCompact || isTouch ? undefined : editor.current?.focus())
   const submit = useThreadSubmit({
     ...props,
     thread,
