@@ -3,6 +3,7 @@ import { expect } from 'vitest'
 import { script } from '../host/testing/driveThread.ts'
 import { journey } from './harness/journey.ts'
 import { openSkills, skillFile, switchOf, writeSkills } from './steps/extensions.ts'
+import { SKILL_SITE } from './world/skillSite.ts'
 
 journey(
   'switches another agent’s skill, imports it, and has an agent follow it',
@@ -52,5 +53,21 @@ journey(
     const timeline = () => page.locator('[data-quorvane-chat-scroller]').innerText()
     // The agent may never have heard of it, so it gets the file too.
     await expect.poll(timeline).toMatch(/Use the release-notes skill[^]*SKILL\.md/)
+  },
+)
+
+journey(
+  'finds a skill on the marketplace and installs it',
+  { on: ['browser', 'desktop', 'phone'], env: SKILL_SITE },
+  async (app) => {
+    const { page, press } = app
+    await openSkills(app)
+    await press(page.getByRole('button', { name: 'Browse marketplace' }))
+    const dialog = page.getByRole('dialog')
+    await dialog.getByRole('searchbox').fill('review')
+    await press(dialog.getByRole('button', { name: 'Install', exact: true }))
+    await dialog.getByRole('button', { name: 'Installed' }).waitFor()
+    await page.keyboard.press('Escape')
+    await switchOf(app, 'Turn off review-tables').waitFor()
   },
 )

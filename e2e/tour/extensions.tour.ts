@@ -12,6 +12,7 @@ import {
   writeSkills,
 } from '../steps/extensions.ts'
 import { goToSetting, settingRow } from '../steps/settings.ts'
+import { SKILL_SITE } from '../world/skillSite.ts'
 import type { Place } from '../world/place.ts'
 
 const prepareSkills = (place: Place) =>
@@ -69,11 +70,12 @@ export const stops: Stops = {
     },
   },
   'skill-marketplace': {
-    expectedErrors: [/404/],
+    env: SKILL_SITE,
     async reach(app) {
       await openSkills(app)
-      await app.press(app.page.getByRole('button', { name: 'Browse marketplaces' }))
-      await app.page.getByText("This machine can't reach the marketplace").waitFor()
+      await app.press(app.page.getByRole('button', { name: 'Browse marketplace' }))
+      await app.page.getByRole('dialog').getByRole('searchbox').fill('tables')
+      await app.page.getByText('tables-to-csv').waitFor()
     },
   },
   plugins: {

@@ -1,15 +1,17 @@
 import { homedir } from 'node:os'
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
+import type { SkillMarketplace } from '../../renderer/contracts/records/extensions/skill.ts'
 import { onKnownFolders, requireKnownFolder } from '../files/knownFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
-import { HostError } from '../http/hostError.ts'
+import { HostError, notFound } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
 import { pluginSkills } from '../plugins/activePlugins.ts'
 import { scanPlugins } from '../plugins/scanPlugins.ts'
 import { deleteSkill, importSkills, setSkillEnabled } from './changeSkills.ts'
 import { scanSkills } from './scanSkills.ts'
 import type { SkillPlace } from './skillFolders.ts'
+import { installSkill, searchSkills } from './skillMarketplace.ts'
 
 /** The skills that lie in the user's and the projects' folders, and those of plugins. */
 export function createSkillsModule(host: HostContext): HostModule {
@@ -49,6 +51,22 @@ export function createSkillsModule(host: HostContext): HostModule {
         )
         return {}
       }),
+      procedure('listSkillMarketplace', async ({ marketplace, query = '' }, { signal }) => {
+        requireOffered(marketplace)
+        const skills = await searchSkills(query.trim(), signal)
+        return { marketplace, total: skills.length, skills }
+      }),
+      procedure('installMarketplaceSkill', async (request, { signal }) => {
+        const { marketplace, marketplaceSkillId, projectLocation, wslDistro, ...to } = request
+        requireOffered(marketplace)
+        const destination = placeOf(projectLocation, wslDistro)
+        await installSkill(marketplaceSkillId, { ...to, destination }, signal)
+        return {}
+      }),
     ]),
   }
+}
+
+function requireOffered(marketplace: SkillMarketplace): void {
+  if (marketplace !== 'skills-sh') throw notFound('This host does not know this marketplace.')
 }

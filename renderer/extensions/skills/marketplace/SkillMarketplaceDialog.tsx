@@ -1,10 +1,9 @@
 import { Download, Star, TrendingUp } from 'lucide-react'
-import { useDeferredValue, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { callAgentHost } from '../../../agents/callAgentHost.ts'
 import type {
   MarketplaceSkill,
   SkillAvailability,
-  SkillMarketplace,
   SkillMarketplaceListing,
   SkillScan,
 } from '../../../contracts/records/extensions/skill.ts'
@@ -40,15 +39,12 @@ export type SkillMarketplaceDialogProps = {
   onInstalled: () => Promise<void>
 }
 
-const MARKETPLACES = [
-  { id: 'skills-sh', label: 'Skills.sh' },
-  { id: 'skills-directory', label: 'Skills Directory' },
-] as const satisfies readonly { id: SkillMarketplace; label: string }[]
+/** A word that is still being written is not searched for. */
+const STILL_MS = 250
 
-/** Skills that others have published, found and installed by the host. */
+/** Skills that others have published on skills.sh, found and installed by the host. It answers searches only. */
 export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
   const { scan, target, targetLabel, connectionKey, onClose, onInstalled } = props
-  const [marketplace, setMarketplace] = useState<SkillMarketplace>('skills-sh')
   const [availability, setAvailability] = useState<SkillAvailability>('shared')
   const [query, setQuery] = useState('')
   const [source, setSource] = useState(ALL_SOURCES)
@@ -57,21 +53,10 @@ export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
   const [installingId, setInstallingId] = useState<string>()
   const locale = useActiveLocale()
   const number = (value: number) => value.toLocaleString(locale)
-  const settledQuery = useDeferredValue(query)
-  const searchesThere = marketplace === 'skills-directory'
-  const { listing, isLoading, error } = useListing(
-    marketplace,
-    searchesThere ? settledQuery.trim() : '',
-    connectionKey,
-  )
+  const { listing, isLoading, error } = useListing(query.trim(), connectionKey)
 
   const skills = listing?.skills ?? []
-  const shown = listMarketplaceSkills(skills, {
-    query: searchesThere ? settledQuery : query,
-    source,
-    officialOnly,
-    sort,
-  })
+  const shown = listMarketplaceSkills(skills, { source, officialOnly, sort })
   const sources = [...new Set(skills.map((skill) => skill.source))].toSorted()
   const installed = new Set(
     scan.skills
@@ -110,7 +95,7 @@ export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
       onOpenChange={(isOpen) => !isOpen && onClose()}
       title={
         <span className="flex flex-col">
-          {t('Skill marketplaces')}
+          {t('Skill marketplace')}
           <span className="text-xs font-normal text-muted">
             {t('Installs to {targetLabel}', { targetLabel })}
           </span>
@@ -119,13 +104,13 @@ export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
     >
       <div className="space-y-3">
         <div className="flex flex-wrap gap-2">
-          <Select
-            aria-label={t('Marketplace')}
-            className="min-w-44 max-w-full"
-            options={MARKETPLACES}
-            value={marketplace}
-            onChange={(id) => {
-              setMarketplace(id === 'skills-directory' ? id : 'skills-sh')
+          <SearchField
+            autoFocus
+            className="min-w-40 flex-1"
+            label={t('Search skills')}
+            value={query}
+            onChange={(words) => {
+              setQuery(words)
               setSource(ALL_SOURCES)
             }}
           />
@@ -141,39 +126,37 @@ export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
           />
         </div>
         <p className="text-xs text-muted">
-          {searchesThere
-            ? t('Skills that were checked for dangerous steps. Read a skill before agents follow it.')
-            : t('Skills by how often they are installed. Read a skill before agents follow it.')}
+          {t('What people have published on skills.sh. Read a skill before agents follow it.')}
         </p>
-        {!listing && error !== undefined && (
+        {error !== undefined && (
           <EmptyState
             className="min-h-48"
-            title={t("This machine can't reach the marketplace")}
+            title={translateErrorMessage(error)}
             description={t('Import skills from other agents instead, or have one written.')}
           />
         )}
         {!listing && error === undefined && (
           <div className="h-48">
-            <CenteredLoader />
+            {isLoading ? (
+              <CenteredLoader />
+            ) : (
+              <EmptyState
+                title={t('Search for what agents should learn, such as a framework or a format.')}
+              />
+            )}
           </div>
         )}
-        {listing && (
+        {listing && error === undefined && (
           <>
             <dl className="flex gap-6">
               <MarketplaceStatTile label={t('Skills')} value={number(listing.total)} />
               <MarketplaceStatTile label={t('Sources')} value={number(sources.length)} />
               <MarketplaceStatTile
-                label={searchesThere ? t('Stars') : t('Installs')}
+                label={t('Installs')}
                 value={number(skills.reduce((sum, skill) => sum + popularity(skill), 0))}
               />
             </dl>
             <div className="flex flex-wrap items-center gap-2">
-              <SearchField
-                className="min-w-40 flex-1"
-                label={t('Search skills')}
-                value={query}
-                onChange={setQuery}
-              />
               <Select
                 aria-label={t('Source')}
                 className="min-w-40 max-w-full"
@@ -190,15 +173,19 @@ export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
                 options={[
                   { id: 'rank', label: t('Rank') },
                   { id: 'installs', label: t('Installs') },
-                  { id: 'trending', label: t('Trending') },
+                  ...(skills.some((skill) => trend(skill) > 0)
+                    ? [{ id: 'trending', label: t('Trending') }]
+                    : []),
                   { id: 'name', label: t('Name') },
                 ]}
                 value={sort}
                 onChange={(id) => setSort(id as MarketplaceSort)}
               />
-              <SwitchLabel isSelected={officialOnly} onChange={setOfficialOnly}>
-                {t('Official only')}
-              </SwitchLabel>
+              {skills.some(({ official }) => official) && (
+                <SwitchLabel isSelected={officialOnly} onChange={setOfficialOnly}>
+                  {t('Official only')}
+                </SwitchLabel>
+              )}
               <span className="flex items-center gap-1 text-xs text-muted tabular-nums">
                 {isLoading && <PixelLoader size="sm" />}
                 {t('{count, plural, one {# skill} other {# skills}}', { count: shown.length })}
@@ -213,9 +200,9 @@ export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
                 const Figure = skill.installs === undefined ? Star : Download
                 return (
                   <li key={skill.id} className="flex items-center gap-3 py-2 text-xs text-muted">
-                    <span className="w-10 shrink-0 tabular-nums">#{skill.rank}</span>
+                    <span className="w-8 shrink-0 tabular-nums">#{skill.rank}</span>
                     <div className="min-w-0 flex-1">
-                      <p className="flex items-center gap-2">
+                      <p className="flex flex-wrap items-center gap-x-2 *:max-w-full">
                         <span className="truncate text-sm font-medium text-foreground">{skill.name}</span>
                         {skill.official && <SettingsBadge>{t('Official')}</SettingsBadge>}
                         {skill.securityGrade && <SettingsBadge>{skill.securityGrade}</SettingsBadge>}
@@ -265,31 +252,33 @@ function MarketplaceStatTile({ label, value }: { label: string; value: string })
   )
 }
 
-/** The last listing of a marketplace stays while a search in it runs. */
-function useListing(marketplace: SkillMarketplace, query: string, connectionKey: string | undefined) {
-  const key = JSON.stringify([marketplace, query])
-  const [answer, setAnswer] = useState<{ key: string; error?: unknown }>()
+/** The last answer stays while the next search runs. */
+function useListing(query: string, connectionKey: string | undefined) {
+  const [answer, setAnswer] = useState<{ query: string; error?: unknown }>()
   const [listing, setListing] = useState<SkillMarketplaceListing>()
   useEffect(() => {
+    if (!query) return undefined
     let isWanted = true
-    callAgentHost(connectionKey, 'listSkillMarketplace', {
-      marketplace,
-      sort: 'rank',
-      ...(query && { query }),
-    }).then(
-      (found) => {
-        if (!isWanted) return
-        setListing(found)
-        setAnswer({ key })
-      },
-      (error: unknown) => isWanted && setAnswer({ key, error }),
-    )
-    return () => void (isWanted = false)
-  }, [key, marketplace, query, connectionKey])
-  const isLoading = answer?.key !== key
-  return {
-    listing: listing?.marketplace === marketplace ? listing : undefined,
-    isLoading,
-    error: isLoading ? undefined : answer.error,
-  }
+    const timer = setTimeout(() => {
+      callAgentHost(connectionKey, 'listSkillMarketplace', {
+        marketplace: 'skills-sh',
+        sort: 'rank',
+        query,
+      }).then(
+        (found) => {
+          if (!isWanted) return
+          setListing(found)
+          setAnswer({ query })
+        },
+        (error: unknown) => isWanted && setAnswer({ query, error }),
+      )
+    }, STILL_MS)
+    return () => {
+      isWanted = false
+      clearTimeout(timer)
+    }
+  }, [query, connectionKey])
+  if (!query) return { listing: undefined, isLoading: false, error: undefined }
+  const isLoading = answer?.query !== query
+  return { listing, isLoading, error: isLoading ? undefined : answer.error }
 }

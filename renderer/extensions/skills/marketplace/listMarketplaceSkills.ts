@@ -10,20 +10,11 @@ export const trend = ({ weeklyInstalls = 0 }: MarketplaceSkill) => weeklyInstall
 
 export function listMarketplaceSkills(
   skills: readonly MarketplaceSkill[],
-  {
-    query,
-    source,
-    officialOnly,
-    sort,
-  }: { query: string; source: string; officialOnly: boolean; sort: MarketplaceSort },
+  { source, officialOnly, sort }: { source: string; officialOnly: boolean; sort: MarketplaceSort },
 ): MarketplaceSkill[] {
-  const wanted = query.trim().toLowerCase()
   return skills
     .filter(
-      (skill) =>
-        (source === ALL_SOURCES || skill.source === source) &&
-        (!officialOnly || skill.official) &&
-        [skill.name, skill.description ?? '', skill.source].join(' ').toLowerCase().includes(wanted),
+      (skill) => (source === ALL_SOURCES || skill.source === source) && (!officialOnly || skill.official),
     )
     .toSorted(ORDERS[sort])
     .slice(0, MAX_ROWS)

@@ -141,7 +141,7 @@ export function SkillsSettings({
           }
         />
         <span className="flex-1" />
-        <IconButton label={t('Browse marketplaces')} onPress={() => setDialog('marketplace')}>
+        <IconButton label={t('Browse marketplace')} onPress={() => setDialog('marketplace')}>
           <Store />
         </IconButton>
         <IconButton

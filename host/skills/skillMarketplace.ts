@@ -1,0 +1,122 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+import * as z from 'zod'
+import type { MarketplaceSkill } from '../../renderer/contracts/records/extensions/skill.ts'
+import { isInside } from '../files/projectPath.ts'
+import { HostError, notFound } from '../http/hostError.ts'
+import { importSkills, type SkillImport } from './changeSkills.ts'
+
+/* The catalogue of skills.sh, asked as its own command `npx skills` does, with the same variables. */
+
+const SITE = 'https://skills.sh'
+const TIME_LIMIT_MS = 15_000
+const MAX_FOUND = 100
+const MAX_BYTES = 10 * 1024 * 1024
+/** Shorter words are refused there. */
+const MIN_QUERY_LENGTH = 2
+
+const FoundSchema = z.object({
+  skills: z.array(
+    z.object({ name: z.string(), source: z.string().default(''), installs: z.number().default(0) }),
+  ),
+})
+const DownloadSchema = z.object({
+  files: z.array(z.object({ path: z.string().min(1), contents: z.string() })).min(1),
+})
+
+/** What it has for these words, the most used first. It has no list of everything. */
+export async function searchSkills(query: string, gone: AbortSignal): Promise<MarketplaceSkill[]> {
+  if (query.length < MIN_QUERY_LENGTH) return []
+  const site = process.env.SKILLS_API_URL || SITE
+  const address = `${site}/api/search?${new URLSearchParams({ q: query, limit: String(MAX_FOUND) })}`
+  const { skills } = await ask(address, FoundSchema, gone)
+  return skills
+    .filter(({ name, source }) => folderName(name) !== '' && /^[\w.-]+\/[\w.-]+$/.test(source))
+    .toSorted((a, b) => b.installs - a.installs)
+    .map(({ name, source, installs }, index) => ({
+      id: `${source}/${folderName(name)}`,
+      marketplace: 'skills-sh',
+      skillId: folderName(name),
+      name,
+      source,
+      rank: index + 1,
+      installs,
+      official: false,
+    }))
+}
+
+export async function installSkill(
+  id: string,
+  to: Omit<SkillImport, 'sourcePath' | 'source' | 'mode'>,
+  gone: AbortSignal,
+): Promise<void> {
+  const [owner, repository, name, ...more] = id.split('/')
+  if (!owner || !repository || !name || folderName(name) !== name || more.length > 0)
+    throw notFound('This skill is not in the marketplace.')
+  const site = process.env.SKILLS_DOWNLOAD_URL || SITE
+  const address = `${site}/api/download/${[owner, repository, name].map(encodeURIComponent).join('/')}`
+  const { files } = await ask(address, DownloadSchema, gone)
+
+  // Laid out like a home, so that it passes what every imported skill has to.
+  const home = await mkdtemp(join(tmpdir(), 'quorvane-skill-'))
+  try {
+    const folder = join(home, '.agents', 'skills', name)
+    for (const { path, contents } of files) {
+      const file = resolve(folder, path)
+      if (!isInside(folder, file) || file === folder)
+        throw new HostError(502, 'skill_invalid', 'This skill would write outside its folder.')
+      await mkdir(dirname(file), { recursive: true })
+      await writeFile(file, contents)
+    }
+    await importSkills([{ ...to, source: { home, dataDir: home }, sourcePath: folder, mode: 'copy' }])
+  } finally {
+    await rm(home, { recursive: true, force: true })
+  }
+}
+
+/** As the marketplace writes a skill's name in addresses. */
+const folderName = (name: string) =>
+  name
+    .toLowerCase()
+    .replace(/[\s_]+/g, '-')
+    .replace(/[^a-z0-9-]/g, '')
+    .replace(/-+/g, '-')
+    .replace(/^-|-$/g, '')
+
+async function ask<Answer>(address: string, schema: z.ZodType<Answer>, gone: AbortSignal): Promise<Answer> {
+  const signal = AbortSignal.any([gone, AbortSignal.timeout(TIME_LIMIT_MS)])
+  let text = ''
+  try {
+    const response = await fetch(address, { signal })
+    if (response.status === 404) throw notFound('This skill is not in the marketplace.')
+    if (!response.ok) throw new Error(`It answered ${response.status}.`)
+    const decoder = new TextDecoder()
+    for await (const piece of response.body as unknown as AsyncIterable<Uint8Array>) {
+      text += decoder.decode(piece, { stream: true })
+      if (text.length > MAX_BYTES)
+        throw new HostError(413, 'skill_too_large', 'This skill is too large to be installed.')
+    }
+  } catch (error) {
+    if (error instanceof HostError) throw error
+    throw new HostError(
+      502,
+      'marketplace_unreachable',
+      "The marketplace can't be reached from this machine.",
+      {
+        cause: error,
+      },
+    )
+  }
+  const answer = schema.safeParse(parse(text))
+  if (answer.success) return answer.data
+  throw new HostError(502, 'marketplace_changed', "The marketplace's answer can't be read.")
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
