@@ -71,6 +71,12 @@ export function MemorySettings({ connectionKey, unavailable }: HostScopeProps) {
             value={memory.enabled}
             onChange={(enabled) => update({ enabled })}
           />
+          <SwitchRow
+            row={MEMORY_ROWS.learning}
+            value={memory.learning}
+            isDisabled={!memory.enabled}
+            onChange={(learning) => update({ learning })}
+          />
           <MemoryEntriesRow
             connectionKey={hostKey}
             count={status?.entryCount}

@@ -7,6 +7,11 @@ export const MEMORY_ROWS = defineRows('memory', {
     description: msg('Agents read your notes before they begin a new thread.'),
     keywords: 'remember recall',
   },
+  learning: {
+    title: msg('Learn from threads'),
+    description: msg('Once a day an agent notes what you have told others to keep in mind.'),
+    keywords: 'remember automatically',
+  },
   entries: {
     title: msg('Memories'),
     description: msg('Notes for all projects or for one.'),
