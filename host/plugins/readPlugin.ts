@@ -39,7 +39,7 @@ export function readPlugin(root: string, folderName: string, source: string): Pl
   const skills = readSkillFolders(root, diagnostics)
   const parsedSection = PluginEntrySchema.shape.quorvane.safeParse(section ?? {})
   if (!parsedSection.success)
-    diagnostics.push({ code: 'extension-invalid', message: 'The section "quorvane" has a fault.' })
+    diagnostics.push({ code: 'extension-invalid', message: z.prettifyError(parsedSection.error) })
   const quorvane = parsedSection.data ?? {}
   for (const folder of Object.keys(quorvane.skills ?? {})) {
     if (!skills.some((skill) => skill.folder === folder))

@@ -3,8 +3,24 @@ import { t } from '../../frame/text/t.ts'
 
 type PluginIssue = PluginEntry['diagnostics'][number]
 
+/** Of these the host says which member is wrong, and how. */
+const WITH_DETAILS = [
+  'manifest-unreadable',
+  'manifest-invalid',
+  'extension-invalid',
+  'mcp-unreadable',
+  'mcp-entry-invalid',
+]
+
+/** What is wrong with a plugin; for faults in a file, with the place on a line of its own. */
+export function describePluginIssue(issue: PluginIssue): string {
+  const summary = summarize(issue)
+  const details = WITH_DETAILS.includes(issue.code) ? issue.message.trim() : ''
+  return details && details !== summary ? `${summary}\n${details}` : summary
+}
+
 /** Codes that this client doesn't know say it in the host's own words. */
-export function describePluginIssue({ code, target, message }: PluginIssue): string {
+function summarize({ code, target, message }: PluginIssue): string {
   switch (code) {
     case 'package-capability-unsupported':
       return t("The package needs something that isn't supported: {target}", { target: target ?? '' })

@@ -250,7 +250,9 @@ function ReviewSection(props: ReviewProps) {
   )
 }
 
-const Warning = ({ children }: { children: ReactNode }) => <p className="text-sm text-warning">{children}</p>
+const Warning = ({ children }: { children: ReactNode }) => (
+  <p className="text-sm wrap-anywhere whitespace-pre-wrap text-warning">{children}</p>
+)
 
 function Fact({ label, children }: { label: string; children: string | undefined }) {
   if (!children) return null

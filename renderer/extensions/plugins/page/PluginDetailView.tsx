@@ -92,7 +92,10 @@ export function PluginDetailView({ plugin: localized, hostPlatform, catalogPacka
       </header>
       {!isSupported && <p className="text-sm text-warning">{t("This plugin doesn't run on this system.")}</p>}
       {plugin.diagnostics.map((issue) => (
-        <p key={`${issue.code}:${issue.target}`} className="text-sm text-warning">
+        <p
+          key={`${issue.code}:${issue.target}`}
+          className="text-sm wrap-anywhere whitespace-pre-wrap text-warning"
+        >
           {describePluginIssue(issue)}
         </p>
       ))}
