@@ -87,7 +87,7 @@ function oneOf(listed: string): (character: string) => boolean {
   const ranges = (isOpposite ? listed.slice(1) : listed).match(/.-.|./gsu) ?? []
   const isListed = (character: string) =>
     ranges.some((range) => {
-      const [from, , to = from] = [...range]
+      const [from, , to = from] = Array.from(range)
       return character >= from! && character <= to!
     })
   return (character) => inName(character) && isListed(character) !== isOpposite

@@ -27,6 +27,7 @@ it.each([
   ['theme', 3],
   ['theme dark', 1],
   ['theme zebra', 0],
+  ['colours', 1],
 ])('finds for %j %i rows', (query, count) => {
   expect(searchSettings(query, { index })).toHaveLength(count)
 })

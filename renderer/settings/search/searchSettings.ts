@@ -19,16 +19,16 @@ export function searchSettings(
   text: string,
   { index = SETTINGS_SEARCH_INDEX, ...kind }: WindowKind & { index?: readonly SettingsSearchEntry[] },
 ): SettingsSearchResult[] {
-  const query = prepareSearchQuery(text)
+  const query = prepareSearchQuery(unifySpelling(text))
   if (query.terms.length === 0) return []
   return index
     .filter((entry) => isSettingsEntryVisible(entry, kind))
     .flatMap(({ section, anchor, keywords, ...entry }) => {
       const title = t(entry.title)
       const description = entry.description ? t(entry.description) : ''
-      const titleField = { text: title, fuzzy: true }
+      const titleField = { text: unifySpelling(title), fuzzy: true }
       const score = scoreSearchFields(
-        [titleField, { text: description, weight: 0.4 }, { text: keywords, weight: 0.4 }],
+        [titleField, ...[description, keywords].map((text) => ({ text: unifySpelling(text), weight: 0.4 }))],
         query,
       )
       if (score === null) return []
@@ -43,6 +43,9 @@ export function searchSettings(
     })
     .sort((a, b) => b.score - a.score)
 }
+
+/** Who writes "color" looks for the colours, too. */
+const unifySpelling = (text = '') => text.replace(/colour/gi, 'color').replace(/grey/gi, 'gray')
 
 function truncateSettingsSnippet(text: string): string {
   return text.length <= SNIPPET_LENGTH ? text : `${text.slice(0, SNIPPET_LENGTH).trimEnd()}…`

@@ -24,7 +24,7 @@ export function AudioSettingsPage() {
   const { setAudioSetting: set } = useSharedSettingsStore.getState()
   const { microphoneDeviceId, transcriptionLanguage, transcriptionBackend, transcriptionModel, hexModel } =
     audio
-  const microphones = useMicrophones(microphoneDeviceId)
+  const { microphones, refresh } = useMicrophones(microphoneDeviceId)
   const locale = useActiveLocale()
   const names = new Intl.DisplayNames(locale, { type: 'language' })
   const languages = LANGUAGES.map((id) => ({ id, label: names.of(id) ?? id })).sort((a, b) =>
@@ -51,7 +51,7 @@ export function AudioSettingsPage() {
           onChange={(id) => set('microphoneDeviceId', id === SYSTEM_DEFAULT ? '' : id)}
         />
         <SettingsRow {...rowProps(AUDIO_ROWS.testMicrophone)}>
-          <MicrophoneLevelTest key={microphoneDeviceId} />
+          <MicrophoneLevelTest key={microphoneDeviceId} onAllowed={refresh} />
         </SettingsRow>
       </SettingsGroup>
       <SettingsGroup title={t('Speech to text')} description={t('Recordings stay on your own machines.')}>
@@ -95,6 +95,7 @@ export function AudioSettingsPage() {
         )}
       </SettingsGroup>
       <TestDictationPanel
+        onHeard={refresh}
         key={[
           transcriptionBackend,
           transcriptionLanguage,
@@ -107,8 +108,9 @@ export function AudioSettingsPage() {
   )
 }
 
-function useMicrophones(chosenId: string): SelectOption[] {
+function useMicrophones(chosenId: string): { microphones: SelectOption[]; refresh: () => void } {
   const [devices, setDevices] = useState<MediaDeviceInfo[]>([])
+  const [allowances, setAllowances] = useState(0)
   useEffect(() => {
     // Absent on a page that is not secure.
     const media = navigator.mediaDevices as MediaDevices | undefined
@@ -118,13 +120,13 @@ function useMicrophones(chosenId: string): SelectOption[] {
     list()
     media?.addEventListener('devicechange', list, { signal: closed.signal })
     return () => closed.abort()
-  }, [])
-  // Until the user has allowed a microphone, devices have no ids.
+  }, [allowances])
+  // Until the user has allowed a microphone, devices have no ids. No event tells of that.
   const inputs = devices.filter(
     ({ kind, deviceId }) => kind === 'audioinput' && deviceId && deviceId !== 'default',
   )
   const isGone = chosenId && !inputs.some(({ deviceId }) => deviceId === chosenId)
-  return [
+  const microphones = [
     { id: SYSTEM_DEFAULT, label: t('System default') },
     ...inputs.map(({ deviceId, label }, index) => ({
       id: deviceId,
@@ -132,9 +134,10 @@ function useMicrophones(chosenId: string): SelectOption[] {
     })),
     ...(isGone ? [{ id: chosenId, label: t("A microphone that isn't connected") }] : []),
   ]
+  return { microphones, refresh: () => setAllowances((count) => count + 1) }
 }
 
-function TestDictationPanel() {
+function TestDictationPanel({ onHeard }: { onHeard: () => void }) {
   const [text, setText] = useState({ final: '', preview: '' })
   const setPreview = (preview: string) => setText(({ final }) => ({ final, preview }))
   const shown = text.preview || text.final
@@ -151,7 +154,10 @@ function TestDictationPanel() {
             </Button>
           )}
           <VoiceInputButton
-            onTranscript={(final) => setText({ final, preview: '' })}
+            onTranscript={(final) => {
+              setText({ final, preview: '' })
+              onHeard()
+            }}
             onTranscriptPreview={setPreview}
             onTranscriptCancel={() => setPreview('')}
           />

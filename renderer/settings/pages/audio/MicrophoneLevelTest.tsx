@@ -5,7 +5,8 @@ import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { watchMicrophoneLevel } from './watchMicrophoneLevel.ts'
 
-export function MicrophoneLevelTest() {
+/** `onAllowed` is called once the user has let the page hear. */
+export function MicrophoneLevelTest({ onAllowed }: { onAllowed?: () => void }) {
   const [phase, setPhase] = useState<'idle' | 'starting' | 'running'>('idle')
   const [percent, setPercent] = useState(0)
   const test = useRef<AbortController>(undefined)
@@ -17,7 +18,10 @@ export function MicrophoneLevelTest() {
     const { signal } = (test.current = new AbortController())
     setPhase('starting')
     watchMicrophoneLevel((level) => setPercent(Math.round(level * 100)), signal).then(
-      () => setPhase('running'),
+      () => {
+        setPhase('running')
+        onAllowed?.()
+      },
       (error: unknown) => {
         setPhase('idle')
         showMicrophoneError(error)
