@@ -1,6 +1,7 @@
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { catalogHostAdapter } from '../catalog/catalogHostAdapter.ts'
 import { commitProjectEdit } from '../catalog/commitRowEdit.ts'
+import { sendUntilReached } from '../outcomes/sendUntilReached.ts'
 
 /** What changes of a project. A member without a value is removed. */
 export type ProjectPatch = Partial<Project>
@@ -25,7 +26,10 @@ export function withHostProjectCommand(
     change,
     // Scripts are written with every key stroke's pause: the host needs only the last text.
     ...(isScriptEdit && { coalesceKey: 'scripts' }),
-    write: () => host.runProjectCommand({ kind: 'update', projectId: host.hostId, patch: wirePatch }),
+    write: () =>
+      sendUntilReached(() =>
+        host.runProjectCommand({ kind: 'update', projectId: host.hostId, patch: wirePatch }),
+      ),
     ...(onSuccess && { onSuccess }),
   })
   return true
