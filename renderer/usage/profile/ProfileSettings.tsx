@@ -39,6 +39,9 @@ export function ProfileSettings() {
   }
 
   const closeDialog = () => setOpenDialog(undefined)
+  const uncounted = stats.devices.filter(({ id }) =>
+    ['offline', 'error'].includes(stats.remoteStatusByDeviceId[id] ?? ''),
+  )
 
   function chooseAccount(account: string | undefined): void {
     const { provider: _before, ...kept } = selection
@@ -102,6 +105,13 @@ export function ProfileSettings() {
           }
         />
       </div>
+      {selection.scope === 'all' && uncounted.length > 0 && (
+        <p role="status" className="text-sm text-muted">
+          {t("Not counted, as they can't be reached: {names}", {
+            names: uncounted.map(({ label }) => label).join(', '),
+          })}
+        </p>
+      )}
       {hasFailed ? (
         <div className="flex h-48 flex-col items-center justify-center gap-3 text-center text-sm text-muted">
           {stats.error ?? t('There are no statistics yet')}
