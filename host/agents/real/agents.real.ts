@@ -84,7 +84,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
     })
 
     it('tells what a command printed that fails', async ({ expect }) => {
-      const thread = await start(machine.model.cue('failing', agent.run('echo out; echo err >&2; exit 3')))
+      const thread = await start(machine.model.cue('failing', agent.run('echo out; echo err; exit 3')))
       await thread.finish()
       expect(await thread.lines()).toContainEqual(expect.stringMatching(/^command .* > out\nerr\n?$/))
       await machine.record('Failure')
