@@ -159,15 +159,26 @@ journey(
 )
 
 journey(
-  'shows a file in a narrow window, and not under the panel',
+  'shows a file in a narrow window, not under the panel, and closes what lies on top first',
   { viewport: { width: 960, height: 700 } },
   async (app) => {
     const { page, press, world } = app
     await app.openThread(world.threads.finished)
     await openThreadTool(app, 'Files')
     await press(treeRow(app, 'package.json'))
-    await press(page.getByRole('button', { name: 'Close editor' }))
-    await page.getByRole('tab', { name: 'package.json' }).waitFor({ state: 'detached' })
+    const file = page.getByRole('tab', { name: 'package.json' })
+    await press(file)
+    await press(page.getByRole('button', { name: /^Review changes of bakery/ }).first())
+    const changes = page.locator('[data-quorvane-panel][data-overlay][data-shown]')
+    await changes.waitFor()
+    await page.keyboard.press('Control+K')
+    const search = page.getByRole('dialog', { name: 'Search' })
+    await search.getByRole('combobox').and(page.locator(':focus')).waitFor()
+    for (const [top, below] of [[search, changes] as const, [changes, file] as const, [file] as const]) {
+      await page.keyboard.press('Escape')
+      await top.waitFor({ state: 'detached' })
+      if (below) expect(await below.isVisible()).toBe(true)
+    }
   },
 )
 

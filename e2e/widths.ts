@@ -1,0 +1,138 @@
+// npx tsx e2e/widths.ts [folder …] [--only 390,700,820,keys]: the tour's stops in narrow windows and by keys. See README.md.
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { parseArgs } from 'node:util'
+import type { Locator } from 'playwright-core'
+import type { Setting } from './harness/appWindow.ts'
+import { keepWindows } from './harness/keptWindows.ts'
+import { holdBrowser } from './harness/sharedBrowser.ts'
+import { ROOT, testBuild } from './harness/testBuild.ts'
+import { existsOn, loadStops, sharingWorlds, type Stop, tourFolders, walkStop } from './harness/walkStop.ts'
+import type { App } from './harness/withApp.ts'
+
+/** How a stop is reached, and in which of the settings that its steps know. */
+type Way = { setting: Setting; prepare(stop: Stop): Stop }
+
+const inWindow = (width: number, height: number): Way => ({
+  setting: 'phone',
+  prepare: (stop) => ({
+    ...stop,
+    async reach(app) {
+      await app.page.setViewportSize({ width, height })
+      await stop.reach(app)
+    },
+  }),
+})
+
+const WAYS: Record<string, Way> = {
+  390: inWindow(390, 844),
+  700: inWindow(700, 900),
+  820: { setting: 'browser', prepare: (stop) => ({ ...stop, viewport: { width: 820, height: 1180 } }) },
+  keys: {
+    setting: 'browser',
+    prepare: (stop) => ({ ...stop, reach: (app) => stop.reach(withoutPointer(app)) }),
+  },
+}
+
+const SIDE_BY_SIDE = 3
+const ON_A_SHEET = 40
+const SHEETS = join(ROOT, 'test-results', 'widths')
+
+process.env.QUORVANE_PATIENCE_MS ??= '15000'
+const { values, positionals } = parseArgs({
+  allowPositionals: true,
+  options: { only: { type: 'string', default: Object.keys(WAYS).join() } },
+})
+await testBuild()
+const { browser, release } = await holdBrowser()
+const folders = positionals.length > 0 ? positionals : tourFolders()
+const stops = (await Promise.all(folders.map(loadStops))).flat()
+const failures: string[] = []
+for (const name of values.only.split(',')) await walk(name)
+await release()
+console.log(failures.length > 0 ? `\nNot reached:\n${failures.join('\n')}` : '\nAll reached.')
+process.exit(failures.length > 0 ? 1 : 0)
+
+async function walk(wayName: string): Promise<void> {
+  const way = WAYS[wayName]
+  if (!way) throw new Error(`There is no ${wayName}, only ${Object.keys(WAYS).join(', ')}.`)
+  const { setting } = way
+  const visits = sharingWorlds(
+    stops
+      .filter(([, stop]) => existsOn(stop, setting))
+      .map(([name, stop]) => ({ name, stop: way.prepare(stop), setting })),
+  )
+  const pictures: string[] = []
+  const queue = visits.values()
+  const windows = keepWindows(SIDE_BY_SIDE)
+  const walker = async () => {
+    for (const { name, stop } of queue) {
+      try {
+        const visit = await walkStop(`${name}@${wayName}`, stop, setting, { appearances: ['dark'], windows })
+        pictures.push(...visit.pictures)
+      } catch (error) {
+        const [reason = ''] = (error as Error).message.split('\n')
+        failures.push(`${name} (${wayName}): ${reason}`)
+        console.log(`✗ ${failures.at(-1)}`)
+        const picture = join(ROOT, 'test-results', 'tour', `${name}@${wayName}.${setting}.failed.png`)
+        if (existsSync(picture)) pictures.push(picture)
+      }
+    }
+  }
+  await Promise.all(Array.from({ length: SIDE_BY_SIDE }, walker))
+  await windows.close()
+  pictures.sort()
+  for (let from = 0; from < pictures.length; from += ON_A_SHEET)
+    console.log(
+      await drawSheet(`${wayName}-${from / ON_A_SHEET + 1}`, pictures.slice(from, from + ON_A_SHEET)),
+    )
+}
+
+/** Many small pictures at once, to see at a glance what falls out of line. */
+async function drawSheet(name: string, pictures: string[]): Promise<string> {
+  mkdirSync(SHEETS, { recursive: true })
+  const page = await browser.newPage({ viewport: { width: 2000, height: 1000 } })
+  const figures = pictures.map((path) => {
+    const label = basename(path).split('@')[0]
+    const image = readFileSync(path).toString('base64')
+    return `<figure><figcaption>${label}</figcaption><img src="data:image/png;base64,${image}"></figure>`
+  })
+  await page.setContent(`<style>
+    body { margin: 0; display: flex; flex-wrap: wrap; align-content: start; gap: 6px; background: #777; font: 13px sans-serif }
+    figure { margin: 0 } img { height: 420px; display: block }
+  </style>${figures.join('')}`)
+  const path = join(SHEETS, `${name}.png`)
+  await page.screenshot({ path, fullPage: true })
+  await page.close()
+  return path
+}
+
+/** What steps press gets the focus and a key. It fails on what Tab and the arrows never come to. */
+function withoutPointer(app: App): App {
+  const { page } = app
+  async function press(target: Locator) {
+    await target.waitFor()
+    const key = await target.evaluate((element) => {
+      const control = element.closest<HTMLElement>(
+        'a, button, input, textarea, summary, [contenteditable], [tabindex]',
+      )
+      const group = '[role=menu], [role=listbox], [role=tablist], [role=radiogroup], [role=tree], [role=grid]'
+      if (!control || (control.tabIndex < 0 && !control.closest(group)))
+        throw new Error(`No key leads to ${element.outerHTML.slice(0, 120)}`)
+      control.focus()
+      if (control.matches('textarea, [contenteditable], input:not([type=checkbox], [type=radio])')) return
+      return control.matches('input, [role=switch], [role=checkbox]') ? 'Space' : 'Enter'
+    })
+    if (key) await page.keyboard.press(key)
+  }
+  return {
+    ...app,
+    press,
+    openThread: ({ title }) =>
+      press(page.getByText(title, { exact: true }).filter({ visible: true }).first()),
+    async send(text) {
+      await (await app.enterComposer()).fill(text)
+      await page.keyboard.press('Enter')
+    },
+  }
+}
