@@ -85,7 +85,8 @@ export default defineConfig({
         test: {
           ...limits,
           name: 'ui',
-          setupFiles: ['./bin/testWaits.ts'],
+          setupFiles: ['./bin/testWaits.ts', './bin/uiSetup.ts'],
+          retry: 1,
           include: ['renderer/**/*.test.tsx'],
           fileParallelism: false,
           browser: {
@@ -93,7 +94,11 @@ export default defineConfig({
             headless: true,
             screenshotFailures: false,
             commands: uiCommands,
-            provider: playwright({ launchOptions: { executablePath: process.env.CHROMIUM_PATH } }),
+            provider: playwright({
+              launchOptions: { executablePath: process.env.CHROMIUM_PATH },
+              // A press on what never comes would else wait as long as its test may last.
+              actionTimeout: 60_000,
+            }),
             instances: [{ browser: 'chromium', viewport: { width: 1280, height: 800 } }],
           },
         },

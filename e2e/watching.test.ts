@@ -23,5 +23,16 @@ journey(
     expect(
       await page.getByRole('button', { name: /^(Mark as done|Revert to here|Fork from here)$/ }).count(),
     ).toBe(0)
+    await app.press(
+      page
+        .getByRole('button', { name: /^Review changes/ })
+        .filter({ visible: true })
+        .first(),
+    )
+    await page.getByText('products.ts').first().waitFor()
+    const changing = page.getByRole('button', {
+      name: /^(New thread|Add project|Push|Commit|Stage|Unstage|Discard|Archive)\b/,
+    })
+    expect(await changing.and(page.locator(':enabled')).count()).toBe(0)
   },
 )

@@ -10,7 +10,7 @@ const NOT_FOR_CLIENTS = new RegExp(
   [
     String.raw`\.test\.|\.real\.|/testing/|/practice/|/real/`,
     '/(commandLine|hostProcess|openInBrowser|openStore|secretStore)',
-    '/(crossagents/|writingProcedures|extractContext|planWatch|guideText|judgeCompletion|tidyMemories)',
+    '/(crossagents/|agentTools/|browser/agents/|writingProcedures|extractContext|planWatch|guideText|judgeCompletion|tidyMemories)',
   ].join('|'),
 )
 

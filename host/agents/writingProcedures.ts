@@ -3,7 +3,7 @@ import { locationHostPath } from '../../renderer/contracts/records/projects/loca
 import { requireKnownFolder } from '../files/knownFolders.ts'
 import { addedFileDiff } from '../git/addedFileDiff.ts'
 import { git } from '../git/git.ts'
-import { readUntracked } from '../git/readUntracked.ts'
+import { listUntracked } from '../git/readUntracked.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure, type ProcedureCall } from '../http/procedure.ts'
@@ -80,7 +80,7 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
 /** With nothing staged, new files are committed too, though `git diff` knows nothing of them. */
 async function newFilesDiff(folder: string): Promise<string> {
   let diff = ''
-  for (const { path } of await readUntracked(folder, { withCounts: false })) {
+  for (const path of await listUntracked(folder)) {
     if (diff.length >= MAX_DIFF_LENGTH) break
     diff += await addedFileDiff(folder, path, MAX_DIFF_LENGTH)
   }

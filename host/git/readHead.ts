@@ -16,14 +16,7 @@ export type Head = {
   behind: number
 }
 
-/** What is checked out, and how far it is from the branch it tracks. */
-export async function readHead(folder: string): Promise<Head> {
-  const branch = await currentBranch(folder)
-  if (branch !== '') return readTracking(folder, branch)
-  const commit = (await git(folder, ['rev-parse', '--verify', 'HEAD'])).trim()
-  return { branch, commit, tracking: '', ahead: 0, behind: 0 }
-}
-
+/** How far a branch is from the one it tracks. */
 export async function readTracking(folder: string, branch: string): Promise<Head> {
   const fields = ['objectname', 'upstream:short', 'upstream:track,nobracket'].map((field) => `%(${field})`)
   const format = `--format=${fields.join('%00')}`

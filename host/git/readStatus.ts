@@ -3,9 +3,8 @@ import { join } from 'node:path'
 import type { GitFileChange, GitStatusEntry } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { unallowedPrograms } from './git.ts'
 import { readChanges } from './readChanges.ts'
-import { readHead } from './readHead.ts'
-import { readUntracked } from './readUntracked.ts'
 import { readSummary, type Summary } from './readSummary.ts'
+import { countUntracked } from './readUntracked.ts'
 import { describeRemote, mainRemote, readRemotes } from './remotes.ts'
 import { findRepository, type Repository } from './repository.ts'
 import { unfinishedCommand, unfinishedMessage } from './unfinished.ts'
@@ -23,7 +22,7 @@ async function lookAt(folder: string, { detail = 'full', signal }: Options): Pro
   if (!repository) return NOT_A_REPOSITORY
 
   const [{ changed, untracked, staged, head }, remotes, programs] = await Promise.all([
-    detail === 'full' ? readWithCounts(folder, signal) : readSummary(folder, repository, signal),
+    (detail === 'full' ? readWithCounts : readSummary)(folder, repository, signal),
     readRemotes(repository),
     unallowedPrograms(folder),
   ])
@@ -53,17 +52,19 @@ async function lookAt(folder: string, { detail = 'full', signal }: Options): Pro
   }
 }
 
-/**
- * `git status` looks at the index, the files and the new ones in turn and then says nothing of lines; asked for side
- * by side, all of it takes no longer.
- */
-async function readWithCounts(folder: string, signal: AbortSignal | undefined): Promise<Summary> {
+/** A git costs more to start than what it is asked here, so it compares only where a summary names differences. */
+async function readWithCounts(
+  folder: string,
+  repository: Repository,
+  signal: AbortSignal | undefined,
+): Promise<Summary> {
+  const { head, ...found } = await readSummary(folder, repository, signal)
+  const isChanged = found.changed.files.length > 0 || found.changed.conflicts.length > 0
   const options = { withCounts: true, signal }
-  const [changed, untracked, staged, head] = await Promise.all([
-    readChanges(folder, { ...options, staged: false }),
-    readUntracked(folder, options),
-    readChanges(folder, { ...options, staged: true }),
-    readHead(folder),
+  const [changed, untracked, staged] = await Promise.all([
+    isChanged ? readChanges(folder, { ...options, staged: false }) : found.changed,
+    countUntracked(folder, found.untracked),
+    found.staged.length > 0 ? readChanges(folder, { ...options, staged: true }) : { files: [] },
   ])
   return { changed, untracked, staged: staged.files, head }
 }

@@ -7,22 +7,24 @@ import { git } from './git.ts'
 const MAX_COUNTED_FILES = 1_000
 const MAX_COUNTED_BYTES = 2 * 1024 * 1024
 
-/** Every new file by itself, not its folder. All of its lines count as added. */
-export async function readUntracked(
-  folder: string,
-  { withCounts, signal }: { withCounts: boolean; signal?: AbortSignal | undefined },
-): Promise<GitFileChange[]> {
-  const output = await git(folder, ['ls-files', '--others', '--exclude-standard', '-z'], { signal })
+/** Every new file by itself, not its folder. */
+export async function listUntracked(folder: string): Promise<string[]> {
+  const output = await git(folder, ['ls-files', '--others', '--exclude-standard', '-z'])
   // A repository inside this one ends with a slash; it is listed as one thing.
-  const paths = output
+  return output
     .split('\0')
     .filter(Boolean)
     .map((path) => path.replace(/\/$/, ''))
-  const counted = withCounts ? paths.slice(0, MAX_COUNTED_FILES) : []
-  const counts = await Promise.all(counted.map((path) => countLines(join(folder, path))))
-  return paths.map((path, index) => {
-    return { path, status: '?', staged: false, insertions: counts[index] ?? 0, deletions: 0 }
-  })
+}
+
+/** All lines of new files count as added. */
+export function countUntracked(folder: string, files: readonly GitFileChange[]): Promise<GitFileChange[]> {
+  return Promise.all(
+    files.map(async (file, index) => {
+      if (index >= MAX_COUNTED_FILES) return file
+      return { ...file, insertions: await countLines(join(folder, file.path)) }
+    }),
+  )
 }
 
 async function countLines(place: string): Promise<number> {

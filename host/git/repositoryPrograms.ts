@@ -96,12 +96,19 @@ const submodules = new Map<string, Promise<Repository[]>>()
 async function namedPrograms(repository: Repository, run: RunGit): Promise<RepositoryProgram[]> {
   const { root } = repository
   let inner = submodules.get(root)
-  if (!inner) submodules.set(root, (inner = findSubmodules(root, run).catch(() => [])))
+  if (!inner) submodules.set(root, (inner = findSubmodules(repository, run).catch(() => [])))
   const all = [repository, ...(await inner)]
   return (await Promise.all(all.map((one) => readPrograms(one, run)))).flat()
 }
 
-async function findSubmodules(root: string, run: RunGit): Promise<Repository[]> {
+/** The mode of a submodule in an index; and the mark of one that leaves a part of its list to another file. */
+const MAY_LIST_SUBMODULES = [Buffer.from([0, 0, 0xe0, 0]), Buffer.from('link')]
+
+async function findSubmodules(repository: Repository, run: RunGit): Promise<Repository[]> {
+  const { root, gitDir } = repository
+  // Asking git takes much longer, and most repositories have none.
+  const index = await readFile(join(gitDir, 'index')).catch(() => undefined)
+  if (index && !MAY_LIST_SUBMODULES.some((sign) => index.includes(sign))) return []
   const entries = (await run(root, ['ls-files', '--stage', '-z'])).matchAll(
     /(?:^|\0)160000 [^\t]*\t([^\0]+)/g,
   )
@@ -110,7 +117,7 @@ async function findSubmodules(root: string, run: RunGit): Promise<Repository[]> 
       const inner = await findRepository(join(root, path))
       // One that isn't checked out is an empty folder.
       if (!inner || inner.prefix !== '' || inner.root === root) return []
-      return [inner, ...(await findSubmodules(inner.root, run))]
+      return [inner, ...(await findSubmodules(inner, run))]
     }),
   )
   return found.flat()
