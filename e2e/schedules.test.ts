@@ -73,3 +73,21 @@ journey(
     expect(await readSchedules(world)).toMatchObject([{ enabled: false, config }, { name: 'Second name' }])
   },
 )
+
+journey(
+  'leaves a half-written draft alone when an agent is to make a schedule',
+  { on: ['browser'] },
+  async (app) => {
+    const { page, press, openDraft, enterComposer } = app
+    await openDraft('bakery')
+    await (await enterComposer()).fill('Half a thought')
+    await openSchedules(app)
+    await press(page.getByRole('button', { name: 'Ways to create a schedule' }))
+    await press(page.getByRole('menuitem', { name: 'Create with an agent' }))
+    const composer = await enterComposer()
+    await expect.poll(() => composer.innerText()).toMatch(/^Help me set up a schedule/)
+    expect(await composer.innerText()).not.toContain('Half a thought')
+    await press(page.getByRole('button', { name: 'Restore', exact: true }))
+    await expect.poll(() => composer.innerText()).toContain('Half a thought')
+  },
+)

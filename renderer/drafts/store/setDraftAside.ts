@@ -1,0 +1,31 @@
+import { useAppStore } from '../../state/app/store.ts'
+import { isEmptyDraft, listDraftAssetPaths } from '../../state/drafts/draftContent.ts'
+import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
+import { submissionScope } from './submissionRecord.ts'
+import { addClientSubmission } from './submissions.ts'
+
+/**
+ * Makes room for a text that isn't meant for a project's half-written draft. The recovery notice offers that one again.
+ * It stays where it is when it can't be kept.
+ */
+export async function setDraftAside(projectId: string): Promise<void> {
+  const { draftContents, clearDraftContent } = useAppStore.getState()
+  const content = draftContents[projectId]
+  const drafts = getComposerDraftStore()
+  if (!drafts || !content || isEmptyDraft(content)) return
+  const checkpoint = await drafts.checkpoint('project', projectId, content)
+  const { draftId, revision } = checkpoint
+  await addClientSubmission({
+    formatVersion: 1,
+    id: crypto.randomUUID(),
+    draftId,
+    revision,
+    scope: submissionScope('project', projectId),
+    target: 'local-checkpoint',
+    fingerprint: JSON.stringify(content),
+    state: 'failed',
+    content: { checkpoint, recoveryContent: content },
+    assets: listDraftAssetPaths(content),
+  })
+  await drafts.acknowledge(checkpoint, () => clearDraftContent(projectId))
+}
