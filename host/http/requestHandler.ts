@@ -67,10 +67,11 @@ const isNamed = ({ headers }: IncomingMessage) =>
   headers.authorization !== undefined || headers[HEADERS.parentAuthorization] !== undefined
 
 function hurry(request: IncomingMessage): void {
-  const { headers, socket } = request
+  const { headers } = request
   if (!headers['transfer-encoding'] && !Number(headers['content-length'])) return
   setTimeout(() => {
-    if (!request.complete) socket.destroy()
+    // Not its socket: a request may have none any more when it gets here.
+    if (!request.complete) request.destroy()
   }, STRANGER_LIMIT_MS).unref()
 }
 

@@ -33,7 +33,7 @@ it('holds every procedure once, with its transport, arguments and result', () =>
     'main-local': 150,
     supervisor: 244,
   })
-  expect(tally(kinds)).toEqual({ value: 161, void: 77, unchecked: 154 })
+  expect(tally(kinds)).toEqual({ value: 162, void: 78, unchecked: 154 })
   expect(withoutArguments).toHaveLength(37)
 })
 
