@@ -234,9 +234,15 @@ journey(
     await openThread(folded)
     await conversationShown(page)
     await find('the needle')
-    const box = page.locator('[data-user-message-content]').first()
+    // Where its last words would be, something else lies while it is folded.
+    const endsInSight = (message: Element) => {
+      const words = document.createRange()
+      words.selectNodeContents(message)
+      const last = [...words.getClientRects()].at(-1)
+      return Boolean(last && message.contains(document.elementFromPoint(last.x + 4, last.y + 4)))
+    }
     await expect
-      .poll(() => box.evaluate((element) => element.scrollTop + element.clientHeight >= element.scrollHeight))
+      .poll(() => page.locator('[data-user-message-content]').first().evaluate(endsInSight))
       .toBe(true)
   },
 )
