@@ -3,6 +3,7 @@ import { expect, onTestFinished } from 'vitest'
 import { journey } from './harness/journey.ts'
 import { openBrowser, shownPage, tab, visit } from './steps/browser.ts'
 import { startSite } from './world/startSite.ts'
+import { scripted } from './world/world.ts'
 
 async function openSite() {
   const site = await startSite()
@@ -97,6 +98,44 @@ journey(
     await page.getByText('The browser is open in its own window').waitFor()
     await own.press(own.page.getByRole('button', { name: 'Back to the main window' })).catch(() => undefined)
     await tab(page, 'Ordered').waitFor()
+  },
+)
+
+journey(
+  "follows an agent's page, takes it over and closes its tabs",
+  { on: ['desktop'], expectedErrors },
+  async (app) => {
+    const { page, press } = app
+    const site = await openSite()
+    const use = (tool: string, input: object) => ({ mcp: 'browser', tool, input: { ...input } })
+    await app.openDraft('bakery')
+    await press(page.getByRole('button', { name: 'Add to the message' }))
+    await press(page.getByText('Tools', { exact: true }))
+    await press(page.getByText('Browser', { exact: true }))
+    await page.keyboard.press('Escape')
+    await page.keyboard.press('Escape')
+    const fill = use('fill', { element: 'input', text: 'Rye' })
+    await app.send(scripted('Order some bread', use('open', { url: site }), fill))
+
+    await openBrowser(app)
+    const group = page.locator('[data-xv-group]')
+    await group.getByText('Order some bread').waitFor()
+    await press(tab(page, 'Rye'))
+    await tab(page, 'Rye').and(page.locator('[aria-pressed=true]')).waitFor()
+    await shownPage(page).click({ position: { x: 100, y: 220 } })
+    await page.keyboard.press('End')
+    await page.keyboard.type(' rolls')
+    await tab(page, 'Rye rolls').waitFor()
+    await app.send(scripted('What do I order?', use('get_title', {})))
+    await page.getByText('The user has used this page since your last call.').waitFor()
+
+    await press(page.getByRole('button', { name: 'Thread tools' }))
+    await press(page.getByRole('menuitem', { name: 'Thread info' }))
+    await page.getByRole('img', { name: "The agent's view" }).waitFor()
+    await openBrowser(app)
+    await group.click({ button: 'right' })
+    await press(page.getByRole('menuitem', { name: 'Close group' }))
+    await group.waitFor({ state: 'detached' })
   },
 )
 

@@ -3,17 +3,12 @@ import { createDevicesModule } from '../../host/devices/devicesModule.ts'
 import { modules } from '../../host/modules.ts'
 import { type HostOptions, startHost } from '../../host/startHost.ts'
 import { createStandInDevices } from '../world/hostModules/standInDevices.ts'
-import { createStandInVision } from '../world/hostModules/standInVision.ts'
 
 /* The host as the harness runs it: it answers every message with a new pairing link, and ends with its parent. */
 
 const options = JSON.parse(process.argv[2] ?? '') as Omit<HostOptions, 'log'> & { chromiumPath?: string }
 const standIns = process.env.STAND_IN_DEVICES && {
-  modules: [
-    ...modules.filter((create) => create !== createDevicesModule),
-    createStandInDevices,
-    createStandInVision,
-  ],
+  modules: [...modules.filter((create) => create !== createDevicesModule), createStandInDevices],
 }
 const host = await startHost({
   ...options,

@@ -1,10 +1,11 @@
 import type { Stops } from '../harness/walkStop.ts'
 import type { App } from '../harness/withApp.ts'
-import { openBrowser, visit } from '../steps/browser.ts'
+import { openBrowser, shownPage, visit } from '../steps/browser.ts'
 import { openDevices, takeDevice } from '../steps/devices.ts'
 import { addStandInDevices } from '../world/addStandInDevices.ts'
 import { installStandInAdb } from '../world/installStandInAdb.ts'
 import { startSite } from '../world/startSite.ts'
+import { scripted } from '../world/world.ts'
 
 async function openShop(app: App): Promise<void> {
   const site = await startSite()
@@ -54,11 +55,27 @@ export const stops: Stops = {
       await app.page.getByRole('button', { name: /^Light Appearance/ }).waitFor()
     },
   },
-  'agent-at-a-screen': {
+  'agent-at-a-page': {
     on: ['desktop', 'browser'],
-    prepare: addStandInDevices,
-    async reach({ page, press, openThread, world }) {
-      await openThread(world.threads.finished)
+    async seed(world) {
+      const site = await startSite()
+      const open = { mcp: 'browser', tool: 'open', input: { url: site.address } }
+      await world.addThread({
+        title: 'Look over the shop',
+        prompt: scripted('Is the shop in order?', open, { say: 'It sells bread.' }),
+        config: { model: 'quick', browserMcp: true },
+      })
+      site.close()
+    },
+    async reach(app) {
+      const { page, press, openThread } = app
+      await openThread({ title: 'Look over the shop' })
+      if (app.setting === 'desktop') {
+        await openBrowser(app)
+        await page.locator('[data-xv-group]').waitFor()
+        await shownPage(page).waitFor()
+        return
+      }
       await press(page.getByRole('button', { name: 'Thread tools' }))
       await press(page.getByRole('menuitem', { name: 'Thread info' }))
       await page.getByRole('img', { name: "The agent's view" }).waitFor()

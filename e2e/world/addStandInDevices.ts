@@ -102,5 +102,5 @@ async function record(tags: typeof PREVIEW_TAGS): Promise<Record<string, string>
   }
   await encoder.flush()
   const video = new Uint8Array(await new Blob(records as BlobPart[]).arrayBuffer())
-  return { 'video.bin': toBase64(video), 'still.jpg': stills[0]!, 'other.jpg': stills[1]! }
+  return { 'video.bin': toBase64(video), 'still.jpg': stills[0]! }
 }

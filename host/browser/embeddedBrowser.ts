@@ -12,6 +12,7 @@ import type {
 import type { PageSize } from '../../renderer/contracts/wire/frames.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
+import type { Relay } from '../chromium/pipeClient.ts'
 import { createAgentVision } from './agents/agentVision.ts'
 import { followPageLog } from './agents/pageLog.ts'
 import { createBrowsingRecords } from './browsingRecords.ts'
@@ -64,6 +65,7 @@ export function createEmbeddedBrowser({
   const attended = new Set<string>()
   let browser: Promise<PageBrowser> | undefined
   let closing: Promise<void> | undefined
+  let calledTo: string | undefined
   let picking: (Picking & { tabId: string }) | undefined
 
   const tell = (value: BrowserEvent) => signals.tellWindows({ name: 'onBrowserEvent', value })
@@ -148,6 +150,13 @@ export function createEmbeddedBrowser({
     )
   }
 
+  /** An agent can't go on there without the user, who may look at another tab. */
+  function callUser(tabId: string, isNeeded: boolean) {
+    if (isNeeded === (calledTo === tabId)) return
+    calledTo = isNeeded ? tabId : undefined
+    tell({ type: 'tab-attention', tabId: calledTo ?? '' })
+  }
+
   async function connectPage(tabId: string, target: PageTarget): Promise<LivePage> {
     let recordedTitle = ''
     const isOver = () => tabs.isClosed() || givenUp.has(page)
@@ -168,6 +177,7 @@ export function createEmbeddedBrowser({
       onCursor: (cursor) => views.tell(tabId, { kind: 'cursor', cursor }),
       onCopied: (text) => views.tell(tabId, { kind: 'copied', text }),
       onQuestion(question) {
+        callUser(tabId, attended.has(tabId) && (question?.kind === 'files' || question?.kind === 'sign-in'))
         // Nobody is there who could be asked, and the page would stand still for ever. That is no consent.
         if (question && !views.viewersOf(tabId).length && !attended.has(tabId))
           page.answer({ isAccepted: question.kind === 'alert' || question.kind === 'leave' })
@@ -250,12 +260,15 @@ export function createEmbeddedBrowser({
 
   async function adoptPopup(target: PageTarget) {
     const openerTabId = target.openerId && (await tabOfPage(target.openerId))
-    const behind = openerTabId || (target.profileId && (await tabOfProfile(target.profileId)))
+    const opener = openerTabId || (target.profileId && (await tabOfProfile(target.profileId)))
+    const neighbour = opener || tabs.read().activeTabId || undefined
+    // What is open with the user's sign-ins is an agent's only when the user puts it there.
+    const behind = neighbour && !target.profileId && threadOf(neighbour) ? undefined : neighbour
     const tab = emptyTab('about:blank')
     pages.set(tab.tabId, connectPage(tab.tabId, target))
     tabs.change((state) => {
       // The user wants to read on, and come to it later.
-      const inserted = insertTab(state, tab, behind || state.activeTabId || undefined)
+      const inserted = insertTab(state, tab, behind)
       // What an agent opens elsewhere must not take the place of what the user reads.
       const isSeen = !target.profileId || state.activeTabId === openerTabId
       return target.openerId && isSeen ? { ...inserted, activeTabId: tab.tabId } : inserted
@@ -438,6 +451,10 @@ export function createEmbeddedBrowser({
     cancelPick: () => picking?.cancel(),
 
     setExtracted: tabs.setExtracted,
+    inspect: async (tabId: string, relay: Relay) =>
+      (await start()).inspect((await livePage(tabId)).id, relay),
+    setInspected: (tabId: string, devToolsOpen: boolean) =>
+      tabs.update(tabId, { devToolsOpen: devToolsOpen || undefined }),
 
     /**
      * A client elsewhere shows the tab, until it calls what this returns. Its room counts only while no window of this

@@ -4,9 +4,9 @@ import {
   crewBindingFromConfig,
   crewBindingSignature,
 } from '../../renderer/contracts/records/agents/crewBinding.ts'
-import { resolveBuiltInMcpToggles } from '../../renderer/contracts/records/extensions/builtInMcp.ts'
 import type { AgentSelection, ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { SharedSettings } from '../../renderer/contracts/settings/sharedSettings.ts'
+import { isAttached } from '../agentTools/isAttached.ts'
 import type { SettingsStore } from '../settings/settingsStore.ts'
 import { lateResults, leadBriefing } from './briefings.ts'
 import { CrossagentRun, type RunPlace, type RunReport } from './crossagentRun.ts'
@@ -30,16 +30,11 @@ export function getsCrossagents(
   config: Pick<ThreadConfig, 'crew' | 'crossagentMcp'>,
   settings: SharedSettings,
 ): boolean {
-  const isAsked = crewBindingFromConfig(config) !== undefined || config.crossagentMcp
-  if (isAsked === false) return false
-  const toggles = resolveBuiltInMcpToggles({
+  return isAttached(
+    'crossagents',
+    crewBindingFromConfig(config) !== undefined || config.crossagentMcp,
     settings,
-    capabilities: { mcpScope: { gui: 'launch' } },
-    mode: 'gui',
-    environment: { kind: 'native' },
-    overrides: { crossagents: isAsked === true },
-  })
-  return toggles.crossagentMcp === true
+  )
 }
 
 /** The work that one thread's agent has handed to others. What it throws is meant for that agent. */

@@ -19,8 +19,9 @@ import type { GoalChange } from '../agents/goals/followGoal.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
 import { createWarmAgent } from '../agents/warmAgent.ts'
 import type { ToolOwners } from '../agentTools/agentTool.ts'
+import { isAttached } from '../agentTools/isAttached.ts'
 import { createToolServer, serversOf } from '../agentTools/toolServer.ts'
-import { AgentBrowser, getsBrowser } from '../browser/agents/agentBrowser.ts'
+import { AgentBrowser } from '../browser/agents/agentBrowser.ts'
 import { getsCrossagents } from '../crossagents/delegation.ts'
 import { withLearned } from '../crossagents/learnSelections.ts'
 import { refuseCandidateWithoutWorktree } from '../experiments/experimentStore.ts'
@@ -215,7 +216,9 @@ export function createThreadSupervisor(
       memories: () => (settings.read().memory.enabled ? memories.entries(thread.projectId) : []),
       startAgent,
       shownGoal: () => histories.items.latestOf(thread.id, 'goal')?.item,
-      browser: getsBrowser(launch.config, settings.read()) ? new AgentBrowser(host, thread.id) : undefined,
+      browser: isAttached('browser', launch.config.browserMcp, settings.read())
+        ? new AgentBrowser(host, thread.id)
+        : undefined,
       nextInput() {
         // To look needs no write, for which a full disk has no room.
         if (!followUps.queue(thread.id) && !followUps.steering(thread.id)) return undefined
@@ -487,10 +490,11 @@ export function createThreadSupervisor(
       const definition = agents.find(agentKind, lastDraftConfig ?? undefined)
       if (!definition) return
       const userMcpServers = offerMcpServers(id, servers)
-      const config = lastDraftConfig ?? {}
       const mcpServers = await toolServer.entriesAhead([
-        ...(getsCrossagents(config, settings.read()) ? (['crossagents'] as const) : []),
-        ...(getsBrowser(config, settings.read()) ? (['browser'] as const) : []),
+        ...(getsCrossagents(lastDraftConfig ?? {}, settings.read()) ? (['crossagents'] as const) : []),
+        ...(isAttached('browser', lastDraftConfig?.browserMcp, settings.read())
+          ? (['browser'] as const)
+          : []),
       ])
       const cwd = locationHostPath(location)
       warmAgent.prepare({

@@ -1,4 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, it, vi } from 'vitest'
 import type { ThreadConfig } from '../../../renderer/contracts/records/threads/threadConfig.ts'
@@ -268,6 +270,36 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       expect(told.join()).toMatch(/Rye.*Maize/)
       await thread.post('close')
     })
+
+    it.runIf(agent.browse)(
+      "finds a fault on the project's own page, mends it and looks again",
+      async ({ expect }) => {
+        const price = (text: string) => `<title>Shop</title><h1>Rye bread ${text}</h1>`
+        const file = inProject('index.html')
+        writeFileSync(file, price('NaN'))
+        const site = createServer((_request, response) =>
+          response.setHeader('content-type', 'text/html').end(readFileSync(file)),
+        )
+        await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
+        const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`
+        const { model } = machine
+        const moves = [
+          agent.browse!('open', { url }),
+          agent.browse!('snapshot', {}),
+          agent.run("sed -i 's/NaN/4.20/' index.html"),
+          agent.browse!('reload', {}),
+          agent.browse!('find', { role: 'heading' }),
+          agent.browse!('screenshot', {}),
+        ]
+        const thread = await start(model.cue('page', ...moves), { browserMcp: true })
+        await thread.finish()
+        site.close().closeAllConnections()
+        const seen = model.requests('page').at(-1)!.conversation
+        expect(seen).toMatch(/Rye bread NaN.*Rye bread 4\.20/s)
+        expect((await thread.lines()).at(-1)).toBe('agent: Done with page.')
+        await thread.post('close')
+      },
+    )
 
     it.runIf(agent.steers)(
       'gets each message once: while it works, or after it was stopped',

@@ -7,8 +7,8 @@ import { DIALECTS, type Move } from './modelDialects.ts'
 /** A model service on loopback. It does what the newest cue in the conversation says, then says that it did. */
 export type ModelStandIn = {
   address: string
-  /** A word for a prompt, on which the model makes this move. It does so even when it was offered no such tool. */
-  cue(name: string, move: Move): string
+  /** A word for a prompt, on which the model makes these moves. It does so even when it was offered no such tool. */
+  cue(name: string, ...moves: Move[]): string
   /** What it was asked on a cue, oldest first. */
   requests(name: string): { conversation: string; tools: string[] }[]
   close(): void
@@ -16,10 +16,10 @@ export type ModelStandIn = {
 
 const CUE = /cue-([a-z]+)/g
 const JSON_TYPE = { 'content-type': 'application/json' }
-const TOOL_RESULT = /"tool_result"|"role":"tool"|"function_call_output"|"functionResponse"/
+const TOOL_RESULT = /"type":"tool_result"|"role":"tool"|"type":"function_call_output"|"functionResponse"/g
 
 export async function startModelStandIn(): Promise<ModelStandIn> {
-  const moves = new Map<string, Move>()
+  const moves = new Map<string, Move[]>()
   const asked: { name: string | undefined; conversation: string; tools: string[] }[] = []
 
   function decide(body: Record<string, unknown>): Move {
@@ -27,9 +27,8 @@ export async function startModelStandIn(): Promise<ModelStandIn> {
     const cue = [...conversation.matchAll(CUE)].at(-1)
     const name = cue?.[1]
     asked.push({ name, conversation, tools: toolNames(body.tools) })
-    const move = moves.get(name ?? '')
-    const isDone = TOOL_RESULT.test(conversation.slice(cue?.index))
-    return move && !isDone ? move : { text: `Done with ${name}.` }
+    const done = [...conversation.slice(cue?.index).matchAll(TOOL_RESULT)].length
+    return moves.get(name ?? '')?.[done] ?? { text: `Done with ${name}.` }
   }
 
   const server = createServer((request, response) => {
@@ -54,8 +53,8 @@ export async function startModelStandIn(): Promise<ModelStandIn> {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   return {
     address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    cue(name, move) {
-      moves.set(name, move)
+    cue(name, ...next) {
+      moves.set(name, next)
       return `cue-${name}`
     },
     requests: (name) => asked.filter((request) => request.name === name),

@@ -17,6 +17,8 @@ export type RealAgent = {
    * and Qwen's model must search for such a tool first: the stand-in can do neither.
    */
   spawn?(input: object): Move
+  /** Calls a tool of the host's browser server. */
+  browse?(tool: string, input: object): Move
   delegate?(prompt: string): Move
   /** Asks the user several questions at once. */
   ask?(input: object): Move
@@ -58,6 +60,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
     // In its automatic mode it asks the model whether a call is safe.
     config: { approvalPolicy: 'default' },
     spawn: (input) => ({ tool: 'mcp__crossagents__spawn_agent', input }),
+    browse: (tool, input) => ({ tool: `mcp__browser__${tool}`, input }),
     run: (command) => ({ tool: 'Bash', input: { command, description } }),
     write: (file_path, content) => ({ tool: 'Write', input: { file_path, content } }),
     delegate: (prompt) => ({
@@ -87,6 +90,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
     }),
     config: { approvalPolicy: 'read-only' },
     spawn: (input) => ({ tool: 'spawn_agent', namespace: 'mcp__crossagents', input }),
+    browse: (tool, input) => ({ tool, namespace: 'mcp__browser', input }),
     run: (cmd) => ({
       tool: 'exec_command',
       input: {
@@ -114,6 +118,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
     }),
     config: {},
     spawn: (input) => ({ tool: 'crossagents-spawn_agent', input }),
+    browse: (tool, input) => ({ tool: `browser-${tool}`, input }),
     run: (command) => ({ tool: 'bash', input: { command, description } }),
     write: (path, file_text) => ({ tool: 'create', input: { path, file_text } }),
     delegate: (prompt) => ({
@@ -156,6 +161,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
     }),
     config: {},
     spawn: (input) => ({ tool: 'crossagents_spawn_agent', input }),
+    browse: (tool, input) => ({ tool: `browser_${tool}`, input }),
     run: (command) => ({ tool: 'bash', input: { command, description } }),
     write: (filePath, content) => ({ tool: 'write', input: { filePath, content } }),
     delegate: (prompt) => ({ tool: 'task', input: { prompt, description, subagent_type: 'general' } }),

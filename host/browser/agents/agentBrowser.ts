@@ -1,8 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { parseUrl } from '../../../renderer/contracts/helpers/parseUrl.ts'
 import type { BrowserTab } from '../../../renderer/contracts/records/hosts/browser.ts'
-import type { ThreadConfig } from '../../../renderer/contracts/records/threads/threadConfig.ts'
-import type { SharedSettings } from '../../../renderer/contracts/settings/sharedSettings.ts'
 import type { BrowserSettings } from '../../../renderer/contracts/settings/settingsGroups.ts'
 import type { HostContext } from '../../hostContext.ts'
 import type { LivePage } from '../livePage.ts'
@@ -19,12 +17,6 @@ const ARRIVE_LIMIT_MS = 15_000
 const LOOK_MS = 50
 /** What a press sets off has begun by then. */
 const REACT_MS = 150
-
-/** Only what its thread says counts: nobody else switches the browser on for an agent. */
-export const getsBrowser = (
-  { browserMcp }: Pick<ThreadConfig, 'browserMcp'>,
-  { disabledBuiltInMcpServers }: Pick<SharedSettings, 'disabledBuiltInMcpServers'>,
-): boolean => browserMcp === true && !disabledBuiltInMcpServers.browser
 
 /** The name of a tab for agents: whole ids cost words. */
 export const shortTab = (tabId: string) => tabId.slice(0, 8)
@@ -104,7 +96,7 @@ export class AgentBrowser {
 
   navigate(tabId: string, url: string): Promise<void> {
     const site = this.#sites.get(tabId)
-    if (site && parseUrl(url)?.origin !== site)
+    if (site !== undefined && parseUrl(url)?.origin !== site)
       throw new Error(
         'The user has handed you this tab for its site alone. Open other addresses in a new tab.',
       )
@@ -136,13 +128,15 @@ export class AgentBrowser {
     const { browser } = this.#host
     const { tabId } = this.find(name)
     const page = await browser.page(tabId)
-    const tab = () => this.find(tabId)
-    if (page.target.profileId === undefined) {
-      const site = this.#sites.get(tabId) ?? originOf(tab())
-      if (site) this.#sites.set(tabId, site)
-      if (site !== originOf(tab()))
+    const isUsers = page.target.profileId === undefined
+    if (isUsers && !this.#sites.has(tabId)) this.#sites.set(tabId, originOf(this.find(tabId)))
+    const tab = () => {
+      const now = this.find(tabId)
+      if (isUsers && this.#sites.get(tabId) !== originOf(now))
         throw new Error('This tab of the user has gone to another site, which was not handed to you.')
+      return now
     }
+    tab()
     this.#currentId = tabId
     this.#attended.add(tabId)
     browser.attend(tabId)

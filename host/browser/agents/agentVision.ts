@@ -14,7 +14,8 @@ type Watch = {
   tell(): void
   /** Events of threads come first. */
   isBusy(): boolean
-  tabId?: string
+  isOver?: true
+  page?: LivePage
   stop?: () => void
   image?: string
 }
@@ -45,11 +46,12 @@ export function createAgentVision(tabs: {
 
   async function follow(watch: Watch) {
     const tabId = deeds.get(watch.threadId)?.tabId
-    if (watch.tabId === tabId || !tabId || !tabs.find(tabId)) return
+    if (!tabId || !tabs.find(tabId)) return
+    // After a crash the tab has another page.
+    const page = await tabs.page(tabId)
+    if (watch.page === page || watch.isOver) return
     watch.stop?.()
-    watch.tabId = tabId
-    const { stream } = await tabs.page(tabId)
-    if (watch.tabId !== tabId) return
+    watch.page = page
     let lastAt = 0
     const viewer: PictureViewer = {
       isBusy: () => Date.now() - lastAt < PAUSE_MS || watch.isBusy(),
@@ -59,15 +61,15 @@ export function createAgentVision(tabs: {
         watch.tell()
       },
     }
-    stream.add(viewer)
-    watch.stop = () => stream.remove(viewer)
+    page.stream.add(viewer)
+    watch.stop = () => page.stream.remove(viewer)
   }
 
   function unwatch(socket: HostSocket, watchId: string) {
     const watch = watches.get(socket)?.get(watchId)
     watches.get(socket)?.delete(watchId)
     if (!watch) return
-    watch.tabId = ''
+    watch.isOver = true
     watch.stop?.()
   }
 

@@ -20,7 +20,7 @@ const PAGES: Record<string, string> = {
   '/done':
     '<title>Done</title><p>Thank you</p><script>console.error("no receipt"); fetch("/missing")</script>',
   '/account':
-    '<title>Account</title><script>document.cookie = "user=Ada"; document.title = "Hello Ada"</script>',
+    '<title>Account</title><a href="/whoami" target="_blank">Who</a><script>document.cookie = "user=Ada"; document.title = "Hello Ada"</script>',
   '/whoami': '<title>Who</title><script>document.title = document.cookie || "Nobody"</script>',
 }
 
@@ -121,6 +121,10 @@ it('keeps to the tabs of its thread, and to cookies of its own, until the user h
   expect(await thread.newest()).toContain('Hello Ada')
   await again(step('navigate', { tab: users, url: 'http://localhost:1/' }))
   expect(await thread.newest()).toContain('for its site alone')
+  await again(step('click', { tab: users, element: 'a' }))
+  const popup = async () => (await state()).tabs.find(({ title }) => title === 'user=Ada')
+  await expect.poll(popup).toBeTruthy()
+  expect(await popup()).not.toHaveProperty('groupId')
 })
 
 it('is only there when the thread has it switched on', async () => {

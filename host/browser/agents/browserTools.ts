@@ -108,7 +108,7 @@ function questionOf({ page }: UsedPage): ToolAnswer | undefined {
   if (!question) return undefined
   if (question.kind === 'files' || question.kind === 'sign-in')
     return {
-      says: 'The page asks for files or a password. Only the user can answer that: ask them to, in the browser.',
+      says: 'The page asks for files or a password. Only the user can answer that, in the browser. You can refuse it with dialog.',
     }
   return {
     says: `The page stands still until you answer its ${question.kind} with dialog:`,
@@ -561,7 +561,8 @@ export const BROWSER_TOOLS: Readonly<Record<string, BrowserTool>> = {
       const used = await browser.use(wanted)
       const question = used.page.question()
       if (!question) return { says: 'The page asks nothing.' }
-      if (question.kind === 'files' || question.kind === 'sign-in') return questionOf(used)!
+      const isUsers = question.kind === 'files' || question.kind === 'sign-in'
+      if (isUsers && accept) return questionOf(used)!
       used.page.answer({ isAccepted: accept, ...(text !== undefined && { text }) })
       await browser.arrive(used)
       return questionOf(used) ?? whereIs(used)
