@@ -1,4 +1,6 @@
 import type { Stops } from '../harness/walkStop.ts'
+import { installCodexWithGoal } from '../world/addGoal.ts'
+import { addWorkflow } from '../world/addWorkflow.ts'
 import { scripted } from '../world/world.ts'
 
 type Stop = Stops[string]
@@ -118,6 +120,35 @@ export const stops: Stops = {
       await openThread({ title: 'Step by step' })
       if (setting === 'phone') await press(page.getByRole('button', { name: /^Plan/ }))
       await page.getByRole('region', { name: 'Plan' }).waitFor()
+    },
+  },
+  goal: {
+    settings: { threadDocksPlacement: 'composer' },
+    prepare: (place) =>
+      installCodexWithGoal(
+        place,
+        'Make the shop window shine, and keep the prices readable from the other side of the street.',
+      ),
+    seed: (world) =>
+      world.addThread({
+        title: 'Shop window',
+        agentKind: 'codex',
+        config: { model: 'one' },
+        prompt: 'Go on with the window',
+      }),
+    async reach({ page, press, setting, openThread }) {
+      await openThread({ title: 'Shop window' })
+      if (setting === 'phone') await press(page.getByRole('button', { name: /^Goal/ }))
+      await page.getByRole('button', { name: 'Resume the goal' }).waitFor()
+    },
+  },
+  workflow: {
+    seed: (world) => addWorkflow(world, 'Reviewed by three'),
+    async reach({ page, press, openThread }) {
+      await openThread({ title: 'Reviewed by three' })
+      await press(page.getByRole('button', { name: /Workflow: Review the change/ }))
+      await press(page.getByRole('button', { name: /review:api/ }))
+      await page.getByText('Done with api.').waitFor()
     },
   },
   failed: {

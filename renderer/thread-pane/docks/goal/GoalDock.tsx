@@ -43,8 +43,8 @@ export function GoalDock({ threadId, state, placement, showPlacementToggle, onDi
         <ThreadDockHeader icon={icon} title={title} actions={controls}>
           {(figures || elapsed) && (
             <span className="flex max-w-1/2 shrink-0 gap-1 text-muted tabular-nums">
-              {figures && <span className="truncate">{figures}</span>}
-              {figures && elapsed && '·'}
+              {figures && <span className="truncate @max-lg/pane:hidden">{figures}</span>}
+              {figures && elapsed && <span className="@max-lg/pane:hidden">·</span>}
               {elapsed && <span className="min-w-[7ch] shrink-0">{elapsed}</span>}
             </span>
           )}

@@ -53,13 +53,7 @@ export function ThreadDockListItem(props: ThreadDockListItemProps) {
   }
   return (
     <li {...item} data-row-key={rowKey} className={`shrink-0 rounded-md ${tone}`}>
-      <button
-        type="button"
-        aria-label={title}
-        title={title}
-        className={`${ROW} ${PRESSABLE}`}
-        onClick={onClick}
-      >
+      <button type="button" title={title} className={`${ROW} ${PRESSABLE}`} onClick={onClick}>
         {children}
       </button>
     </li>

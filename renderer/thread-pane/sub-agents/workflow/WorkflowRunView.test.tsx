@@ -67,7 +67,7 @@ it('files the agents of a run under the planned phases, and follows the chosen o
   await expect.element(page.getByRole('list', { name: 'Agents' })).toHaveTextContent(/^rye.*Its own name/)
   await expect.element(button('Sweep')).toBeVisible()
 
-  await button('Mix: rye').click()
+  await button('rye').click()
   await expect.element(page.getByText('Kneading')).toBeVisible()
   current = { ...run, unphasedAgents: run.unphasedAgents.map((agent) => ({ ...agent, state: 'done' })) }
   await expect.element(page.getByText('Kneaded')).toBeVisible()
@@ -76,6 +76,6 @@ it('files the agents of a run under the planned phases, and follows the chosen o
 
   await page.getByRole('tab', { name: 'Bake' }).click()
   await expect.element(page.getByText('Kneaded')).not.toBeInTheDocument()
-  await button('Bake: rye').click()
+  await button('rye').click()
   await expect.element(page.getByText('Heat the oven')).toBeVisible()
 })

@@ -71,7 +71,9 @@ export function WorkflowRunView({ itemId, workflow, projectLocation }: Props) {
               >
                 <WorkflowAgentStateIcon state={agent.state} />
                 <span className="min-w-0 flex-1 truncate font-mono text-xs">{labelWithoutPhase(agent)}</span>
-                <span className="max-w-3/5 truncate text-2xs text-muted tabular-nums">
+                <span
+                  className={`max-w-3/5 truncate text-2xs tabular-nums ${agent === selected ? '' : 'text-muted'}`}
+                >
                   {agentFacts(agent, agent.model && modelDisplayName(agent.model))}
                 </span>
               </ThreadDockListItem>
