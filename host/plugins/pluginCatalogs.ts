@@ -32,7 +32,7 @@ import { readCatalog } from './readCatalog.ts'
 import { isFolder, isWithin, PLUGIN_NAME, readPlugin } from './readPlugin.ts'
 import { userPluginsFolder } from './scanPlugins.ts'
 
-type Host = Pick<HostContext, 'store' | 'dataDir' | 'secrets' | 'settings' | 'signals'>
+type Host = Pick<HostContext, 'store' | 'dataDir' | 'secrets' | 'settings' | 'signals' | 'events'>
 type EntryAction = Extract<PluginCatalogAction, { entryName: string }>
 type Target = Pick<EntryAction, 'catalogId' | 'entryName'>
 type Package = {
