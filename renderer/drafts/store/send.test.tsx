@@ -4,6 +4,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
 import { DRAFT_SAVE_FAILED_EVENT, getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
+import { outcomeOf } from '../../threads/actions/input/deliverThreadInput.ts'
 import { readClientDraftAsset, stageClientDraftAsset } from './assets.ts'
 import { endAttempt } from './attempts.ts'
 import { draftChoices, setDraftChoices } from './draftChoices.ts'
@@ -48,14 +49,15 @@ it('sends one revision of a draft once, and again only after a failure', async (
   const same = request()
   const first = await createClientSubmission(same)
   await expect(createClientSubmission(same)).rejects.toThrow("isn't known")
-  await expect(dispatchClientSubmission(first, () => Promise.reject(new Error('No')))).rejects.toThrow('No')
+  const refused = { kind: 'refused', error: new Error('No') } as const
+  expect(await dispatchClientSubmission(first, async () => refused)).toBe(refused)
 
   const second = await createClientSubmission(same)
   expect(await stateOf(first.id)).toBeUndefined()
-  await dispatchClientSubmission(second, () => Promise.reject(outcomeUncertainError())).catch(() => {})
+  await dispatchClientSubmission(second, () => outcomeOf(Promise.reject(outcomeUncertainError())))
   await settleClientSubmission(second.id, 'failed')
   expect(await stateOf(second.id)).toBe('uncertain')
-  const send = vi.fn(async () => {})
+  const send = vi.fn(async () => ({ kind: 'accepted' as const }))
   await expect(dispatchClientSubmission(second, send)).rejects.toThrow("couldn't be saved")
   expect(send).not.toHaveBeenCalled()
 })
@@ -67,7 +69,10 @@ it('takes over from a window that ended before it had sent anything, but not aft
   const second = await vi.waitFor(() => createClientSubmission(same))
   expect(await stateOf(abandoned.id)).toBeUndefined()
 
-  await dispatchClientSubmission(second, async () => endAttempt(second.id))
+  await dispatchClientSubmission(second, async () => {
+    endAttempt(second.id)
+    return { kind: 'accepted' }
+  })
   await expect(createClientSubmission(same)).rejects.toThrow("isn't known")
 })
 
@@ -108,9 +113,9 @@ it.each([
     taken.leave(submission)
     await vi.waitFor(() => expect(shown()).toBeUndefined())
     if (written) useAppStore.getState().saveDraftContent(ownerId, draftOf(written))
-    throw error
+    return outcomeOf(Promise.reject(error))
   })
-  await expect(launch).rejects.toBe(error)
+  expect(await launch).toMatchObject({ error })
   await taken.comeBack(submission)
   await initializeClientDraftRecovery()
   expect(shown()).toEqual(draft && draftOf(draft))

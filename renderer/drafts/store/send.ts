@@ -3,8 +3,8 @@ import type { DraftOwnerKind } from '../../state/app/env.ts'
 import { type DraftContent, listDraftAssetPaths } from '../../state/drafts/draftContent.ts'
 import type { DraftCheckpoint } from '../../state/drafts/draftRecord.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
+import type { InputOutcome } from '../../threads/actions/input/deliverThreadInput.ts'
 import { clientDraftRetirementError } from '../../threads/actions/outcomes/clientDraftRetirementError.ts'
-import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import { beginAttempt, endAttempt, readLiveAttempts } from './attempts.ts'
 import { hasClientDraftDatabase } from './database.ts'
 import { failToPersist, outcomeUnknownMessage, targetChangedError } from './errors.ts'
@@ -106,22 +106,28 @@ async function addInPlaceOfAbandoned(record: ClientSubmission): Promise<void> {
   }
 }
 
-/** Notes a failure. Success is noted by whoever learns of it. */
-export async function dispatchClientSubmission<Result>(
-  { id, isTargetCurrent }: Pick<PreparedSubmission, 'id' | 'isTargetCurrent'>,
-  send: () => Promise<Result>,
-): Promise<Result> {
+type Dispatched = Pick<PreparedSubmission, 'id' | 'isTargetCurrent'>
+
+/** Fails while nothing was sent. Failures of the send are noted; its success is noted by whoever learns of it. */
+export async function dispatchClientSubmission(
+  { id, isTargetCurrent }: Dispatched,
+  send: () => Promise<InputOutcome>,
+): Promise<InputOutcome> {
   if (!isTargetCurrent()) throw targetChangedError()
   await markClientSubmissionDispatching(id).catch(failToPersist)
-  try {
-    if (!isTargetCurrent()) throw targetChangedError()
-    return await send()
-  } catch (error) {
-    const state = isOutcomeUncertainError(error) ? 'uncertain' : 'failed'
-    await settleClientSubmission(id, state).catch(() => undefined) // The send's own error says more.
-    throw error
+  if (!isTargetCurrent()) {
+    await noteFailure(id, 'failed')
+    throw targetChangedError()
   }
+  const outcome = await send()
+  if (outcome.kind !== 'accepted')
+    await noteFailure(id, outcome.kind === 'uncertain' ? 'uncertain' : 'failed')
+  return outcome
 }
+
+/** The send's own error says more than one of this. */
+const noteFailure = (id: string, state: ClientSubmissionState) =>
+  settleClientSubmission(id, state).catch(() => undefined)
 
 /** Answers whether the draft was cleared, which it is not when something was typed since. */
 export async function retireClientSubmission(

@@ -6,6 +6,7 @@ import { toast } from '../../frame/toast/toast.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
 import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
+import { outcomeOf } from '../../threads/actions/input/deliverThreadInput.ts'
 import type { ProjectSubmission } from '../../threads/actions/launch/submission.ts'
 import { isErrorAlreadyShown } from '../../threads/actions/outcomes/shownErrors.ts'
 import { generateWorktreeBranchName } from '../../threads/actions/worktrees/generateWorktreeBranchName.ts'
@@ -76,8 +77,9 @@ async function dispatch(
     `draft-${id}`,
     isTargetCurrent,
   )
-  const outcome = await dispatchClientSubmission(submission, () => {
-    const started = onStart({
+  let started: ReturnType<typeof onStart> | undefined
+  const sent = await dispatchClientSubmission(submission, () => {
+    started = onStart({
       ...request,
       threadId: id,
       clientSubmissionId: id,
@@ -85,8 +87,10 @@ async function dispatch(
       ...(clientContext && { clientContext }),
     })
     draft.leave(submission)
-    return started
+    return outcomeOf(started)
   })
+  if (sent.kind !== 'accepted') throw sent.error
+  const outcome = await started
   const record = await readClientSubmission(id).catch(() => undefined) // The next start retires what is left.
   if (outcome !== 'accepted' && record?.state !== 'accepted') return false
   if (record)

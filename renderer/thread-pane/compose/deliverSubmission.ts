@@ -21,7 +21,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { type DraftContent, emptyDraft, mergeDraftContent } from '../../state/drafts/draftContent.ts'
 import { trackThreadInputSubmitted } from '../../threads/actions/analytics/trackThreadEvents.ts'
-import { requireAccepted } from '../../threads/actions/input/deliverThreadInput.ts'
+import { type InputOutcome, outcomeOf } from '../../threads/actions/input/deliverThreadInput.ts'
 import { inSendOrder } from '../../threads/actions/input/inSendOrder.ts'
 import { insertSendUserMessage, type OptimisticInput } from '../../threads/actions/input/optimisticInputs.ts'
 import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
@@ -29,7 +29,6 @@ import {
   queueThreadFollowUp,
   setThreadPendingSteer,
 } from '../../threads/actions/input/stageForRunningAgent.ts'
-import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import type { SubmitInput } from '../pane/paneProps.ts'
 import { answerRequest } from '../requests/requestOutcome.ts'
 import { denyOptionOf, readRequest } from '../requests/requestReaders.ts'
@@ -62,7 +61,6 @@ type Message = { content: DraftContent; intent: SubmitIntent; prompt: string; se
 type Progress = {
   submission?: PreparedSubmission
   shown?: OptimisticInput | undefined
-  isDispatched?: boolean
 }
 
 const useUnderWay = create<Readonly<Record<string, number>>>()(() => ({}))
@@ -101,17 +99,22 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
     })
     ignoreFailure(onRecord)
     // Its place in the line is taken now: a later message may be on record, or have its files uploaded, sooner.
-    await inSendOrder(`composer ${thread.id}`, async () =>
+    const handedOver = await inSendOrder(`composer ${thread.id}`, async () =>
       dispatch(message, context, await onRecord, progress, clientContext),
     )
     const submission = await onRecord
     // The side chat sends the message from its own window or panel, and settles the record.
-    if (intent === 'side-chat') await waitForClientSubmission(submission.id)
+    const isElsewhere = intent === 'side-chat' && handedOver.kind === 'accepted'
+    const outcome = isElsewhere ? await outcomeOf(waitForClientSubmission(submission.id)) : handedOver
+    if (outcome.kind !== 'accepted') return await recover(outcome, submission, content, thread, progress)
     await retire(thread.id, submission)
     if (!clearsAtOnce(thread) && !useAppStore.getState().threadDraftContents[thread.id])
       context.onSubmitSuccess?.()
   } catch (error) {
-    await recover(error, content, thread, progress).catch(showSendFailure)
+    // Nothing was sent.
+    showSendFailure(error)
+    progress.shown?.abortBeforeDispatch()
+    await giveBack(content, thread.id, progress).catch(showSendFailure)
   } finally {
     countUnderWay(thread.id, -1)
   }
@@ -126,7 +129,7 @@ async function dispatch(
   submission: PreparedSubmission,
   progress: Progress,
   captured: Promise<ClientContext | undefined> | undefined,
-): Promise<void> {
+): Promise<InputOutcome> {
   await prepareInput?.()
   const itemId = submissionMessageId(submission.id)
   if (intent === 'send' && !onSubmitInput)
@@ -140,29 +143,39 @@ async function dispatch(
   )
   if (intent === 'send') await declineOpenApproval(thread.id)
 
-  await dispatchClientSubmission(submission, async () => {
-    progress.isDispatched = true
+  return dispatchClientSubmission(submission, async () => {
     switch (intent) {
-      case 'send':
-        await (onSubmitInput?.(prompt, segments) ??
-          requireAccepted(
-            sendPromptToThread(thread.id, prompt, segments, { clientContext, shown: progress.shown }),
-          ))
-        return progress.shown?.releaseUnconsumed()
-      case 'steer':
-        await setThreadPendingSteer(thread, prompt, segments, clientContext, itemId)
+      case 'send': {
+        const { shown } = progress
+        const outcome = await (onSubmitInput
+          ? outcomeOf(onSubmitInput(prompt, segments))
+          : sendPromptToThread(thread.id, prompt, segments, { clientContext, shown }))
+        if (outcome.kind === 'accepted') shown?.releaseUnconsumed()
+        return outcome
+      }
+      case 'steer': {
+        const outcome = await outcomeOf(
+          setThreadPendingSteer(thread, prompt, segments, clientContext, itemId),
+        )
+        if (outcome.kind !== 'accepted') return outcome
         // To some agents a no ends the turn, and whatever the host has then is next: this before the queue.
         await declineOpenApproval(thread.id).catch(showFailure)
-        return trackThreadInputSubmitted(thread, prompt, segments, 'pending_steer')
-      case 'queue':
-        await queueThreadFollowUp(thread, prompt, segments, clientContext, itemId)
-        return trackThreadInputSubmitted(thread, prompt, segments, 'follow_up')
+        trackThreadInputSubmitted(thread, prompt, segments, 'pending_steer')
+        return outcome
+      }
+      case 'queue': {
+        const outcome = await outcomeOf(queueThreadFollowUp(thread, prompt, segments, clientContext, itemId))
+        if (outcome.kind === 'accepted') trackThreadInputSubmitted(thread, prompt, segments, 'follow_up')
+        return outcome
+      }
       case 'side-chat':
-        if (!(await askInSideChat(thread.id, prompt, segments, submission.id))) {
-          throw new Error(t("The side chat couldn't be opened."))
-        }
+        return outcomeOf(beginSideChat(thread.id, prompt, segments, submission.id))
     }
   })
+}
+
+async function beginSideChat(...message: Parameters<typeof askInSideChat>): Promise<void> {
+  if (!(await askInSideChat(...message))) throw new Error(t("The side chat couldn't be opened."))
 }
 
 /** To write to an agent that asks for permission is to say no first. */
@@ -180,33 +193,30 @@ async function retire(threadId: string, submission: PreparedSubmission): Promise
 }
 
 async function recover(
-  error: unknown,
+  { kind, error }: Exclude<InputOutcome, { kind: 'accepted' }>,
+  submission: PreparedSubmission,
   content: DraftContent,
   thread: Thread,
   progress: Progress,
 ): Promise<void> {
-  const { submission, shown, isDispatched } = progress
+  const { shown } = progress
   const threadId = thread.id
   showSendFailure(error)
-  if (!isDispatched) shown?.abortBeforeDispatch()
   // The host has the message, and failed afterwards.
-  if (submission && shown && messageFate(shown) === 'arrived') return retire(threadId, submission)
+  if (shown && messageFate(shown) === 'arrived') return retire(threadId, submission)
+  if (kind === 'refused') return giveBack(content, threadId, progress).catch(showSendFailure)
 
-  if (submission && isDispatched && isOutcomeUncertainError(error)) {
-    // Back in the composer, one more Enter could send it twice.
-    dropDraft(threadId, content)
-    if (shown)
-      learnMessageFate(shown, (fate) => {
-        if (fate === 'arrived') return void retire(threadId, submission)
-        // Meanwhile nobody is offered the text a second time.
-        countUnderWay(threadId, 1)
-        giveBack(content, threadId, progress)
-          .catch(showSendFailure)
-          .finally(() => countUnderWay(threadId, -1))
-      })
-    return
-  }
-  await giveBack(content, threadId, progress)
+  // Back in the composer, one more Enter could send it twice.
+  dropDraft(threadId, content)
+  if (shown)
+    learnMessageFate(shown, (fate) => {
+      if (fate === 'arrived') return void retire(threadId, submission)
+      // Meanwhile nobody is offered the text a second time.
+      countUnderWay(threadId, 1)
+      giveBack(content, threadId, progress)
+        .catch(showSendFailure)
+        .finally(() => countUnderWay(threadId, -1))
+    })
 }
 
 /** Of a message that no host has. */

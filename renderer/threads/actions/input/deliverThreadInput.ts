@@ -55,6 +55,16 @@ export type InputOutcome =
   /** By the host, or because it can't be reached. */
   | { kind: 'refused'; error: unknown }
 
+/** For commands that tell by an error how they ended. */
+export async function outcomeOf(sent: Promise<unknown>): Promise<InputOutcome> {
+  try {
+    await sent
+    return { kind: 'accepted' }
+  } catch (error) {
+    return { kind: isOutcomeUncertainError(error) ? 'uncertain' : 'refused', error }
+  }
+}
+
 /** For callers to whom a send that isn't known to have arrived is a failure. */
 export async function requireAccepted(sent: Promise<InputOutcome>): Promise<void> {
   const outcome = await sent
