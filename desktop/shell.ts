@@ -3,6 +3,7 @@ import type { StandaloneAttachInfo } from '../renderer/contracts/records/hosts/a
 import type { LinkServer } from './link/listenForLinks.ts'
 import type { System } from './system/createSystem.ts'
 import type { Windows } from './windows/openWindows.ts'
+import type { DeveloperTools } from './windows/developerTools.ts'
 import type { QuickComposer } from './windows/quickComposer.ts'
 import type { SavedBounds } from './windows/savedBounds.ts'
 import type { SideChats } from './windows/sideChats.ts'
@@ -22,4 +23,5 @@ export type Shell = {
   threadWindows: ThreadWindows
   sideChats: SideChats
   quickComposer: QuickComposer
+  developerTools: DeveloperTools
 }

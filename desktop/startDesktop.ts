@@ -12,6 +12,7 @@ import type { Shell } from './shell.ts'
 import { createSystem } from './system/createSystem.ts'
 import { keepAwake } from './system/keepAwake.ts'
 import type { CommandRunner } from './system/runCommand.ts'
+import { createDeveloperTools } from './windows/developerTools.ts'
 import { openWindows, type Windows, type WindowsOptions } from './windows/openWindows.ts'
 import { createQuickComposer } from './windows/quickComposer.ts'
 import { openSavedBounds } from './windows/savedBounds.ts'
@@ -57,6 +58,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     threadWindows: createThreadWindows(windows),
     sideChats: createSideChats(windows, join(dataDir, 'side-chats.json')),
     quickComposer: createQuickComposer(windows),
+    developerTools: createDeveloperTools(windows, links, host.context.browser),
   }
 
   async function launch(): Promise<Windows> {

@@ -5,6 +5,7 @@ import { decodeLinkMessage, encodeLinkMessage } from './linkMessage.ts'
 import { listenForLinks } from './listenForLinks.ts'
 
 const ORIGIN = 'http://127.0.0.1:4780'
+const DEVELOPER_TOOLS = 'devtools://devtools'
 
 it('carries bytes wherever a message has them, and leaves the message as it was', () => {
   const argument = {
@@ -28,8 +29,9 @@ it('lets a window in only with our origin and its secret, and knows it by that s
   onTestFinished(() => links.close())
   const linked: string[] = []
   const [main, other] = ['main', 'other'].map((name) => links.admit(() => linked.push(name)))
-  const attempt = (origin: string | undefined, secret?: string) => {
-    const socket = new WebSocket(links.address, secret, { origin })
+  const tools = links.admit(() => linked.push('tools'), 'developer-tools')
+  const attempt = (origin: string | undefined, secret?: string, path = '') => {
+    const socket = new WebSocket(links.address + path, secret, { origin })
     return once(socket, 'open').then(
       () => (socket.close(), 'let in'),
       (error: Error) => error.message,
@@ -38,15 +40,20 @@ it('lets a window in only with our origin and its secret, and knows it by that s
 
   expect(await attempt(ORIGIN, other!.secret)).toBe('let in')
   other!.revoke()
-  for (const [origin, secret] of [
+  for (const [origin, secret, path] of [
     [ORIGIN, other!.secret],
     [ORIGIN, 'guessed'],
     [ORIGIN, undefined],
     ['http://127.0.0.1:3000', main!.secret],
     ['null', main!.secret],
     [undefined, main!.secret],
+    [ORIGIN, tools.secret],
+    [ORIGIN, undefined, `/${tools.secret}`],
+    [DEVELOPER_TOOLS, main!.secret, `/${main!.secret}`],
+    [DEVELOPER_TOOLS, undefined, '/guessed'],
   ]) {
-    expect(await attempt(origin, secret)).toContain('401')
+    expect(await attempt(origin, secret, path)).toContain('401')
   }
-  expect(linked).toEqual(['other'])
+  expect(await attempt(DEVELOPER_TOOLS, undefined, `/${tools.secret}`)).toBe('let in')
+  expect(linked).toEqual(['other', 'tools'])
 })

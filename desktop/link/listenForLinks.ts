@@ -1,4 +1,5 @@
 import { once } from 'node:events'
+import type { IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { hashSecret, newSecret } from '../../host/http/secrets.ts'
@@ -6,31 +7,40 @@ import { hashSecret, newSecret } from '../../host/http/secrets.ts'
 export type LinkServer = {
   address: string
   /** A secret for one window. Whoever shows it is that window, until it is revoked. */
-  admit(onLink: (socket: WebSocket) => void): { secret: string; revoke(): void }
+  admit(onLink: (socket: WebSocket) => void, who?: 'client' | 'developer-tools'): Pass
   close(): Promise<void>
 }
+
+type Pass = { secret: string; revoke(): void }
+
+/** The browser's own page for them. No site's page can give itself this origin. */
+const DEVELOPER_TOOLS = 'devtools://devtools'
 
 /** On a port of its own, so that nothing that makes the host reachable from elsewhere takes it along. */
 export async function listenForLinks(origin: string): Promise<LinkServer> {
   const windows = new Map<string, (socket: WebSocket) => void>()
+  const keyOf = (secret: string, who: string) => `${who} ${hashSecret(secret)}`
+  // The client's secret comes as subprotocol: addresses end up in logs. Developer tools take an address alone.
+  function keyShown({ headers, url = '' }: IncomingMessage) {
+    if (headers.origin === DEVELOPER_TOOLS) return keyOf(url.slice(1), 'developer-tools')
+    return headers.origin === origin ? keyOf(String(headers['sec-websocket-protocol']), 'client') : ''
+  }
   const server = new WebSocketServer({
     host: '127.0.0.1',
     port: 0,
-    // The secret comes as subprotocol: addresses end up in logs.
-    verifyClient: ({ req: { headers } }: { req: { headers: Record<string, unknown> } }) =>
-      headers.origin === origin && windows.has(hashSecret(String(headers['sec-websocket-protocol']))),
+    verifyClient: ({ req }: { req: IncomingMessage }) => windows.has(keyShown(req)),
   })
-  server.on('connection', (socket) => {
+  server.on('connection', (socket, request) => {
     socket.on('error', () => socket.terminate())
-    windows.get(hashSecret(socket.protocol))?.(socket)
+    windows.get(keyShown(request))?.(socket)
   })
   await once(server, 'listening')
   return {
     address: `ws://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    admit(onLink) {
+    admit(onLink, who = 'client') {
       const secret = newSecret()
-      windows.set(hashSecret(secret), onLink)
-      return { secret, revoke: () => void windows.delete(hashSecret(secret)) }
+      windows.set(keyOf(secret, who), onLink)
+      return { secret, revoke: () => void windows.delete(keyOf(secret, who)) }
     },
     /** Reads to their end what closing windows still had to say. */
     async close() {

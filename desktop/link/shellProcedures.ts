@@ -59,6 +59,7 @@ export const shellProcedures: Rows = {
     host.context.browser.setExtracted(false)
     await windows().main.focus()
   },
+  browserToggleDevTools: ({ tabId }, { developerTools }) => developerTools.toggle(tabId),
   async browserPrint({ tabId }, { host, system }) {
     await system.openFile(await host.context.browser.savePdf(tabId))
     return { ok: true }

@@ -34,12 +34,17 @@ export type Windows = {
   find(kind: WindowKind, key?: string): ShellWindow | undefined
   /** Opens the window, or brings it to the front. `find` knows it at once. */
   show(kind: WindowKind, key?: string): Promise<void>
+  /** A window for a page of the browser's own. */
+  showBrowserPage(address: string): Promise<BrowserPage>
   ended: Promise<void>
   close(): Promise<void>
 }
 
+export type BrowserPage = { closed: Promise<void>; close(): void }
+
 const PERMISSIONS = ['notifications', 'clipboardReadWrite', 'clipboardSanitizedWrite', 'localFonts']
 const LAST_WORDS_MS = 2000
+const BROWSER_PAGE_SIZE = { width: 1100, height: 760 }
 
 /** Starts the browser. The main window follows; `main.opened()` tells when. */
 export async function openWindows(options: WindowsOptions): Promise<Windows> {
@@ -101,16 +106,27 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
   async function show(kind: WindowKind, key = '') {
     const known = find(kind, key)
     if (known) return known.focus()
+    await adopt(kind, key, popUp(bounds.of(kind))).opened()
+  }
+
+  async function popUp({ width, height }: { width: number; height: number }) {
     const address = newBlankAddress(origin)
-    const { width, height } = bounds.of(kind)
     // The protocol's own new windows have tabs and an address bar.
     const script = `void open('${address}', '_blank', 'popup,noopener,width=${width},height=${height}')`
-    const found = Promise.all([targets.expect(address), main.runAsUser(script)])
-    await adopt(
-      kind,
-      key,
-      found.then(([targetId]) => targetId),
-    ).opened()
+    const [targetId] = await Promise.all([targets.expect(address), main.runAsUser(script)])
+    return targetId
+  }
+
+  async function showBrowserPage(url: string): Promise<BrowserPage> {
+    const targetId = await popUp(BROWSER_PAGE_SIZE)
+    const target = await attach(engine, targetId)
+    await target.send('Page.enable')
+    await blankPageShown(target, origin)
+    await target.send('Page.navigate', { url })
+    return {
+      closed: Promise.race([targets.closed(targetId), engine.ended]),
+      close: () => ignoreFailure(engine.send('Target.closeTarget', { targetId })),
+    }
   }
 
   /** The pages first: they save their last changes when they are hidden. */
@@ -128,20 +144,24 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
 
   ignoreFailure(engine.send('Browser.grantPermissions', { origin, permissions: PERMISSIONS }))
   const main = adopt('main', '', targets.expect(firstAddress))
-  return { main, all, find, show, close, ended: engine.ended }
+  return { main, all, find, show, showBrowserPage, close, ended: engine.ended }
 }
 
-/** Sends a window from the blank page to the client, with the preload before the client's first script. */
-async function loadClient(engine: Engine, id: string, origin: string, source: string): Promise<Target> {
+async function attach(engine: Engine, id: string): Promise<Target> {
   const { sessionId } = await engine.send<{ sessionId: string }>('Target.attachToTarget', {
     targetId: id,
     flatten: true,
   })
-  const target: Target = {
+  return {
     id,
     send: (method, params) => engine.send(method, params, sessionId),
     on: (event, listener) => engine.on(event, listener, sessionId),
   }
+}
+
+/** Sends a window from the blank page to the client, with the preload before the client's first script. */
+async function loadClient(engine: Engine, id: string, origin: string, source: string): Promise<Target> {
+  const target = await attach(engine, id)
   await target.send('Page.enable')
   await blankPageShown(target, origin)
   await guardWindow(target, origin)

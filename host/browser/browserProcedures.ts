@@ -93,9 +93,6 @@ export function browserProcedures(browser: EmbeddedBrowser): Procedure[] {
     // Other browsers encrypt their data with the same key store.
     procedure('browserListImportSources', () => []),
     procedure('browserImportData', noKeyStore),
-    procedure('browserToggleDevTools', () => {
-      throw new HostError(501, 'no_developer_tools', 'Pages here have no developer tools.')
-    }),
   ]
 }
 

@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { findEngine } from '../chromium/findEngine.ts'
 import { launchEngine } from '../chromium/launchEngine.ts'
-import type { PipeClient } from '../chromium/pipeClient.ts'
+import type { PipeClient, Relay } from '../chromium/pipeClient.ts'
 
 /**
  * One page's end of the pipe. Its top frame has the page's id. A new page stands still until it is told to run. What it
@@ -23,6 +23,8 @@ export type PageBrowser = PipeClient & {
   /** Cookies and storage of their own. They last as long as the browser. */
   newProfile(): Promise<string>
   closePage(id: string): void
+  /** Lets developer tools talk to a page. `end` leaves it to itself again. */
+  inspect(id: string, relay: Relay): Promise<{ take(message: string): void; end(): void }>
   /** When the user last did something that may lead to a download. */
   pressedAt(): number | undefined
   close(): Promise<void>
@@ -63,6 +65,8 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
   const pages = new Map<string, PageTarget>()
   const profiles = new Set<string>()
   const creating = new Set<Promise<{ targetId: string }>>()
+  const inspected = new Set<string>()
+  const inspecting = new Set<string>()
   let pressedAt: number | undefined
   /** A new page shows before the answer to whoever asked for it. */
   async function isOurs({ id }: PageTarget) {
@@ -72,6 +76,7 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
 
   engine.on('Target.attachedToTarget', ({ sessionId, waitingForDebugger, targetInfo }: Attached) => {
     const { targetId, type, openerId, browserContextId = '' } = targetInfo
+    if (!waitingForDebugger && inspected.delete(targetId)) return void inspecting.add(sessionId)
     if (type !== 'page' || !waitingForDebugger) {
       ignoreFailure(engine.send('Runtime.runIfWaitingForDebugger', {}, sessionId))
       ignoreFailure(engine.send('Target.detachFromTarget', { sessionId }))
@@ -96,7 +101,9 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
     if (openerId) handlers.onPopup(page)
     else void isOurs(page).then((ours) => ours || handlers.onPopup(page))
   })
-  engine.on('Target.detachedFromTarget', ({ targetId }: { targetId?: string }) => {
+  type Detached = { sessionId: string; targetId?: string }
+  engine.on('Target.detachedFromTarget', ({ sessionId, targetId }: Detached) => {
+    if (inspecting.delete(sessionId)) return
     if (targetId && pages.delete(targetId)) handlers.onPageClosed(targetId)
   })
   void engine.ended.then(handlers.onEnded)
@@ -129,6 +136,17 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
       return page
     },
     pressedAt: () => pressedAt,
+    async inspect(targetId, relay) {
+      inspected.add(targetId)
+      const attach = { targetId, flatten: true }
+      const { sessionId } = await engine
+        .send<{ sessionId: string }>('Target.attachToTarget', attach)
+        .finally(() => inspected.delete(targetId))
+      return {
+        take: engine.relay(sessionId, relay),
+        end: () => ignoreFailure(engine.send('Target.detachFromTarget', { sessionId })),
+      }
+    },
     closePage: (targetId) => ignoreFailure(engine.send('Target.closeTarget', { targetId })),
   }
 }

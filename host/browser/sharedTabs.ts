@@ -41,7 +41,8 @@ export function createSharedTabs(store: Store, records: BrowsingRecords) {
   function save() {
     clearTimeout(saving)
     saving = undefined
-    const tabs = state.tabs.map((tab) => ({ ...tab, loading: false, canGoBack: false, canGoForward: false }))
+    const over = { loading: false, canGoBack: false, canGoForward: false, devToolsOpen: undefined }
+    const tabs = state.tabs.map((tab) => ({ ...tab, ...over }))
     store.quickTransaction(() => writeHostValue(store, TABS, { ...state, tabs }))
   }
 

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { endGroup, endWithHost, groupEnds, OWN_GROUP } from '../processGroup.ts'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
-import { createPipeClient, type PipeClient } from './pipeClient.ts'
+import { createPipeClient, type RelayingClient } from './pipeClient.ts'
 
 export type EngineOptions = {
   program: string
@@ -16,7 +16,7 @@ export type EngineOptions = {
   extraFlags?: readonly string[]
 }
 
-export type Engine = PipeClient & {
+export type Engine = RelayingClient & {
   version: string
   /** Resolves when the browser and all its processes are gone, for whatever reason. */
   ended: Promise<void>

@@ -6,6 +6,14 @@ export type PipeClient = {
   on<Params>(event: string, listener: (params: Params) => void, session?: string): void
 }
 
+/** Somebody else's talk with a session and all that begin below it, in that one's own numbers. */
+export type Relay = {
+  deliver(message: string): void
+  /** The session is over. */
+  onEnd(): void
+}
+export type RelayingClient = PipeClient & { relay(session: string, relay: Relay): (message: string) => void }
+
 type Message = {
   id?: number
   method?: string
@@ -14,24 +22,29 @@ type Message = {
   result?: unknown
   error?: { message: string }
 }
-type Call = { method: string; session: string; resolve(result: never): void; reject(error: Error): void }
+type Call = {
+  session: string
+  settle(answer: Pick<Message, 'result' | 'error'>): void
+  fail(error: Error): void
+}
 
 /** Messages are JSON, each ended by a NUL character. */
-export function createPipeClient(toEngine: Writable, fromEngine: Readable): PipeClient {
+export function createPipeClient(toEngine: Writable, fromEngine: Readable): RelayingClient {
   const calls = new Map<number, Call>()
   const sessions = new Map<string, [event: string, listener: (params: never) => void][]>()
+  const relays = new Map<string, { tell(message: Message): void; end(): void }>()
   let lastId = 0
   let isClosed = false
   let unfinished = ''
 
-  function take({ id, method, sessionId = '', params, result, error }: Message) {
+  function take(message: Message) {
+    const { id, method, sessionId = '', params } = message
     if (id !== undefined) {
       const call = calls.get(id)
       calls.delete(id)
-      return error
-        ? call?.reject(new Error(`${call.method}: ${error.message}`))
-        : call?.resolve(result as never)
+      return call?.settle(message)
     }
+    relays.get(sessionId)?.tell(message)
     if (method === 'Target.detachedFromTarget' && params?.sessionId) endSession(params.sessionId)
     for (const [event, listener] of sessions.get(sessionId) ?? []) {
       if (event === method) listener(params as never)
@@ -41,11 +54,22 @@ export function createPipeClient(toEngine: Writable, fromEngine: Readable): Pipe
   /** A window that closes leaves its calls unanswered. */
   function endSession(session: string) {
     sessions.delete(session)
+    relays.get(session)?.end()
+    relays.delete(session)
     for (const [id, call] of calls) {
       if (call.session !== session) continue
       calls.delete(id)
-      call.reject(closedError())
+      call.fail(closedError())
     }
+  }
+
+  function post(method: string, params: object | undefined, call: Call) {
+    if (isClosed) return call.fail(closedError())
+    lastId += 1
+    calls.set(lastId, call)
+    toEngine.write(
+      `${JSON.stringify({ id: lastId, method, params, sessionId: call.session || undefined })}\0`,
+    )
   }
 
   fromEngine.setEncoding('utf8').on('data', (text: string) => {
@@ -56,22 +80,46 @@ export function createPipeClient(toEngine: Writable, fromEngine: Readable): Pipe
   })
   fromEngine.once('close', () => {
     isClosed = true
-    for (const call of calls.values()) call.reject(closedError())
+    for (const call of calls.values()) call.fail(closedError())
     calls.clear()
+    for (const relay of relays.values()) relay.end()
+    relays.clear()
   })
   // A broken pipe closes as well.
   for (const pipe of [toEngine, fromEngine]) pipe.on('error', () => undefined)
 
   return {
-    send: (method, params = {}, session) =>
-      new Promise((resolve, reject) => {
-        if (isClosed) return reject(closedError())
-        lastId += 1
-        calls.set(lastId, { method, session: session ?? '', resolve, reject })
-        toEngine.write(`${JSON.stringify({ id: lastId, method, params, sessionId: session })}\0`)
-      }),
+    send: <Result>(method: string, params: object = {}, session = '') =>
+      new Promise<Result>((resolve, reject) =>
+        post(method, params, {
+          session,
+          settle: ({ result, error }) =>
+            error ? reject(new Error(`${method}: ${error.message}`)) : resolve(result as Result),
+          fail: reject,
+        }),
+      ),
     on(event, listener, session = '') {
       sessions.set(session, [...(sessions.get(session) ?? []), [event, listener]])
+    },
+    relay(root, { deliver, onEnd }) {
+      /** Its owner knows the first session only as the page. */
+      const named = (session: string) => (session === root ? {} : { sessionId: session })
+      function tell({ sessionId = '', method, params }: Message) {
+        if (method === 'Target.attachedToTarget' && params?.sessionId)
+          relays.set(params.sessionId, { tell, end: () => undefined })
+        deliver(JSON.stringify({ method, params, ...named(sessionId) }))
+      }
+      relays.set(root, { tell, end: onEnd })
+      return (text) => {
+        const { id, method = '', params, sessionId: session = root } = JSON.parse(text) as Message
+        const answer = (outcome: Pick<Message, 'result' | 'error'>) =>
+          deliver(JSON.stringify({ id, ...outcome, ...named(session) }))
+        post(method, params, {
+          session,
+          settle: ({ result, error }) => answer(error ? { error } : { result }),
+          fail: ({ message }) => answer({ error: { message } }),
+        })
+      }
     },
   }
 }

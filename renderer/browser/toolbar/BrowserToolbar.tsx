@@ -1,5 +1,6 @@
-import { ArrowLeft, ArrowRight, Crosshair, RotateCw, Star } from 'lucide-react'
+import { ArrowLeft, ArrowRight, CodeXml, Crosshair, RotateCw, Star } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { ContextMenu } from '../../frame/controls/menu/ContextMenu.tsx'
 import type { MenuPosition } from '../../frame/controls/menu/contextMenuEntry.ts'
@@ -69,6 +70,17 @@ export function BrowserToolbar({ picker, onPreviewChange }: Props) {
       {isNative && <BookmarkStar url={isPageless ? undefined : tab.url} />}
       {isNative && !isPhone && (
         <PickerButton picker={picker} isDisabled={isPageless && !picker.pickerActive} />
+      )}
+      {isNative && !isPhone && (
+        <IconButton
+          size="sm"
+          label={t('Developer tools')}
+          isActive={tab?.devToolsOpen === true}
+          isDisabled={isPageless}
+          onPress={() => ignoreFailure(callHost('browserToggleDevTools', { tabId }))}
+        >
+          <CodeXml aria-hidden />
+        </IconButton>
       )}
       <BrowserMenu activeTab={tab} />
       {isPhone && <div className="quorvane-mobile-browser-address flex basis-full">{address}</div>}

@@ -1,0 +1,35 @@
+import { expect, onTestFinished } from 'vitest'
+import { journey } from './harness/journey.ts'
+import { openBrowser, shownPage, tab, visit } from './steps/browser.ts'
+import { startSite } from './world/startSite.ts'
+
+journey("looks into a page with the browser's own developer tools", { on: ['desktop'] }, async (app) => {
+  const { page, press } = app
+  const site = await startSite()
+  onTestFinished(site.close)
+  await openBrowser(app)
+  await visit(app, site.address, 'Bakery shop')
+  const button = page.getByRole('button', { name: 'Developer tools' })
+  const pressed = () => button.getAttribute('aria-pressed')
+  const [tools] = await Promise.all([page.context().waitForEvent('page'), press(button)])
+  await tools.getByRole('tab', { name: 'Console' }).first().click()
+  // Before that the tools don't know the page yet, and forget what is entered.
+  await tools.getByText('top', { exact: true }).first().waitFor()
+  await tools.getByRole('textbox', { name: 'Console prompt' }).click()
+  await tools.keyboard.type('document.title = "Sold out"')
+  await tools.keyboard.press('Enter')
+  await tab(page, 'Sold out').waitFor()
+
+  await Promise.all([tools.waitForEvent('close'), press(button)])
+  await expect.poll(pressed).toBe('false')
+  // The page goes on without them.
+  await shownPage(page).click({ position: { x: 100, y: 220 } })
+  await page.keyboard.type('Rye')
+  await tab(page, 'Rye').waitFor()
+
+  const [again] = await Promise.all([page.context().waitForEvent('page'), press(button)])
+  await Promise.all([
+    again.waitForEvent('close'),
+    press(page.getByRole('button', { name: 'Close tab' }).first()),
+  ])
+})
