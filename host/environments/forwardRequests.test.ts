@@ -21,6 +21,7 @@ it.each([
   [undefined, /sandbox/],
   ['text/javascript', /sandbox/],
   ['multipart/x-mixed-replace;boundary=a', /sandbox/],
+  ['image/png, text/html', /sandbox/],
   ['image/png', /^$/],
 ])('lets no page of the far machine run at the address of this host: %s', async (type, policy) => {
   const answered = await askThrough({ ...(type && { 'content-type': type }) })

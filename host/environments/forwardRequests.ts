@@ -99,7 +99,8 @@ function disarm(headers: IncomingHttpHeaders): void {
   const type = headers['content-type'] ?? 'text/html'
   if (/script/i.test(type)) headers['content-type'] = 'text/plain; charset=utf-8'
   headers['x-content-type-options'] = 'nosniff'
-  if (!/^(?:image\/(?!svg)|audio\/|video\/|application\/(?:json|octet-stream|pdf)\b)/i.test(type)) {
+  // Of several types in one header, browsers take the last.
+  if (!/^(?:image\/(?!svg)|audio\/|video\/|application\/(?:json|octet-stream|pdf)\b)[^,]*$/i.test(type)) {
     headers['content-security-policy'] = "default-src 'none'; style-src 'unsafe-inline'; sandbox"
   }
 }

@@ -1,9 +1,11 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { RemoteOwnerRouteTable } from '../../renderer/contracts/procedures/routes.ts'
+import { SCOPE_PRESETS } from '../../renderer/contracts/wire/scopes.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
+import { TestRequestError } from '../testing/testClient.ts'
 
 let host: TestHost
 beforeAll(async () => {
@@ -33,6 +35,47 @@ const PROCEDURES_NOT_OFFERED = `
   connectThreadVoice disconnectThreadVoice
 `
 
+/*
+ * All that a device may use that may only watch. Before a line is added here: what does a lost phone get from it, and
+ * can it keep the host busy with it?
+ */
+const FOR_WATCHING = {
+  GET: `
+    /api/agent-statuses /api/agents/x/slash-commands /api/automations /api/devices /api/environments
+    /api/environments/x /api/experiments /api/files/image /api/files/media /api/host/describe /api/operations/x
+    /api/pr-watches /api/profile/devices /api/projects /api/projects/x/notes /api/push/config /api/schedules
+    /api/schedules/inbox /api/schedules/runs /api/search/conversations /api/settings
+    /api/settings/agent-profiles /api/snapshot /api/threads /api/threads/x/agent-vision /api/threads/x/history
+    /api/threads/x/history/changes /api/threads/x/history/items /api/threads/x/history/items/x
+    /api/threads/x/history/matches /api/threads/x/history/prompts /api/threads/x/items/x/image
+    /api/threads/x/turns
+  `,
+  POST: `
+    /api/auth/websocket-ticket /api/catalog/membership /api/environments/x/media-release
+    /api/environments/x/media-renew /api/environments/x/media-ticket /api/environments/x/websocket-ticket
+    /api/files/image-ticket /api/files/media-release /api/files/media-renew /api/files/media-ticket
+    /api/git/call /api/profile/core-stats /api/profile/token-stats /api/push/register /api/push/unregister
+    /api/thread-transfers/command
+  `,
+  DELETE: '',
+  procedures: `
+    getProviderUsage resolveLinkMetadata fetchImage getLatestAgentVersion resolveAgentAccount
+    getAgentConfigDefaults getNativeMcpSetup getAgentHookPluginStatuses listSkillMarketplace
+    listThreadSessionActions getThreadFollowUpQueue listFileCheckpoints listFilesToRevert subagentSubscribe
+    subagentUnsubscribe readTerminalScrollback readTerminalSize readTerminalSnapshot readThreadBackgroundTasks
+    searchProjectFiles findProjectPaths listProjectTree searchProjectTree readProjectFile detectSetupScript
+    getGitStatus getGitDiff getGitFileContent gitListBranches gitListWorktrees gitProjectSnapshot
+    gitWorktreeStatusBatch gitGetWorktreeSourceBranch gitWorktreeSourceBranchBatch gitGetWorktreeOwner
+    ghCheckAvailable ghGetPrForBranch ghPollPullRequests ghListPrs forgeGetRepository forgeGetPrViewedFiles
+    forgeGetPrReviewGuide forgeGetPrForBranch forgeListPrs forgeListPullRequests forgeGetPrChecks
+    forgeGetPrFiles forgeGetPrDiff forgeGetPrDetails forgeGetPrReviewComments forgeListPullRequestsInState
+    forgeListPrLabelCandidates forgeListPrReviewerCandidates forgeGetPrCommitDiff ghListPullRequests
+    ghGetPrChecks ghGetPrFiles ghGetPrDiff ghGetPrDetails ghGetPrReviewComments ghListWorkflows
+    ghListWorkflowRuns ghGetWorkflowRun ghGetWorkflowDefinition getGitDiffBatch scanSkills listPlugins
+    refreshPlugins discoverExternalMcpServers getMcpOauthStatus workflowGetRun workflowAgentChat
+  `,
+}
+
 /** Every path that the client's sources name, with `x` for what is put in. */
 function clientPaths(): string[] {
   const renderer = fileURLToPath(new URL('../../renderer', import.meta.url))
@@ -59,6 +102,32 @@ it('answers at every path that the client asks', async () => {
     if (answer.includes('nothing at that path')) unanswered.push(path)
   }
   expect(unanswered).toEqual(PATHS_NOT_OFFERED)
+})
+
+describe('a device that may only watch', () => {
+  const decided = (kind: keyof typeof FOR_WATCHING) => FOR_WATCHING[kind].split(/\s+/).filter(Boolean)
+
+  it.each(['GET', 'POST', 'DELETE'] as const)('may %s only where that was decided', async (method) => {
+    const { accessToken } = await host.pair(SCOPE_PRESETS.viewer)
+    const request = { method, headers: { authorization: `Bearer ${accessToken}` } }
+    const admitted: string[] = []
+    for (const path of clientPaths()) {
+      const body = method === 'GET' ? {} : { body: '"nothing"' }
+      const answer = await (await fetch(host.address + path, { ...request, ...body })).text()
+      if (!/scope_missing|method_not_allowed|nothing at that path/.test(answer)) admitted.push(path)
+    }
+    expect(admitted).toEqual(decided(method))
+  })
+
+  it('may call only the procedures for which that was decided', async () => {
+    const watcher = await host.pair(SCOPE_PRESETS.viewer)
+    const admitted: string[] = []
+    for (const procedure of Object.keys(RemoteOwnerRouteTable)) {
+      const refusal = await watcher.call(procedure, 'no payload').catch((error: Error) => error)
+      if (!(refusal instanceof TestRequestError && refusal.code === 'scope_missing')) admitted.push(procedure)
+    }
+    expect(admitted).toEqual(decided('procedures'))
+  })
 })
 
 it('answers every procedure that a paired client may call', async () => {

@@ -76,10 +76,15 @@ it('routes what may run on another desktop', () => {
     parentLocation: 1,
     none: 1,
   })
-  expect(tally(routes.map(({ scope }) => scope))).toEqual({
-    'session:operate': 119,
-    'session:read': 72,
-    'projects:manage': 9,
+  expect(tally(routes.map(({ scope, size }) => `${scope}, ${size}`))).toEqual({
+    'session:read, 64 KB': 26,
+    'session:read, 1 MB': 45,
+    'session:read, 4 MB': 1,
+    'session:operate, 4 MB': 111,
+    'session:operate, 64 MB': 8,
+    'projects:manage, 64 KB': 2,
+    'projects:manage, 4 MB': 6,
+    'projects:manage, 64 MB': 1,
   })
   expect(
     tally(routes.map(({ timeout, mutation }) => `${timeout ?? ''}${mutation ? '+mutation' : ''}`)),
