@@ -2,6 +2,7 @@ import type { Project } from '../../../contracts/records/projects/project.ts'
 import type { FirstMessage } from '../../../contracts/records/threads/threadCommand.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { definedOnly } from '../../../runtime/client/apiPath.ts'
+import { isTransientHostError } from '../../../runtime/client/errors.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { pinThread } from '../../../state/threads/holds.ts'
 import { holdPendingInput, noteOptimisticUserMessage } from '../../../state/threads/launchTracking.ts'
@@ -67,13 +68,16 @@ export async function createOnHost(
   if (itemId) noteOptimisticUserMessage(thread.id, itemId)
   const deletion = watchDeletion(thread.id)
   try {
-    const isTaken = await hostTakesFirstMessages(host)
+    const isTaken = await tryAgain(() => hostTakesFirstMessages(host), isTransientHostError)
     if (deletion.hasHappened()) return 'cancelled'
     const firstMessage = isTaken
       ? definedOnly({ ...message, segments: segments && host.toHostSegments(segments) })
       : undefined
     try {
-      await create(host, createCommand(host, thread, firstMessage))
+      const command = createCommand(host, thread, firstMessage)
+      // The host may have it, and only the answer was lost. Under the same id, the command acts once.
+      const options = { commandId: `thread-create:${host.hostId}` }
+      await tryAgain(() => host.sendThreadCommand(command, options), isOutcomeUncertainError)
       markHostThreadCreated(thread.id)
     } catch (error) {
       if (!isOutcomeUncertainError(error)) throw error
@@ -92,17 +96,19 @@ export async function createOnHost(
   }
 }
 
-/** Tells the host again when the answer was lost. Under the same id, the command acts once. */
-async function create(host: HostConnectionAdapter, command: ReturnType<typeof createCommand>): Promise<void> {
-  for (const waitMs of [...AGAIN_AFTER_MS, undefined]) {
+async function tryAgain<Answer>(
+  ask: () => Promise<Answer>,
+  mayHelp: (error: unknown) => boolean,
+): Promise<Answer> {
+  for (const waitMs of AGAIN_AFTER_MS) {
     try {
-      await host.sendThreadCommand(command, { commandId: `thread-create:${host.hostId}` })
-      return
+      return await ask()
     } catch (error) {
-      if (waitMs === undefined || !isOutcomeUncertainError(error)) throw error
+      if (!mayHelp(error)) throw error
       await new Promise((resolve) => setTimeout(resolve, waitMs))
     }
   }
+  return ask()
 }
 
 /** For a command whose answer was lost: a thread that is there was created by it. */

@@ -248,6 +248,15 @@ describe('a thread on another host', () => {
     ])
   })
 
+  it('goes to its host with its message, also when that could not be asked at first what it takes', async () => {
+    startFakeHost()
+    const environment = vi.fn(async () => ({ capabilities: { firstMessages: { versions: [1] } } }))
+    environment.mockImplementationOnce(async () => hostGone())
+    const { commands } = startOwningHost({ environment }, { sessionKey: 'busy' })
+    expect(await launchProjectSubmission(project, submission)).toBe('accepted')
+    expect(commands).toMatchObject([{ kind: 'create', firstMessage: { prompt: 'Fix the login page' } }])
+  })
+
   it('is announced, and gone there too when the user deletes it meanwhile', async () => {
     startFakeHost()
     const commands: object[] = []

@@ -5,6 +5,7 @@ import type {
   StartNewThreadRequest,
   StartThreadRequest,
 } from '../../../runtime/client/threads.ts'
+import { isTransientHostError, RemoteRequestError } from '../../../runtime/client/errors.ts'
 import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
 
 /** The first start of a thread. With a location the host has the thread's row already, without one it makes it. */
@@ -43,15 +44,18 @@ export function startThreadOnHost(
 type Environment = Parameters<typeof declaresCapability>[0]
 const environments = new Map<string, Promise<Environment>>()
 
-/** Asked once a session. A host that doesn't answer counts as an old one. */
-async function hostDeclares(host: HostConnectionAdapter, capability: string): Promise<boolean> {
-  let answer = environments.get(host.sessionKey)
+/** Asked once a session. Rejects without an answer: taken for an old one, a host would get a thread without its message. */
+async function hostDeclares({ sessionKey, withClient }: HostConnectionAdapter, capability: string) {
+  let answer = environments.get(sessionKey)
   if (!answer) {
-    const asked = host.withClient<Environment>((client) => client.environment())
-    answer = asked.catch(() => ({ capabilities: {} }))
-    environments.set(host.sessionKey, answer)
+    answer = withClient<Environment>((client) => client.environment()).catch((error: unknown) => {
+      if (error instanceof RemoteRequestError && !isTransientHostError(error)) return { capabilities: {} }
+      environments.delete(sessionKey)
+      throw error
+    })
+    environments.set(sessionKey, answer)
   }
-  return declaresCapability(await answer, capability) && host.isCurrent()
+  return declaresCapability(await answer, capability)
 }
 
 /** Whether the host takes a thread's workspace, parent and the like together with its start. */
