@@ -130,7 +130,7 @@ it.skipIf(!adb)('shows a device live, and follows the finger of whoever may cont
   const path = `/api/threads/t1/devices/${session.id}/preview`
   const { id: previewId } = await host.client.post<DevicePreview>(path)
   const { ticket } = await host.client.post<{ ticket: string }>(`${path}/websocket-ticket`, { previewId })
-  const address = `${host.address.replace('http', 'ws')}${path}/vendor/ws?ticket=${ticket}`
+  const address = `${host.address.replace('http', 'ws')}${path}/vendor/serve-emu/ws?ticket=${ticket}`
   const socket = new WebSocket(address)
   onTestFinished(() => socket.terminate())
   const got: string[] = []

@@ -20,7 +20,7 @@ type Preview = { about: DevicePreview; sockets: Set<WebSocket>; expiry: NodeJS.T
 /** Viewers renew every twenty seconds. One that is gone, or shut out, must not go on seeing the screen. */
 const LIFETIME_MS = 60_000
 const TICKET_MS = 10_000
-const SOCKET_PATH = /^\/api\/threads\/[^/]+\/devices\/[^/]+\/preview\/vendor\/ws$/
+const SOCKET_PATH = /^\/api\/threads\/[^/]+\/devices\/[^/]+\/preview\/vendor\/serve-emu\/ws$/
 
 const PreviewIdSchema = z.looseObject({ previewId: z.string() })
 
