@@ -2,7 +2,12 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
 import { expect } from 'vitest'
+import type { SharedSettings } from '../renderer/contracts/settings/sharedSettings.ts'
 import { journey } from './harness/journey.ts'
+import { installAs, openAddProfile } from './steps/agentPanels.ts'
+import { BAKERS } from './steps/crews.ts'
+import { openCrews } from './steps/extensions.ts'
+import { addMcpServer, mcpServer, openMcpServers } from './steps/mcpServers.ts'
 import { chooseSetting, goToSetting, listSettings, settingRow } from './steps/settings.ts'
 import type { Place } from './world/place.ts'
 
@@ -124,5 +129,37 @@ journey(
     await press(settings.getByRole('button', { name: 'Shortcuts' }))
     await press(row.getByRole('button', { name: 'Reset to default' }))
     await row.getByRole('button', { name: 'Ctrl+,', exact: true }).waitFor()
+  },
+)
+
+journey(
+  'shows at once what another client changes, and saves only what was changed here',
+  { on: ['browser'], prepare: (place) => installAs(place, 'claude-agent-acp') },
+  async (app) => {
+    const { page, press, world } = app
+    const button = (name: string) => page.getByRole('button', { name, exact: true })
+    const name = page.getByRole('textbox', { name: 'Name', exact: true })
+    const changeCrew = (change: Partial<typeof BAKERS>) =>
+      world.client.post('/api/settings', { crews: [{ ...BAKERS, ...change }] })
+    await openCrews(app)
+    await changeCrew({})
+    await press(button('Edit Bakers'))
+    await name.fill('Night bakers')
+    await changeCrew({ policy: 'crew-first' })
+    await press(button('Save'))
+    await page.getByText('Night bakers').waitFor()
+    const { settings } = await world.client.get<{ settings: SharedSettings }>('/api/settings')
+    expect(settings.crews).toMatchObject([{ name: 'Night bakers', policy: 'crew-first' }])
+
+    await openMcpServers(app)
+    await addMcpServer(world, { name: 'notes', transport: { type: 'stdio', command: 'notes', args: [] } })
+    await mcpServer(app, 'notes').waitFor()
+
+    await openAddProfile(app, 'Claude', 'Work')
+    await press(button('Create profile'))
+    await expect.poll(() => name.inputValue()).toBe('Work')
+    const renaming = { kind: 'update', instanceId: 'work', displayName: 'Office' }
+    await world.client.post('/api/settings/agent-profiles/command', renaming)
+    await expect.poll(() => name.inputValue()).toBe('Office')
   },
 )

@@ -23,7 +23,7 @@ type Props = {
   leadProviders: readonly ModelPickerProvider[]
   canSave: boolean
   /** Whether it is stored. */
-  onSave: (crew: Crew) => Promise<boolean>
+  onSave: (crew: Crew, opened: Crew) => Promise<boolean>
   onClose: () => void
 }
 
@@ -37,7 +37,7 @@ export function CrewEditor({ crew, helperOptions, leadProviders, canSave, onSave
   async function save(): Promise<void> {
     if (!sound || !canSave || isSaving) return
     setSaving(true)
-    if (await onSave(sound)) onClose()
+    if (await onSave(sound, crew)) onClose()
     else setSaving(false)
   }
 

@@ -15,6 +15,7 @@ import { filterRuntimeEventsForThreads } from '../../threads/events/filterRuntim
 import { intakeSupervisorEvent } from '../../threads/events/intakeSupervisorEvent.ts'
 import { getRuntimeEventPipeline } from '../../threads/events/getRuntimeEventPipeline.ts'
 import { remoteServers } from '../servers/state.ts'
+import { takeSettingsNews } from '../settings/settingsNews.ts'
 import { applyHostGitPatch } from './hostGitState.ts'
 import { followedThreadIds } from './followedThreadIds.ts'
 import { mirrorThreadState } from './mirrorThreadState.ts'
@@ -70,7 +71,7 @@ function deliver(
   noteCleanupEvent(event)
   noteEndedOperation(event)
   noteThreadCommandEvent(event, connectionKey)
-  if (takePairedHostUsage(connectionKey, event)) return
+  if (takePairedHostUsage(connectionKey, event) || takeSettingsNews(connectionKey, event)) return
   const followed = followedThreadIds(connectionKey)
   if (event.type === 'project-tree-changed') noteFilesChanged(connectionKey, event)
   const message = filterRuntimeEventsForThreads(event, followed)

@@ -56,12 +56,13 @@ export function refreshHostSettings(hostId: string, generation: number): void {
   if (!isHostGenerationCurrent(hostId, generation) || pendingReads.has(read)) return
   pendingReads.add(read)
   void inTurn(hostId, async () => {
+    // What changes from here on takes another read.
+    pendingReads.delete(read)
     try {
       remember(hostId, { generation, settings: await withClient(hostId, (client) => client.settings()) })
     } catch (error) {
       remember(hostId, { generation, error })
     }
-    pendingReads.delete(read)
   })
 }
 

@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import { machineKeyOf, parseMachineKey } from '../../contracts/helpers/machineKey.ts'
+import { mergeEdit } from '../../contracts/helpers/mergeEdit.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type { Crew } from '../../contracts/records/threads/threadConfig.ts'
 import { withCrew, withCrewLastUsedAt } from '../../contracts/settings/crewList.ts'
@@ -17,8 +18,11 @@ import {
 
 export type CrewLibrary = {
   upsertCrew: (crew: Crew) => void
-  /** Whether the crew is stored afterwards: a full list takes no new one. */
-  saveCrew: (crew: Crew) => Promise<boolean>
+  /**
+   * Whether the crew is stored afterwards: a full list takes no new one. What others have changed since the edit began
+   * with `opened` stays.
+   */
+  saveCrew: (crew: Crew, opened?: Crew) => Promise<boolean>
   deleteCrew: (id: string) => void
   setCrewFavorite: (id: string, favorite: boolean) => void
   setCrewLastUsedAt: (id: string, time: number | null) => void
@@ -49,9 +53,9 @@ export function getCrewsForScope(scope: string): Crew[] {
 export function getCrewLibrary(scope: string): CrewLibrary {
   if (scope === 'local') {
     const { upsertCrew, deleteCrew, setCrewFavorite, setCrewLastUsedAt } = useSharedSettingsStore.getState()
-    const saveCrew = async (crew: Crew) => {
+    const saveCrew = async (crew: Crew, opened?: Crew) => {
       const { crews: before, setCrews } = useSharedSettingsStore.getState()
-      upsertCrew(crew)
+      upsertCrew(onLatest(before, crew, opened))
       try {
         await flushSharedSettings({ requireSuccess: true })
       } catch (error) {
@@ -63,8 +67,9 @@ export function getCrewLibrary(scope: string): CrewLibrary {
     }
     return { upsertCrew, saveCrew, deleteCrew, setCrewFavorite, setCrewLastUsedAt }
   }
-  const saveCrew = async (crew: Crew) =>
-    (await changeCrews(scope, (crews) => withCrew(crews, crew))) && isStored(scope, crew)
+  const saveCrew = async (crew: Crew, opened?: Crew) =>
+    (await changeCrews(scope, (crews) => withCrew(crews, onLatest(crews, crew, opened)))) &&
+    isStored(scope, crew)
   return {
     saveCrew,
     upsertCrew: (crew) => void saveCrew(crew),
@@ -75,6 +80,11 @@ export function getCrewLibrary(scope: string): CrewLibrary {
       ),
     setCrewLastUsedAt: (id, time) => void changeCrews(scope, (crews) => withCrewLastUsedAt(crews, id, time)),
   }
+}
+
+function onLatest(crews: readonly Crew[], edited: Crew, opened: Crew | undefined): Crew {
+  const latest = opened && crews.find(({ id }) => id === edited.id)
+  return latest ? mergeEdit(opened, edited, latest) : edited
 }
 
 /** The machine on which a thread or a project works. */

@@ -16,6 +16,7 @@ import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { withClient } from '../../../remote/clients/withClient.ts'
 import { useOnlineGeneration } from '../../../remote/servers/useOnlineGeneration.ts'
+import { useSettingsNewsStore } from '../../../remote/settings/settingsNews.ts'
 import type { RemoteHostClient } from '../../../runtime/client/remoteHostClient.ts'
 import { connectionGeneration } from '../../../runtime/connections/connectionGeneration.ts'
 import { remoteOwnerOf } from '../../../runtime/values/remoteIds.ts'
@@ -100,6 +101,13 @@ export function usePairedMcpServers({ connectionKey, workspace, projects }: Opti
     )
     return () => controller.abort()
   }, [connection, retries])
+
+  const news = useSettingsNewsStore((all) => all[connectionKey])
+  useEffect(() => {
+    // What is shown stays when that fails.
+    if (news)
+      ignoreFailure(load().then(([global, ofWorkspace]) => setLists({ global, workspace: ofWorkspace })))
+  }, [news])
 
   const askSignIns = async (scope: McpServerScope) =>
     (await operate({ kind: 'oauth-status', scope })).authenticatedServerIds

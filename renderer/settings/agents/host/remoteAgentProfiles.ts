@@ -8,6 +8,7 @@ import { t } from '../../../frame/text/t.ts'
 import { withClient } from '../../../remote/clients/withClient.ts'
 import { useOnlineGeneration } from '../../../remote/servers/useOnlineGeneration.ts'
 import { isHostGenerationCurrent } from '../../../remote/settings/hostSettings.ts'
+import { useSettingsNewsStore } from '../../../remote/settings/settingsNews.ts'
 import { connectionGeneration } from '../../../runtime/connections/connectionGeneration.ts'
 
 /** After a failed read the profiles are those that were read before, if any. */
@@ -27,9 +28,10 @@ const pendingLoads = new Set<string>()
 export function useRemoteAgentProfiles(hostId: string | undefined): RemoteAgentProfiles | undefined {
   const generation = useOnlineGeneration(hostId)
   const entry = useRemoteAgentProfilesStore((entries) => (hostId ? entries[hostId] : undefined))
+  const news = useSettingsNewsStore((all) => (hostId ? all[hostId] : undefined))
   useEffect(() => {
     if (hostId && generation !== undefined) loadRemoteAgentProfiles(hostId, generation)
-  }, [hostId, generation])
+  }, [hostId, generation, news])
   return entry?.generation === generation ? entry : undefined
 }
 
@@ -38,6 +40,8 @@ export function loadRemoteAgentProfiles(hostId: string, generation: number): voi
   if (!isHostGenerationCurrent(hostId, generation) || pendingLoads.has(load)) return
   pendingLoads.add(load)
   void inTurn(hostId, async () => {
+    // What changes from here on takes another read.
+    pendingLoads.delete(load)
     try {
       remember(hostId, { generation, profiles: await withClient(hostId, (client) => client.agentProfiles()) })
     } catch (error) {
@@ -47,7 +51,6 @@ export function loadRemoteAgentProfiles(hostId: string, generation: number): voi
         profiles: useRemoteAgentProfilesStore.getState()[hostId]?.profiles,
       })
     }
-    pendingLoads.delete(load)
   })
 }
 
