@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { describeCapabilities, describeCommands, learnCapabilities, withSkillMarks } from './capabilities.ts'
-import { readSessionChoices } from './sessionOptions.ts'
+import { readSessionChoices, wantedChanges } from './sessionOptions.ts'
 
 const about = { agentCapabilities: {} }
 const select = (category: string, currentValue: string, ...values: string[]) => ({
@@ -36,6 +36,65 @@ it('takes the choices of a new session for the usual ones, and those of a conver
     modelEfforts: { tiny: [] },
   })
   expect(known.models.map(({ id }) => id)).toEqual(['small', 'large', 'tiny'])
+})
+
+it('learns from the lists of agents whose models they are, and which efforts and switches they have', () => {
+  const option = (value: string, name: string) => ({ value, name })
+  const model = {
+    ...select('model', 'acme/large'),
+    options: [option('acme/large', 'Acme/Large'), option('own/s', 'own/S')],
+  }
+  const group = { group: 'acme', name: 'Acme', options: [option('large', 'Large')] }
+  const listed = describeCapabilities(about, readSessionChoices({ configOptions: [model] }))
+  const grouped = readSessionChoices({ configOptions: [{ ...model, options: [group] }] })
+  expect(listed).toMatchObject({
+    models: [{ label: 'Large' }, { label: 'S' }],
+    subProviders: [{ id: 'acme', label: 'Acme' }, { id: 'own' }],
+    modelSubProvider: { 'own/s': 'own' },
+  })
+  expect(describeCapabilities(about, grouped)).toMatchObject({ modelSubProvider: { large: 'acme' } })
+
+  const workflows = {
+    type: 'boolean',
+    id: 'ultracode',
+    name: 'Ultracode',
+    category: 'model_config',
+    currentValue: false,
+  }
+  const availableModels = ['small[low]', 'small[max]', 'tiny'].map((modelId) => ({ modelId, name: modelId }))
+  const told = readSessionChoices({
+    configOptions: [select('model', 'large', 'large', 'small'), workflows as never],
+    models: { currentModelId: 'large', availableModels },
+  })
+  expect(describeCapabilities(about, told)).toMatchObject({
+    modelEfforts: { small: ['low', 'max'] },
+    workflowModels: ['large', 'small'],
+    workflowLabel: 'Ultracode',
+  })
+  expect(wantedChanges(told, { model: 'large', workflows: true })).toMatchObject([{ value: 'true' }])
+})
+
+it('takes models that differ in effort and speed for one, and no others', () => {
+  const ids = [
+    'gpt-5',
+    'gpt-5-high',
+    'gpt-5-high-fast',
+    'gpt-5-low',
+    'qwen3',
+    'qwen3-max',
+    'o[low]',
+    'o[high]',
+  ]
+  const availableModels = ids.map((modelId) => ({ modelId, name: modelId.replace(/[[\]-]+/g, ' ').trim() }))
+  const choices = readSessionChoices({ models: { currentModelId: 'gpt-5', availableModels } })
+  const { modelFamilies: families = [] } = describeCapabilities(about, choices)
+  expect(families.map(({ model, label, members }) => [model, label, members.length])).toEqual([
+    ['gpt-5', 'gpt 5', 4],
+    ['o[low]', 'o', 2],
+  ])
+  expect(families[0]!.members[2]).toMatchObject({ effort: 'high', fast: true })
+  // Nobody is offered a switch that no model has.
+  expect(families.map(({ bindings }) => bindings.fast)).toEqual(['model', 'config'])
 })
 
 it('tells skills from commands, however their agent marks them', () => {

@@ -11,6 +11,7 @@ import {
   type SlashCommandEntry,
 } from '../../renderer/contracts/records/agents/capabilities.ts'
 import { findEngine } from '../chromium/findEngine.ts'
+import { findModelFamilies } from './modelVariants.ts'
 import { isPlanMode, type OptionRole, type SessionChoice } from './sessionOptions.ts'
 
 /** An agent that offers no models runs its own; threads still need a name for it. */
@@ -37,11 +38,25 @@ export function describeCapabilities(
   const policies = modes.filter(({ id }) => !isPlanMode(id))
   const currentMode = choice('mode')?.current
   const unrestricted = policies.find(({ id }) => UNRESTRICTED.test(id))
+  const { groups, efforts: modelEfforts, values: listed = [] } = choice('model') ?? {}
+  const modelFamilies = choice('effort') ? [] : findModelFamilies(listed)
+  const forAll = (role: OptionRole) => (choice(role) ? models.map(({ id }) => id) : undefined)
   return ProviderCapabilitiesSchema.parse({
     models: models.length ? models : [OWN_MODEL],
+    modelEfforts,
+    ...(modelFamilies.length > 0 && { modelFamilies }),
+    ...(groups && {
+      subProviders: groups.map(({ id, name }) => ({ id, label: name })),
+      modelSubProvider: Object.fromEntries(
+        listed.flatMap(({ value, group }) => (group ? [[value, group] as const] : [])),
+      ),
+    }),
     efforts: options('effort').map(({ id }) => id),
     defaultEffort: choice('effort')?.current,
-    ...(choice('fast') && { fastModels: models.map(({ id }) => id) }),
+    fastModels: forAll('fast'),
+    thinkingModels: forAll('thinking'),
+    workflowModels: forAll('workflows'),
+    workflowLabel: choice('workflows')?.name,
     modes: [...modes, ...options('planning')].some(({ id }) => isPlanMode(id))
       ? ['agent', 'plan']
       : ['agent'],
@@ -69,17 +84,24 @@ export function learnCapabilities(
 ): ProviderCapabilities {
   const model = choices.find(({ role }) => role === 'model')?.current
   const { efforts, defaultEffort, defaultApprovalPolicy } = isAsOffered ? told : known
-  const fastModels = new Set(known.fastModels ?? told.fastModels)
-  if (model !== undefined && told.fastModels) fastModels.add(model)
-  else if (model !== undefined) fastModels.delete(model)
+  const learn = (list: 'fastModels' | 'thinkingModels' | 'workflowModels') => {
+    const ids = new Set(known[list] ?? told[list])
+    if (model !== undefined && told[list]) ids.add(model)
+    else if (model !== undefined) ids.delete(model)
+    return [...ids]
+  }
+  const modelEfforts = { ...known.modelEfforts, ...told.modelEfforts }
   return {
     ...told,
     models: usualFirst(told.models, isAsOffered ? model : known.models[0]?.id),
     efforts,
     defaultEffort,
     defaultApprovalPolicy,
-    modelEfforts: model === undefined ? known.modelEfforts : { ...known.modelEfforts, [model]: told.efforts },
-    fastModels: [...fastModels],
+    modelEfforts: model === undefined ? modelEfforts : { ...modelEfforts, [model]: told.efforts },
+    fastModels: learn('fastModels'),
+    thinkingModels: learn('thinkingModels'),
+    workflowModels: learn('workflowModels'),
+    workflowLabel: told.workflowLabel ?? known.workflowLabel,
     slashCommands: told.slashCommands?.length ? told.slashCommands : known.slashCommands,
   }
 }

@@ -1,11 +1,16 @@
-import type { SessionConfigOption as AcpOption, SessionModeState } from '@agentclientprotocol/sdk/unstable'
+import type {
+  SessionConfigOption as AcpOption,
+  SessionConfigSelectOption,
+  SessionModeState,
+} from '@agentclientprotocol/sdk/unstable'
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { SessionConfigOption } from '../../renderer/contracts/records/threads/thread.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import { effortsInBrackets } from './modelVariants.ts'
 
 /** What a choice is about, in the words of our thread configuration. */
-export type OptionRole = 'model' | 'effort' | 'fast' | 'mode' | 'planning'
+export type OptionRole = 'model' | 'effort' | 'fast' | 'thinking' | 'workflows' | 'mode' | 'planning'
 
 /** Most agents plan in one of their modes; some in any mode, by a choice of its own. Ids may be addresses. */
 export const isPlanMode = (id: string) => id === 'plan' || id.endsWith('#plan')
@@ -16,8 +21,14 @@ export type SessionChoice = {
   /** How it is changed: as a general option, or through the older calls for modes and models. */
   via: 'option' | 'mode' | 'model'
   id: string
+  /** What the agent calls the choice. */
+  name?: string
   current: string
-  values: { value: string; name: string; description?: string }[]
+  values: { value: string; name: string; description?: string; group?: string }[]
+  /** Whose models they are, from agents that offer those of several makers. */
+  groups?: { id: string; name: string }[]
+  /** Of each model, from agents that tell them ahead. */
+  efforts?: Record<string, string[]>
 }
 
 /** The session answers that tell choices. Agents of older builds send `models` beside what the protocol has now. */
@@ -56,7 +67,26 @@ export function readSessionChoices(answer: SessionAnswer): SessionChoice[] {
       ),
     })
   }
-  return choices
+  const efforts = effortsInBrackets(
+    listOf(answer.models?.availableModels).filter(({ modelId }) => typeof modelId === 'string'),
+  )
+  return choices.map((choice) =>
+    choice.role === 'model' ? { ...withGroups(choice), ...(choice.via === 'option' && { efforts }) } : choice,
+  )
+}
+
+/** Some agents write the maker before each model: "acme/large" is "Acme/Large". */
+function withGroups(choice: SessionChoice): SessionChoice {
+  const isNamed = choice.values.every(({ value, name }) => value.includes('/') && name.includes('/'))
+  if (choice.groups || !isNamed || choice.values.length === 0) return choice
+  const groups = new Map<string, string>()
+  const values = choice.values.map((each) => {
+    const group = each.value.slice(0, each.value.indexOf('/'))
+    const end = each.name.indexOf('/')
+    groups.set(group, each.name.slice(0, end) || group)
+    return { ...each, name: each.name.slice(end + 1) || each.name, group }
+  })
+  return { ...choice, values, groups: [...groups].map(([id, name]) => ({ id, name })) }
 }
 
 /** The size of the chosen model's context, from agents that tell it with their models. Else 0. */
@@ -76,19 +106,40 @@ function readOption(option: AcpOption): SessionChoice[] {
   if (!role) return []
   if (option.type === 'boolean') {
     const values = [described('true', 'On'), described('false', 'Off')]
-    return [{ role, via: 'option', id: option.id, current: String(option.currentValue), values }]
+    const current = String(option.currentValue)
+    return [{ role, via: 'option', id: option.id, name: option.name, current, values }]
   }
-  const values = listOf<(typeof option.options)[number]>(option.options)
-    .flatMap((entry) => ('options' in entry ? entry.options : [entry]))
-    .map(({ value, name, description }) => described(value, name, description))
-  return [{ role, via: 'option', id: option.id, current: option.currentValue, values }]
+  const listed = listOf<(typeof option.options)[number]>(option.options)
+  const groups = listed.flatMap((entry) =>
+    'options' in entry ? { id: entry.group, name: entry.name || entry.group } : [],
+  )
+  const values = listed.flatMap((entry) =>
+    'options' in entry
+      ? listOf(entry.options).map((each) => ({ ...describedValue(each), group: entry.group }))
+      : describedValue(entry),
+  )
+  return [
+    {
+      role,
+      via: 'option',
+      id: option.id,
+      current: option.currentValue,
+      values,
+      ...(groups.length > 0 && { groups }),
+    },
+  ]
 }
+
+const describedValue = ({ value, name, description }: SessionConfigSelectOption) =>
+  described(value, name, description)
 
 function roleOf({ category, id }: AcpOption): OptionRole | undefined {
   if (category === 'model' || category === 'mode') return category
   if (category === 'collaboration_mode') return 'planning'
   if (category === 'thought_level') return 'effort'
-  return category === 'model_config' && id === 'fast' ? 'fast' : undefined
+  if (category !== 'model_config') return undefined
+  if (id === 'ultracode') return 'workflows'
+  return id === 'fast' || id === 'thinking' ? id : undefined
 }
 
 function described(value: string, name: string, description?: string | null) {
@@ -121,6 +172,10 @@ function wantedValue({ role, current, values }: SessionChoice, config: ThreadCon
       return config.effort
     case 'fast':
       return config.fast === undefined ? undefined : String(config.fast)
+    case 'thinking':
+      return config.thinking === undefined ? undefined : String(config.thinking)
+    case 'workflows':
+      return config.workflows === undefined ? undefined : String(config.workflows)
     case 'mode':
       if (config.mode === 'plan') return ids.find(isPlanMode) ?? config.approvalPolicy
       // Planning is over, and nobody said what comes instead.
@@ -139,7 +194,7 @@ export function configWithChoices(config: ThreadConfig, choices: readonly Sessio
   for (const { role, current } of choices) {
     if (role === 'model') now.model = current
     else if (role === 'effort') now.effort = current
-    else if (role === 'fast') now.fast = current === 'true'
+    else if (role === 'fast' || role === 'thinking' || role === 'workflows') now[role] = current === 'true'
     else if (role === 'mode' && !isPlanMode(current)) now.approvalPolicy = current
   }
   const modes = choices.filter(isAboutMode)
@@ -154,10 +209,11 @@ export const isAboutMode = ({ role }: SessionChoice) => role === 'mode' || role 
 export function toThreadOptions(choices: readonly SessionChoice[]): SessionConfigOption[] {
   return choices
     .filter((choice) => !isAboutMode(choice))
-    .map(({ role, current, values }) => ({
+    .map(({ role, current, values, groups }) => ({
       type: 'select',
       role,
       currentValue: current,
-      values: values.map(({ value, name }) => ({ value, name })),
+      values: values.map(({ value, name, group }) => ({ value, name, ...(group && { group }) })),
+      ...(groups && { groups }),
     }))
 }

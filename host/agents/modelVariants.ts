@@ -1,0 +1,63 @@
+import type { ModelFamily } from '../../renderer/contracts/records/agents/capabilities.ts'
+
+/* Some agents have no choice of effort or speed: they list each model several times, as "gpt-5[low]" or "gpt-5-high-fast". */
+
+type Listed = { value: string; name: string }
+export type ModelVariant = { base: string; effort?: string; fast: boolean }
+
+const EFFORTS = 'none|minimal|low|medium|high|xhigh|extra-high|max|ultra'
+const BRACKET = new RegExp(`^(.+)\\[(${EFFORTS})\\]$`, 'i')
+const SUFFIX = new RegExp(`^(.+)-(${EFFORTS})$`, 'i')
+
+export function readModelVariant(id: string): ModelVariant {
+  const plain = id.replace(/-fast$/i, '')
+  const fast = plain !== id
+  const [, base, effort] = BRACKET.exec(plain) ?? SUFFIX.exec(plain) ?? []
+  return base && effort ? { base, effort: effort.toLowerCase(), fast } : { base: plain, fast }
+}
+
+/** By model, in the agent's order, where the ids say so beyond doubt. */
+export function effortsInBrackets(models: readonly { modelId: string }[]): Record<string, string[]> {
+  const efforts: Record<string, string[]> = {}
+  for (const { modelId } of models) {
+    const [, base, effort] = BRACKET.exec(modelId) ?? []
+    if (base && effort) (efforts[base] ??= []).push(effort.toLowerCase())
+  }
+  return efforts
+}
+
+/**
+ * The models that are the same one with another effort or speed. A single "-max" is part of a name: only models that come
+ * with several efforts are taken for variants.
+ */
+export function findModelFamilies(models: readonly Listed[]): ModelFamily[] {
+  const byBase = new Map<string, (Listed & ModelVariant)[]>()
+  for (const model of models) {
+    const variant = readModelVariant(model.value)
+    byBase.set(variant.base, [...(byBase.get(variant.base) ?? []), { ...model, ...variant }])
+  }
+  return [...byBase].flatMap(([base, variants]) => {
+    if (new Set(variants.flatMap(({ effort }) => effort ?? [])).size < 2) return []
+    const usual =
+      variants.find(({ effort, fast }) => !fast && (!effort || effort === 'medium')) ?? variants[0]!
+    return {
+      model: usual.value,
+      label: withoutVariant(variants.find(({ value }) => value === base) ?? usual),
+      selectors: [],
+      bindings: { effort: 'model', fast: variants.some(({ fast }) => fast) ? 'model' : 'config' },
+      members: variants.map(({ value, effort = 'default', fast }) => ({
+        model: value,
+        selections: {},
+        effort,
+        fast,
+      })),
+    }
+  })
+}
+
+/** "GPT-5 High Fast" and "GPT-5 (high)" are both "GPT-5". */
+function withoutVariant({ name, effort }: Listed & ModelVariant): string {
+  const plain = name.replace(/[\s-]*\(?fast\)?$/i, '')
+  const end = effort && new RegExp(`[\\s-]*[([]?${effort.replace('-', '[\\s-]')}[)\\]]?$`, 'i')
+  return (end ? plain.replace(end, '') : plain).trim() || name
+}
