@@ -124,7 +124,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.finish()
       const subAgent = async () =>
         (await thread.history()).runtimeItems.find(({ payload }) => payload.isSubAgent)
-      await thread.answering('allow_once', async () => (await subAgent())?.state !== 'started')
+      await thread.answering('allow_once', async () => (await subAgent())?.state === 'completed')
       const { runtimeItems } = await thread.history()
       expect((await subAgent())?.payload.subAgentStatus).toBe('completed')
       const own = runtimeItems.filter(({ parentItemId }) => !parentItemId)
@@ -294,7 +294,8 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
         const thread = await start(model.cue('page', ...moves), { browserMcp: true })
         await thread.finish()
         site.close().closeAllConnections()
-        const seen = model.requests('page').at(-1)!.conversation
+        // Claude also has its model name the conversation, without tools.
+        const seen = model.requests('page').findLast(({ tools }) => tools.length > 0)!.conversation
         expect(seen).toMatch(/Rye bread NaN.*Rye bread 4\.20/s)
         expect((await thread.lines()).at(-1)).toBe('agent: Done with page.')
         await thread.post('close')
