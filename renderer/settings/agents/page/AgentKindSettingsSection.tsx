@@ -167,7 +167,8 @@ function KindPage({ host, agentKind: kind, onOpenProfile }: Props & { host: Mach
         isKnown &&
         (isDisabled
           ? t("Switched off: new threads aren't offered this agent.")
-          : t('Switched on: new threads can use this agent.'))
+          : installed.some(({ capabilities }) => capabilities.models.length > 0) &&
+            t('Switched on: new threads can use this agent.'))
       }
       actions={
         <>
