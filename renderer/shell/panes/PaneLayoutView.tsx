@@ -3,11 +3,13 @@ import {
   type KeyboardEvent,
   type PointerEvent,
   type ReactNode,
+  useEffect,
   useLayoutEffect,
   useRef,
   useState,
 } from 'react'
 import { t } from '../../frame/text/t.ts'
+import { useFocusedPaneId } from '../../state/selectors/panes.ts'
 import type { PaneEdge, PaneLayout, PaneLayoutTarget } from '../../state/view/paneLayout.ts'
 import { readSplitSizes, writeSplitSizes } from '../../state/view/splitSizes.ts'
 import { arrowKeyStep, useResizeDrag } from '../chrome/useResizeDrag.ts'
@@ -57,6 +59,19 @@ export function PaneLayoutView({ layout, panes }: { layout: PaneLayout; panes: r
     return () => sizes.disconnect()
   }, [])
   const placed = layoutPaneRects(layout, (key, count) => ownSizes[key] ?? readSplitSizes(key, count), width)
+  const focusedId = useFocusedPaneId()
+  useEffect(() => {
+    const container = containerRef.current!
+    const pane = container.querySelector(`[data-pane-id="${CSS.escape(focusedId ?? '')}"]`)?.parentElement
+    // What the pointer presses stays under it.
+    if (!pane || container.matches(':active')) return
+    const scroller = container.parentElement!
+    const { offsetLeft: left, offsetWidth } = pane
+    scroller.scrollLeft = Math.min(
+      left,
+      Math.max(scroller.scrollLeft, left + offsetWidth - scroller.clientWidth),
+    )
+  }, [focusedId, layout, width])
   const startDrag = useResizeDrag()
 
   function resize({ storageKey, sizes, index }: PaneDividerRecord, points: number): number[] {

@@ -42,8 +42,8 @@ it('leaves each pane beside others room to be read', () => {
     [...layoutPaneRects(layout, () => [50, 50], width).panes.values()].map((rect) =>
       Math.round(toPixels(rect.width, width)),
     )
-  expect(leastWidth(layout)).toBe(1144)
-  expect(widthsIn(1144)).toEqual([280, 280, 280, 280])
-  expect(widthsIn(1600)).toEqual([280, 280, 280, 736])
+  expect(leastWidth(layout)).toBe(1240)
+  expect(widthsIn(1240)).toEqual([304, 304, 304, 304])
+  expect(widthsIn(1600)).toEqual([304, 304, 304, 664])
   expect(widthsIn(2600)).toEqual([318, 318, 644, 1296])
 })

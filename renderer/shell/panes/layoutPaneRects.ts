@@ -25,7 +25,8 @@ export type PaneDividerRecord = {
 
 const DIVIDER: Length = { percent: 0, px: 8 }
 const MIN_SHARE = 15
-const LEAST_PANE_PX = 280
+/** The buttons of a new thread's composer take so much. */
+const LEAST_PANE_PX = 304
 const ZERO: Length = { percent: 0, px: 0 }
 const WHOLE: Length = { percent: 100, px: 0 }
 export const WHOLE_RECT: PaneRect = { left: ZERO, top: ZERO, width: WHOLE, height: WHOLE }
