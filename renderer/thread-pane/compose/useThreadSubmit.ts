@@ -7,7 +7,7 @@ import { isThreadWaking, isTurnActiveStatus, type Thread } from '../../contracts
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
 import { isMacPlatform } from '../../runtime/bridge.ts'
-import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useThreadWorkingInBackground } from '../../state/selectors/subAgents.ts'
@@ -56,6 +56,8 @@ export function useThreadSubmit({
   const isWaitingForBackground = useThreadWorkingInBackground(id)
   const { isInterrupting, handleInterrupt } = useThreadInterrupt(thread)
   const isCompact = useCompactLayout()
+  const isTouched = useCoarseInput()
+  const namesKeys = !isCompact && !isTouched
   const blockedReason = useBlockedReason(thread)
   const isUnderWay = isChat && isTurnActiveStatus(status) && !isThreadWaking(thread)
   const isBusy = isUnderWay && status !== 'launching' && !isWaitingForBackground
@@ -86,10 +88,10 @@ export function useThreadSubmit({
     if (blockedReason) return blockedReason
     if (!isBusy) return t('Ask the agent to do something')
     if (hasRequest)
-      return isCompact
-        ? t('Answer above, or write instead')
-        : t('Press ↑ to answer, or write what to do instead')
-    if (isCompact) return behavior === 'steer' ? t('Steer the agent') : t('Queue a message')
+      return namesKeys
+        ? t('Press ↑ to answer, or write what to do instead')
+        : t('Answer above, or write instead')
+    if (!namesKeys) return behavior === 'steer' ? t('Steer the agent') : t('Queue a message')
     const chord = isMacPlatform() ? '⌘↵' : 'Ctrl+Enter'
     return behavior === 'steer'
       ? t('Steer the agent, or queue a message with {chord}', { chord })
