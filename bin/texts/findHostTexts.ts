@@ -10,7 +10,8 @@ const NOT_FOR_CLIENTS = new RegExp(
   [
     String.raw`\.test\.|\.real\.|/testing/|/practice/|/real/`,
     '/(commandLine|hostProcess|openInBrowser|openStore|secretStore)',
-    '/(crossagents/|agentTools/|browser/agents/|writingProcedures|extractContext|planWatch|guideText|judgeCompletion|tidyMemories)',
+    '/(crossagents/|agentTools/|browser/agents/|deviceTools|agentDevices)',
+    '/(writingProcedures|extractContext|planWatch|guideText|judgeCompletion|tidyMemories|learnFromThreads)',
   ].join('|'),
 )
 
