@@ -1,4 +1,5 @@
 import type { EmbeddedBrowser } from './browser/embeddedBrowser.ts'
+import type { DeviceSessions } from './devices/deviceSessions.ts'
 import type { EventHub } from './events/eventHub.ts'
 import type { HostSignals } from './hostSignals.ts'
 import type { Sessions } from './http/sessions.ts'
@@ -26,6 +27,8 @@ export type HostContext = {
   readonly mcp: McpService
   /** The tabs of the browser that windows and mirrors of this host show. */
   readonly browser: EmbeddedBrowser
+  /** Android devices, lent to threads. */
+  readonly devices: DeviceSessions
   /** Who is paired with this host. */
   readonly sessions: Sessions
   /** What connected clients are told. */

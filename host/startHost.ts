@@ -8,6 +8,7 @@ import { createRemoteAccess } from './access/remoteAccess.ts'
 import { createEmbeddedBrowser } from './browser/embeddedBrowser.ts'
 import { createCatalogRoutes } from './catalog/catalogRoutes.ts'
 import { agentSearchPath } from './agents/agentSearchPath.ts'
+import { createDeviceSessions } from './devices/deviceSessions.ts'
 import { createEventHub } from './events/eventHub.ts'
 import { serveEventSockets } from './events/eventSockets.ts'
 import type { HostContext, HostLog } from './hostContext.ts'
@@ -73,10 +74,11 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
   const secrets = await openSecretStore(dataDir, options.keyStore)
   const signals = createHostSignals()
   const settings = createSettingsStore(store)
+  const agentPath = options.agentPath ?? agentSearchPath()
   const host: HostContext = {
     dataDir,
     appVersion,
-    agentPath: options.agentPath ?? agentSearchPath(),
+    agentPath,
     store,
     catalog: createCatalog(store),
     settings,
@@ -85,6 +87,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
     events,
     signals,
     browser: createEmbeddedBrowser({ dataDir, store, signals, settings }),
+    devices: createDeviceSessions({ agentPath, signals }),
     sessions: createSessions(store),
     log,
   }

@@ -2,11 +2,13 @@ import type { ContentBlock } from '@modelcontextprotocol/server'
 import type * as z from 'zod'
 import type { AgentBrowser } from '../browser/agents/agentBrowser.ts'
 import type { Delegation } from '../crossagents/delegation.ts'
+import type { AgentDevices } from '../devices/agentDevices.ts'
 
 /** What the servers of ours do for one thread's agent. It has only those that its thread switches on. */
 export type ToolOwners = {
   crossagents?: Delegation | undefined
   browser?: AgentBrowser | undefined
+  'app-controls'?: AgentDevices | undefined
 }
 export type ToolServerId = keyof ToolOwners
 

@@ -28,6 +28,7 @@ type ToolsOf<Id extends ToolServerId> = (
 const TOOLS: { [Id in ToolServerId]-?: () => Promise<ToolsOf<Id>> } = {
   crossagents: async () => (await import('../crossagents/crossagentTools.ts')).crossagentTools,
   browser: async () => (await import('../browser/agents/browserTools.ts')).browserTools,
+  'app-controls': async () => (await import('../devices/deviceTools.ts')).deviceTools,
 }
 
 export const serversOf = (owners: ToolOwners): ToolServerId[] =>

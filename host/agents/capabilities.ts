@@ -11,6 +11,8 @@ import {
   type SlashCommandEntry,
 } from '../../renderer/contracts/records/agents/capabilities.ts'
 import { findEngine } from '../chromium/findEngine.ts'
+import { findAdb } from '../devices/adb.ts'
+import { agentSearchPath } from './agentSearchPath.ts'
 import { findModelFamilies } from './modelVariants.ts'
 import { isPlanMode, type OptionRole, type SessionChoice } from './sessionOptions.ts'
 
@@ -68,7 +70,11 @@ export function describeCapabilities(
     presentationModes: ['gui'],
     liveInputMode: 'server',
     mcpScope: { gui: 'launch' },
-    builtInMcpServers: [...(findEngine() ? ['browser'] : []), 'crossagents'],
+    builtInMcpServers: [
+      ...(findEngine() ? ['browser'] : []),
+      'crossagents',
+      ...(findAdb(agentSearchPath()) ? ['app-controls'] : []),
+    ],
     slashCommands: describeCommands(commands),
   } satisfies Partial<ProviderCapabilities>)
 }

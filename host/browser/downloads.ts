@@ -6,7 +6,7 @@ import type { BrowserDownload, BrowserEvent } from '../../renderer/contracts/rec
 import { HostError } from '../http/hostError.ts'
 import type { PageBrowser } from './pageBrowser.ts'
 
-type Begun = { guid: string; url: string; suggestedFilename: string }
+type Begun = { frameId: string; guid: string; url: string; suggestedFilename: string }
 type Progress = {
   guid: string
   totalBytes: number
@@ -16,6 +16,8 @@ type Progress = {
 
 type Known = BrowserDownload & {
   path?: string
+  /** The page that offered it, unless that was a frame in one. */
+  pageId: string
   /** Came by itself. It lies aside until the user takes it. */
   isHeld?: boolean
 }
@@ -83,7 +85,7 @@ export function createDownloads(options: {
   return {
     async serve(started: PageBrowser): Promise<void> {
       browser = started
-      started.on('Browser.downloadWillBegin', ({ guid, url, suggestedFilename }: Begun) => {
+      started.on('Browser.downloadWillBegin', ({ frameId, guid, url, suggestedFilename }: Begun) => {
         const press = started.pressedAt()
         const isHeld = press === undefined || press === usedPress
         usedPress = press
@@ -92,6 +94,7 @@ export function createDownloads(options: {
           return ignoreFailure(started.send('Browser.cancelDownload', { guid }))
         downloads.set(guid, {
           id: guid,
+          pageId: frameId,
           filename: safeFileName(suggestedFilename),
           url,
           mimeType: '',
@@ -120,6 +123,9 @@ export function createDownloads(options: {
       }),
     list: (): BrowserDownload[] =>
       [...downloads.values()].toSorted((a, b) => b.startTime - a.startTime).map(withoutPath),
+    /** What a page has offered, and the user has not taken yet. */
+    heldOf: (pageId: string): BrowserDownload[] =>
+      [...downloads.values()].filter((each) => each.isHeld && each.pageId === pageId).map(withoutPath),
     /** The browser has ended, and nobody finishes what it had begun. */
     interrupt() {
       for (const { id, state } of downloads.values()) {
@@ -156,7 +162,7 @@ export function createDownloads(options: {
   }
 }
 
-function withoutPath({ path: _path, isHeld: _isHeld, ...download }: Known): BrowserDownload {
+function withoutPath({ path: _path, pageId: _pageId, isHeld: _isHeld, ...download }: Known): BrowserDownload {
   return download
 }
 

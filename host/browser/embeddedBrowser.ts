@@ -177,7 +177,9 @@ export function createEmbeddedBrowser({
       onCursor: (cursor) => views.tell(tabId, { kind: 'cursor', cursor }),
       onCopied: (text) => views.tell(tabId, { kind: 'copied', text }),
       onQuestion(question) {
-        callUser(tabId, attended.has(tabId) && (question?.kind === 'files' || question?.kind === 'sign-in'))
+        callUser(tabId, attended.has(tabId) && question?.kind === 'sign-in')
+        // The agent has pressed there, and has the files. The user's window would open a choice of them.
+        if (question?.kind === 'files' && attended.has(tabId) && !page.isUsers()) return
         // Nobody is there who could be asked, and the page would stand still for ever. That is no consent.
         if (question && !views.viewersOf(tabId).length && !attended.has(tabId))
           page.answer({ isAccepted: question.kind === 'alert' || question.kind === 'leave' })

@@ -1,7 +1,11 @@
 import { Parser } from 'htmlparser2'
 
-/** Turns the device's own description of its screen into an outline that people and agents can read. */
-export function describeScreen(xml: string): string {
+/**
+ * Turns the device's own description of its screen into an outline that people and agents can read. With places, each
+ * line ends with where its middle is, as shares of the screen's width and height.
+ */
+export function describeScreen(xml: string, withPlaces = false): string {
+  let screen: Box | undefined
   const lines: string[] = []
   const shown: boolean[] = []
   const parser = new Parser(
@@ -11,12 +15,16 @@ export function describeScreen(xml: string): string {
         const states = ['clickable', 'checked', 'selected', 'focused'].filter(
           (state) => node[state] === 'true',
         )
+        const box = readBox(node.bounds)
+        screen ??= box
         const isShown = name === 'node' && (words.length > 0 || states.length > 0)
         if (isShown) {
           const kind = node.class?.split('.').at(-1) ?? ''
           const told = words.map((word) => JSON.stringify(word)).join(' ')
           const marks = states.length > 0 ? ` (${states.join(', ')})` : ''
-          lines.push(`${'  '.repeat(shown.filter(Boolean).length)}${kind}${told && ` ${told}`}${marks}`)
+          const place = withPlaces && box && screen ? ` at ${placeOf(box, screen)}` : ''
+          const indent = '  '.repeat(shown.filter(Boolean).length)
+          lines.push(`${indent}${kind}${told && ` ${told}`}${marks}${place}`)
         }
         shown.push(isShown)
       },
@@ -26,4 +34,16 @@ export function describeScreen(xml: string): string {
   )
   parser.end(xml.slice(0, xml.lastIndexOf('>') + 1))
   return lines.join('\n')
+}
+
+type Box = { left: number; top: number; right: number; bottom: number }
+
+function readBox(bounds = ''): Box | undefined {
+  const [left, top, right, bottom] = (bounds.match(/-?\d+/g) ?? []).map(Number)
+  return bottom === undefined ? undefined : { left: left!, top: top!, right: right!, bottom }
+}
+
+function placeOf({ left, top, right, bottom }: Box, screen: Box): string {
+  const share = (start: number, end: number, length: number) => ((start + end) / 2 / length).toFixed(3)
+  return `${share(left, right, screen.right)} ${share(top, bottom, screen.bottom)}`
 }

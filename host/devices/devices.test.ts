@@ -12,6 +12,7 @@ import type {
   DevicePreview,
   DeviceSession,
 } from '../../renderer/contracts/records/hosts/device.ts'
+import { driveThread, script } from '../testing/driveThread.ts'
 import { startStandInDevice } from '../testing/startStandInDevice.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
 import { describeScreen } from './describeScreen.ts'
@@ -106,6 +107,70 @@ it.skipIf(!adb)(
       status: 404,
       message: 'This device is no longer connected.',
     })
+  },
+)
+
+it.skipIf(!adb)(
+  'lends a device to an agent, which the user sees, and only as far as the user lets it',
+  async () => {
+    await startAdb(adb!)
+    const screen = `<hierarchy><node class="Frame" text="" bounds="[0,0][1000,2000]">
+      <node class="Button" text="Order" clickable="true" bounds="[400,900][600,1100]" /></node></hierarchy>`
+    const device = await startStandInDevice((line) =>
+      line.startsWith('screencap') ? PICTURE : line.startsWith('uiautomator') ? screen : '',
+    )
+    onTestFinished(device.close)
+    await expect.poll(() => execFileSync(adb!, ['connect', device.address]).toString()).toMatch(/connected/)
+    const host = await startTestHost({ agentPath: [dirname(adb!), process.env.PATH].join(delimiter) })
+    const call = (tool: string, input: object = {}) => ({ mcp: 'quorvane', tool, input: { ...input } })
+    const run = (step: string, input: object) => call('quorvane_run', { step, input })
+    const thread = await driveThread(
+      host.client,
+      script(
+        call('list_devices'),
+        call('quorvane_discover'),
+        run('device_tap', { x: 0.5, y: 0.5 }),
+        run('device_open', { device: device.address }),
+        call('quorvane_read', { step: 'device_text' }),
+        run('device_tap', { x: 0.5, y: 2 }),
+        run('device_tap', { x: 0.5, y: 0.5 }),
+        call('quorvane_read', { step: 'device_picture' }),
+      ),
+    )
+    const answers = async () =>
+      (await thread.history()).runtimeItems
+        .filter(({ type }) => type === 'assistant_message')
+        .map(({ streams }) => streams.assistant_text)
+    await thread.until('finished')
+    expect(await answers()).toEqual([
+      expect.stringContaining(`(${device.address}): running`),
+      expect.stringMatching(/device_text.*device_control.*launchApp/s),
+      expect.stringContaining('Open it with device_open'),
+      'Done.',
+      expect.stringContaining('Button "Order" (clickable) at 0.500 0.500'),
+      expect.stringContaining('<=1'),
+      'Done.',
+      '[image]',
+    ])
+    expect(device.ran).toContain('input tap 500 1000')
+
+    const path = `/api/threads/${thread.threadId}/devices`
+    const { session } = await host.client.post<{ session: DeviceSession }>(`${path}/adopt`)
+    expect(session).toMatchObject({ access: 'control', device: { id: device.address } })
+    await expect(host.client.post(`${path}/adopt`)).resolves.toEqual({})
+    await host.client.post(`${path}/${session.id}/detach`)
+    const { generation } = await host.client.get<DeviceInventory>('/api/devices')
+    await host.client.post(path, {
+      version: 1,
+      generation,
+      deviceId: device.address,
+      access: 'control',
+      agentAccess: 'view',
+    })
+    await thread.send(
+      script(run('device_open', { device: device.address }), run('device_key', { key: 'home' })),
+    )
+    await expect.poll(async () => (await answers()).at(-1)).toContain('lets you only look')
   },
 )
 

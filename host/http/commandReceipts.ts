@@ -11,6 +11,9 @@ export type CommandReceipts = {
 
 export type Commit = <T>(write: () => T) => T
 
+/** Answered by a command that changed nothing, and is asked for again and again. Nobody needs its receipt. */
+export const NOTHING_DONE = Object.freeze({})
+
 const KEPT_FOR_MS = 30 * 24 * 60 * 60_000
 const PRUNE_EVERY_MS = 60 * 60_000
 
@@ -36,7 +39,7 @@ export function createCommandReceipts(store: Store): CommandReceipts {
         return written
       }),
     )
-    if (!kept) keep.run(command, JSON.stringify(answer ?? {}), Date.now())
+    if (!kept && answer !== NOTHING_DONE) keep.run(command, JSON.stringify(answer ?? {}), Date.now())
     return answer
   }
 

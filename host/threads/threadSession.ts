@@ -30,6 +30,7 @@ import { type ActivityLog, endedRuns } from '../profile/activityLog.ts'
 import type { ToolOwners } from '../agentTools/agentTool.ts'
 import type { AgentBrowser } from '../browser/agents/agentBrowser.ts'
 import { Delegation, getsCrossagents } from '../crossagents/delegation.ts'
+import type { AgentDevices } from '../devices/agentDevices.ts'
 import type { Wish } from '../crossagents/routing.ts'
 import { HostError } from '../http/hostError.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
@@ -69,6 +70,7 @@ type Options = {
   shownGoal(): HostRuntimeItem | undefined
   /** Only for a thread that lets its agent use the browser. */
   browser: AgentBrowser | undefined
+  devices: AgentDevices | undefined
   /** What waits for its turn, taken when the agent is free. */
   nextInput(): PromptInput | undefined
   /** The agent is about to get the message, and perhaps all that was said before it. */
@@ -212,7 +214,8 @@ export class ThreadSession {
           onCommandOutput: (id, text) => feed.record(threadId, this.#mapper.terminalOutput(id, text)),
         },
       }
-      const tools = { crossagents: this.#delegation, browser: this.#options.browser }
+      const { browser, devices } = this.#options
+      const tools = { crossagents: this.#delegation, browser, 'app-controls': devices }
       this.#session = await this.#options.startAgent(start, tools)
       if (this.#isClosed) return await this.#session.close()
       this.#warnOfIdleCrew(this.#session)
@@ -564,6 +567,7 @@ export class ThreadSession {
 
   async #closeTools(): Promise<void> {
     this.#options.browser?.close()
+    this.#options.devices?.close()
     await this.#delegation?.close()
   }
 

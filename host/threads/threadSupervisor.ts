@@ -23,6 +23,7 @@ import { isAttached } from '../agentTools/isAttached.ts'
 import { createToolServer, serversOf } from '../agentTools/toolServer.ts'
 import { AgentBrowser } from '../browser/agents/agentBrowser.ts'
 import { getsCrossagents } from '../crossagents/delegation.ts'
+import { AgentDevices } from '../devices/agentDevices.ts'
 import { withLearned } from '../crossagents/learnSelections.ts'
 import { refuseCandidateWithoutWorktree } from '../experiments/experimentStore.ts'
 import { HostError } from '../http/hostError.ts'
@@ -187,6 +188,9 @@ export function createThreadSupervisor(
     return !isSameData(setUpOf(definition), setUpOf(session.definition))
   }
 
+  const lendsDevices = () =>
+    host.devices.isOffered() && !settings.read().disabledBuiltInMcpServers['app-controls']
+
   function startSession(thread: Thread, launch: LaunchInput, transcript: string): ThreadSession | undefined {
     const definition = agents.find(thread.agentKind, launch.config)
     if (!definition) {
@@ -217,8 +221,9 @@ export function createThreadSupervisor(
       startAgent,
       shownGoal: () => histories.items.latestOf(thread.id, 'goal')?.item,
       browser: isAttached('browser', launch.config.browserMcp, settings.read())
-        ? new AgentBrowser(host, thread.id)
+        ? new AgentBrowser(host, thread.id, locationHostPath(location))
         : undefined,
+      devices: lendsDevices() ? new AgentDevices(host.devices, thread.id) : undefined,
       nextInput() {
         // To look needs no write, for which a full disk has no room.
         if (!followUps.queue(thread.id) && !followUps.steering(thread.id)) return undefined
@@ -495,6 +500,7 @@ export function createThreadSupervisor(
         ...(isAttached('browser', lastDraftConfig?.browserMcp, settings.read())
           ? (['browser'] as const)
           : []),
+        ...(lendsDevices() ? (['app-controls'] as const) : []),
       ])
       const cwd = locationHostPath(location)
       warmAgent.prepare({

@@ -1,7 +1,10 @@
+import { realpath, stat } from 'node:fs/promises'
+import { resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { parseUrl } from '../../../renderer/contracts/helpers/parseUrl.ts'
 import type { BrowserTab } from '../../../renderer/contracts/records/hosts/browser.ts'
 import type { BrowserSettings } from '../../../renderer/contracts/settings/settingsGroups.ts'
+import { isInside } from '../../files/projectPath.ts'
 import type { HostContext } from '../../hostContext.ts'
 import type { LivePage } from '../livePage.ts'
 import { followPageLog, type PageLog } from './pageLog.ts'
@@ -30,18 +33,22 @@ const originOf = ({ url }: BrowserTab) => (url && url !== 'about:blank' ? new UR
 export class AgentBrowser {
   readonly #host: Pick<HostContext, 'browser' | 'catalog' | 'settings'>
   readonly #threadId: string
+  readonly #folder: string
   readonly #closing = new AbortController()
   readonly closed = this.#closing.signal
   #currentId: string | undefined
   #isPaused = false
   #usedAt = 0
   readonly #attended = new Set<string>()
+  readonly #toldFiles = new Set<string>()
   /** Of tabs that run with the user's sign-ins: the site for which the user has handed them over. */
   readonly #sites = new Map<string, string>()
 
-  constructor(host: Pick<HostContext, 'browser' | 'catalog' | 'settings'>, threadId: string) {
+  /** `folder` is where the thread works. */
+  constructor(host: Pick<HostContext, 'browser' | 'catalog' | 'settings'>, threadId: string, folder: string) {
     this.#host = host
     this.#threadId = threadId
+    this.#folder = folder
   }
 
   get settings(): BrowserSettings {
@@ -148,6 +155,28 @@ export class AgentBrowser {
     const isUsed = this.#usedAt > 0 && page.usedAt() > this.#usedAt
     this.#usedAt = Date.now()
     return isUsed
+  }
+
+  /** The names of the files that the page has offered since this was asked last. */
+  takeOffers({ page }: UsedPage): string[] {
+    const news = this.#host.browser.downloads.heldOf(page.id).filter(({ id }) => !this.#toldFiles.has(id))
+    for (const { id } of news) this.#toldFiles.add(id)
+    return news.map(({ filename }) => filename)
+  }
+
+  /** For a page that wants files: one a line, all of the folder in which the thread works. */
+  async projectFiles(lines: string): Promise<string[]> {
+    const root = await realpath(this.#folder)
+    const names = lines.split('\n').filter((line) => line.trim())
+    if (names.length === 0) throw new Error('Name a file, by its path in your working folder.')
+    return Promise.all(
+      names.map(async (name) => {
+        const path = await realpath(resolve(root, name.trim())).catch(() => undefined)
+        if (!path || !(await stat(path)).isFile()) throw new Error(`There is no file ${name}.`)
+        if (!isInside(root, path)) throw new Error(`${name} is not in your working folder.`)
+        return path
+      }),
+    )
   }
 
   /** Until the page that was asked for is there, or what a press has set off. */

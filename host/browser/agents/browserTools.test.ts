@@ -1,10 +1,13 @@
+import { mkdir, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { BrowserState } from '../../../renderer/contracts/records/hosts/browser.ts'
 import { BUILT_IN_MCP_TOOLS } from '../../../renderer/contracts/records/extensions/builtInMcp.ts'
 import type { ScriptStep } from '../../agents/practice/script.ts'
 import { driveThread, script } from '../../testing/driveThread.ts'
+import { addProject } from '../../testing/startConversation.ts'
 import { startTestHost, type TestHost } from '../../testing/startTestHost.ts'
 import { BROWSER_TOOLS } from './browserTools.ts'
 
@@ -16,21 +19,32 @@ const PAGES: Record<string, string> = {
     <label>Secret <input id="secret" type="password" value="hunter2"></label>
     <button onclick="if (confirm('Really order?')) location = '/done'">Order</button>
     <a href="/done" target="_blank" rel="noopener">Elsewhere</a>
+    <input id="photo" type="file" hidden onchange="document.title = 'Got ' + this.files[0].name">
+    <button id="attach" onclick="photo.click()">Attach</button>
+    <label><input id="news" type="checkbox" style="width: 0; height: 0; position: absolute"> <span>News</span></label>
+    <a id="list" href="/list" download="Preise für März.csv">Prices</a>
+    <iframe src="http://localhost:PORT/done"></iframe>
     <iframe srcdoc="<button onclick='top.document.title = &quot;Inside&quot;'>Framed</button>"></iframe>`,
   '/done':
-    '<title>Done</title><p>Thank you</p><script>console.error("no receipt"); fetch("/missing")</script>',
+    '<title>Done</title><p>Thank you</p><script>console.error("no receipt", { order: 7 }); fetch("/missing")</script>',
   '/account':
     '<title>Account</title><a href="/whoami" target="_blank">Who</a><script>document.cookie = "user=Ada"; document.title = "Hello Ada"</script>',
   '/whoami': '<title>Who</title><script>document.title = document.cookie || "Nobody"</script>',
 }
 
-const site = createServer(({ url = '' }, response) => {
-  response.writeHead(PAGES[url] ? 200 : 404, { 'content-type': 'text/html' }).end(PAGES[url] ?? 'Nothing')
+const site = createServer(({ url = '', socket }, response) => {
+  const page = PAGES[url]?.replace('PORT', String(socket.localPort))
+  response.writeHead(page ? 200 : 404, { 'content-type': 'text/html; charset=utf-8' }).end(page ?? 'Nothing')
 })
 let host: TestHost
 let address: string
+let projectId: string
 beforeAll(async () => {
   host = await startTestHost()
+  const folder = join(host.dataDir, 'shop')
+  await mkdir(folder)
+  await writeFile(join(folder, 'Käse (1).txt'), 'Cheese')
+  projectId = await addProject(host.client, folder)
   await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
   address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
 })
@@ -45,7 +59,10 @@ const open = (path: string) => step('open', { url: address + path })
 
 /** A thread whose agent takes these steps, and what the browser answered to each. */
 async function drive(steps: ScriptStep[], config: object = { browserMcp: true }) {
-  const thread = await driveThread(host.client, script(...steps), { config: { model: 'quick', ...config } })
+  const thread = await driveThread(host.client, script(...steps), {
+    projectId,
+    config: { model: 'quick', ...config },
+  })
   const answers = async () =>
     (await thread.history()).runtimeItems
       .filter(({ type }) => type === 'assistant_message')
@@ -69,13 +86,22 @@ it('fills in a form, answers what the page asks, and sees what went wrong', asyn
     [step('select', { element: 'select', options: ['Oat'] }), /\nOat\n/],
     [step('get', { element: '#secret', part: 'value' }), /closed to you/],
     [step('get', { element: 'label:has(#secret)', part: 'html' }), /password(?!.*hunter2)/],
-    [step('click', { element: 'iframe' }), /Done/],
+    [step('check', { element: '#news' }), /Done/],
+    [step('is', { element: '#news', state: 'checked' }), /^true$/],
+    [step('click', { element: '#attach' }), /waits for a file/],
+    [step('dialog', { accept: true, text: '/etc/passwd' }), /not in your working folder/],
+    [step('dialog', { accept: true, text: 'Käse (1).txt' }), /\nGot Käse \(1\)\.txt\n/],
+    [step('fill', { element: '#photo', text: 'gone.txt' }), /There is no file/],
+    [step('click', { element: '#list' }), /offers a file.*File: Preise für März\.csv/s],
+    [step('frames'), /localhost:\d+\/done \(another site's\)/],
+    [step('snapshot', { element: '#attach' }), /^(?!.*Secret).*button "Attach"/s],
+    [step('click', { element: 'iframe[srcdoc]' }), /Done/],
     [step('eval', { script: '1 + 1' }), /does not let agents run scripts/],
     [step('cookies'), /does not let agents read the data/],
-    [step('click', { element: 'button' }), /until you answer its confirm.*Really order\?/s],
+    [step('click', { element: 'button:not(#attach)' }), /until you answer its confirm.*Really order\?/s],
     [step('snapshot'), /until you answer/],
     [step('dialog', { accept: true }), /\nDone\n/],
-    [step('console'), /error: no receipt/],
+    [step('console'), /error: no receipt Object \{order: 7\}/],
     [step('requests', { only: 'missing' }), /404 GET/],
     [
       step('perform', { steps: [{ tool: 'back' }, { tool: 'hover', element: '#gone' }] }),

@@ -54,6 +54,16 @@ export const CHOOSE_OPTIONS = `function (wanted) {
   return ''
 }`
 
+/** For a control that takes no room itself. */
+export const PRESS_LABEL = `function () {
+  const hasRoom = (element) => Math.min(element.offsetWidth, element.offsetHeight) > 1
+  const label = !hasRoom(this) && [...(this.labels ?? [])].find(hasRoom)
+  if (label) label.click()
+  return Boolean(label)
+}`
+
+export const IS_FOR_FILES = `function () { return this.matches('input[type=file]') }`
+
 export const FOCUS = `function () { this.focus() }`
 
 export const STATES = ['visible', 'enabled', 'checked', 'focused', 'editable', 'selected'] as const
@@ -100,6 +110,9 @@ export const DESCRIBE = `function () {
   return '<' + this.localName + (this.id ? ' id="' + this.id + '"' : '')
     + (this.className && typeof this.className === 'string' ? ' class="' + this.className + '"' : '') + '> ' + text
 }`
+
+/** Of a site's own frames one also knows where they are now. */
+export const FRAME_ADDRESSES = `() => [...document.querySelectorAll('iframe[src]')].map(({ src }) => src)`
 
 export const READ_STORAGE = `(kind) => JSON.stringify({ ...(kind === 'session' ? sessionStorage : localStorage) }, null, 2)`
 

@@ -32,26 +32,48 @@ const STATES = new Set([
 ])
 const MOST_LETTERS = 500
 
+/** A document, and those in its frames by the element that holds them. */
+export type OutlinedFrame = { nodes: readonly OutlineNode[]; inner: ReadonlyMap<number, OutlinedFrame> }
+
 /** A page as lines of text, each element with the number by which it can be used. */
-export function outlinePage(nodes: readonly OutlineNode[]): OutlineLine[] {
+export function outlinePage({ nodes, inner }: OutlinedFrame, rootElement?: number): OutlineLine[] {
   const byId = new Map(nodes.map((node) => [node.nodeId, node]))
   const lines: OutlineLine[] = []
 
-  function add(node: OutlineNode, depth: number, parentName: string) {
+  function add(node: OutlineNode, depth: number, parentText: string) {
     const role = node.role?.value ?? ''
     const name = (node.name?.value ?? '').replaceAll(/\s+/g, ' ').trim().slice(0, MOST_LETTERS)
     const isBare = node.ignored || BARE.has(role)
     const isText = role === 'StaticText'
-    // An element is often called by the text in it.
-    if (!isBare && !(isText && (!name || SECRET.test(name) || parentName.includes(name)))) {
-      lines.push({ depth, role: isText ? 'text' : role, name, ...describe(node, name, isText) })
+    const frame = inner.get(node.backendDOMNodeId ?? -1)
+    // An element is often called by the text in it, and a field holds it.
+    if (!isBare && !(isText && (!name || SECRET.test(name) || parentText.includes(name)))) {
+      const { text, ...rest } = describe(node, name, isText)
+      const isClosed = role === 'Iframe' && !frame
+      lines.push({
+        depth,
+        role: isText ? 'text' : role,
+        name,
+        text: isClosed ? `${text} (another site's, look at it with screenshot)` : text,
+        ...rest,
+      })
     }
+    const deeper = isBare ? depth : depth + 1
+    for (const line of frame ? outlinePage(frame) : []) lines.push({ ...line, depth: line.depth + deeper })
+    // What it holds says all that its parts do.
+    if (role === 'Date') return
     for (const id of node.childIds ?? []) {
       const child = byId.get(id)
-      if (child) add(child, isBare ? depth : depth + 1, isBare ? parentName : name)
+      if (child)
+        add(child, deeper, isBare ? parentText : `${name} ${JSON.stringify(node.value?.value ?? '')}`)
     }
   }
-  if (nodes[0]) add(nodes[0], 0, '')
+  const root =
+    rootElement === undefined
+      ? nodes[0]
+      : nodes.find(({ backendDOMNodeId }) => backendDOMNodeId === rootElement)
+  if (!root) return [...inner.values()].flatMap((frame) => outlinePage(frame, rootElement))
+  add(root, 0, '')
   return lines
 }
 

@@ -24,7 +24,13 @@ const logs = new WeakMap<PageTarget, PageLog>()
 
 type Sent = { requestId: string; type?: string; request: { method: string; url: string } }
 type Answered = { requestId: string; type: string; response: { status: number }; frameId?: string }
-type Value = { value?: unknown; description?: string; type: string }
+type Value = {
+  value?: unknown
+  description?: string
+  subtype?: string
+  /** What an object holds, as far as a console shows it unopened. */
+  preview?: { properties: { name: string; value?: string }[] }
+}
 
 /** Begins with the first call. It costs a page time, so only those that agents use have one. */
 export function followPageLog(page: PageTarget): PageLog {
@@ -38,7 +44,7 @@ export function followPageLog(page: PageTarget): PageLog {
     if (log.console.length > MOST_ENTRIES) log.console.shift()
   }
   page.on('Runtime.consoleAPICalled', ({ type, args }: { type: string; args: Value[] }) =>
-    write(type, args.map(({ value, description }) => description ?? String(value)).join(' ')),
+    write(type, args.map(printValue).join(' ')),
   )
   type Thrown = { exceptionDetails: { text: string; exception?: Value } }
   page.on('Runtime.exceptionThrown', ({ exceptionDetails: { text, exception } }: Thrown) =>
@@ -65,4 +71,10 @@ export function followPageLog(page: PageTarget): PageLog {
   ignoreFailure(page.send('Network.enable', { maxTotalBufferSize: 1_000_000 }))
   ignoreFailure(page.send('Log.enable'))
   return log
+}
+
+function printValue({ value, description = String(value), subtype, preview }: Value): string {
+  if (!preview?.properties.length || subtype === 'error') return description
+  const parts = preview.properties.map(({ name, value: held }) => `${name}: ${held ?? '…'}`)
+  return `${description} {${parts.join(', ')}}`
 }

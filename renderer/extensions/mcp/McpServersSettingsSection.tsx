@@ -1,3 +1,4 @@
+import { useHostAgentStatusLists } from '../../agents/statuses/hostAgentStatuses.ts'
 import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { Button } from '../../frame/controls/Button.tsx'
@@ -58,6 +59,7 @@ function LocalMcpServers({ projects }: { projects: readonly Project[] }) {
   const disabledBuiltIns = useSharedSettingsStore((state) => state.disabledBuiltInMcpServers)
   const disabledBuiltInTools = useSharedSettingsStore((state) => state.disabledBuiltInMcpTools)
   const { setBuiltInMcpServerDisabled, setBuiltInMcpToolEnabled } = useSharedSettingsStore.getState()
+  const { windows: agents } = useHostAgentStatusLists(undefined)
   const plugins = useLocalizedPlugins(workspace?.location)
   const managedBuiltIns = Object.fromEntries(
     plugins.flatMap(({ plugin, name }) =>
@@ -71,6 +73,9 @@ function LocalMcpServers({ projects }: { projects: readonly Project[] }) {
       defaultScope="user"
       importProjects={projects.map(projectMcpSource)}
       builtIns={{
+        isOffered: (id) =>
+          agents.length === 0 ||
+          agents.some(({ capabilities }) => capabilities.builtInMcpServers?.includes(id)),
         disabledBuiltIns,
         disabledBuiltInTools,
         onBuiltInDisabledChange: setBuiltInMcpServerDisabled,

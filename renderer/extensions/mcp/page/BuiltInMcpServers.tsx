@@ -19,6 +19,8 @@ import type { McpToolsDialogProps } from './McpToolsDialog.tsx'
 type Settings = Pick<ModalProps, 'size'> & { title: string; actionLabel: string; content: ReactNode }
 
 export type BuiltInMcpServersProps = {
+  /** Whether this host has what the server needs. */
+  isOffered?: (id: BuiltInMcpServerId) => boolean
   disabledBuiltIns: DisabledBuiltInMcpServers
   disabledBuiltInTools?: DisabledBuiltInMcpTools
   onBuiltInDisabledChange: (id: BuiltInMcpServerId, isDisabled: boolean) => void
@@ -30,21 +32,22 @@ export type BuiltInMcpServersProps = {
 
 type BuiltIn = { id: BuiltInMcpServerId; label: Message; tools: readonly string[] }
 
-/** Those that a host of this build has: the others need the user's own browser or a driver. */
-const OFFERED: readonly BuiltIn[] = [
+/** Those that hosts can have: the others need the user's own browser or a driver. */
+const BUILT_INS: readonly BuiltIn[] = [
   { id: 'browser', label: msg('Browser'), tools: BUILT_IN_MCP_TOOLS.browser },
   {
     id: 'crossagents',
     label: msg('Crossagents'),
     tools: BUILT_IN_MCP_TOOLS.crossagents.filter((tool) => tool !== 'run_workflow'),
   },
+  { id: 'app-controls', label: msg('Quorvane controls'), tools: BUILT_IN_MCP_TOOLS['app-controls'] },
 ]
 
 export function matchingBuiltIns(
   query: string,
-  { managedBuiltIns = {}, builtInSettings = {} }: BuiltInMcpServersProps,
+  { isOffered = () => true, managedBuiltIns = {}, builtInSettings = {} }: BuiltInMcpServersProps,
 ): readonly BuiltIn[] {
-  return OFFERED.filter(({ id, label, tools }) =>
+  return BUILT_INS.filter(({ id }) => isOffered(id)).filter(({ id, label, tools }) =>
     [
       BUILT_IN_MCP_SERVER_NAMES[id],
       t(label),
@@ -73,7 +76,7 @@ export function BuiltInMcpServers({
   const { disabledBuiltIns, disabledBuiltInTools = {}, managedBuiltIns = {}, builtInSettings = {} } = props
   const [openSettingsId, setOpenSettingsId] = useState<BuiltInMcpServerId>()
   const openSettings = openSettingsId && builtInSettings[openSettingsId]
-  const areAllManaged = OFFERED.every(({ id }) => managedBuiltIns[id])
+  const areAllManaged = matchingBuiltIns('', props).every(({ id }) => managedBuiltIns[id])
   return (
     <SettingsGroup
       title={areAllManaged ? t('Managed by plugins') : t('Built-in servers')}
