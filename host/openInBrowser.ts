@@ -2,11 +2,12 @@ import { spawn } from 'node:child_process'
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { programPath } from './programPath.ts'
 
 /** Opens the system's browser. Without one the printed link is still there. */
 export function openInBrowser(link: string, dataDir: string): void {
   const [command, ...args] = browserCommand(link, dataDir)
-  const browser = spawn(command!, args, { detached: true, stdio: 'ignore' })
+  const browser = spawn(programPath(command!), args, { detached: true, stdio: 'ignore' })
   browser.on('error', () => console.log('No browser could be opened.'))
   browser.unref()
 }

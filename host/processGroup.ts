@@ -1,6 +1,7 @@
 import { spawn, spawnSync, type ChildProcess } from 'node:child_process'
 import type { Socket } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
+import { programPath } from './programPath.ts'
 
 /** For `spawn`: a group of its own, so that whatever the program starts can be ended with it. */
 export const OWN_GROUP = { detached: process.platform !== 'win32' } as const
@@ -93,7 +94,8 @@ export function signalGroup(child: ChildProcess, signal: NodeJS.Signals): void {
     if (process.platform !== 'win32') process.kill(-child.pid, signal)
     // Windows has no groups, but knows who started whom. The id of a program that has ended may be another's by now.
     else if (child.exitCode === null && child.signalCode === null) {
-      spawnSync('taskkill', ['/pid', String(child.pid), '/t', '/f'], { windowsHide: true, stdio: 'ignore' })
+      const options = { windowsHide: true, stdio: 'ignore' } as const
+      spawnSync(programPath('taskkill.exe'), ['/pid', String(child.pid), '/t', '/f'], options)
     }
   } catch {
     // The whole group is gone already.

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { text } from 'node:stream/consumers'
 import { endGroup, endWithHost, OWN_GROUP } from '../../host/processGroup.ts'
+import { programPath } from '../../host/programPath.ts'
 import { userEnvironment } from '../../host/terminals/userEnvironment.ts'
 import type { Command } from './systemCommands.ts'
 
@@ -19,7 +20,7 @@ const environment = ({ env }: Command) => ({ ...userEnvironment(), ...env })
 
 export const commandRunner: CommandRunner = {
   async start(command) {
-    const child = spawn(command.program, command.args, {
+    const child = spawn(programPath(command.program), command.args, {
       env: environment(command),
       detached: true,
       stdio: 'ignore',
@@ -28,7 +29,7 @@ export const commandRunner: CommandRunner = {
     await once(child, 'spawn')
   },
   async ask(command) {
-    const child = spawn(command.program, command.args, {
+    const child = spawn(programPath(command.program), command.args, {
       ...OWN_GROUP,
       env: environment(command),
       stdio: ['ignore', 'pipe', 'ignore'],
@@ -38,7 +39,7 @@ export const commandRunner: CommandRunner = {
     return text(child.stdout).finally(() => endGroup(child))
   },
   hold(command) {
-    const child = spawn(command.program, command.args, {
+    const child = spawn(programPath(command.program), command.args, {
       env: environment(command),
       stdio: ['pipe', 'ignore', 'ignore'],
       windowsHide: true,

@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { HostError } from '../http/hostError.ts'
+import { programPath } from '../programPath.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
 
 /** How to reach a machine. The user's own SSH settings fill in the rest: aliases, jump hosts, keys. */
@@ -61,7 +62,7 @@ export function sshArguments(
 export function startSsh(args: readonly string[]): ChildProcess {
   // Without a terminal of its own it can't stop to ask there.
   const env = { ...userEnvironment(), SSH_ASKPASS_REQUIRE: 'never' }
-  return spawn('ssh', args, {
+  return spawn(programPath('ssh'), args, {
     cwd: homedir(),
     env,
     detached: process.platform !== 'win32',

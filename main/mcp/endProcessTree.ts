@@ -2,6 +2,7 @@ import { spawn, spawnSync, type ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import type { Socket } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
+import { programPath } from '../../host/programPath.ts'
 
 /**
  * Asks a program and all that it started to end. It must have been started in a group of its own: package runners such
@@ -12,7 +13,8 @@ export function endProcessTree(pid: number | null | undefined, signal: NodeJS.Si
   if (process.platform !== 'win32') return void trySignal(-pid, signal)
   if (!isProcessAlive(pid)) return
   const options = { windowsHide: true, stdio: 'ignore', timeout: 5000 } as const
-  if (spawnSync('taskkill', ['/PID', String(pid), '/T', '/F'], options).status !== 0) trySignal(pid, signal)
+  const taskkill = spawnSync(programPath('taskkill.exe'), ['/PID', String(pid), '/T', '/F'], options)
+  if (taskkill.status !== 0) trySignal(pid, signal)
 }
 
 export type ProcessGuard = {
