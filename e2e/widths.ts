@@ -36,6 +36,7 @@ const WAYS: Record<string, Way> = {
 
 const SIDE_BY_SIDE = 3
 const ON_A_SHEET = 40
+const LONGEST_LIST = 200
 const SHEETS = join(ROOT, 'test-results', 'widths')
 
 process.env.QUORVANE_PATIENCE_MS ??= '15000'
@@ -110,9 +111,29 @@ async function drawSheet(name: string, pictures: string[]): Promise<string> {
 /** What steps press gets the focus and a key. It fails on what Tab and the arrows never come to. */
 function withoutPointer(app: App): App {
   const { page } = app
+  /** From the list of the field that has the focus, and keeps it. */
+  async function choose(option: Locator) {
+    const isMarked = () =>
+      option.evaluate(
+        (element) =>
+          element.closest('[role=option]')?.id ===
+          document.activeElement?.getAttribute('aria-activedescendant'),
+      )
+    for (let steps = 0; !(await isMarked()); steps += 1) {
+      if (steps > LONGEST_LIST) throw new Error('The arrows never come to this choice.')
+      await page.keyboard.press('ArrowDown')
+    }
+    await page.keyboard.press('Enter')
+  }
   async function press(target: Locator) {
     await target.waitFor()
     const key = await target.evaluate((element) => {
+      const list = element.closest('[role=option]')?.closest('[role=listbox]')
+      const field = document.querySelector<HTMLElement>(`[role=combobox][aria-controls="${list?.id}"]`)
+      if (field) {
+        field.focus()
+        return 'ArrowDown'
+      }
       const control = element.closest<HTMLElement>(
         'a, button, input, textarea, summary, [contenteditable], [tabindex]',
       )
@@ -123,7 +144,8 @@ function withoutPointer(app: App): App {
       if (control.matches('textarea, [contenteditable], input:not([type=checkbox], [type=radio])')) return
       return control.matches('input, [role=switch], [role=checkbox]') ? 'Space' : 'Enter'
     })
-    if (key) await page.keyboard.press(key)
+    if (key === 'ArrowDown') await choose(target)
+    else if (key) await page.keyboard.press(key)
   }
   return {
     ...app,
