@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { t } from '../frame/text/t.ts'
+import { useAppStore } from '../state/app/store.ts'
 import { useFileEditorStore } from '../state/files/useFileEditorStore.ts'
 import { FileEditorPane } from './editor/FileEditorPane.tsx'
 import { requestEditorClose } from './editor/unsavedChanges.ts'
@@ -11,7 +12,14 @@ export function FileEditorPanel() {
   useEffect(() => {
     if (!isOpen) return
     window.addEventListener('keydown', closeOnEscape)
-    return () => window.removeEventListener('keydown', closeOnEscape)
+    // Such as the schedules, which would open beneath it. Tabs and what is typed there stay.
+    const stopWatching = useAppStore.subscribe(({ view }, before) => {
+      if (view.kind !== before.view.kind) useFileEditorStore.getState().setOverlayMode(null)
+    })
+    return () => {
+      window.removeEventListener('keydown', closeOnEscape)
+      stopWatching()
+    }
   }, [isOpen])
   const activePath = useFileEditorStore((state) => state.activePath)
   useEffect(() => {

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject, testThread } from '../../../state/app/testStore.ts'
+import { useFileEditorStore } from '../../../state/files/useFileEditorStore.ts'
 import { fillThreadPorts, ports, type HistoryLoadOutcome } from '../../ports.ts'
 import { resumeVisibleInactiveThreads } from '../sessions/resumeThread.ts'
 import { showChat, startFakeHost, stopFakeHosts } from '../testActions.ts'
@@ -40,6 +41,12 @@ it('shows the last of two threads opened in haste, and wakes it alone', async ()
   await afterPaint()
   expect(panes()).toEqual(['b'])
   expect(wakened()).toEqual(['b'])
+})
+
+it('uncovers the thread that is opened, also when it is there already', () => {
+  useFileEditorStore.getState().setOverlayMode('modal')
+  navigateToThread('t1')
+  expect(useFileEditorStore.getState().overlayMode).toBeNull()
 })
 
 it('wakes an agent when its history is there, and not before', async () => {

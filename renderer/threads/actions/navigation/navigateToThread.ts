@@ -1,6 +1,7 @@
 import { startTransition } from 'react'
 import { useAppStore } from '../../../state/app/store.ts'
 import type { AppState } from '../../../state/app/types.ts'
+import { useFileEditorStore } from '../../../state/files/useFileEditorStore.ts'
 import type { WorkspaceView } from '../../../state/view/workspaceView.ts'
 import { isHistoryHydrated } from '../../history/historyLoads.ts'
 import { retainThreadHistory } from '../../history/retainThreadHistory.ts'
@@ -59,6 +60,9 @@ export function beginThreadNavigation(): () => boolean {
 
 function startNavigation(): () => boolean {
   leaveConversation?.()
+  // It lies over what is opened now. Its tabs and what is typed there stay.
+  if (useFileEditorStore.getState().overlayMode === 'modal')
+    useFileEditorStore.getState().setOverlayMode(null)
   const own = ++navigations
   return () => navigations === own
 }
