@@ -6,6 +6,7 @@ import { renderToStaticMarkup } from 'react-dom/server'
 import { describe, expect, it } from 'vitest'
 import { cleanTerminalText } from '../../threads/projection/cleanTerminalText.ts'
 import { CommandOutputViewport } from '../CommandOutputViewport.tsx'
+import { UserText } from '../rows/userMessage/UserText.tsx'
 import { DocumentMarkdown } from './DocumentMarkdown.tsx'
 import { ItemMarkdownInner } from './ItemMarkdownInner.tsx'
 
@@ -27,6 +28,7 @@ const SURFACES: [string, (text: string) => ReactElement][] = [
     'a comment on the forge',
     (content) => createElement(DocumentMarkdown, { content, keepsLineBreaks: true }),
   ],
+  ["a user's message", (text) => createElement(UserText, { segments: [{ key: 'text', text }] })],
 ]
 
 describe.each(SURFACES)(`every word can be read (QUORVANE_TEXT_SEED=${seed}) in %s`, (name, show) => {
