@@ -9,7 +9,7 @@ import { chooseListView, listedTitles, threadRow } from './steps/sidebar.ts'
 
 async function chooseInMenu(app: AppWindow, thread: { title: string }, name: string) {
   await app.openContextMenu(threadRow(app, thread))
-  await app.press(app.page.getByRole(app.setting === 'phone' ? 'button' : 'menuitem', { name, exact: true }))
+  await app.press(app.page.getByRole(app.byFinger ? 'button' : 'menuitem', { name, exact: true }))
 }
 
 journey(
@@ -150,10 +150,9 @@ journey('removes a project with its threads, after asking', { on: ['desktop', 'b
     .not.toContain('"tides"')
 })
 
-journey('offers on a tablet what rows hold, and keeps the keyboard away', { on: ['phone'] }, async (app) => {
+journey('offers on a tablet what rows hold, and keeps the keyboard away', { on: ['tablet'] }, async (app) => {
   const { page, press, world } = app
   const { finished } = world.threads
-  await page.setViewportSize({ width: 1024, height: 768 })
   await press(threadRow(app, finished))
   await page.getByText('That was the tour.').first().waitFor()
   const composer = page.getByRole('textbox', { name: 'Message' })

@@ -3,7 +3,7 @@ import { dirname } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Locator, Page, Request } from 'playwright-core'
 
-export type Setting = 'desktop' | 'browser' | 'phone'
+export type Setting = 'desktop' | 'browser' | 'tablet' | 'phone'
 export type Appearance = 'light' | 'dark'
 
 /** A start on a busy machine takes far longer than any later step. */
@@ -14,8 +14,9 @@ export type AppWindow = ReturnType<typeof appWindow>
 
 export function appWindow(page: Page, setting: Setting) {
   const settle = watchLoading(page)
+  const byFinger = setting === 'phone' || setting === 'tablet'
   const press = (target: Locator, options?: { timeout: number }) =>
-    setting === 'phone' ? target.tap(options) : target.click(options)
+    byFinger ? target.tap(options) : target.click(options)
 
   async function ready() {
     const crash = page.locator('[data-renderer-crash-screen]')
@@ -45,6 +46,8 @@ export function appWindow(page: Page, setting: Setting) {
   return {
     page,
     setting,
+    /** Nothing can be hovered over. */
+    byFinger,
     /** Waits until the window shows its content rather than a loading screen. */
     ready,
     /**
@@ -52,7 +55,7 @@ export function appWindow(page: Page, setting: Setting) {
      * way. Never in place of waiting for an element.
      */
     settle,
-    /** A finger on a phone, else the pointer. */
+    /** A finger on a phone or tablet, else the pointer. */
     press,
 
     async reload() {
@@ -60,9 +63,9 @@ export function appWindow(page: Page, setting: Setting) {
       await ready()
     },
 
-    /** A finger that stays down on a phone, else the right button. */
+    /** A finger that stays down, else the right button. */
     async openContextMenu(target: Locator) {
-      if (setting !== 'phone') return target.click({ button: 'right' })
+      if (!byFinger) return target.click({ button: 'right' })
       // By the page's own clock: a busy page would hear of the finger's end before it had noticed the time.
       await touch(page, target, () => page.evaluate(() => new Promise<void>((done) => setTimeout(done, 800))))
     },

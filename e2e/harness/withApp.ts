@@ -76,6 +76,7 @@ export const WIDE = { width: 1280, height: 800 }
 
 const SCREENS = {
   browser: { viewport: WIDE },
+  tablet: { viewport: { width: 1180, height: 820 }, isMobile: true, hasTouch: true },
   phone: { viewport: { width: 390, height: 844 }, deviceScaleFactor: 2, isMobile: true, hasTouch: true },
 } satisfies Record<string, BrowserContextOptions>
 
@@ -88,7 +89,7 @@ const FIRST_RUN_PASSED = {
 }
 
 /** There for hangs only. Who is at work on a test may want to hear sooner. */
-const PATIENCE_MS = Number(process.env.QUORVANE_PATIENCE_MS) || 60_000
+const patienceMs = () => Number(process.env.QUORVANE_PATIENCE_MS) || 60_000
 
 /**
  * Opens the real product on a world of its own, lets `walk` work with it, and ends all that was started. Fails if
@@ -170,7 +171,7 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
     kind: Setting,
     { origin = host.address, page = context.pages()[0] }: { origin?: string; page?: Page | undefined } = {},
   ) {
-    context.setDefaultTimeout(PATIENCE_MS)
+    context.setDefaultTimeout(patienceMs())
     context.setDefaultNavigationTimeout(SLOWEST_START_MS)
     await watchProblems(context, (problem) => run.problems.push(problem))
     // Functions that tsx has compiled call this helper, also when they are sent into a page.
@@ -248,7 +249,7 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
 
   const window = desktop
     ? await adopt(desktop.context, 'desktop', { page: desktop.page })
-    : await openAnother(setting === 'phone' ? 'phone' : 'browser')
+    : await openAnother(setting === 'desktop' ? 'browser' : setting)
   if (desktop) await window.reload()
   return {
     ...window,

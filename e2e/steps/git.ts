@@ -24,16 +24,16 @@ export const fileRow = ({ page }: App, section: Section, path: string) =>
     .getByRole('group', { name: path, exact: true })
     .last()
 
-/** By the buttons that hovering shows, or by the sheet that a long press opens. */
+/** By the buttons that hovering shows, or by the sheet that a resting finger opens. */
 export async function actOnFile(app: App, section: Section, path: string, action: string): Promise<void> {
   const row = fileRow(app, section, path)
-  const place = app.setting === 'phone' ? app.page.getByRole('dialog') : row
+  const place = app.byFinger ? app.page.getByRole('dialog') : row
   const button = place.getByRole('button', { name: action, exact: true })
-  if (app.setting === 'phone') await app.openContextMenu(row)
+  if (app.byFinger) await app.openContextMenu(row)
   else await hoverUntil(row, button)
   await app.press(button)
   // A sheet that still closes takes the next touch.
-  if (app.setting === 'phone') await button.waitFor({ state: 'detached' })
+  if (app.byFinger) await button.waitFor({ state: 'detached' })
 }
 
 /** Leaves the bakery in a merge that has a conflict in its products. */
