@@ -19,7 +19,7 @@ export function rankPaths(candidates: readonly Candidate[], query: string, limit
 /** Accents are written as part of their letter or after it, and few people type them, or blanks, when they search. */
 function fold(text: string): string {
   const plain = /[^\0-\x7f]/.test(text) ? text.normalize('NFD').replace(/\p{M}/gu, '').normalize('NFC') : text
-  return plain.toLowerCase().replace(/\s+/g, '')
+  return plain.toLowerCase().replaceAll('ß', 'ss').replace(/\s+/g, '')
 }
 
 /** Nothing when the characters don't occur in this order. Names count more than the folders they are in. */
