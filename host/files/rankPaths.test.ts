@@ -15,7 +15,8 @@ it.each([
   ['Überblick', 'docs/Überblick.md'],
   ['café', 'docs/cafe\u0301.md'],
   ['copy (1)', 'img/copy (1).png'],
-  ['обзор', 'Обзор.md', 'Maße.md'],
+  ['обзор', 'Обзор.md'],
+  ['MASSE', 'Maße.md'],
 ])('finds a file as people type its name: %s', (query, path) => {
   const found = rankPaths(
     paths.map((each) => ({ path: each, type: 'file' })),
