@@ -15,7 +15,7 @@ const TASK = { title: 'edit README.md' }
 journey(
   'carries a new user from the first start to a merged change, and finds the answer again',
   {
-    on: ['desktop', 'browser', 'phone'],
+    on: ['desktop', 'browser', 'tablet', 'phone'],
     alwaysEverywhere: true,
     fresh: true,
     prepare: (place) => installFolderDialog(place, projectPath(place, 'bakery')),
@@ -57,13 +57,13 @@ function wordsOf({ page, press, setting }: App) {
   }
 }
 
-async function addRepository({ page, press, button, setting, isPhone, goBack, openDraft }: Day) {
+async function addRepository({ page, press, button, setting, byFinger, isPhone, goBack, openDraft }: Day) {
   if (isPhone) {
     for (const name of ['More', 'Projects', 'Add a project', 'Existing folder', /Choose a folder/])
       await press(button(name))
   } else {
     await press(button(setting === 'desktop' ? 'Add a project' : 'Add project'))
-    await press(page.getByRole('menuitem', { name: 'Add folder' }))
+    await press(page.getByRole(byFinger ? 'button' : 'menuitem', { name: /^Add folder/ }))
   }
   if (setting === 'desktop') {
     await page.getByRole('dialog', { name: 'Your agents' }).getByText('Practice agent').waitFor()
@@ -122,7 +122,7 @@ async function askBeside({ page, press, said }: Day) {
   const beside = page.locator('[data-pane-id]').filter({ hasNotText: TASK.title })
   await beside.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).waitFor()
   await page.keyboard.insertText(scripted('Meanwhile', { say: 'Side by side.' }))
-  await page.keyboard.press('Enter')
+  await press(beside.getByRole('button', { name: 'Send', exact: true }))
   await said(/^Side by side\.$/)
   await said(/^Oats are ready\.$/)
   await press(beside.getByRole('button', { name: 'Close thread' }))
@@ -144,7 +144,7 @@ async function reviewAndShip(day: Day) {
   await press(fileRow(day, 'Changes', 'README.md'))
   const line = page.locator('.diff-line', { hasText: 'A line from' }).last()
   const [addComment, position] = [line.getByRole('button'), { x: 150, y: 8 }]
-  await (isPhone ? line.tap({ position }) : hoverUntil(line, addComment, { position }))
+  await (day.byFinger ? line.tap({ position }) : hoverUntil(line, addComment, { position }))
   await press(addComment)
   await page.getByRole('textbox', { name: 'Comment on line 9' }).fill('Say more')
   await page.keyboard.press('Control+Enter')
@@ -158,12 +158,15 @@ async function reviewAndShip(day: Day) {
   if (isPhone) await press(button(/^Back to the files/))
   await press(button(/^Close editor/))
 
+  // Where there is no room for both, the editor takes the panel's place.
+  if (day.setting === 'tablet') await press(button(/^Review changes(?! of)/))
   await page.getByRole('textbox', { name: 'Commit message' }).fill('Say two things')
   await press(button('Commit and push'))
   await expect.poll(() => bakery.git('log', '--remotes', '--format=%s')).toContain('Say two things')
   await press(button('Merge into main'))
   await expect.poll(() => bakery.read('README.md')).toContain('practice agent.\nAnd one of mine.')
   if (isPhone) await goBack()
+  if (day.setting === 'tablet') await press(button('Close panel'))
   await page.getByRole('textbox', { name: 'Message', exact: true }).getByText('README.md').waitFor()
 }
 
