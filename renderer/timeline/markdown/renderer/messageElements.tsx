@@ -46,11 +46,12 @@ function MarkdownLink(props: ElementProps<'a'>) {
 
   const local = parseLocalLinkUrl(href)
   if (local) {
-    if (!openProjectRelativePath) return label
+    const words = <span title={local.path}>{label}</span>
+    if (!openProjectRelativePath) return words
     const repeatsPath = text.replace(/(?::|#L)[\d:L-]+$/, '') === local.path
     return (
       <PathRefChip reference={local} name={repeatsPath ? undefined : text}>
-        <span title={local.path}>{label}</span>
+        {words}
       </PathRefChip>
     )
   }
@@ -60,7 +61,7 @@ function MarkdownLink(props: ElementProps<'a'>) {
     return <LinkChip href={href}>{label}</LinkChip>
   }
   // A path that can't be opened would lead to a page of this app.
-  if (isLocalPathHref(href) || /^quorvane-local:|^file:/i.test(href)) return label
+  if (isLocalPathHref(href) || /^quorvane-local:|^file:/i.test(href)) return <span title={href}>{label}</span>
   return (
     <a href={href} target="_blank" rel="noreferrer noopener">
       {label}
