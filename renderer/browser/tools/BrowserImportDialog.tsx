@@ -180,7 +180,7 @@ function DataSwitch(props: {
 }) {
   const { icon, label, ...state } = props
   return (
-    <Switch size="sm" {...state} className="w-full">
+    <Switch {...state} className="w-full">
       <Switch.Content className="flex min-h-row w-full items-center justify-between gap-4 font-normal">
         <span className="flex items-center gap-2">
           {icon}

@@ -152,7 +152,7 @@ export function OptionToggleRow({
   onChange: (value: boolean) => void
 }) {
   return (
-    <Switch size="sm" isSelected={value} onChange={onChange} className="w-full">
+    <Switch isSelected={value} onChange={onChange} className="w-full">
       <Switch.Content className="flex min-h-row w-full items-center justify-between gap-4 px-2 font-normal">
         {label}
         <Switch.Control>
