@@ -10,6 +10,7 @@ import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { ThreadDock } from '../../thread-pane/docks/kit/ThreadDock.tsx'
 import { ThreadDockHeader } from '../../thread-pane/docks/kit/ThreadDockHeader.tsx'
 import type { DraftSelectionState } from '../view/useDraftSelection.ts'
+import { AgentFailureNotice } from './AgentFailureNotice.tsx'
 import { AgentUpdateNotice } from './AgentUpdateNotice.tsx'
 import { HookPluginNotice } from './HookPluginNotice.tsx'
 import { HostUpdateNotice } from './HostUpdateNotice.tsx'
@@ -30,6 +31,7 @@ export function DraftNotices({ project, choice: { agent, selection }, isDetectin
       {agent && !requirement && agentAuthMissing(agent) && (
         <AgentSignInNotice agentStatus={agent} project={project} multilineDescription={isPhone} />
       )}
+      {agent?.startFailure && <AgentFailureNotice agent={agent} hostId={project.remoteServerId} />}
       {agent && !requirement && <AgentUpdateNotice key={agent.kind} agentStatus={agent} project={project} />}
       {agent && selection?.presentationMode === 'terminal' && (
         <HookPluginNotice project={project} selectedAgent={agent} />
