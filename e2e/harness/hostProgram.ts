@@ -10,8 +10,15 @@ const options = JSON.parse(process.argv[2] ?? '') as Omit<HostOptions, 'log'> & 
 const standIns = process.env.STAND_IN_DEVICES && {
   modules: [...modules.filter((create) => create !== createDevicesModule), createStandInDevices],
 }
+const keys = new Map<string, string>()
+/** In place of the desktop's, which no test may fill. */
+const keyStore = process.env.STAND_IN_KEY_STORE && {
+  read: async (name: string) => keys.get(name),
+  write: async (name: string, key: string) => void keys.set(name, key),
+}
 const host = await startHost({
   ...options,
+  ...(keyStore && { keyStore }),
   ...standIns,
   log: (area, message) => console.error(`[${area}] ${message}`),
 })

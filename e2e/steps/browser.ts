@@ -23,3 +23,25 @@ export async function visit({ page }: AppWindow, address: string, title: string)
   await tab(page, title).waitFor()
   await shownPage(page).waitFor()
 }
+
+export async function openPasswords(app: AppWindow): Promise<void> {
+  const { page, press } = app
+  await openBrowser(app)
+  await press(page.getByRole('button', { name: 'Browser menu' }))
+  await press(page.getByRole('menuitem', { name: 'Passwords' }))
+  await page.getByRole('tablist', { name: 'Password manager' }).waitFor()
+}
+
+export async function savePassword(
+  { page, press }: AppWindow,
+  { site, user, password }: { site: string; user: string; password: string },
+): Promise<void> {
+  await press(page.getByRole('button', { name: 'Add password' }))
+  const editor = page.getByRole('dialog')
+  await editor.getByLabel('Website').fill(site)
+  await editor.getByLabel('User name').fill(user)
+  await editor.getByRole('textbox', { name: 'Password', exact: true }).fill(password)
+  await press(editor.getByRole('button', { name: 'Save' }))
+  await editor.waitFor({ state: 'detached' })
+  await page.getByText(user, { exact: true }).waitFor()
+}

@@ -1,6 +1,6 @@
 import type { Stops } from '../harness/walkStop.ts'
 import type { App } from '../harness/withApp.ts'
-import { openBrowser, shownPage, visit } from '../steps/browser.ts'
+import { openBrowser, openPasswords, savePassword, shownPage, visit } from '../steps/browser.ts'
 import { openDevices, takeDevice } from '../steps/devices.ts'
 import { addStandInDevices } from '../world/addStandInDevices.ts'
 import { installStandInAdb } from '../world/installStandInAdb.ts'
@@ -27,11 +27,19 @@ export const stops: Stops = {
   },
   passwords: {
     on: ['desktop'],
+    env: { STAND_IN_KEY_STORE: '1' },
     async reach(app) {
-      await openShop(app)
-      await app.press(app.page.getByRole('button', { name: 'Browser menu' }))
-      await app.press(app.page.getByRole('menuitem', { name: 'Passwords' }))
-      await app.page.getByText('No saved passwords').waitFor()
+      await openPasswords(app)
+      await savePassword(app, { site: 'bakery.example/sign-in', user: 'grace', password: 'Rye 4' })
+      const site = 'a-very-long-name-of-a-customers-site.staging.eu-central.example.com'
+      await savePassword(app, { site, user: 'grace.hopper@office.example.com', password: 'Oat 5' })
+    },
+  },
+  'passwords-without-key-store': {
+    on: ['desktop'],
+    async reach(app) {
+      await openPasswords(app)
+      await app.page.getByText("Passwords can't be saved here").waitFor()
     },
   },
   'device-live': {

@@ -4,10 +4,12 @@ import type { HostModule } from '../hostModule.ts'
 import { get, post } from '../http/route.ts'
 import { browserProcedures } from './browserProcedures.ts'
 import { mirroredState, mirrorPages } from './mirrorPages.ts'
+import { createSavedPasswords } from './savedPasswords.ts'
 
 /** The browser whose pages are shown in desktop windows and mirrored to other clients. */
-export function createBrowserModule({ browser, signals }: HostContext): HostModule {
+export function createBrowserModule({ browser, signals, secrets }: HostContext): HostModule {
   const mirror = mirrorPages(browser)
+  const passwords = createSavedPasswords(secrets, () => browser.tell({ type: 'credentials-updated' }))
   const state = () => ({ state: mirroredState(browser) })
   signals.onThreadRemoved((threadId) => browser.vision.forget(threadId))
   return {
@@ -26,7 +28,7 @@ export function createBrowserModule({ browser, signals }: HostContext): HostModu
         return state()
       }),
     ],
-    procedures: browserProcedures(browser),
+    procedures: browserProcedures(browser, passwords),
     socketMessages: [
       {
         type: 'browser-watch',

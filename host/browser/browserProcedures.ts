@@ -1,11 +1,12 @@
-import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
 import { capturePicture } from './capturePicture.ts'
 import type { EmbeddedBrowser } from './embeddedBrowser.ts'
+import { importData, listImportSources } from './import/importData.ts'
+import type { SavedPasswords } from './savedPasswords.ts'
 import { findInPage, stopFinding } from './pageFind.ts'
 
 /** What desktop windows ask of the browser. None of it has a route: other clients have the mirror's few commands. */
-export function browserProcedures(browser: EmbeddedBrowser): Procedure[] {
+export function browserProcedures(browser: EmbeddedBrowser, passwords: SavedPasswords): Procedure[] {
   const { records, downloads, page } = browser
   const send = async (tabId: string, method: string): Promise<void> => {
     await (await page(tabId)).target.send(method)
@@ -84,22 +85,13 @@ export function browserProcedures(browser: EmbeddedBrowser): Procedure[] {
 
     procedure('browserGetDownloads', () => downloads.list()),
 
-    // The shell has no way to the system's key store, and nowhere else may a password lie.
-    procedure('browserListCredentials', () => []),
-    procedure('browserGetCredentialPassword', noKeyStore),
-    procedure('browserUpsertCredential', noKeyStore),
-    procedure('browserDeleteCredential', noKeyStore),
-
-    // Other browsers encrypt their data with the same key store.
-    procedure('browserListImportSources', () => []),
-    procedure('browserImportData', noKeyStore),
+    procedure('browserListCredentials', () => passwords.list()),
+    procedure('browserGetCredentialPassword', ({ id }) => ({ password: passwords.password(id) })),
+    procedure('browserUpsertCredential', (credential) => passwords.save(credential)),
+    procedure('browserDeleteCredential', ({ id }) => passwords.remove(id)),
+    procedure('browserListImportSources', () => listImportSources(passwords)),
+    procedure('browserImportData', (request) =>
+      importData(request, { passwords, addCookies: browser.addCookies }),
+    ),
   ]
-}
-
-function noKeyStore(): never {
-  throw new HostError(
-    501,
-    'no_key_store',
-    "Passwords can't be saved: Quorvane has no way to this system's key store.",
-  )
 }

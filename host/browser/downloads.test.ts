@@ -50,7 +50,7 @@ it('lays aside what a page hands out unasked, until the user takes it', async ()
   for (const guid of ['a', 'b', 'c', 'd', 'e']) await finish(guid)
   expect(readdirSync(folder!)).toEqual(['a'])
   expect(cancelled).toEqual(['e'])
-  await downloads.take('b')
+  await downloads.resume('b')
   await downloads.cancel('c')
   press = 2
   await finish('f')

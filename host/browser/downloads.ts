@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { copyFile, mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join, parse } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import type { BrowserDownload, BrowserEvent } from '../../renderer/contracts/records/hosts/browser.ts'
 import { HostError } from '../http/hostError.ts'
@@ -24,6 +25,7 @@ type Known = BrowserDownload & {
 
 /** A page that wants more than this to be taken gets none of them. */
 const MAX_HELD = 3
+const LASTING_MS = 1000
 
 export type Downloads = ReturnType<typeof createDownloads>
 
@@ -35,6 +37,7 @@ export function createDownloads(options: {
 }) {
   const { unfinishedDir, folder, tell } = options
   const downloads = new Map<string, Known>()
+  const dropped = new Set<string>()
   let browser: PageBrowser | undefined
   /** The press that the last download came from. One press is good for one. */
   let usedPress: number | undefined
@@ -56,7 +59,14 @@ export function createDownloads(options: {
     if (state === 'inProgress') return update(guid, sizes)
     const endTime = Date.now()
     if (state === 'completed' && downloads.get(guid)?.isHeld) return update(guid, { ...sizes, endTime })
-    if (state === 'canceled') return update(guid, { ...sizes, state: 'cancelled', endTime })
+    // The browser says so also when the line broke.
+    if (state === 'canceled')
+      return update(guid, {
+        ...sizes,
+        state: dropped.delete(guid) ? 'cancelled' : 'interrupted',
+        canResume: false,
+        endTime,
+      })
     update(guid, sizes)
     await keep(guid, endTime)
   }
@@ -72,8 +82,32 @@ export function createDownloads(options: {
 
   async function drop(id: string) {
     const { isHeld, endTime } = find(id)
-    if (isHeld && endTime) await rm(join(unfinishedDir, id), { force: true })
-    else await browser?.send<void>('Browser.cancelDownload', { guid: id })
+    if (isHeld && endTime) return rm(join(unfinishedDir, id), { force: true })
+    dropped.add(id)
+    await browser?.send<void>('Browser.cancelDownload', { guid: id })
+  }
+
+  /**
+   * The protocol can't pause, but an extension can. It knows a download by the name of its file, which is our id. Answers
+   * whether it found it.
+   */
+  async function steer(id: string, action?: 'pause' | 'resume'): Promise<boolean> {
+    const extension = await browser?.extension()
+    const act = action ? `if (download) await chrome.downloads.${action}(download.id)` : ''
+    const isKnown = await extension?.run<boolean>(`(async () => {
+      const all = await chrome.downloads.search({ state: 'in_progress' })
+      const download = all.find(({ filename }) => filename.endsWith(${JSON.stringify(id)}))
+      ${act}
+      return download !== undefined
+    })()`)
+    return isKnown ?? false
+  }
+
+  /** Not for those that end at once. */
+  async function offerPause(id: string) {
+    await wait(LASTING_MS, undefined, { ref: false })
+    if (downloads.get(id)?.state !== 'progressing' || !(await steer(id))) return
+    if (downloads.get(id)?.state === 'progressing') update(id, { canResume: true })
   }
 
   function find(id: string) {
@@ -106,6 +140,7 @@ export function createDownloads(options: {
           ...(isHeld && { isHeld }),
         })
         update(guid, {})
+        if (!isHeld) ignoreFailure(offerPause(guid))
       })
       started.on('Browser.downloadProgress', follow)
       // What a browser before this one left, nobody finishes any more.
@@ -133,7 +168,10 @@ export function createDownloads(options: {
           update(id, { state: 'interrupted', canResume: false, endTime: Date.now() })
       }
     },
-    isRunning: () => [...downloads.values()].some(({ state }) => state === 'progressing'),
+    isRunning: () =>
+      [...downloads.values()].some(
+        ({ state, isHeld }) => state === 'progressing' || (state === 'paused' && !isHeld),
+      ),
     /** Where the file lies, for those who open or show it. */
     pathOf(id: string): string {
       const { path } = find(id)
@@ -142,12 +180,21 @@ export function createDownloads(options: {
       }
       return path
     },
-    /** The user wants one that came by itself. */
-    async take(id: string): Promise<void> {
-      const { isHeld, endTime } = find(id)
-      if (!isHeld) return
+    async pause(id: string): Promise<void> {
+      if (find(id).state !== 'progressing') return
+      if (!(await steer(id, 'pause'))) throw new HostError(409, 'no_pause', "This download can't be paused.")
+      if (find(id).state === 'progressing') update(id, { state: 'paused' })
+    },
+    /** Also one that came by itself, which the user wants. */
+    async resume(id: string): Promise<void> {
+      const { isHeld, state, endTime } = find(id)
+      if (!isHeld) {
+        if (state === 'paused' && (await steer(id, 'resume'))) update(id, { state: 'progressing' })
+        return
+      }
       update(id, { isHeld: false, state: 'progressing', canResume: false })
       if (endTime) await keep(id, endTime)
+      else ignoreFailure(offerPause(id))
     },
     async cancel(id: string): Promise<void> {
       await drop(id)

@@ -18,6 +18,7 @@ import { followPageLog } from './agents/pageLog.ts'
 import { createBrowsingRecords } from './browsingRecords.ts'
 import { capturePicture } from './capturePicture.ts'
 import { createDownloads } from './downloads.ts'
+import type { Cookie } from './import/importData.ts'
 import { keepPdf } from './keepPdf.ts'
 import { type LivePage, openLivePage } from './livePage.ts'
 import { type PageBrowser, type PageTarget, NoBrowserError, startPageBrowser } from './pageBrowser.ts'
@@ -453,6 +454,14 @@ export function createEmbeddedBrowser({
     cancelPick: () => picking?.cancel(),
 
     setExtracted: tabs.setExtracted,
+    /** For the user's own pages. Answers how many the browser took. */
+    async addCookies(cookies: Cookie[]): Promise<number> {
+      const started = await start()
+      const adding = cookies.map((cookie) => started.send('Storage.setCookies', { cookies: [cookie] }))
+      const added = await Promise.allSettled(adding)
+      stopWhenUnused()
+      return added.filter(({ status }) => status === 'fulfilled').length
+    },
     inspect: async (tabId: string, relay: Relay) =>
       (await start()).inspect((await livePage(tabId)).id, relay),
     setInspected: (tabId: string, devToolsOpen: boolean) =>

@@ -3,6 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { findEngine } from '../chromium/findEngine.ts'
 import { launchEngine } from '../chromium/launchEngine.ts'
+import { type Extension, loadExtension, TAKES_EXTENSIONS } from '../chromium/loadExtension.ts'
 import type { PipeClient, Relay } from '../chromium/pipeClient.ts'
 
 /**
@@ -25,6 +26,8 @@ export type PageBrowser = PipeClient & {
   closePage(id: string): void
   /** Lets developer tools talk to a page. `end` leaves it to itself again. */
   inspect(id: string, relay: Relay): Promise<{ take(message: string): void; end(): void }>
+  /** Ours, started when it is first needed. It knows the user's downloads, not those of other profiles. */
+  extension(): Promise<Extension>
   /** When the user last did something that may lead to a download. */
   pressedAt(): number | undefined
   close(): Promise<void>
@@ -60,7 +63,7 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
   const engine = await launchEngine({
     program,
     profileDir: join(dataDir, 'browser', 'profile'),
-    extraFlags: ['--no-startup-window', '--disable-search-engine-choice-screen'],
+    extraFlags: ['--no-startup-window', '--disable-search-engine-choice-screen', TAKES_EXTENSIONS],
   })
   const pages = new Map<string, PageTarget>()
   const profiles = new Set<string>()
@@ -68,10 +71,19 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
   const inspected = new Set<string>()
   const inspecting = new Set<string>()
   let pressedAt: number | undefined
+  let extension: Promise<Extension> | undefined
   /** A new page shows before the answer to whoever asked for it. */
   async function isOurs({ id }: PageTarget) {
     const created = await Promise.allSettled(creating)
     return created.some((page) => page.status === 'fulfilled' && page.value.targetId === id)
+  }
+
+  async function attach(targetId: string): Promise<string> {
+    inspected.add(targetId)
+    const { sessionId } = await engine
+      .send<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true })
+      .finally(() => inspected.delete(targetId))
+    return sessionId
   }
 
   engine.on('Target.attachedToTarget', ({ sessionId, waitingForDebugger, targetInfo }: Attached) => {
@@ -137,16 +149,18 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
     },
     pressedAt: () => pressedAt,
     async inspect(targetId, relay) {
-      inspected.add(targetId)
-      const attach = { targetId, flatten: true }
-      const { sessionId } = await engine
-        .send<{ sessionId: string }>('Target.attachToTarget', attach)
-        .finally(() => inspected.delete(targetId))
+      const sessionId = await attach(targetId)
       return {
         take: engine.relay(sessionId, relay),
         end: () => ignoreFailure(engine.send('Target.detachFromTarget', { sessionId })),
       }
     },
+    extension: () =>
+      (extension ??= loadExtension(
+        engine,
+        { folder: join(dataDir, 'browser', 'extension'), permissions: ['downloads'] },
+        attach,
+      )),
     closePage: (targetId) => ignoreFailure(engine.send('Target.closeTarget', { targetId })),
   }
 }

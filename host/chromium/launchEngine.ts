@@ -14,6 +14,8 @@ export type EngineOptions = {
   /** What the first window shows. Without it there are no windows: pages are drawn for others to show. */
   address?: string
   extraFlags?: readonly string[]
+  /** Beside our own. */
+  env?: Record<string, string>
 }
 
 export type Engine = RelayingClient & {
@@ -37,6 +39,7 @@ export async function launchEngine(options: EngineOptions): Promise<Engine> {
   const flags = engineFlags(options, { platform: process.platform, isRoot: process.getuid?.() === 0 })
   const child = spawn(options.program, flags, {
     ...OWN_GROUP,
+    env: { ...process.env, ...options.env },
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   })
   endWithHost(child)

@@ -2,6 +2,7 @@ import { Copy, Ellipsis, Eye, EyeOff, KeyRound, Plus, ShieldCheck } from 'lucide
 import { useEffect, useRef, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import type { BrowserCredential } from '../../contracts/records/hosts/browser.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { ConfirmDialog } from '../../frame/controls/ConfirmDialog.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
@@ -27,6 +28,7 @@ export function BrowserPasswordsPage() {
   const [section, setSection] = useState<'passwords' | 'advanced'>('passwords')
   const [editing, setEditing] = useState<BrowserCredentialFields>()
   const lastEdit = useRef(0)
+  const hasKeyStore = useHasKeyStore()
   useCredentialList()
 
   const edit = async (id: string) => {
@@ -55,7 +57,7 @@ export function BrowserPasswordsPage() {
         <header className="flex items-center gap-3">
           <KeyRound aria-hidden className="size-5 text-muted" />
           <h2 className="flex-1 text-base font-semibold">{t('Passwords')}</h2>
-          {section === 'passwords' && (
+          {section === 'passwords' && hasKeyStore && (
             <IconButton label={t('Add password')} onPress={add}>
               <Plus aria-hidden />
             </IconButton>
@@ -71,7 +73,18 @@ export function BrowserPasswordsPage() {
             { id: 'advanced', label: t('Advanced') },
           ]}
         />
-        {section === 'passwords' ? <CredentialList onEdit={edit} /> : <AdvancedSection />}
+        {section === 'advanced' ? (
+          <AdvancedSection />
+        ) : hasKeyStore ? (
+          <CredentialList onEdit={edit} />
+        ) : (
+          <EmptyState
+            icon={KeyRound}
+            className="flex-1"
+            title={t("Passwords can't be saved here")}
+            description={t('This computer has no key store that Quorvane could keep them with.')}
+          />
+        )}
       </div>
       {editing && (
         <BrowserCredentialEditor
@@ -84,6 +97,9 @@ export function BrowserPasswordsPage() {
     </div>
   )
 }
+
+/** Assumed until the host knows better. */
+const useHasKeyStore = () => useSharedSettingsStore((settings) => settings.hostSecretsPlace !== 'file')
 
 /** Read again whenever the host says that it has changed. */
 function useCredentialList(): void {
@@ -273,7 +289,9 @@ function AdvancedSection() {
       <section className="flex flex-col items-start gap-2 rounded-lg border border-border p-4">
         <ShieldCheck aria-hidden className="size-5 text-muted" />
         <h3 className="font-medium">{t('Where passwords are kept')}</h3>
-        <p className="text-muted">{t("Only in your system's key store, never in Quorvane's own files.")}</p>
+        <p className="text-muted">
+          {t("Encrypted on this computer, with a key that your system's key store keeps.")}
+        </p>
       </section>
     </div>
   )

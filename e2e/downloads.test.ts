@@ -1,0 +1,50 @@
+import { statSync } from 'node:fs'
+import { createServer, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { setInterval } from 'node:timers/promises'
+import { expect, onTestFinished } from 'vitest'
+import { journey } from './harness/journey.ts'
+import { openBrowser } from './steps/browser.ts'
+
+const SIZE = 6_000_000
+
+/** So slow that nobody is late to pause it, until it may end. */
+async function sendSlowly(response: ServerResponse, mayEnd: () => boolean) {
+  response.writeHead(200, {
+    'content-type': 'application/octet-stream',
+    'content-disposition': 'attachment; filename="flour prices.bin"',
+    'content-length': SIZE,
+  })
+  let sent = 0
+  for await (const _ of setInterval(100)) {
+    if (sent >= SIZE || response.destroyed) return response.end()
+    if (response.writableNeedDrain) continue
+    const size = mayEnd() ? 500_000 : 5000
+    const next = Math.min(size, SIZE - sent)
+    sent += next
+    response.write(Buffer.alloc(next))
+  }
+}
+
+journey('pauses a download and takes it up again', { on: ['desktop'] }, async (app) => {
+  const { page, press, world } = app
+  let isResumed = false
+  const site = createServer((_request, response) => void sendSlowly(response, () => isResumed))
+  site.listen(0, '127.0.0.1')
+  onTestFinished(() => void site.close())
+  await openBrowser(app)
+  await page
+    .getByRole('combobox', { name: 'Address' })
+    .fill(`http://127.0.0.1:${(site.address() as AddressInfo).port}/`)
+  await page.keyboard.press('Enter')
+  await press(page.getByRole('button', { name: 'Browser menu' }))
+  await press(page.getByRole('menuitem', { name: 'Downloads', exact: true }))
+  await press(page.getByRole('button', { name: 'Pause' }))
+  await page.getByText('Paused').waitFor()
+  isResumed = true
+  await page.waitForTimeout(2000)
+  await page.getByText('Paused').waitFor()
+  await press(page.getByRole('button', { name: 'Resume' }))
+  await page.getByText('Done').waitFor()
+  expect(statSync(`${world.home}/Downloads/flour prices.bin`).size).toBe(SIZE)
+})

@@ -1,0 +1,21 @@
+import { expect } from 'vitest'
+import { journey } from './harness/journey.ts'
+import { openPasswords, savePassword } from './steps/browser.ts'
+
+journey(
+  'keeps a password for a site, shows it when asked and forgets it',
+  { on: ['desktop'], env: { STAND_IN_KEY_STORE: '1' } },
+  async (app) => {
+    const { page, press } = app
+    await openPasswords(app)
+    await savePassword(app, { site: 'bakery.example/sign-in', user: 'grace', password: 'Grüße 1' })
+    await page.getByText('https://bakery.example', { exact: true }).waitFor()
+    expect(await page.getByText('Grüße 1').count()).toBe(0)
+    await press(page.getByRole('button', { name: 'Show password' }))
+    await page.getByText('Grüße 1').waitFor()
+    await press(page.getByRole('button', { name: 'Password actions' }))
+    await press(page.getByRole('menuitem', { name: 'Delete' }))
+    await press(page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }))
+    await page.getByText('No saved passwords').waitFor()
+  },
+)

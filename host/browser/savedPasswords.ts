@@ -1,0 +1,100 @@
+import { randomUUID } from 'node:crypto'
+import * as z from 'zod'
+import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
+import { parseUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
+import type { BrowserCredential } from '../../renderer/contracts/records/hosts/browser.ts'
+import { HostError } from '../http/hostError.ts'
+import type { SecretStore } from '../secrets/secretStore.ts'
+
+const SCOPE = 'browser-passwords'
+
+const SavedSchema = z.object({
+  origin: z.string(),
+  username: z.string(),
+  password: z.string(),
+  createdAt: z.number(),
+  updatedAt: z.number(),
+  source: z.string().optional(),
+})
+type Saved = z.infer<typeof SavedSchema>
+type Fields = Pick<Saved, 'origin' | 'username' | 'password'>
+
+export type SavedPasswords = ReturnType<typeof createSavedPasswords>
+
+/** Kept only where the system has a key for them: in a plain file, passwords of all sites would be a find. */
+export function createSavedPasswords(secrets: SecretStore, onChange: () => void) {
+  const read = () =>
+    new Map(Object.entries(secrets.read(SCOPE)).map(([id, text]) => [id, SavedSchema.parse(parseJson(text))]))
+
+  function write(all: Map<string, Saved>) {
+    const texts = [...all].map(([id, saved]) => [id, JSON.stringify(saved)] as const)
+    secrets.replace(SCOPE, Object.fromEntries(texts))
+    onChange()
+  }
+
+  function find(id: string): Saved {
+    const saved = read().get(id)
+    if (!saved) throw new HostError(404, 'unknown_password', 'This password is no longer saved.')
+    return saved
+  }
+
+  async function requireKeyStore() {
+    if (await secrets.isSealed) return
+    throw new HostError(
+      501,
+      'no_key_store',
+      "Passwords can't be saved: this system has no key store that Quorvane can use.",
+    )
+  }
+
+  return {
+    isPossible: secrets.isSealed,
+    list: (): BrowserCredential[] =>
+      [...read()]
+        .map(([id, { password: _password, ...about }]) => ({ id, ...about }))
+        .toSorted((a, b) => a.origin.localeCompare(b.origin) || a.username.localeCompare(b.username)),
+    password: (id: string) => find(id).password,
+    async save({ id, ...fields }: Fields & { id?: string | undefined }): Promise<void> {
+      await requireKeyStore()
+      const all = read()
+      const known = id ? find(id) : undefined
+      const origin = siteOf(fields.origin)
+      // Signing in anew on a site replaces what was saved for that name there.
+      const same = [...all].find(
+        ([other, saved]) => other !== id && saved.origin === origin && saved.username === fields.username,
+      )
+      if (same) all.delete(same[0])
+      const now = Date.now()
+      const createdAt = known?.createdAt ?? now
+      all.set(id ?? same?.[0] ?? randomUUID(), { ...known, ...fields, origin, createdAt, updatedAt: now })
+      write(all)
+    },
+    remove(id: string): void {
+      const all = read()
+      if (all.delete(id)) write(all)
+    },
+    /** Those that the user has here already stay as they are. Answers how many are new. */
+    async add(found: readonly Fields[], source: string): Promise<number> {
+      await requireKeyStore()
+      const all = read()
+      const keyOf = ({ origin, username }: Fields) => JSON.stringify([origin, username])
+      const known = new Set([...all.values()].map(keyOf))
+      const before = all.size
+      const now = Date.now()
+      for (const fields of found) {
+        const saved = { ...fields, origin: siteOf(fields.origin), source, createdAt: now, updatedAt: now }
+        if (known.has(keyOf(saved))) continue
+        known.add(keyOf(saved))
+        all.set(randomUUID(), saved)
+      }
+      if (all.size > before) write(all)
+      return all.size - before
+    },
+  }
+}
+
+/** Browsers know the page of a form, users type the name of the site. What is no web address stays as it is. */
+export function siteOf(address: string): string {
+  const url = parseUrl(/^[a-z][a-z\d+.-]*:\/\//i.test(address) ? address : `https://${address}`)
+  return url && /^https?:$/.test(url.protocol) ? url.origin : address
+}

@@ -1,0 +1,66 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { PipeClient } from './pipeClient.ts'
+
+/** Without this flag, the pipe takes none. */
+export const TAKES_EXTENSIONS = '--enable-unsafe-extension-debugging'
+
+/** A small one of ours, for what the browser lets extensions do and its protocol doesn't. */
+export type Extension = PipeClient & { id: string; run<Result>(expression: string): Promise<Result> }
+
+type Attach = (targetId: string) => Promise<string>
+type TargetInfo = { targetId: string; type: string; url: string }
+
+const TRIES = 100
+
+/** Its worker does nothing by itself. As long as we are attached, the browser lets it live. */
+export async function loadExtension(
+  engine: PipeClient,
+  { folder, ...manifest }: { folder: string; permissions?: string[]; commands?: object },
+  attach: Attach = async (targetId) =>
+    (await engine.send<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true }))
+      .sessionId,
+): Promise<Extension> {
+  await mkdir(folder, { recursive: true })
+  const about = {
+    manifest_version: 3,
+    name: 'Quorvane',
+    version: '1',
+    background: { service_worker: 'worker.js' },
+    ...manifest,
+  }
+  await writeFile(join(folder, 'manifest.json'), JSON.stringify(about))
+  await writeFile(join(folder, 'worker.js'), '')
+  const { id } = await engine.send<{ id: string }>('Extensions.loadUnpacked', { path: folder })
+  const session = await attach(await findWorker(engine, id))
+  const send: PipeClient['send'] = (method, params) => engine.send(method, params, session)
+  return {
+    id,
+    send,
+    on: (event, listener) => engine.on(event, listener, session),
+    async run<Result>(expression: string) {
+      type Answer = { result: { value: Result }; exceptionDetails?: { exception?: { description?: string } } }
+      const options = { expression, awaitPromise: true, returnByValue: true }
+      const { result, exceptionDetails } = await send<Answer>('Runtime.evaluate', options)
+      if (exceptionDetails)
+        throw new Error(exceptionDetails.exception?.description ?? 'The extension failed.')
+      return result.value
+    },
+  }
+}
+
+async function findWorker(engine: PipeClient, extensionId: string): Promise<string> {
+  for (let tries = 0; tries < TRIES; tries += 1) {
+    // Without this filter, workers are left out.
+    const { targetInfos } = await engine.send<{ targetInfos: TargetInfo[] }>('Target.getTargets', {
+      filter: [{}],
+    })
+    const found = targetInfos.find(
+      ({ type, url }) => type === 'service_worker' && url.startsWith(`chrome-extension://${extensionId}/`),
+    )
+    if (found) return found.targetId
+    await wait(100)
+  }
+  throw new Error('The extension did not start.')
+}
