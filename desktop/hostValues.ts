@@ -4,6 +4,7 @@ import { PROCEDURE_MAP_VERSION } from '../renderer/contracts/procedures/catalogu
 import { DEFAULT_HOST_CAPABILITIES } from '../renderer/contracts/records/hosts/hostCapabilities.ts'
 import { CLIENT_RUNTIME_VERSION } from '../renderer/contracts/shell/shellHost.ts'
 import { HTTP_BRIDGE_VERSION } from '../renderer/contracts/wire/httpBridge.ts'
+import { crashReceiver } from './system/crashDumps.ts'
 import type { HostValues } from './preload/preloadValues.ts'
 
 export const SHELL_CAPABILITIES = {
@@ -28,7 +29,8 @@ export function hostValues(own: Pick<HostValues, 'appVersion' | 'engineVersion' 
     nodeVersion: versions.node,
     isDev: false,
     channel: 'stable',
-    sentryEnabled: false,
+    sentryEnabled: crashReceiver(env) !== '',
+    crashReportsUrl: crashReceiver(env),
     posthogEnabled: true,
     posthogEnableDev: false,
     // Beside what the build was given. Without an address and a key, nothing is counted.

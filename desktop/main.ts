@@ -2,19 +2,25 @@ import { readFileSync } from 'node:fs'
 import { parseCommandLine } from '../host/commandLine.ts'
 import { closeWithProcess, offerNewLinks, runProgram } from '../host/hostProcess.ts'
 import { runQuorvane, type Running, type RunOptions } from './runQuorvane.ts'
+import { LOGIN_SWITCHES, startAtLogin } from './system/startAtLogin.ts'
 
 await runProgram(async () => {
   const { openBrowser, port, dataDir, switches } = parseCommandLine(process.argv.slice(2), [
     'browser',
     'quick',
     'lan',
+    'minimized',
+    ...LOGIN_SWITCHES,
   ])
   const wanted = switches.includes('browser') ? 'browser' : switches.includes('quick') ? 'quick' : 'window'
+  const login = switches.find((name) => LOGIN_SWITCHES.includes(name))
+  if (login) startAtLogin(login === 'autostart')
   const options: RunOptions = {
     port,
     dataDir,
     opensToNetwork: switches.includes('lan'),
     view: openBrowser ? wanted : 'none',
+    isMinimized: switches.includes('minimized'),
     preload: readFileSync(new URL(/* @vite-ignore */ './preload.js', import.meta.url), 'utf8'),
     onDone: () =>
       void close().then(
@@ -32,7 +38,7 @@ await runProgram(async () => {
   }
 
   async function relaunch() {
-    running = close().then(() => runQuorvane({ ...options, view: 'window' }))
+    running = close().then(() => runQuorvane({ ...options, view: 'window', isMinimized: false }))
     current = await running
   }
 

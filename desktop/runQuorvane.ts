@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { appVersion, launchHost, offerToBrowser, openToNetwork } from '../host/hostProcess.ts'
 import { StartError } from '../host/startError.ts'
@@ -21,17 +22,23 @@ export type RunOptions = Pick<DesktopOptions, 'dataDir' | 'preload' | 'relaunch'
   opensToNetwork: boolean
   /** What the user wants to see. */
   view: 'window' | 'quick' | 'browser' | 'none'
+  /** Nobody has asked for the window just now: the computer has started. */
+  isMinimized: boolean
   /** The last window has closed, and nothing is to go on without it. */
   onDone(): void
 }
+
+const PANEL_TRIES = 20
 
 export type Running = { pairingLink?: () => string; close(): Promise<void> }
 
 /** Does what a start asks for. Nothing is returned when another process has taken that over. */
 export async function runQuorvane(options: RunOptions): Promise<Running | undefined> {
   const { dataDir, view } = options
-  const reply = view === 'none' ? undefined : await askRunning(dataDir, view === 'browser' ? 'link' : view)
+  const wish = view === 'browser' || options.isMinimized ? 'link' : view
+  const reply = wish === 'none' ? undefined : await askRunning(dataDir, wish)
   if (!reply) return runOwnHost(options)
+  if (options.isMinimized) return undefined
   if (runsSinceBefore(fileURLToPath(import.meta.url), dataDir)) {
     console.log(
       'Quorvane still runs as it was before its update. Press Ctrl+C where it runs, then run npm start again.',
@@ -79,6 +86,8 @@ async function runOwnHost(options: RunOptions): Promise<Running> {
       open: () => ignoreFailure(desktop.show()),
       quit: onDone,
     }).catch(() => undefined)
+    if (options.isMinimized)
+      ignoreFailure(waitForPanel(tray).then((hasIcon) => (hasIcon ? undefined : desktop.showMinimized())))
   }
   return {
     pairingLink,
@@ -87,6 +96,12 @@ async function runOwnHost(options: RunOptions): Promise<Running> {
       await close()
     },
   }
+}
+
+/** When a desktop starts, its panel may come after us. */
+async function waitForPanel(tray: TrayIcon | undefined): Promise<boolean> {
+  for (let tries = 0; tray && !tray.isShown() && tries < PANEL_TRIES; tries += 1) await wait(500)
+  return tray?.isShown() ?? false
 }
 
 /**
@@ -133,7 +148,8 @@ async function attachInfo(dataRoot: string): Promise<StandaloneAttachInfo> {
 }
 
 async function showDesktop(
-  options: Omit<DesktopOptions, 'appVersion' | 'engine' | 'runner'> & Pick<RunOptions, 'view'>,
+  options: Omit<DesktopOptions, 'appVersion' | 'engine' | 'runner'> &
+    Pick<RunOptions, 'view' | 'isMinimized'>,
 ): Promise<Desktop> {
   const program = findEngine()
   if (!program)
@@ -143,7 +159,9 @@ async function showDesktop(
     appVersion: appVersion(),
     engine: { program },
     runner: commandRunner,
+    hasGlobalKeys: true,
   })
+  if (options.isMinimized) return desktop
   await grant(desktop, options.view).catch(async (error: Error) => {
     await desktop.close()
     throw new EngineError(error.message)

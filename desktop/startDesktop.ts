@@ -9,9 +9,11 @@ import { listenForLinks } from './link/listenForLinks.ts'
 import { callNativeFunction, NATIVE_EVENTS, nativeFunctions } from './link/nativeFunctions.ts'
 import { preloadScript } from './preload/preloadValues.ts'
 import type { Shell } from './shell.ts'
+import { crashReceiver, createCrashDumps } from './system/crashDumps.ts'
 import { createSystem } from './system/createSystem.ts'
 import { keepAwake } from './system/keepAwake.ts'
 import type { CommandRunner } from './system/runCommand.ts'
+import { followLoginSettings } from './system/startAtLogin.ts'
 import { createDeveloperTools } from './windows/developerTools.ts'
 import { openWindows, type Windows, type WindowsOptions } from './windows/openWindows.ts'
 import { createQuickComposer } from './windows/quickComposer.ts'
@@ -27,6 +29,8 @@ export type DesktopOptions = Pick<Shell, 'host' | 'dataDir' | 'attachInfo' | 're
   /** The built preload. */
   preload: string
   runner: CommandRunner
+  /** Whether the quick composer's key is to work in every program. */
+  hasGlobalKeys?: boolean
   /** The user has closed the main window, and the browser has ended. */
   onWindowsClosed(): void
 }
@@ -34,6 +38,8 @@ export type DesktopOptions = Pick<Shell, 'host' | 'dataDir' | 'attachInfo' | 're
 export type Desktop = {
   /** Opens the main window, or brings it to the front. Fails with an `EngineError`. */
   show(): Promise<void>
+  /** For the user to find, unless there is a window already. */
+  showMinimized(): Promise<void>
   toggleQuickComposer(): Promise<void>
   /** Leaves the host running. */
   close(): Promise<void>
@@ -41,7 +47,7 @@ export type Desktop = {
 
 /** The shell around a running host. It has no window until it is shown. */
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
-  const { host, dataDir, origin } = options
+  const { host, dataDir, origin, attachInfo } = options
   const links = await listenForLinks(origin)
   let current: Windows | undefined
   let opening: Promise<Windows> | undefined
@@ -57,14 +63,17 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     bounds: openSavedBounds(join(dataDir, 'window-bounds.json')),
     threadWindows: createThreadWindows(windows),
     sideChats: createSideChats(windows, join(dataDir, 'side-chats.json')),
-    quickComposer: createQuickComposer(windows),
+    quickComposer: createQuickComposer(windows, options.hasGlobalKeys ?? false),
     developerTools: createDeveloperTools(windows, links, host.context.browser),
   }
 
+  const crashDumps = createCrashDumps(host.context, join(dataDir, 'crash-dumps'), crashReceiver(process.env))
+
   async function launch(): Promise<Windows> {
+    ignoreFailure(crashDumps.send())
     const opened = await openWindows({
       ...windowHandlers(shell),
-      engine: { ...options.engine, profileDir: join(dataDir, 'window') },
+      engine: { ...options.engine, profileDir: join(dataDir, 'window'), env: crashDumps.environment() },
       origin,
       links,
       bounds: shell.bounds,
@@ -85,6 +94,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     })
     ignoreFailure(readKeybindings(host).then(shell.quickComposer.useBindings))
     void opened.ended.then(() => {
+      ignoreFailure(crashDumps.send())
       opening = undefined
       shell.sideChats.allWindowsClosed()
       // The host may go on, and the next main window would look for the browser's own.
@@ -104,12 +114,16 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   }
 
   const stopKeepingAwake = keepAwake(host.context, shell.system)
+  const stopRegistering = attachInfo ? () => undefined : followLoginSettings(host.context, options.runner)
   const stopNotices = host.context.signals.onWindowNotice(({ name, value }) => {
     for (const { link } of current?.all() ?? []) link?.send(name, value)
   })
 
   return {
     show: async () => (await withWindows()).main.focus(),
+    async showMinimized() {
+      if (!opening) await (await withWindows()).main.minimize()
+    },
     async toggleQuickComposer() {
       await withWindows()
       await shell.quickComposer.toggle()
@@ -118,6 +132,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       isClosed = true
       stopNotices()
       stopKeepingAwake()
+      stopRegistering()
       await (await opening?.catch(() => undefined))?.close()
       await links.close()
     },
@@ -144,6 +159,7 @@ function windowHandlers(shell: Shell): Pick<WindowsOptions, Extract<keyof Window
       if (window.kind === 'browser') shell.host.context.browser.setExtracted(false)
       sideChats.windowClosed(window)
     },
+    onGlobalPress: () => ignoreFailure(quickComposer.toggle()),
     onForeign: (address) => ignoreFailure(openLink(address, shell)),
   }
 }

@@ -70,6 +70,34 @@ it('goes on without its window, shows it to a second start, and takes its browse
   await expect.poll(leftRunning).toEqual([])
 })
 
+it.skipIf(process.platform === 'win32')(
+  'starts with the computer where it is asked to, and leaves its window minimized then',
+  async () => {
+    const { place, start, nextMainWindow } = await installed()
+    const first = start(['--minimized', '--autostart'])
+    const { page } = await nextMainWindow()
+    const session = await page.context().newCDPSession(page)
+    const state = async () => (await session.send('Browser.getWindowForTarget')).bounds.windowState
+    await expect.poll(state).toBe('minimized')
+    // The desktop starts it although it runs already.
+    expect(await start(['--minimized']).exited).toBe(0)
+    expect(await state()).toBe('minimized')
+    expect(await start().exited).toBe(0)
+    await expect.poll(state).toBe('normal')
+
+    const file = join(
+      place.home,
+      process.platform === 'darwin'
+        ? 'Library/LaunchAgents/quorvane.plist'
+        : '.config/autostart/quorvane.desktop',
+    )
+    expect(readFileSync(file, 'utf8')).toContain(place.dataDir)
+    await first.stop()
+    start(['--no-autostart', '--minimized'])
+    await expect.poll(() => existsSync(file)).toBe(false)
+  },
+)
+
 it('relaunches, and ends with its window where the settings say so', async () => {
   const { start, nextMainWindow, leftRunning } = await installed({ closeToTray: false })
   const program = start()

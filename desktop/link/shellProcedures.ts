@@ -78,14 +78,15 @@ export const shellProcedures: Rows = {
         return downloads.cancel(id)
       case 'remove':
         return downloads.remove(id)
+      case 'pause':
+        return downloads.pause(id)
       case 'resume':
-        return downloads.take(id)
-      default:
-        throw new Error("This browser's downloads can't be paused.")
+        return downloads.resume(id)
     }
   },
 
   async setKeybindings(file, { host, quickComposer }) {
+    await quickComposer.tryBindings(file)
     const stored = (await host.procedures.call('setKeybindings', file)) as StoredKeybindings
     quickComposer.useBindings(stored.file)
     return stored

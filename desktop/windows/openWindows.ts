@@ -1,8 +1,11 @@
+import { join } from 'node:path'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import type { WindowKind } from '../../renderer/contracts/shell/windows.ts'
 import { launchEngine, type Engine, type EngineOptions } from '../../host/chromium/launchEngine.ts'
+import { TAKES_EXTENSIONS } from '../../host/chromium/loadExtension.ts'
 import type { LinkServer } from '../link/listenForLinks.ts'
 import { serveLink, type Link } from '../link/serveLink.ts'
+import { createGlobalShortcut, type GlobalShortcut } from './globalShortcut.ts'
 import { guardWindow, type Target } from './guardWindow.ts'
 import type { SavedBounds } from './savedBounds.ts'
 import { ShellWindow } from './shellWindow.ts'
@@ -25,6 +28,8 @@ export type WindowsOptions = {
   onClosed(window: ShellWindow): void
   /** A page wanted this address in a window of its own. */
   onForeign(address: string): void
+  /** The quick composer's key, in whatever program. */
+  onGlobalPress(): void
 }
 
 /** The windows of one run of the browser. They all end with the main window. */
@@ -36,6 +41,7 @@ export type Windows = {
   show(kind: WindowKind, key?: string): Promise<void>
   /** A window for a page of the browser's own. */
   showBrowserPage(address: string): Promise<BrowserPage>
+  shortcut: GlobalShortcut
   ended: Promise<void>
   close(): Promise<void>
 }
@@ -50,7 +56,8 @@ const BROWSER_PAGE_SIZE = { width: 1100, height: 760 }
 export async function openWindows(options: WindowsOptions): Promise<Windows> {
   const { origin, links, bounds } = options
   const firstAddress = newBlankAddress(origin)
-  const engine = await launchEngine({ ...options.engine, address: firstAddress })
+  const extraFlags = [TAKES_EXTENSIONS, ...(options.engine.extraFlags ?? [])]
+  const engine = await launchEngine({ ...options.engine, extraFlags, address: firstAddress })
   const targets = watchTargets(engine, options.onForeign)
   const windows = new Map<ShellWindow, Promise<void>>()
   let closing: Promise<void> | undefined
@@ -129,6 +136,15 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
     }
   }
 
+  const shortcut = createGlobalShortcut(engine, {
+    folder: join(options.engine.profileDir, '..', 'window-extension'),
+    async openHidden(url) {
+      const page = { url, hidden: true, background: true }
+      return attach(engine, (await engine.send<{ targetId: string }>('Target.createTarget', page)).targetId)
+    },
+    onPress: options.onGlobalPress,
+  })
+
   /** The pages first: they save their last changes when they are hidden. */
   function close() {
     return (closing ??= (async () => {
@@ -144,7 +160,7 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
 
   ignoreFailure(engine.send('Browser.grantPermissions', { origin, permissions: PERMISSIONS }))
   const main = adopt('main', '', targets.expect(firstAddress))
-  return { main, all, find, show, showBrowserPage, close, ended: engine.ended }
+  return { main, all, find, show, showBrowserPage, shortcut, close, ended: engine.ended }
 }
 
 async function attach(engine: Engine, id: string): Promise<Target> {

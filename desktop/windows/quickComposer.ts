@@ -1,6 +1,8 @@
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import {
   DEFAULT_KEYBINDINGS,
   keybindingChordForPlatform,
+  QUICK_COMPOSER_SHORTCUT_UNAVAILABLE,
   QUICK_COMPOSER_TOGGLE_COMMAND,
   type KeybindingsFile,
 } from '../../renderer/contracts/settings/keybindings.ts'
@@ -11,7 +13,7 @@ import type { ShellWindow } from './shellWindow.ts'
 export type QuickComposer = ReturnType<typeof createQuickComposer>
 
 /** The quick composer's window: made on first use, then only hidden and shown. */
-export function createQuickComposer(windows: () => Windows) {
+export function createQuickComposer(windows: () => Windows, hasGlobalKeys: boolean) {
   const waiting: QuickComposerLaunch[] = []
   let isMainReady = false
   let bindings = DEFAULT_KEYBINDINGS
@@ -24,8 +26,13 @@ export function createQuickComposer(windows: () => Windows) {
 
   function tellChords() {
     const chords = isSuspended ? [] : toggleChords(bindings)
+    // Whoever records a chord must get it, too.
+    ignoreFailure(takeEverywhere(chords[0]))
     for (const { link } of windows().all()) link?.send('quickComposerChords', chords)
   }
+
+  /** Not before the windows are there, and not where the system lets nobody have such keys. */
+  const takeEverywhere = async (chord: string | undefined) => hasGlobalKeys && windows().shortcut.use(chord)
 
   const hide = async () => windows().find('quickComposer')?.minimize()
 
@@ -35,7 +42,7 @@ export function createQuickComposer(windows: () => Windows) {
     async toggle(pressedIn?: ShellWindow) {
       const window = windows().find('quickComposer')
       // Behind the window that the user is in, it can be open and out of sight.
-      const isInBack = pressedIn !== undefined && pressedIn !== window
+      const isInBack = pressedIn ? pressedIn !== window : window && !(await window.hasFocus())
       if (!window || isInBack || (await window.isMinimized())) {
         await windows().show('quickComposer')
         window?.link?.send('onQuickComposerShown')
@@ -55,6 +62,15 @@ export function createQuickComposer(windows: () => Windows) {
     useBindings(file: KeybindingsFile) {
       bindings = file
       tellChords()
+    },
+    /** Before they are saved: fails where the chord can't work in every program. */
+    async tryBindings(file: KeybindingsFile) {
+      const [chord] = toggleChords(file)
+      if (!hasGlobalKeys || chord === toggleChords(bindings)[0]) return
+      // Where there are no such keys at all, the chord still works in our windows.
+      if (await takeEverywhere(chord).catch(() => true)) return
+      tellChords()
+      throw new Error(`${QUICK_COMPOSER_SHORTCUT_UNAVAILABLE}: ${chord} can't work in every program.`)
     },
     suspendChords(suspended: boolean) {
       isSuspended = suspended

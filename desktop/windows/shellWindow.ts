@@ -13,6 +13,7 @@ export class ShellWindow {
   readonly key: string
   readonly #target: Promise<Target>
   #link: Link | undefined
+  #placing: Promise<void> | undefined
   #held: { name: string; value: unknown }[] = []
 
   constructor(kind: WindowKind, key: string, target: Promise<Target>) {
@@ -49,19 +50,31 @@ export class ShellWindow {
     await this.#send('Page.bringToFront')
   }
 
+  async hasFocus(): Promise<boolean> {
+    const { result } = await this.#send<{ result: { value: boolean } }>('Runtime.evaluate', {
+      expression: 'document.hasFocus()',
+    })
+    return result.value
+  }
+
   async isMinimized(): Promise<boolean> {
     return (await this.bounds()).windowState === 'minimized'
   }
 
-  minimize(): Promise<void> {
-    return this.#setBounds({ windowState: 'minimized' })
+  async minimize(): Promise<void> {
+    await this.#placing
+    await this.#setBounds({ windowState: 'minimized' })
   }
 
   async bounds(): Promise<LiveBounds> {
     return (await this.#frame()).bounds
   }
 
-  async place({ isMaximized, ...bounds }: Bounds): Promise<void> {
+  place(bounds: Bounds): Promise<void> {
+    return (this.#placing = this.#place(bounds))
+  }
+
+  async #place({ isMaximized, ...bounds }: Bounds): Promise<void> {
     // The browser restores a state of its own, and takes a size only in the normal one.
     if ((await this.bounds()).windowState !== 'normal') await this.#setBounds({ windowState: 'normal' })
     await this.#setBounds(bounds)

@@ -3,6 +3,9 @@ import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts
 import { DEVICE_WINDOW_ADDRESS } from '../../renderer/contracts/shell/windows.ts'
 import type { PipeClient } from '../../host/chromium/pipeClient.ts'
 
+/** Hidden, it sets the key that works in every program. */
+export const EXTENSIONS_PAGE = 'chrome://extensions'
+
 type TargetInfo = { targetId: string; type: string; subtype?: string; url: string }
 
 export type Targets = {
@@ -47,7 +50,9 @@ export function watchTargets(engine: PipeClient, onForeign: (address: string) =>
   }
 
   function look({ targetInfo: { targetId, type, subtype, url } }: { targetInfo: TargetInfo }) {
-    if (type !== 'page' || subtype || url.startsWith('devtools:') || decided.has(targetId)) return
+    if (type !== 'page' || subtype || decided.has(targetId)) return
+    // Pages of the browser's own that we opened.
+    if (url.startsWith('devtools:') || url.startsWith(EXTENSIONS_PAGE)) return
     filled.delete(targetId)
     const adopt = expected.get(url)
     if (adopt) {

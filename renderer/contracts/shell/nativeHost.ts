@@ -40,6 +40,8 @@ export interface NativeHost {
   isDev: boolean
   homeDir: string
   sentryEnabled: boolean
+  /** Who takes reports, as `https://KEY@HOST/PROJECT`. */
+  crashReportsUrl?: string
   posthogEnabled: boolean
   posthogEnableDev: boolean
   posthogHost: string

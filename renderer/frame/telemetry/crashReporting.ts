@@ -23,10 +23,11 @@ let reporting: Promise<typeof ReportingClient> | undefined
 export function initCrashReporting(): boolean {
   const bridge = readBridge()
   if (bridge?.sentryEnabled !== true) return false
-  const { appVersion, channel, platform, isDev } = bridge
+  const { appVersion, channel, platform, isDev, crashReportsUrl } = bridge
   const { shellVersion } = bridge as { shellVersion?: string }
   reporting = import('./reportingClient.ts').then((client) => {
     client.init({
+      ...(crashReportsUrl && { dsn: crashReportsUrl }),
       sendClientReports: false,
       tracesSampleRate: 0,
       maxBreadcrumbs: 0,

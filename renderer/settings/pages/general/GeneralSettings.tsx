@@ -39,6 +39,16 @@ export function GeneralSettings() {
         onChange={settings.setNewThreadMode}
       />
       <SwitchRow
+        row={ROWS.launchAtStartup}
+        value={settings.launchAtStartup}
+        onChange={settings.setLaunchAtStartup}
+      />
+      <SwitchRow
+        row={ROWS.startMinimized}
+        value={settings.startMinimized}
+        onChange={settings.setStartMinimized}
+      />
+      <SwitchRow
         row={ROWS.homeScope}
         value={settings.homeScopeEnabled}
         onChange={settings.setHomeScopeEnabled}

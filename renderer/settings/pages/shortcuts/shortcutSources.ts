@@ -20,7 +20,7 @@ export const UNLISTED_COMMANDS: readonly ShortcutSource[] = [
     id: QUICK_COMPOSER_TOGGLE_COMMAND,
     title: msg('Quick composer'),
     subtitle: msg(
-      'Works while a window of Quorvane has the focus. For everywhere else, bind a start with --quick in your system.',
+      'Works in every program while a window of Quorvane is open, unless it has both Ctrl and Alt.',
     ),
     group: APP_GROUP,
     get showInShortcuts() {

@@ -19,6 +19,20 @@ export const GENERAL_ROWS = defineRows('general', {
     keywords: 'draft page panel split',
     desktopOnly: true,
   },
+  launchAtStartup: {
+    title: msg('Start with the computer'),
+    description: msg('Start Quorvane when you sign in.'),
+    keywords: 'autostart login boot launch',
+    desktopOnly: true,
+    windowsOnly: true,
+  },
+  startMinimized: {
+    title: msg('Start minimized'),
+    description: msg('Leave the window closed or minimized when Quorvane starts with the computer.'),
+    keywords: 'autostart hidden tray',
+    desktopOnly: true,
+    windowsOnly: true,
+  },
   homeScope: {
     title: msg('Home project'),
     description: msg('Offer your home folder as a project, for threads that belong to none.'),
@@ -53,7 +67,9 @@ export const GENERAL_ROWS = defineRows('general', {
   },
   closeToTray: {
     title: msg('Keep running after the window closes'),
-    description: msg('Agents go on working until you end Quorvane in its terminal.'),
+    description: msg(
+      'Agents go on working until you end Quorvane from its icon beside the clock or in its terminal.',
+    ),
     keywords: 'tray background quit',
     desktopOnly: true,
   },

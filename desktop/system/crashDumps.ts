@@ -1,0 +1,50 @@
+import { readdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { HostContext } from '../../host/hostContext.ts'
+import { parseHttpUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
+import type { SharedSettings } from '../../renderer/contracts/settings/sharedSettings.ts'
+
+/** Who takes reports of crashes, as `https://KEY@HOST/PROJECT`. Without one, there are none. */
+export const crashReceiver = ({ QUORVANE_CRASH_REPORTS_URL: address = '' }: NodeJS.ProcessEnv): string =>
+  dumpAddress(address) ? address : ''
+
+/** Where such a receiver takes what was in a program's memory. */
+export function dumpAddress(receiver: string): string | undefined {
+  const url = parseHttpUrl(receiver)
+  const project = url?.pathname.split('/').pop()
+  if (!url?.username || !project) return undefined
+  const folder = url.pathname.slice(0, -project.length)
+  return `${url.origin}${folder}api/${project}/minidump/?sentry_key=${url.username}`
+}
+
+type Watched = { settings: Pick<HostContext['settings'], 'read'> }
+
+export type CrashDumps = {
+  /** For the windows' browser, which writes dumps only when it is told where. */
+  environment(): Record<string, string>
+  /** Sends what lies there, if the user still wants that, and leaves nothing behind. */
+  send(): Promise<void>
+}
+
+export function createCrashDumps({ settings }: Watched, folder: string, receiver: string): CrashDumps {
+  const address = dumpAddress(receiver)
+  const isWanted = ({ privacy }: SharedSettings = settings.read()) =>
+    address !== undefined && privacy.crashReports && privacy.nativeCrashDumps
+  return {
+    environment: (): Record<string, string> => (isWanted() ? { BREAKPAD_DUMP_LOCATION: folder } : {}),
+    async send() {
+      const names = await readdir(folder, { recursive: true }).catch(() => [])
+      for (const name of names.filter((each) => each.endsWith('.dmp'))) {
+        const file = join(folder, name)
+        if (isWanted()) {
+          const form = new FormData()
+          form.set('upload_file_minidump', new Blob([await readFile(file)]), 'crash.dmp')
+          const answer = await fetch(address!, { method: 'POST', body: form })
+          // It may be busy. The next start tries again.
+          if (answer.status >= 500 || answer.status === 429) return
+        }
+        for (const part of [file, file.replace(/dmp$/, 'meta')]) await rm(part, { force: true })
+      }
+    },
+  }
+}

@@ -1,0 +1,109 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, posix } from 'node:path'
+import type { HostContext } from '../../host/hostContext.ts'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import type { SharedSettings } from '../../renderer/contracts/settings/sharedSettings.ts'
+import type { CommandRunner } from './runCommand.ts'
+import type { Command } from './systemCommands.ts'
+
+/** On Windows this is a matter of the settings. */
+export const LOGIN_SWITCHES: readonly string[] =
+  process.platform === 'win32' ? [] : ['autostart', 'no-autostart']
+
+type Login = { home: string; configHome?: string | undefined; path: string; command: readonly string[] }
+
+/** A file that has the system start us when the user signs in. */
+export function loginFile(platform: NodeJS.Platform, login: Login): { path: string; content: string } {
+  const { home, configHome, path, command } = login
+  if (platform === 'darwin') {
+    return {
+      path: posix.join(home, 'Library/LaunchAgents/quorvane.plist'),
+      content: `<?xml version="1.0" encoding="UTF-8"?>
+<plist version="1.0"><dict>
+  <key>Label</key><string>quorvane</string>
+  <key>RunAtLoad</key><true/>
+  <key>EnvironmentVariables</key><dict><key>PATH</key><string>${escapeXml(path)}</string></dict>
+  <key>ProgramArguments</key><array>
+${command.map((part) => `    <string>${escapeXml(part)}</string>`).join('\n')}
+  </array>
+</dict></plist>
+`,
+    }
+  }
+  // What a shell's own start-up file adds to PATH, the desktop doesn't have, and agents would not be found.
+  const exec = ['env', `PATH=${path}`, ...command].map(quoteForDesktopEntry).join(' ')
+  return {
+    path: posix.join(configHome || posix.join(home, '.config'), 'autostart/quorvane.desktop'),
+    content: `[Desktop Entry]\nType=Application\nName=Quorvane\nExec=${exec}\nTerminal=false\n`,
+  }
+}
+
+const escapeXml = (text: string) =>
+  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+
+/** Quoted as an argument, then escaped as a value. */
+const quoteForDesktopEntry = (part: string) =>
+  `"${part.replaceAll(/["`$\\]/g, '\\$&')}"`.replaceAll('\\', '\\\\').replaceAll('%', '%%')
+
+/** This program as it was started now, without the switches that were for this time. */
+function ownCommand(more: readonly string[]): string[] {
+  const once = new Set(['--autostart', '--no-autostart', '--minimized', '--quick'])
+  const args = process.argv.slice(2).filter((arg) => !once.has(arg))
+  return [process.execPath, process.argv[1]!, ...args, ...more]
+}
+
+/** For systems whose settings page has no switch for it. */
+export function startAtLogin(isWanted: boolean): void {
+  const { path, content } = loginFile(process.platform, {
+    home: homedir(),
+    configHome: process.env.XDG_CONFIG_HOME,
+    path: process.env.PATH ?? '',
+    command: ownCommand(['--minimized']),
+  })
+  if (isWanted) {
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, content)
+    console.log('Quorvane starts whenever you sign in. End that with --no-autostart.')
+  } else {
+    rmSync(path, { force: true })
+    console.log('Quorvane no longer starts when you sign in.')
+  }
+}
+
+const RUN_KEY = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Run`
+
+type LoginSettings = Pick<SharedSettings, 'launchAtStartup' | 'startMinimized'>
+
+export function runKeyCommand(
+  { launchAtStartup, startMinimized }: LoginSettings,
+  commandWith: (more: readonly string[]) => readonly string[],
+): Command {
+  const value = ['/v', 'Quorvane', '/f']
+  if (!launchAtStartup) return { program: 'reg', args: ['delete', RUN_KEY, ...value] }
+  // Else the program would bring an empty terminal along.
+  const line = ['conhost.exe', '--headless', ...commandWith(startMinimized ? ['--minimized'] : [])]
+  // A folder's name that ends in a backslash would take the quote after it along.
+  const quoted = line.map((part) => (/\s/.test(part) ? `"${part.replace(/\\$/, '\\\\')}"` : part))
+  return { program: 'reg', args: ['add', RUN_KEY, ...value, '/t', 'REG_SZ', '/d', quoted.join(' ')] }
+}
+
+type Watched = Pick<HostContext, 'signals'> & { settings: { read(): LoginSettings } }
+
+/** Keeps the system's list of programs as the settings say. Returns the end. */
+export function followLoginSettings(
+  { settings, signals }: Watched,
+  runner: Pick<CommandRunner, 'start'>,
+  platform = process.platform,
+): () => void {
+  if (platform !== 'win32') return () => undefined
+  let known = ''
+  const update = () => {
+    const command = runKeyCommand(settings.read(), ownCommand)
+    if (command.args.join('\n') === known) return
+    known = command.args.join('\n')
+    ignoreFailure(runner.start(command))
+  }
+  update()
+  return signals.onWindowNotice(update)
+}
