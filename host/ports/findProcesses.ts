@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
+import { programPath } from '../programPath.ts'
 
 type FoundProcess = { name: string; startedAt: string; isOwn: boolean }
 
@@ -30,7 +31,7 @@ async function askPowerShell(pids: ReadonlySet<number>): Promise<Map<number, Fou
   const script = `Get-Process -Id ${[...pids].join(',')} -ErrorAction SilentlyContinue | ForEach-Object {
     "$($_.Id) $(if ($_.StartTime) { $_.StartTime.ToFileTimeUtc() }) $($_.ProcessName)" }`
   const args = ['-NoProfile', '-NonInteractive', '-Command', script]
-  const { stdout } = await run('powershell', args, { windowsHide: true })
+  const { stdout } = await run(programPath('powershell'), args, { windowsHide: true })
   // Windows shows the start of a process only to those who may end it.
   const found = stdout.matchAll(/^(\d+) (\d*) (.*?)\r?$/gm)
   return new Map(
