@@ -20,5 +20,6 @@ export function hasDesktopPreload(): boolean {
 /** The chat-only page that a browser extension shows in its side panel. */
 export function isChatSidebarSurface(): boolean {
   if (hasDesktopPreload() || typeof location === 'undefined') return false
-  return new URLSearchParams(location.search).get('surface') === 'chat-sidebar'
+  // Asked with every render: to read the address takes longer than to see that nothing stands there.
+  return location.search !== '' && new URLSearchParams(location.search).get('surface') === 'chat-sidebar'
 }

@@ -3,11 +3,25 @@ import { useCallback, useSyncExternalStore } from 'react'
 export function useMediaQuery(query: string): boolean {
   const subscribe = useCallback(
     (listener: () => void) => {
-      const media = window.matchMedia(query)
+      const media = mediaFor(query)
       media.addEventListener('change', listener)
       return () => media.removeEventListener('change', listener)
     },
     [query],
   )
-  return useSyncExternalStore(subscribe, () => window.matchMedia(query).matches)
+  return useSyncExternalStore(subscribe, () => mediaFor(query).matches)
+}
+
+const shared = new Map<string, { media: MediaQueryList; madeBy: typeof window.matchMedia }>()
+
+/**
+ * One for all: each message of a conversation asks at each render, and to make one costs more than to read it. Tests
+ * put a `matchMedia` of their own in place.
+ */
+function mediaFor(query: string): MediaQueryList {
+  const known = shared.get(query)
+  if (known?.madeBy === window.matchMedia) return known.media
+  const media = window.matchMedia(query)
+  shared.set(query, { media, madeBy: window.matchMedia })
+  return media
 }

@@ -31,12 +31,15 @@ export function StickyCurrentPrompt({ threadId, prompt, scroller, onPress }: Pro
   useLayoutEffect(() => {
     function fit(): void {
       if (!layer.current) return
-      // As wide as the rows, which a scroll bar makes narrower.
-      layer.current.style.width = `${scroller.clientWidth}px`
+      // All is read before anything is written: each turn from one to the other lays the conversation out anew.
+      const width = scroller.clientWidth
       const rows = drawnRows(scroller).filter((row) => Number(row.dataset.index) > after)
       const next = rows.map((row) => row.querySelector('[data-user-message]')).find(Boolean)
       const room = (next?.getBoundingClientRect().top ?? Infinity) - scroller.getBoundingClientRect().top
-      layer.current.style.translate = `0 ${Math.min(0, room - layer.current.offsetHeight - HAND_OVER_SPACING)}px`
+      const offset = Math.min(0, room - layer.current.offsetHeight - HAND_OVER_SPACING)
+      // As wide as the rows, which a scroll bar makes narrower.
+      layer.current.style.width = `${width}px`
+      layer.current.style.translate = `0 ${offset}px`
     }
     fit()
     return watchRows(scroller, fit)
