@@ -35,8 +35,8 @@ export type Running = { pairingLink?: () => string; close(): Promise<void> }
 /** Does what a start asks for. Nothing is returned when another process has taken that over. */
 export async function runQuorvane(options: RunOptions): Promise<Running | undefined> {
   const { dataDir, view } = options
-  const wish = view === 'browser' || options.isMinimized ? 'link' : view
-  const reply = wish === 'none' ? undefined : await askRunning(dataDir, wish)
+  const opensNothing = view === 'browser' || options.isMinimized
+  const reply = view === 'none' ? undefined : await askRunning(dataDir, opensNothing ? 'link' : view)
   if (!reply) return runOwnHost(options)
   if (options.isMinimized) return undefined
   if (runsSinceBefore(fileURLToPath(import.meta.url), dataDir)) {

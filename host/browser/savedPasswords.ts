@@ -23,8 +23,12 @@ export type SavedPasswords = ReturnType<typeof createSavedPasswords>
 
 /** Kept only where the system has a key for them: in a plain file, passwords of all sites would be a find. */
 export function createSavedPasswords(secrets: SecretStore, onChange: () => void) {
-  const read = () =>
-    new Map(Object.entries(secrets.read(SCOPE)).map(([id, text]) => [id, SavedSchema.parse(parseJson(text))]))
+  function read(): Map<string, Saved> {
+    // While the key store is locked, an empty list would say that there are none.
+    secrets.requireReadable()
+    const texts = Object.entries(secrets.read(SCOPE))
+    return new Map(texts.map(([id, text]) => [id, SavedSchema.parse(parseJson(text))]))
+  }
 
   function write(all: Map<string, Saved>) {
     const texts = [...all].map(([id, saved]) => [id, JSON.stringify(saved)] as const)

@@ -63,6 +63,7 @@ it('never takes a locked store for one without secrets', async () => {
   const store = await openSecretStore(folder, system)
   expect(await store.isSealed).toBe(true)
   expect(() => store.replace('agent', { KEY: 'new' })).toThrow(/Unlock it/)
+  expect(() => store.requireReadable()).toThrow(/Unlock it/)
   expect(file()).toBe(before)
   system.isLocked = false
   // The next try finds it open.

@@ -13,6 +13,8 @@ export type SecretStore = {
   read(scope: string): Secrets
   /** What is left out is forgotten. */
   replace(scope: string, secrets: Secrets): void
+  /** Fails while nobody can say which secrets there are. */
+  requireReadable(): void
   /** Whether the file is encrypted with a key that the system keeps. */
   isSealed: Promise<boolean>
 }
@@ -64,8 +66,15 @@ export async function openSecretStore(dataDir: string, keyStore?: KeyStore): Pro
       .finally(() => (asking = undefined))
   }
 
+  function requireReadable(): void {
+    if (scopes) return
+    askAgain()
+    throw unreadable(path, sealed !== undefined)
+  }
+
   if (sealed) await unlock(sealed).catch(() => undefined)
   return {
+    requireReadable,
     isSealed: sealed
       ? Promise.resolve(true)
       : scopes && keyStore
@@ -79,10 +88,7 @@ export async function openSecretStore(dataDir: string, keyStore?: KeyStore): Pro
     replace(scope, secrets) {
       const { [scope]: before = {}, ...others } = scopes ?? {}
       if (JSON.stringify(before) === JSON.stringify(secrets)) return
-      if (!scopes) {
-        askAgain()
-        throw unreadable(path, sealed !== undefined)
-      }
+      requireReadable()
       const next = Object.keys(secrets).length > 0 ? { ...others, [scope]: secrets } : others
       write(path, key ? seal(JSON.stringify(next), key) : next)
       scopes = next
