@@ -36,7 +36,8 @@ const acting = <Shape extends z.ZodRawShape>(
 ): Step =>
   define(about, { ...shape, device }, async (devices, input) => {
     const own = input as z.infer<z.ZodObject<Shape>> & { device?: string }
-    await devices.act(own.device, toAction(own))
+    const { controls = {} } = await devices.act(own.device, toAction(own))
+    return Object.keys(controls).length > 0 ? [textBlock(JSON.stringify(controls))] : undefined
   })
 
 const READING: Readonly<Record<string, Step>> = {
@@ -94,7 +95,7 @@ const CHANGING: Readonly<Record<string, Step>> = {
     ({ key }) => ({ kind: 'key', key }),
   ),
   device_control: acting(
-    'Starts an app, opens an address or changes a setting of the device.',
+    'Starts an app, opens an address, or reads or changes the settings of the device.',
     { control: DeviceControlSchema },
     ({ control }) => ({ kind: 'control', version: 1, control }),
   ),

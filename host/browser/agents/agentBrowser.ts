@@ -1,5 +1,5 @@
 import { realpath, stat } from 'node:fs/promises'
-import { resolve } from 'node:path'
+import { relative, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { parseUrl } from '../../../renderer/contracts/helpers/parseUrl.ts'
 import type { BrowserTab } from '../../../renderer/contracts/records/hosts/browser.ts'
@@ -174,6 +174,9 @@ export class AgentBrowser {
         const path = await realpath(resolve(root, name.trim())).catch(() => undefined)
         if (!path || !(await stat(path)).isFile()) throw new Error(`There is no file ${name}.`)
         if (!isInside(root, path)) throw new Error(`${name} is not in your working folder.`)
+        // That folder may be the user's home, with keys and tokens in it. No page is to talk an agent out of these.
+        if (/(?:^|[/\\])\./.test(relative(root, path)))
+          throw new Error('Hidden files are not for web pages. The user can choose them in the browser.')
         return path
       }),
     )

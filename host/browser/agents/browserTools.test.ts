@@ -43,7 +43,7 @@ beforeAll(async () => {
   host = await startTestHost()
   const folder = join(host.dataDir, 'shop')
   await mkdir(folder)
-  await writeFile(join(folder, 'Käse (1).txt'), 'Cheese')
+  await Promise.all(['Käse (1).txt', '.env'].map((name) => writeFile(join(folder, name), 'Cheese')))
   projectId = await addProject(host.client, folder)
   await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
   address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
@@ -90,6 +90,7 @@ it('fills in a form, answers what the page asks, and sees what went wrong', asyn
     [step('is', { element: '#news', state: 'checked' }), /^true$/],
     [step('click', { element: '#attach' }), /waits for a file/],
     [step('dialog', { accept: true, text: '/etc/passwd' }), /not in your working folder/],
+    [step('dialog', { accept: true, text: '.env' }), /Hidden files/],
     [step('dialog', { accept: true, text: 'Käse (1).txt' }), /\nGot Käse \(1\)\.txt\n/],
     [step('fill', { element: '#photo', text: 'gone.txt' }), /There is no file/],
     [step('click', { element: '#list' }), /offers a file.*File: Preise für März\.csv/s],

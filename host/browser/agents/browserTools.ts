@@ -55,6 +55,13 @@ const LOOK_MS = 100
 
 const address = z.string().min(1).describe('A whole address, with http:// or https://.')
 const element = z.string().min(1).describe('A reference of snapshot or find, such as e12, or a CSS selector.')
+const share = z.number().min(0).max(1).optional()
+const within = {
+  x: share.describe(
+    'Where in it, from 0 to 1: for maps, drawings and frames of other sites. Else the middle.',
+  ),
+  y: share,
+}
 const tab = z.string().optional().describe('As list_tabs calls it. Else the tab that you used last.')
 const seconds = z.number().min(0).max(MOST_SECONDS)
 const script = z.string().min(1)
@@ -361,11 +368,11 @@ export const BROWSER_TOOLS: Readonly<Record<string, BrowserTool>> = {
         }),
     ),
   ),
-  click: acting('Presses an element.', { element }, async (used, input) =>
-    pressElement(used, await findElement(used, input.element), 1),
+  click: acting('Presses an element.', { element, ...within }, async (used, input) =>
+    pressElement(used, await findElement(used, input.element), 1, input),
   ),
-  dblclick: acting('Presses an element twice.', { element }, async (used, input) =>
-    pressElement(used, await findElement(used, input.element), 2),
+  dblclick: acting('Presses an element twice.', { element, ...within }, async (used, input) =>
+    pressElement(used, await findElement(used, input.element), 2, input),
   ),
   focus: acting('Gives an element the keyboard.', { element }, async (used, input) =>
     used.page.callOn(await findElement(used, input.element), FOCUS),
@@ -495,8 +502,8 @@ export const BROWSER_TOOLS: Readonly<Record<string, BrowserTool>> = {
       },
     ),
   ),
-  hover: acting('Holds the pointer over an element.', { element }, async (used, input) =>
-    pressElement(used, await findElement(used, input.element), 0),
+  hover: acting('Holds the pointer over an element.', { element, ...within }, async (used, input) =>
+    pressElement(used, await findElement(used, input.element), 0, input),
   ),
   press: acting(
     'Presses a key or a chord.',

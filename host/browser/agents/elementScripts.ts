@@ -15,11 +15,11 @@ export const FIND_ELEMENTS = `(selector, most) => {
 }`
 
 /** Answers why the element can't be pressed, if it can't. */
-export const MAKE_READY = `function () {
+export const MAKE_READY = `function (x, y) {
   this.scrollIntoViewIfNeeded()
   const { left, top, width, height } = this.getBoundingClientRect()
   if (!width || !height) return 'It takes no room on the page.'
-  const hit = this.getRootNode().elementFromPoint(left + width / 2, top + height / 2)
+  const hit = this.getRootNode().elementFromPoint(left + width * x, top + height * y)
   if (!hit || this.contains(hit) || hit.contains(this) || hit.closest('label')?.control === this) return ''
   return 'An element <' + hit.localName + '> lies over it.'
 }`

@@ -54,7 +54,7 @@ export function outlinePage({ nodes, inner }: OutlinedFrame, rootElement?: numbe
         depth,
         role: isText ? 'text' : role,
         name,
-        text: isClosed ? `${text} (another site's, look at it with screenshot)` : text,
+        text: isClosed ? `${text} (another site's: look at it with screenshot, and click by x and y)` : text,
         ...rest,
       })
     }

@@ -36,9 +36,16 @@ async function sendInputs({ page }: UsedPage, inputs: readonly PageInput[]): Pro
   await Promise.all(inputs.map((input) => sendPageInput(hands, input)))
 }
 
-/** Where the middle of an element is, as views of the page count. */
-async function placeOf({ page, tab }: UsedPage, element: number): Promise<{ x: number; y: number }> {
-  const trouble = await page.callOn<string>(element, MAKE_READY)
+/** A place in an element, as shares of its width and height. */
+export type PlaceWithin = { x?: number | undefined; y?: number | undefined }
+
+/** Where that is, as views of the page count. */
+async function placeOf(
+  { page, tab }: UsedPage,
+  element: number,
+  { x = 0.5, y = 0.5 }: PlaceWithin,
+): Promise<{ x: number; y: number }> {
+  const trouble = await page.callOn<string>(element, MAKE_READY, x, y)
   if (trouble) throw new Error(`This element can't be pressed. ${trouble}`)
   const { quads } = await page.target.send<{ quads: number[][] }>('DOM.getContentQuads', {
     backendNodeId: element,
@@ -47,13 +54,21 @@ async function placeOf({ page, tab }: UsedPage, element: number): Promise<{ x: n
   if (!quad) throw new Error("This element can't be pressed. It takes no room on the page.")
   const { deviceEmulation, zoomFactor } = tab()
   const scale = deviceEmulation?.scale ?? zoomFactor ?? 1
-  const middle = (offset: number) =>
-    ([0, 2, 4, 6].reduce((sum, corner) => sum + quad[corner + offset]!, 0) / 4) * scale
-  return { x: middle(0), y: middle(1) }
+  // Its corners, clockwise.
+  const along = (axis: 0 | 1) => {
+    const [topLeft, topRight, , bottomLeft] = [0, 2, 4, 6].map((corner) => quad[corner + axis]!)
+    return (topLeft! + (topRight! - topLeft!) * x + (bottomLeft! - topLeft!) * y) * scale
+  }
+  return { x: along(0), y: along(1) }
 }
 
-export async function pressElement(used: UsedPage, element: number, clicks: 0 | 1 | 2): Promise<void> {
-  const mouse = { kind: 'mouse', ...(await placeOf(used, element)), modifiers: 0 } as const
+export async function pressElement(
+  used: UsedPage,
+  element: number,
+  clicks: 0 | 1 | 2,
+  within: PlaceWithin = {},
+): Promise<void> {
+  const mouse = { kind: 'mouse', ...(await placeOf(used, element, within)), modifiers: 0 } as const
   const press = (count: number) =>
     (['pressed', 'released'] as const).map((action) => ({
       ...mouse,
