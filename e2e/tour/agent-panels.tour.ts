@@ -5,8 +5,6 @@ import { openAgentPage } from '../steps/agentSettings.ts'
 export const stops: Stops = {
   'add-profile': {
     prepare: (place) => installAs(place, 'codex-acp'),
-    // This host doesn't read Codex's own configuration.
-    expectedErrors: [/404/],
     async reach(app) {
       const dialog = await openAddProfile(app, 'Codex', 'Near')
       await app.press(dialog.getByRole('radio', { name: 'Ollama' }))

@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Stops } from '../harness/walkStop.ts'
 import type { App } from '../harness/withApp.ts'
 import { installSeveralAgents, installStandInAgent } from '../world/standInAgent.ts'
@@ -37,6 +39,26 @@ export const stops: Stops = {
       await opening('Model', 'Steady')(app)
       await app.press(app.page.getByRole('option', { name: /Qwen/ }).first())
       await app.page.getByText('Not signed in').waitFor()
+    },
+  },
+  'broken-agent': {
+    prepare({ bin }) {
+      const program = '#!/bin/sh\necho "qwen: /lib/libc.so.6: version GLIBC_2.38 not found" >&2\nexit 1\n'
+      writeFileSync(join(bin, 'qwen'), program, { mode: 0o755 })
+    },
+    async seed({ client, projects, addProject }) {
+      await client.call('refreshAgentStatuses', { wslDistros: [] })
+      const { id: projectId } = await addProject(projects.bakery.path)
+      const lastDraftConfig = { agentKind: 'qwen', model: 'coder' }
+      await client.post('/api/projects/command', {
+        kind: 'set-draft-config',
+        projectId,
+        lastDraftConfig,
+      })
+    },
+    async reach({ page, openDraft }) {
+      await openDraft('bakery')
+      await page.getByText('GLIBC_2.38').waitFor()
     },
   },
   models: {
