@@ -5,6 +5,8 @@ import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
 import { openDevices, takeDevice } from './steps/devices.ts'
 import { addStandInDevices } from './world/addStandInDevices.ts'
+import { installStandInAdb } from './world/installStandInAdb.ts'
+import { scripted } from './world/world.ts'
 
 /** What has reached the devices, but for a viewer that asks for a fresh picture: a busy one does. */
 const logOf = ({ world }: App): unknown[] =>
@@ -87,5 +89,25 @@ journey(
     await openDevices(app)
     await takeDevice(app, 'Pixel Tablet')
     expect(logOf(app)).toEqual([{ device: 'tablet', kind: 'start' }])
+  },
+)
+
+journey(
+  'shows the device that an agent uses, and takes it back',
+  { on: ['desktop', 'browser'], prepare: installStandInAdb },
+  async (app) => {
+    const { page, press } = app
+    const run = (step: string, input: object) => ({
+      mcp: 'quorvane',
+      tool: 'quorvane_run',
+      input: { step, input },
+    })
+    const tap = run('device_tap', { x: 0.5, y: 0.5 })
+    await app.openDraft('bakery')
+    await app.send(scripted('Try it on the phone', run('device_open', { device: 'Pixel 8' }), tap))
+    await press(page.getByRole('button', { name: 'Disconnect the device' }))
+    expect(readFileSync(join(app.world.folder, 'adb.log'), 'utf8')).toContain('input tap')
+    await app.send(scripted('Go on', tap))
+    await page.getByText('No such device is open to you.').first().waitFor()
   },
 )
