@@ -55,6 +55,18 @@ it.each([
   ])
 })
 
+it.each([
+  ['a switch', { type: 'boolean', currentValue: false }, 'true'],
+  ['a list of two', { ...select('speed', 'off', 'on'), category: 'speed' }, 'on'],
+])('makes an agent faster by %s', (_name, option, value) => {
+  const speed = { id: 'fast-mode', name: 'Fast mode', category: 'speed', ...option } as never
+  const choices = readSessionChoices({ configOptions: [speed] })
+  expect(wantedChanges(choices, { model: 'm', fast: true }).map((change) => change.value)).toEqual([value])
+  const faster = choices.map((choice) => ({ ...choice, current: value }))
+  expect(configWithChoices({ model: 'm' }, faster).fast).toBe(true)
+  expect(wantedChanges(faster, { model: 'm', fast: false })).toHaveLength(1)
+})
+
 it('does without choices that make no sense', () => {
   const answered = {
     configOptions: [null, { id: 'x' }, { id: 'm', category: 'model', type: 'select', currentValue: 'm' }],

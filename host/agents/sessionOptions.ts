@@ -118,11 +118,13 @@ function readOption(option: AcpOption): SessionChoice[] {
       ? listOf(entry.options).map((each) => ({ ...describedValue(each), group: entry.group }))
       : describedValue(entry),
   )
+  if (isSwitch(role) && !values.some(({ value }) => value === 'on')) return []
   return [
     {
       role,
       via: 'option',
       id: option.id,
+      name: option.name,
       current: option.currentValue,
       values,
       ...(groups.length > 0 && { groups }),
@@ -137,10 +139,15 @@ function roleOf({ category, id }: AcpOption): OptionRole | undefined {
   if (category === 'model' || category === 'mode') return category
   if (category === 'collaboration_mode') return 'planning'
   if (category === 'thought_level') return 'effort'
+  if (category === 'speed') return 'fast'
   if (category !== 'model_config') return undefined
   if (id === 'ultracode') return 'workflows'
   return id === 'fast' || id === 'thinking' ? id : undefined
 }
+
+/** On or off: a boolean, or from some agents a list of the two. */
+const isSwitch = (role: OptionRole) => role === 'fast' || role === 'thinking' || role === 'workflows'
+const isOn = (value: string) => value === 'true' || value === 'on'
 
 function described(value: string, name: string, description?: string | null) {
   return { value, name, ...(description && { description }) }
@@ -171,11 +178,9 @@ function wantedValue({ role, current, values }: SessionChoice, config: ThreadCon
     case 'effort':
       return config.effort
     case 'fast':
-      return config.fast === undefined ? undefined : String(config.fast)
     case 'thinking':
-      return config.thinking === undefined ? undefined : String(config.thinking)
     case 'workflows':
-      return config.workflows === undefined ? undefined : String(config.workflows)
+      return config[role] === undefined ? undefined : ids.find((id) => isOn(id) === config[role])
     case 'mode':
       if (config.mode === 'plan') return ids.find(isPlanMode) ?? config.approvalPolicy
       // Planning is over, and nobody said what comes instead.
@@ -194,7 +199,7 @@ export function configWithChoices(config: ThreadConfig, choices: readonly Sessio
   for (const { role, current } of choices) {
     if (role === 'model') now.model = current
     else if (role === 'effort') now.effort = current
-    else if (role === 'fast' || role === 'thinking' || role === 'workflows') now[role] = current === 'true'
+    else if (role === 'fast' || role === 'thinking' || role === 'workflows') now[role] = isOn(current)
     else if (role === 'mode' && !isPlanMode(current)) now.approvalPolicy = current
   }
   const modes = choices.filter(isAboutMode)

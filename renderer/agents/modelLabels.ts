@@ -9,6 +9,7 @@ const effortLabels = new Map<string, Message>([
   ['none', msg('None', 'effort of a model')],
   ['minimal', msg('Minimal')],
   ['low', msg('Low')],
+  ['default', msg('Default')],
   ['medium', msg('Medium')],
   ['high', msg('High')],
   ['xhigh', msg('Extra high')],

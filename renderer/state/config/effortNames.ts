@@ -1,4 +1,5 @@
-const order = ['off', 'none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max']
+/** Where an agent names no effort for a model's usual form, that lies in the middle. */
+const order = ['off', 'none', 'minimal', 'low', 'default', 'medium', 'high', 'xhigh', 'max']
 
 /** Agents spell the same effort differently. */
 export function normalizeEffort(effort: string): string {
