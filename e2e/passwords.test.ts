@@ -13,6 +13,8 @@ journey(
     expect(await page.getByText('Grüße 1').count()).toBe(0)
     await press(page.getByRole('button', { name: 'Show password' }))
     await page.getByText('Grüße 1').waitFor()
+    // The button's tip lies over the next one.
+    await page.mouse.move(400, 600)
     await press(page.getByRole('button', { name: 'Password actions' }))
     await press(page.getByRole('menuitem', { name: 'Delete' }))
     await press(page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }))

@@ -32,12 +32,12 @@ export function createGlobalShortcut(engine: PipeClient, options: Options): Glob
     await wait(START_AFTER_MS, undefined, { ref: false })
     const extension = await loadExtension(engine, {
       folder: options.folder,
+      script: `chrome.commands.onCommand.addListener(() => globalThis.tellPress?.(''))`,
       commands: { quick: { global: true, description: 'Show the quick composer' } },
     })
     extension.on('Runtime.bindingCalled', options.onPress)
     await extension.send('Runtime.enable')
     await extension.send('Runtime.addBinding', { name: 'tellPress' })
-    await extension.run(`void chrome.commands.onCommand.addListener(() => tellPress(''))`)
     return { extension, page: await options.openHidden(EXTENSIONS_PAGE) }
   }
 

@@ -14,10 +14,14 @@ type TargetInfo = { targetId: string; type: string; url: string }
 
 const TRIES = 100
 
-/** Its worker does nothing by itself. As long as we are attached, the browser lets it live. */
+/** As long as we are attached, the browser lets its worker live. Only what `script` listens for reaches that. */
 export async function loadExtension(
   engine: PipeClient,
-  { folder, ...manifest }: { folder: string; permissions?: string[]; commands?: object },
+  {
+    folder,
+    script = '',
+    ...manifest
+  }: { folder: string; script?: string; permissions?: string[]; commands?: object },
   attach: Attach = async (targetId) =>
     (await engine.send<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true }))
       .sessionId,
@@ -31,10 +35,12 @@ export async function loadExtension(
     ...manifest,
   }
   await writeFile(join(folder, 'manifest.json'), JSON.stringify(about))
-  await writeFile(join(folder, 'worker.js'), '')
+  await writeFile(join(folder, 'worker.js'), script)
   const { id } = await engine.send<{ id: string }>('Extensions.loadUnpacked', { path: folder })
   const session = await attach(await findWorker(engine, id))
   const send: PipeClient['send'] = (method, params) => engine.send(method, params, session)
+  // Where new pages wait for us, workers do, too.
+  await send('Runtime.runIfWaitingForDebugger')
   return {
     id,
     send,
