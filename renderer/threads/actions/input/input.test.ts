@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
 import { isManagedRootHost } from '../../../remote/catalog/managedHost.ts'
+import { remoteThreadId } from '../../../runtime/values/remoteIds.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject } from '../../../state/app/testStore.ts'
 import { pendingGuiLaunches } from '../../../state/threads/launchTracking.ts'
@@ -25,6 +26,10 @@ import { queueThreadFollowUp, setThreadPendingSteer } from './stageForRunningAge
 vi.mock('../../../remote/catalog/managedHost.ts', { spy: true })
 // The threads are this window's own.
 vi.mocked(isManagedRootHost).mockReturnValue(false)
+
+/** A thread of another host, of which an agent here knows nothing but what it reads. */
+const elsewhere = { kind: 'thread' as const, threadId: remoteThreadId('desk', 't9'), title: 'Bake' }
+const namedInWords = { kind: 'text', content: '@Bake' }
 
 const accept = () => undefined
 const messages = () => itemsOf('t1').filter(({ type }) => type === 'user_message')
@@ -97,7 +102,7 @@ describe('a message to an agent', () => {
       questionAnswer: { questions: [{ header: '', question: 'Which?', selected: [{ label: 'This' }] }] },
     }
     const { segments, ...options } = input
-    await sendPromptToThread('t1', 'Look at src/[id].tsx', segments, options)
+    await sendPromptToThread('t1', 'Look at src/[id].tsx', [...segments, elsewhere], options)
     const [, marker, message] = itemsOf('t1')
     expect(host.called(procedure)).toEqual([
       {
@@ -106,7 +111,8 @@ describe('a message to an agent', () => {
         config,
         userMessageItemId: message?.id,
         modelSwitchItemId: marker?.id,
-        ...input,
+        ...options,
+        segments: [...segments, namedInWords],
         ...start,
       },
     ])
@@ -233,14 +239,19 @@ describe('at an agent that works', () => {
     ['queued message', queueThreadFollowUp, 'queueThreadFollowUp'],
   ])('a %s brings all that belongs to it', async (_what, send, procedure) => {
     const host = startFakeHost({ [procedure]: accept })
-    const input = {
-      segments: [{ kind: 'file' as const, path: 'src/[id].tsx' }],
-      clientContext: { browserFocus: { activeTab: { tabId: 1 } } },
-    }
-    await send(threadOf('t1')!, 'Look here', input.segments, input.clientContext, 'user-1')
+    const segments = [{ kind: 'file' as const, path: 'src/[id].tsx' }]
+    const clientContext = { browserFocus: { activeTab: { tabId: 1 } } }
+    await send(threadOf('t1')!, 'Look here', [...segments, elsewhere], clientContext, 'user-1')
     const { config } = threadOf('t1')!
     expect(host.called(procedure)).toEqual([
-      { threadId: 't1', prompt: 'Look here', config, ...input, userMessageItemId: 'user-1' },
+      {
+        threadId: 't1',
+        prompt: 'Look here',
+        config,
+        segments: [...segments, namedInWords],
+        clientContext,
+        userMessageItemId: 'user-1',
+      },
     ])
   })
 
