@@ -25,7 +25,6 @@ const PATHS_NOT_OFFERED = [
   '/api/host-update/install',
   '/api/host/update',
   '/api/provider-usage',
-  '/api/threads/x/devices/adopt',
   '/api/threads/x/runtime/gap',
   '/api/threads/x/runtime/gap/acknowledge',
 ]
