@@ -45,6 +45,6 @@ journey('pauses a download and takes it up again', { on: ['desktop'] }, async (a
   await page.waitForTimeout(2000)
   await page.getByText('Paused').waitFor()
   await press(page.getByRole('button', { name: 'Resume' }))
-  await page.getByText('Done').waitFor()
+  await page.getByRole('button', { name: 'Show in folder' }).waitFor()
   expect(statSync(`${world.home}/Downloads/flour prices.bin`).size).toBe(SIZE)
 })

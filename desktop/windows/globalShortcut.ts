@@ -17,6 +17,7 @@ type Options = {
 }
 
 const START_AFTER_MS = 3000
+const TRIES = 300
 
 /**
  * A key that works in every program. Only extensions have one, and only the browser's own page about extensions changes
@@ -38,7 +39,9 @@ export function createGlobalShortcut(engine: PipeClient, options: Options): Glob
     extension.on('Runtime.bindingCalled', options.onPress)
     await extension.send('Runtime.enable')
     await extension.send('Runtime.addBinding', { name: 'tellPress' })
-    return { extension, page: await options.openHidden(EXTENSIONS_PAGE) }
+    const page = await options.openHidden(EXTENSIONS_PAGE)
+    await loaded(page)
+    return { extension, page }
   }
 
   async function change(chord: string | undefined): Promise<boolean> {
@@ -69,6 +72,17 @@ export function createGlobalShortcut(engine: PipeClient, options: Options): Glob
       return changing
     },
   }
+}
+
+async function loaded(page: Target): Promise<void> {
+  for (let tries = 0; tries < TRIES; tries += 1) {
+    const { result } = await page.send<{ result: { value: boolean } }>('Runtime.evaluate', {
+      expression: `typeof chrome === 'object' && chrome.developerPrivate !== undefined`,
+    })
+    if (result.value) return
+    await wait(100)
+  }
+  throw new Error("The browser's page about extensions did not open.")
 }
 
 const KEY_NAMES: Record<string, string> = {
