@@ -186,7 +186,11 @@ export class AgentBrowser {
   async arrive({ tab, page }: UsedPage): Promise<void> {
     await wait(REACT_MS)
     const limit = Date.now() + ARRIVE_LIMIT_MS
-    while (tab().loading && Date.now() < limit) await wait(LOOK_MS)
+    // A busy machine has not begun yet. The page answers this after all that it has to do by now, or goes.
+    let isBusy = true
+    const isDone = () => (isBusy = false)
+    void page.call('() => new Promise((done) => setTimeout(done))').then(isDone, isDone)
+    while ((tab().loading || isBusy) && !page.question() && Date.now() < limit) await wait(LOOK_MS)
     const failure = page.failure()
     if (failure) throw new Error(`The page could not be opened: ${failure}`)
   }
