@@ -179,6 +179,8 @@ journey(
       await top.waitFor({ state: 'detached' })
       if (below) expect(await below.isVisible()).toBe(true)
     }
+    // Where the file was opened.
+    await treeRow(app, 'package.json').waitFor()
   },
 )
 

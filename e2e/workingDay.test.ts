@@ -158,8 +158,6 @@ async function reviewAndShip(day: Day) {
   if (isPhone) await press(button(/^Back to the files/))
   await press(button(/^Close editor/))
 
-  // Where there is no room for both, the editor takes the panel's place.
-  if (day.setting === 'tablet') await press(button(/^Review changes(?! of)/))
   await page.getByRole('textbox', { name: 'Commit message' }).fill('Say two things')
   await press(button('Commit and push'))
   await expect.poll(() => bakery.git('log', '--remotes', '--format=%s')).toContain('Say two things')

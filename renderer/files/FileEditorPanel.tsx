@@ -4,7 +4,7 @@ import { useAppStore } from '../state/app/store.ts'
 import { useFileEditorStore } from '../state/files/useFileEditorStore.ts'
 import { FileEditorPane } from './editor/FileEditorPane.tsx'
 import { requestEditorClose } from './editor/unsavedChanges.ts'
-import { uncoverEditor } from './uncoverEditor.ts'
+import { forgetReplacedPanel, makeRoomForFile, returnToPanel, uncoverEditor } from './uncoverEditor.ts'
 
 /** The editor over the main area, for a quick look at files while sidebar and panels stay. */
 export function FileEditorPanel() {
@@ -19,11 +19,12 @@ export function FileEditorPanel() {
     return () => {
       window.removeEventListener('keydown', closeOnEscape)
       stopWatching()
+      forgetReplacedPanel()
     }
   }, [isOpen])
   const activePath = useFileEditorStore((state) => state.activePath)
   useEffect(() => {
-    if (isOpen && activePath) uncoverEditor()
+    if (isOpen && activePath) makeRoomForFile()
   }, [isOpen, activePath])
   if (!isOpen) return null
   return (
@@ -37,7 +38,10 @@ export function FileEditorPanel() {
 }
 
 function close(): void {
-  void requestEditorClose(() => useFileEditorStore.getState().setOverlayMode(null))
+  void requestEditorClose(() => {
+    returnToPanel()
+    useFileEditorStore.getState().setOverlayMode(null)
+  })
 }
 
 function closeOnEscape(event: KeyboardEvent): void {

@@ -4,7 +4,7 @@ import { PanelVisibleContext } from '../shell/chrome/panelContexts.ts'
 import { useFileEditorStore } from '../state/files/useFileEditorStore.ts'
 import { activateFilesRoot } from '../threads/actions/panels/activateFilesRoot.ts'
 import { ProjectTreeView, type ProjectTreeViewProps } from './tree/ProjectTreeView.tsx'
-import { uncoverEditor } from './uncoverEditor.ts'
+import { makeRoomForFile } from './uncoverEditor.ts'
 
 /** The tree in a panel: its files open as preview tabs of the editor. */
 export function FilesPanelContent(props: Omit<ProjectTreeViewProps, 'onSelectFile' | 'onPinFile'>) {
@@ -18,7 +18,7 @@ export function FilesPanelContent(props: Omit<ProjectTreeViewProps, 'onSelectFil
       useFileEditorStore
         .getState()
         .openFile(path, compact ? 'fullscreen' : 'modal', true)
-        .then(uncoverEditor)
+        .then(makeRoomForFile)
         .catch(showFailure)
     },
     [rootContext, compact],
