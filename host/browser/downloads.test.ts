@@ -55,6 +55,18 @@ it('lays aside what a page hands out unasked, until the user takes it', async ()
   press = 2
   await finish('f')
   expect(readdirSync(folder!)).toEqual(['a', 'b', 'f'])
+  listeners.get('Browser.downloadWillBegin')!({ guid: 'g', url: 'x', suggestedFilename: 'g' } as never)
+  const endless = { guid: 'g', totalBytes: 0, receivedBytes: 3e9, state: 'inProgress' }
+  await listeners.get('Browser.downloadProgress')!(endless as never)
+  await listeners.get('Browser.downloadProgress')!({ ...endless, state: 'canceled' } as never)
+  expect(cancelled).toEqual(['e', 'g'])
   const states = downloads.list().map(({ id, state }) => `${id} ${state}`)
-  expect(states.toSorted()).toEqual(['a completed', 'b completed', 'c cancelled', 'd paused', 'f completed'])
+  expect(states.toSorted()).toEqual([
+    'a completed',
+    'b completed',
+    'c cancelled',
+    'd paused',
+    'f completed',
+    'g cancelled',
+  ])
 })

@@ -25,6 +25,8 @@ type Known = BrowserDownload & {
 
 /** A page that wants more than this to be taken gets none of them. */
 const MAX_HELD = 3
+/** One that never ends would fill the disk as well. */
+const MAX_HELD_BYTES = 2 * 1024 ** 3
 const LASTING_MS = 1000
 
 export type Downloads = ReturnType<typeof createDownloads>
@@ -56,7 +58,11 @@ export function createDownloads(options: {
       receivedBytes: Math.round(receivedBytes),
       totalBytes: Math.max(0, Math.round(totalBytes)),
     }
-    if (state === 'inProgress') return update(guid, sizes)
+    if (state === 'inProgress') {
+      const isEndless = downloads.get(guid)?.isHeld && receivedBytes > MAX_HELD_BYTES
+      update(guid, { ...sizes, ...(isEndless && { isHeld: false, canResume: false }) })
+      return isEndless ? drop(guid) : undefined
+    }
     const endTime = Date.now()
     if (state === 'completed' && downloads.get(guid)?.isHeld) return update(guid, { ...sizes, endTime })
     // The browser says so also when the line broke.
