@@ -2,12 +2,14 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { toast } from '../../frame/toast/toast.ts'
 import { filesChanged } from '../../git/refresh/filesChanged.ts'
 import { testStatus } from '../../git/testStatus.ts'
+import { pairedHostSession } from '../../runtime/connections/connectionSequences.ts'
 import { noteThreadCommandEvent } from '../../runtime/incomingThreadCommands.ts'
 import { remoteProjectId, remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import { schedulePostActionPrRefresh } from '../../sidebar/pullRequests/schedulePostActionPrRefresh.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject, testThread } from '../../state/app/testStore.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { getRuntimeEventPipeline } from '../../threads/events/getRuntimeEventPipeline.ts'
 import { ports } from '../../threads/ports.ts'
 import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
 import { remoteServers } from '../servers/state.ts'
@@ -46,7 +48,8 @@ const statuses = () => ({
 })
 
 let seq = 0
-const tell = (event: object) => takeHostEvent('desk', { type: 'event', seq: ++seq, event }, { readySeq: 0 })
+const tell = (event: object, readySeq = 0) =>
+  takeHostEvent('desk', { type: 'event', seq: ++seq, event }, { readySeq })
 
 beforeEach(() => {
   vi.clearAllMocks()
@@ -118,11 +121,27 @@ it.each([
   expect(vi.mocked(told as typeof notify).mock.calls).toEqual([payload])
 })
 
-it('says nothing of threads in projects that are hidden here', () => {
-  remoteServers.setState({ excludedProjectIds: { desk: ['shop'] } })
-  tell({ type: 'remote-user-notification', ...notice })
+it.each([
+  ['threads in projects that are hidden here', ['shop'], 0],
+  ['what happened before this window was open', [], Infinity],
+])('notifies nobody of %s', (_what, hidden, readySeq) => {
+  remoteServers.setState({ excludedProjectIds: { desk: hidden } })
+  tell({ type: 'remote-user-notification', ...notice }, readySeq)
   remoteServers.setState({ excludedProjectIds: {} })
   expect(notify).not.toHaveBeenCalled()
+})
+
+it('takes from a host only what a history that was read meanwhile lacks', () => {
+  const enqueue = vi.spyOn(getRuntimeEventPipeline(), 'enqueueRuntimeBatches')
+  const complete = (itemId: string) => {
+    const event = { type: 'item.completed', threadId: 't1', itemId }
+    tell({ type: 'thread-runtime-event', threadId: 't1', event })
+  }
+  pairedHostSession('desk').recordApplied(seq + 1, ['t1'])
+  complete('known')
+  complete('new')
+  const taken = enqueue.mock.calls.flatMap(([batches]) => batches).flatMap(({ events }) => events)
+  expect(taken).toMatchObject([{ itemId: 'new' }])
 })
 
 it.each([
