@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished } from 'vitest'
 import { journey } from './harness/journey.ts'
+import { treeRow } from './steps/files.ts'
 import { scripted } from './world/world.ts'
 
 const ANSWER = '[data-assistant-message]'
@@ -26,6 +27,15 @@ journey(
     await page.locator('.monaco-editor').waitFor()
   },
 )
+
+journey('shows a folder that an answer names in the tree', { on: ['browser', 'phone'] }, async (app) => {
+  const { page, press, world } = app
+  const prompt = scripted('Where?', { say: 'In src/pages, I think.' })
+  await app.openThread(await world.addThread({ title: 'Pages', prompt }))
+  await press(page.locator(ANSWER).getByRole('button', { name: 'src/pages' }))
+  if (app.setting !== 'phone') await press(page.getByRole('menuitem', { name: 'Show in file tree' }))
+  await treeRow(app, '[id].tsx').waitFor()
+})
 
 journey(
   'shows images, large ones by reference, in a lightbox',

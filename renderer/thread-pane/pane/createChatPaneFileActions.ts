@@ -1,10 +1,12 @@
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { isHomeProjectId, type Project } from '../../contracts/records/projects/project.ts'
 import { t } from '../../frame/text/t.ts'
+import { rootKeyOf, treeLoaderOf } from '../../files/tree/useProjectTreeLoader.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost, isSideChatOrThreadWindow } from '../../runtime/bridge.ts'
 import { isChatSidebarSurface } from '../../runtime/hostObjects.ts'
-import type { FilesRootContext } from '../../state/files/filesRoot.ts'
+import { type FilesRootContext, isSameFilesRoot } from '../../state/files/filesRoot.ts'
+import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { useProjectTreeStore } from '../../state/files/useProjectTreeStore.ts'
 import { openFilesPanel } from '../../threads/actions/panels/openFilesPanel.ts'
 import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
@@ -71,8 +73,13 @@ export async function resolveBareBasename(
 
 function revealFolder(root: FilesRootContext, path: string): void {
   openFilesPanel(root.projectId, root.worktreePath)
+  // It stays with another folder while text there is unsaved.
+  if (!isSameFilesRoot(useFileEditorStore.getState().rootContext, root)) return
+  const tree = useProjectTreeStore.getState()
   const names = path.split('/').filter(Boolean)
-  useProjectTreeStore
-    .getState()
-    .expandMany(['', ...names.map((_, index) => names.slice(0, index + 1).join('/'))])
+  const folders = ['', ...names.map((_, index) => names.slice(0, index + 1).join('/'))]
+  // A panel that is only about to show this root would begin with a closed tree.
+  tree.resetForRoot(rootKeyOf(root))
+  tree.expandMany(folders)
+  void treeLoaderOf(root)?.load(folders)
 }
