@@ -1,0 +1,54 @@
+import { afterEach, beforeAll, expect, it, vi } from 'vitest'
+import { startDraftStorage } from '../../drafts/store/startDraftStorage.ts'
+import { isManagedRootHost } from '../../remote/catalog/managedHost.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { showChat, startFakeHost, stopFakeHosts, threadOf } from '../../threads/actions/testActions.ts'
+import { deliverSubmission } from './deliverSubmission.ts'
+
+vi.mock('../../remote/catalog/managedHost.ts', { spy: true })
+// The threads are this window's own.
+vi.mocked(isManagedRootHost).mockReturnValue(false)
+
+beforeAll(startDraftStorage)
+afterEach(stopFakeHosts)
+
+const ANSWER = 'resolveThreadServerRequest'
+
+// To some agents a no ends the turn, so a steering message must be there before it.
+it.each([
+  ['send', [ANSWER, 'sendThreadInput']],
+  ['steer', ['setPendingSteer', ANSWER]],
+  ['queue', ['queueThreadFollowUp']],
+] as const)(
+  'brings all that belongs to a message to %s, and says no to what is open',
+  async (intent, order) => {
+    showChat({ status: 'needs_approval' })
+    const options = [{ optionId: 'no', label: 'No', kind: 'reject_once' }]
+    const request = { requestId: intent, threadId: 't1', requestType: 'permission', receivedAt: '' }
+    useAppStore.setState({
+      runtimeRequestsByThread: { t1: [{ ...request, payload: { summary: 'Bake?', options } }] },
+    })
+    const accept = () => undefined
+    const host = startFakeHost(Object.fromEntries(order.map((procedure) => [procedure, accept])))
+    const segments = [{ kind: 'file' as const, path: 'src/[id].tsx' }]
+    const clientContext = { browserFocus: { activeTab: { tabId: 1 } } }
+
+    await deliverSubmission(
+      { content: { segments, attachments: [] }, intent, prompt: 'src/[id].tsx', segments },
+      {
+        thread: threadOf('t1')!,
+        clearComposer: () => undefined,
+        captureClientContext: async () => clientContext,
+      },
+    )
+    const calls = host.calls.filter(([name]) => (order as readonly string[]).includes(name))
+    expect(calls).toEqual(
+      order.map((name) => [
+        name,
+        name === ANSWER
+          ? { threadId: 't1', requestId: intent, method: 'requestPermission', response: { optionId: 'no' } }
+          : expect.objectContaining({ threadId: 't1', prompt: 'src/[id].tsx', segments, clientContext }),
+      ]),
+    )
+  },
+)
