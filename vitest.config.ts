@@ -86,7 +86,6 @@ export default defineConfig({
           ...limits,
           name: 'ui',
           setupFiles: ['./bin/testWaits.ts', './bin/uiSetup.ts'],
-          retry: 1,
           include: ['renderer/**/*.test.tsx'],
           fileParallelism: false,
           browser: {
