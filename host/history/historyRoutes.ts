@@ -135,7 +135,11 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
       const after = numberOf(query, 'afterSeq')
       const isSameRun = query.get('cursor') === events.epoch
       const missed = isSameRun && after !== undefined ? events.since(after) : undefined
-      if (!missed) return { kind: 'snapshot', snapshot: snapshot(params.threadId, query) }
+      // No change tells of a conversation that was taken back to its very beginning.
+      const isReset = missed?.some(
+        ({ event }) => event.type === 'thread-reset' && event.threadId === thread.id,
+      )
+      if (!missed || isReset) return { kind: 'snapshot', snapshot: snapshot(params.threadId, query) }
       const batches = missed.flatMap(({ seq, event }) =>
         event.type === 'thread-runtime-events-multi'
           ? event.batches

@@ -306,6 +306,17 @@ describe('a session', () => {
     expect(await thread.lines()).toHaveLength(3)
   })
 
+  it('leaves nothing to a client that only asks for changes when all of it is taken back', async () => {
+    const thread = await startThread(script({ say: 'Gone' }))
+    await thread.until('finished')
+    const { runtimeItems, runtimeResumeCursor, snapshotSeq } = await thread.history()
+    const changes = `cursor=${runtimeResumeCursor}&afterSeq=${snapshotSeq}`
+    await thread.post('checkpoint-revert', { checkpointItemId: runtimeItems[0]!.id, operationKey: 'k' })
+    expect(await host.client.get(`/api/threads/${thread.threadId}/history/changes?${changes}`)).toMatchObject(
+      { kind: 'snapshot', snapshot: { runtimeItems: [] } },
+    )
+  })
+
   it('forgets a failure with the turn that is taken back', async () => {
     const thread = await startThread(script({ say: 'Kept' }))
     await thread.until('finished')
