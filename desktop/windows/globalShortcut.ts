@@ -50,12 +50,15 @@ export function createGlobalShortcut(engine: PipeClient, options: Options): Glob
       starting = undefined
       throw error
     }))
-    const command = { extensionId: extension.id, commandName: 'quick', scope: 'GLOBAL' }
+    const command = { extensionId: extension.id, commandName: 'quick' }
     const keybinding = chord ? browserChord(chord, process.platform) : ''
-    await page.send('Runtime.evaluate', {
-      expression: `chrome.developerPrivate.updateExtensionCommand(${JSON.stringify({ ...command, keybinding })})`,
-      awaitPromise: true,
-    })
+    // A command without a key has no scope that could be set, so the key comes first.
+    for (const update of [{ keybinding }, { scope: 'GLOBAL' }]) {
+      await page.send('Runtime.evaluate', {
+        expression: `chrome.developerPrivate.updateExtensionCommand(${JSON.stringify({ ...command, ...update })})`,
+        awaitPromise: true,
+      })
+    }
     // Of a chord that the browser doesn't take, such as one with Ctrl and Alt, it says nothing.
     const shortcut = await extension.run<string>(
       `chrome.commands.getAll().then((all) => all.find(({ name }) => name === 'quick').shortcut)`,
