@@ -8,23 +8,30 @@ import {
   heardWord,
   KILL_PROJECTS,
   killAgents,
+  laterFateOf,
+  LATER_ROADS,
   newWord,
+  prepareLater,
   prepareProjects,
   sendAgain,
+  startWork,
 } from '../e2e/steps/killAtSend.ts'
 import { type ProjectName, projectPath } from '../e2e/world/repositories.ts'
 import { PRACTICE_AGENT_KIND } from '../host/agents/practiceAgent.ts'
 import { TestRequestError } from '../host/testing/testClient.ts'
 
 /*
- * On request only: sends first messages, and kills the window, the host or the agents at a random moment until the first
- * word. Each message reaches its agent once, or stands in its thread as not sent, and then arrives when sent again.
+ * On request only: sends messages, and kills the window, the host or the agents at a random moment until the first word.
+ * Each message reaches its agent once, or stands in its thread as waiting or not sent, and then arrives when sent again.
+ * Most are the first of their thread; others find an agent at work, or answer it.
  */
 
 const MESSAGES = Number(process.env.QUORVANE_MESSAGES ?? 1000)
 const SEED = Number(process.env.QUORVANE_SEED ?? 1)
 /** Every so many are written in a window, which takes far longer. */
 const IN_WINDOW = Number(process.env.QUORVANE_IN_WINDOW ?? 0.2)
+/** Every so many go to agents that are at work. */
+const LATER = Number(process.env.QUORVANE_LATER ?? 0.3)
 const AT_ONCE = Number(process.env.QUORVANE_AT_ONCE ?? 8)
 const LATEST_KILL_MS = Number(process.env.QUORVANE_LATEST_KILL_MS ?? 2500)
 
@@ -102,7 +109,34 @@ await withApp(
       return { name: `${victim}, ${place}`, words, project: KILL_PROJECTS[place] }
     }
 
+    async function sendLaterOnes(): Promise<void> {
+      const road = anyOf(LATER_ROADS)
+      const threads = await Promise.all(
+        Array.from({ length: AT_ONCE }, () => startWork(app, newWord(), road, 2000 + random() * 3000)),
+      )
+      const ready = await Promise.all(threads.map((thread) => prepareLater(app, thread, road)))
+      const sends = ready.map((send) => send())
+      const victim = anyOf(['host', 'agents'] as const)
+      await wait(random() * LATEST_KILL_MS)
+      await kill[victim]()
+      await Promise.all(sends)
+      for (const thread of threads) count(thread.title, await laterFateOf(app, thread), `${victim}, ${road}`)
+    }
+
+    function count(word: string, fate: string, name: string): void {
+      if (fate.startsWith('wrong')) {
+        faults += 1
+        console.log(`${word}: ${fate} (${name})`)
+      }
+      counts[`${name}: ${fate}`] = (counts[`${name}: ${fate}`] ?? 0) + 1
+    }
+
     for (let sent = 0; sent < MESSAGES;) {
+      if (random() < LATER) {
+        await sendLaterOnes()
+        sent += AT_ONCE
+        continue
+      }
       const { name, words, project } = await (random() < IN_WINDOW ? sendInWindow() : sendSeveral())
       for (const word of words) {
         let fate = await fateOf(app, word)
@@ -111,17 +145,12 @@ await withApp(
           fate = await fateOf(app, word)
           if (fate === 'no thread') fate = 'wrong: nowhere'
         }
-        const isWrong = fate.startsWith('wrong')
         if (fate === 'not sent') {
           await sendAgain(app, word)
           const next = await fateOf(app, word)
           if (next !== 'arrived') fate = `wrong: not sent, and sent again ${next}`
         }
-        if (isWrong || fate.startsWith('wrong')) {
-          faults += 1
-          console.log(`${word}: ${fate} (${name})`)
-        }
-        counts[`${name}: ${fate}`] = (counts[`${name}: ${fate}`] ?? 0) + 1
+        count(word, fate, name)
       }
       sent += words.length
       console.log(`${sent} messages, ${faults} faults`)

@@ -5,19 +5,21 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { PRACTICE_AGENT_KIND } from '../../host/agents/practiceAgent.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
+import { TestRequestError } from '../../host/testing/testClient.ts'
+import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
 import type { App } from '../harness/withApp.ts'
 import type { ProjectName } from '../world/repositories.ts'
 import { projectPath } from '../world/repositories.ts'
-import { scripted } from '../world/world.ts'
+import { scripted, type ThreadName } from '../world/world.ts'
 
-/* First messages whose window, host or agent is killed between Enter and the agent's first word. */
+/* Messages and answers whose window, host or agent is killed between Enter and the agent's first word. */
 
 /** One of them works in worktrees, the other in its own folder. */
 export const KILL_PROJECTS = { worktree: 'bakery', folder: 'tides' } satisfies Record<string, ProjectName>
 
 /** The first thing that an agent does with a message is to write its word down, outside of all that may be killed. */
-export const heardWord = (word: string) =>
-  scripted(word, { run: `echo ${word} >> "$HOME/heard"` }, { say: word })
+export const heardWord = (word: string) => scripted(word, ...heard(word))
+const heard = (word: string) => [{ run: `echo ${word} >> "$HOME/heard"` }, { say: word }]
 
 export const newWord = () => `word-${randomUUID().slice(0, 8)}`
 
@@ -51,10 +53,6 @@ export type Fate =
 /** Once nothing moves any more. */
 export async function fateOf({ world }: App, word: string): Promise<Fate> {
   const { client, home } = world
-  const timesHeard = () => {
-    const file = join(home, 'heard')
-    return existsSync(file) ? readFileSync(file, 'utf8').split(word).length - 1 : 0
-  }
   const deadline = Date.now() + 90_000
   for (;;) {
     const { threads } = await client.get<{ threads: Thread[] }>('/api/threads')
@@ -66,7 +64,7 @@ export async function fateOf({ world }: App, word: string): Promise<Fate> {
       await wait(100)
       continue
     }
-    const times = timesHeard()
+    const times = timesHeard(home, word)
     if (times > 1) return `wrong: heard ${times} times`
     if (found.length === 0) return times ? 'wrong: heard without a thread' : 'no thread'
     if (found.length > 1) return `wrong: ${found.length} threads`
@@ -80,6 +78,11 @@ export async function fateOf({ world }: App, word: string): Promise<Fate> {
       ? 'cut off'
       : 'wrong: called sent, and never heard'
   }
+}
+
+function timesHeard(home: string, word: string): number {
+  const file = join(home, 'heard')
+  return existsSync(file) ? readFileSync(file, 'utf8').split(word).length - 1 : 0
 }
 
 /** In the new-thread view that it was written in, at once or at a press of "Restore". */
@@ -104,10 +107,109 @@ export async function sendAgain({ world: { client } }: App, word: string): Promi
   const { threads } = await client.get<{ threads: Thread[] }>('/api/threads')
   const { id, agentKind, config } = threads.find(({ title }) => title.includes(word))!
   const { runtimeItems } = await client.get<ThreadSnapshot>(`/api/threads/${id}/history`)
-  const { id: userMessageItemId } = runtimeItems.find(({ type }) => type === 'user_message')!
+  const { id: userMessageItemId } = runtimeItems.find(({ payload }) => payload.isUnsent === true)!
   const projectLocation = { kind: 'posix', path: '/' }
   const start = { threadId: id, agentKind, config, prompt: '', userMessageItemId, projectLocation }
   await client.post('/api/threads/start', start)
+}
+
+/** How something comes to an agent that is at work. */
+export const LATER_ROADS = ['send', 'steer', 'queue', 'answer'] as const
+export type LaterRoad = (typeof LATER_ROADS)[number]
+
+const itemIdOf = (word: string) => `user-${word}`
+
+/** A thread whose agent works, or asks and says the word once it is allowed to. */
+export async function startWork({ world }: App, word: string, road: LaterRoad, workMs: number) {
+  const steps = road === 'answer' ? [{ ask: 'May I?' }, ...heard(word)] : [{ wait: workMs }]
+  return world.addThread({
+    title: word,
+    prompt: scripted('Begin', ...steps),
+    trusted: road !== 'answer',
+    until: road === 'answer' ? 'needs_approval' : 'working',
+  })
+}
+
+/** Answers what sends it. Like a window, that goes on until it has an answer, and starts the agent where none runs any more. */
+export async function prepareLater(
+  { world: { client, readThread } }: App,
+  thread: ThreadName,
+  road: LaterRoad,
+): Promise<() => Promise<void>> {
+  const { id: threadId, title: word } = thread
+  const { agentKind, config } = await readThread(thread)
+  const message = { threadId, prompt: heardWord(word), config, userMessageItemId: itemIdOf(word) }
+  const history = await client.get<ThreadSnapshot>(`/api/threads/${threadId}/history`)
+  const request = history.runtimeItems.find(({ type }) => type === 'pending_request')
+  const send = {
+    send: () => client.post(`/api/threads/${threadId}/send`, message),
+    steer: () => client.post(`/api/threads/${threadId}/steer/set`, message),
+    queue: () => client.call('queueThreadFollowUp', message),
+    answer: () =>
+      client.post(`/api/threads/${threadId}/requests/resolve`, {
+        requestId: request?.payload.requestId,
+        method: 'requestPermission',
+        response: { optionId: 'allow' },
+      }),
+  }[road]
+  return async () => {
+    for (;;) {
+      try {
+        await send()
+        return
+      } catch (error) {
+        if (!(error instanceof TestRequestError)) await wait(100)
+        else if (road === 'answer') return // Nobody asks any more.
+        else if (error.code !== NO_LIVE_SESSION_CODE) throw error
+        else {
+          const projectLocation = { kind: 'posix', path: '/' }
+          const start = { ...message, agentKind, projectLocation }
+          const isStarted = await client.post('/api/threads/start', start).then(
+            () => true,
+            () => false,
+          )
+          if (isStarted) return
+        }
+      }
+    }
+  }
+}
+
+/** Once nothing moves any more. What waits or was not sent is sent by the button that it has, and has to arrive. */
+export async function laterFateOf(app: App, { id, title: word }: ThreadName): Promise<Fate | 'waiting'> {
+  const { client, home } = app.world
+  const read = async () => {
+    const deadline = Date.now() + 90_000
+    for (;;) {
+      const snapshot = await client.get<ThreadSnapshot>(`/api/threads/${id}/history`)
+      // Who has answered a question is past it.
+      const isMoving = ['launching', 'working', 'needs_approval'].includes(snapshot.thread.status)
+      if (!isMoving || Date.now() > deadline) return snapshot
+      await wait(100)
+    }
+  }
+  const { thread, runtimeItems, pendingSteer, followUpQueue } = await read()
+  const times = timesHeard(home, word)
+  const waits = [pendingSteer, ...(followUpQueue?.items ?? [])].some(
+    (item) => item?.userMessageItemId === itemIdOf(word),
+  )
+  const message = runtimeItems.find((item) => item.id === itemIdOf(word))
+  const isUnsent = message?.payload.isUnsent === true
+  if (times > 1) return `wrong: heard ${times} times`
+  if (times === 1) return waits || isUnsent ? 'wrong: heard, and called not sent' : 'arrived'
+  if (!waits && !isUnsent) {
+    const isKnown = message ?? runtimeItems.some(({ type }) => type === 'user_message')
+    const isTold = thread.interruptedTurn || thread.status === 'error'
+    return isKnown && isTold ? 'cut off' : `wrong: ${thread.status}, and never heard`
+  }
+  if (waits) await client.call('resumeThreadFollowUps', { threadId: id, id: 'any' })
+  else await sendAgain(app, word)
+  const deadline = Date.now() + 60_000
+  while (timesHeard(home, word) === 0 && Date.now() < deadline) await wait(100)
+  await read()
+  const timesThen = timesHeard(home, word)
+  if (timesThen !== 1) return `wrong: ${waits ? 'waiting' : 'not sent'}, and then heard ${timesThen} times`
+  return waits ? 'waiting' : 'not sent'
 }
 
 /** The agents of this world, with whatever the host started for them. */
