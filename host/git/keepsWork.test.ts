@@ -278,6 +278,8 @@ it('puts back all that was set aside but for files that somebody has written mea
     'theirs\n',
     'mine\n',
   ])
+  // Nothing was staged, and the next commit of what is staged must hold nothing.
+  expect(folder.git('diff', '--cached', '--name-only')).toBe('')
   rmSync(join(app, '[new]'))
   folder.git('stash', 'pop')
   expect([folder.read('app/[new]'), folder.git('stash', 'list')]).toEqual(['mine\n', ''])

@@ -79,16 +79,20 @@ export async function putChangesBack(folder: string, stash: string): Promise<Sta
   const applied =
     (await gitSucceeds(folder, ['stash', 'apply', '--quiet', '--index', stash])) ||
     (await gitSucceeds(folder, ['stash', 'apply', '--quiet', stash]))
-  if (applied) {
+  /** Git stages new files that it merges, also where nothing was staged. */
+  const unstageNewFiles = async () => {
     const trees = await git(folder, ['rev-parse', `${stash}^1^{tree}`, `${stash}^2^{tree}`])
     const [base, staged] = trees.split('\n')
-    // Git stages new files that it merges, also where nothing was staged.
     if (base === staged) await runGit(folder, ['reset', '--quiet', index, '--', ':/'])
+  }
+  if (applied) {
+    await unstageNewFiles()
     await dropStash(folder, stash)
     return { stashReapplied: true }
   }
   if (await hasConflicts(folder)) return { reapplyConflicting: true, stashPreserved: true }
   const leftInStash = await putOthersBack(folder, stash)
+  if (leftInStash) await unstageNewFiles()
   return { stashPreserved: true, ...(leftInStash && { leftInStash }) }
 }
 
