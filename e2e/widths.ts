@@ -69,7 +69,11 @@ async function walk(wayName: string): Promise<void> {
   const walker = async () => {
     for (const { name, stop } of queue) {
       try {
-        const visit = await walkStop(`${name}@${wayName}`, stop, setting, { appearances: ['dark'], windows })
+        const visit = await walkStop(`${name}@${wayName}`, stop, setting, {
+          appearances: ['light', 'dark'],
+          isQuick: true,
+          windows,
+        })
         pictures.push(...visit.pictures)
       } catch (error) {
         const [reason = ''] = (error as Error).message.split('\n')

@@ -54,6 +54,8 @@ const NEVER_IN_ORDER = /^(Page error|Console error: Crash screen)/m
 type Looks = {
   appearances?: Appearance[]
   languages?: string[]
+  /** Photographs only: the tour has examined these screens. */
+  isQuick?: boolean
   /** Where the last window may be taken from, and left for the next stop. */
   windows?: KeptWindows
 }
@@ -80,7 +82,8 @@ export async function walkStop(
       for (const appearance of appearances) {
         await app.setAppearance(appearance)
         pictures.push(await app.picture(path(appearance, language)))
-        if (!language) for (const finding of await seriousFindings(app.page)) findings.add(`axe ${finding}`)
+        if (!language && !looks.isQuick)
+          for (const finding of await seriousFindings(app.page)) findings.add(`axe ${finding}`)
       }
     }
     const english = languages.length > 0 && (await englishView(app.page))
