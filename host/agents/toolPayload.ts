@@ -82,10 +82,12 @@ const subAgentWords = {
   failed: 'failed',
 } as const
 
+export const PLAN_PROPOSAL = 'ExitPlanMode'
+
 /** Clients know some tools by name, however their agents call them. */
 export function toolName({ name, kind, rawInput }: ToolCallState): string {
   if (planSteps(rawInput)) return 'TodoWrite'
-  if (kind === 'switch_mode' && typeof valueAtPath(rawInput, ['plan']) === 'string') return 'ExitPlanMode'
+  if (kind === 'switch_mode' && typeof valueAtPath(rawInput, ['plan']) === 'string') return PLAN_PROPOSAL
   return name ?? kind ?? 'tool'
 }
 

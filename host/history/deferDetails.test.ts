@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import { toolItemType, toolPayload } from '../agents/toolPayload.ts'
 import { deferDetails } from './deferDetails.ts'
 
 const long = 'x'.repeat(20_000)
@@ -18,4 +19,10 @@ it('leaves out what is long, and keeps what a closed row shows', () => {
   const edit = call({ path: 'a', linesAdded: 9, changes: [{ path: 'a', diff: long }] })
   expect(deferDetails(edit)).toEqual({ ...call({ path: 'a', linesAdded: 9 }), detailsDeferred: true })
   expect(deferDetails(call({ args, result: 'short' }))).toEqual(call({ args, result: 'short' }))
+})
+
+it('keeps a long plan, which stands open for the user to agree on', () => {
+  const plan = { kind: 'switch_mode', rawInput: { plan: long } } as const
+  const item = call(toolPayload(toolItemType(plan), plan))
+  expect(deferDetails(item)).toEqual(item)
 })

@@ -1,6 +1,7 @@
 import { readMcpAppDescriptor } from '../../renderer/contracts/records/extensions/mcpApp.ts'
 import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { findToolOutputImage, toolOutputHasImage } from '../../renderer/contracts/images/refs.ts'
+import { PLAN_PROPOSAL } from '../agents/toolPayload.ts'
 
 const LONG_TEXT = 16_000
 /** The row's title is made of what the call was asked for. */
@@ -26,8 +27,9 @@ export function deferDetails(item: HostRuntimeItem): HostRuntimeItem {
   return { ...item, payload: { ...payload, ...asked }, streams, detailsDeferred: true }
 }
 
-/** Images and apps stand in the timeline without anyone opening them. */
+/** Images, apps and plans to agree on stand in the timeline without anyone opening them. */
 function isShownOpen(payload: HostRuntimeItem['payload']): boolean {
+  if (payload.name === PLAN_PROPOSAL) return true
   const hasImage = findToolOutputImage(payload) !== undefined || toolOutputHasImage(payload)
   return hasImage || readMcpAppDescriptor(payload.result) !== undefined
 }
