@@ -233,7 +233,15 @@ export class ImageResolutionCache {
   #readAgain(key: string): void {
     const entry = this.#entries.get(key)
     if (entry?.status !== 'ready' || !mayImageChange(entry.requestPath)) return
-    if (Date.now() - entry.readAt! < FRESH_MS) return
+    clearTimeout(entry.retryTimer)
+    const untilStale = entry.readAt! + FRESH_MS - Date.now()
+    if (untilStale > 0) {
+      // An agent may have written it again meanwhile: it is read once more, however many rows came.
+      entry.retryTimer = setTimeout(() => {
+        if (this.#onScreen.has(key)) this.#readAgain(key)
+      }, untilStale)
+      return
+    }
     entry.status = 'queued'
     this.#pump()
   }

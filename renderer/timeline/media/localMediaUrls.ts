@@ -12,7 +12,8 @@ export type MediaRoots = { projectRoot?: string; extraRoots?: readonly string[] 
 export const isWebUrl = (text: string): boolean => /^https?:\/\//i.test(text)
 export const isLocalContentUrl = (text: string): boolean => text.startsWith('quorvane-local://')
 
-const FRESH_MS = 3000
+/** Shorter than any agent takes to write a picture again and show it. */
+const FRESH_MS = 250
 
 /** The page shows what it once read under an address for good, and agents write their pictures again. */
 export function addressAsOfNow(url: string): string {
