@@ -30,9 +30,12 @@ journey(
 
 journey('shows a folder that an answer names in the tree', { on: ['browser', 'phone'] }, async (app) => {
   const { page, press, world } = app
-  const prompt = scripted('Where?', { say: 'In src/pages, I think.' })
+  const prompt = scripted('Where?', { say: '`Makefile` has no `tools`: look in src/pages.' })
   await app.openThread(await world.addThread({ title: 'Pages', prompt }))
-  await press(page.locator(ANSWER).getByRole('button', { name: 'src/pages' }))
+  const chip = (name: string) => page.locator(ANSWER).getByRole('button', { name })
+  await chip('Makefile').waitFor()
+  expect(await page.locator(`${ANSWER} code`).allInnerTexts()).toEqual(['tools'])
+  await press(chip('src/pages'))
   if (app.setting !== 'phone') await press(page.getByRole('menuitem', { name: 'Show in file tree' }))
   await treeRow(app, '[id].tsx').waitFor()
 })

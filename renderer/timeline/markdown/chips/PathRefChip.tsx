@@ -11,12 +11,14 @@ type Props = {
   reference: ProjectPathRef
   /** The words of a link, where they are not the path itself. */
   name?: string
+  /** Written as no path but as a name alone, like the word for what a folder holds: `tools`, `tests`. */
+  isBareName?: boolean
   /** What was written, and stays where there is no such file. */
   children: ReactNode
 }
 
 /** What looks like a path may be a package, a route, or a product like "Node.js": the project's host tells. */
-export function PathRefChip({ reference, name, children }: Props) {
+export function PathRefChip({ reference, name, isBareName, children }: Props) {
   const context = useItemMarkdownContext() ?? {}
   const { projectLocation, projectRootNames, openProjectRelativePath } = context
   const path = projectLocation
@@ -28,6 +30,7 @@ export function PathRefChip({ reference, name, children }: Props) {
     reference.kind === 'folder' ||
     ((!projectLocation || /[/\\]/.test(path)) && matchProjectPathRef(path, projectRootNames) !== undefined)
   if (!openProjectRelativePath || found === null || (!found && !isLikely)) return children
+  if (isBareName && found?.type === 'directory') return children
   if (found ? found.type === 'directory' : reference.kind === 'folder') {
     return (
       <FolderPathChip

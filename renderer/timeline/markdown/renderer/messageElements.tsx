@@ -32,7 +32,13 @@ function MarkdownCode({ node, children }: ElementProps<'code'>) {
   const reference = projectLocation
     ? (readPathCandidate(text) ?? (projectRootNames?.has(text) && ({ kind: 'file', path: text } as const)))
     : parseProjectPathRef(text)
-  return reference ? <PathRefChip reference={reference}>{code}</PathRefChip> : code
+  return reference ? (
+    <PathRefChip reference={reference} isBareName={reference.path === text && projectRootNames?.has(text)}>
+      {code}
+    </PathRefChip>
+  ) : (
+    code
+  )
 }
 
 function MarkdownLink(props: ElementProps<'a'>) {
