@@ -39,6 +39,7 @@ export function SuggestionList({
       tabIndex={-1}
       aria-label={label}
       style={style}
+      data-keep-clear-of-toasts
       className={`quorvane-mention-popover__list ${className}`}
       onMouseDown={(event) => event.preventDefault()}
     >

@@ -1,6 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { cdp, page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { SuggestionList } from '../../composer/input/SuggestionList.tsx'
 import '../../theme/theme.css'
 import { Modal } from '../controls/Modal.tsx'
 import { MobileSheet } from '../controls/sheet/MobileSheet.tsx'
@@ -148,8 +149,22 @@ const dialog = (
   </Modal>
 )
 
+const mentions = (
+  <div style={{ position: 'fixed', inset: 'auto 0 0' }}>
+    <SuggestionList
+      id="mentions"
+      label="Mentions"
+      rows={[{ key: 'a', section: 'Files', content: 'cart.ts' }]}
+      activeIndex={0}
+      onSelect={() => {}}
+      onActiveIndexChange={() => {}}
+    />
+  </div>
+)
+
 it.each([
   ["a phone's sheet", sheet],
+  ['what the composer suggests', mentions],
   ['the buttons of a dialog', dialog],
 ])('stays above %s', async (_name, surface) => {
   await page.viewport(390, 844)

@@ -56,6 +56,7 @@ export function PullRequestChip({ projectId, worktreePath, worktreeName, compact
     <Tooltip content={name || label} delay={0}>
       <button
         type="button"
+        data-keep-clear-of-toasts
         aria-pressed={compact ? undefined : isActive}
         className={
           compact ? 'm-chip' : `[&_.lucide]:size-3.5 ${shape} ${isActive ? FLOATING_BUBBLE_ACTIVE_CLASS : ''}`

@@ -24,6 +24,7 @@ export function ThreadDockBubbleButton(props: ThreadDockBubbleButtonProps) {
       <button
         type="button"
         {...{ [dataAttr]: dataValue }}
+        data-keep-clear-of-toasts
         aria-pressed={active}
         className={`tabular-nums [&_.lucide]:size-3.5 ${FLOATING_PILL_CLASS} ${active ? FLOATING_BUBBLE_ACTIVE_CLASS : ''}`}
         onClick={props.onPress}
