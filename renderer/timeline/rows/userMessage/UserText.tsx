@@ -56,11 +56,18 @@ function Piece({ piece }: { piece: MessagePiece }) {
     case 'link':
       return <LinkChip href={piece.href}>{piece.text}</LinkChip>
     case 'chip':
+      // On lines of its own: what follows is no part of the comment.
+      if (piece.chip.kind === 'diff_comment') {
+        return (
+          <span className="block">
+            <MessageChip chip={piece.chip} /> {piece.chip.block.body}
+          </span>
+        )
+      }
       return (
         <>
           <MessageChip chip={piece.chip} />
           {piece.chip.kind === 'command' && ' '}
-          {piece.chip.kind === 'diff_comment' && ` ${piece.chip.block.body}`}
         </>
       )
   }
