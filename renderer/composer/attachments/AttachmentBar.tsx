@@ -1,5 +1,5 @@
 import { ImageIcon } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { useState, type ReactNode } from 'react'
 import { FileIcon } from '../../files/icons/FileIcon.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
@@ -130,10 +130,12 @@ function ImageSlot({ attachment, bar, className, size }: ItemProps & { className
   const fallback = readiness ? '' : getAttachmentPreviewUrl(attachment, host.imageUrlForPath)
   const url = useResolvedImagePath(path, readiness, fallback, priority, 'card', readRank)
   const { displaySrc, onLoad } = useImageThumbnailUrl(url, size)
+  // Browsers can't draw every picture, such as a TIFF.
+  const [brokenUrl, setBrokenUrl] = useState<string>()
 
   return (
     <span ref={viewportRef} className="quorvane-attachment-image-slot">
-      {url ? (
+      {url && url !== brokenUrl ? (
         <img
           src={displaySrc}
           alt={name}
@@ -141,6 +143,7 @@ function ImageSlot({ attachment, bar, className, size }: ItemProps & { className
           draggable={false}
           className={className}
           onLoad={onLoad}
+          onError={() => setBrokenUrl(url)}
         />
       ) : (
         <span
