@@ -79,6 +79,9 @@ export function RemoteServerPhoneRow({ server, onOpenDesktopSettings, onPairAgai
               <span className="truncate">{serverPlace(server)}</span>
               <span className="shrink-0">· {remoteServerStatusLabel(status)}</span>
             </span>
+            {status === 'error' && host?.message && (
+              <span className="text-xs text-danger">{host.message}</span>
+            )}
           </span>
         </button>
       )}

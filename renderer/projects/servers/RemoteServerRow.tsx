@@ -25,7 +25,7 @@ export function RemoteServerRow({ server }: { server: RemoteServer }) {
   const [menu, setMenu] = useState<MenuPosition>()
   const refresh = useAsyncOperation()
   const key = remoteServerConnectionKey(server)
-  const status = useRemoteServersStore(({ runtime }) => runtime[key]?.status ?? 'offline')
+  const { status = 'offline', message } = useRemoteServersStore(({ runtime }) => runtime[key]) ?? {}
   const { remove, question } = useServerRemoval(server, false)
   const { renameServer, refreshServer } = useRemoteServersStore.getState()
   const name = stripDesktopLabelPrefix(server.label)
@@ -74,6 +74,7 @@ export function RemoteServerRow({ server }: { server: RemoteServer }) {
           </IconButton>
         }
       />
+      {status === 'error' && message && <p className="pb-1 pl-8 text-xs text-danger">{message}</p>}
       <ContextMenu
         position={menu}
         items={[
