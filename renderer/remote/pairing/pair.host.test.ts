@@ -64,6 +64,16 @@ it('works where the page has no cryptography: tokens then stay in memory', async
   expect(storage.getItem(REMOTE_SERVERS_STORE)).not.toContain(accessToken)
 })
 
+it('works where the browser forbids storage, until the page is reloaded', async () => {
+  const get = () => {
+    throw new DOMException('The request was denied.', 'SecurityError')
+  }
+  Object.defineProperty(globalThis, 'localStorage', { configurable: true, get })
+  const server = await pairServer(invitation())
+  expect(state().servers).toEqual([server])
+  expect(refreshTokenForSubject(connectionSubject(server.desktopId))).toBeTruthy()
+})
+
 it('does not use up a link over a short failure', async () => {
   let failures = 1
   remoteServers.setState({

@@ -5,6 +5,7 @@ import { rememberVaultAccessToken } from '../vault/accessTokens.ts'
 import { forgetRefreshToken, rememberConnectionRefreshToken } from '../vault/refreshTokens.ts'
 import { TokenVaultError } from '../vault/tokenOwner.ts'
 import { connectionSubject } from '../vault/tokenSubject.ts'
+import { isStorageForbidden } from '../vault/vaultCipher.ts'
 import { commitVaultTokens, readRefreshSlot } from '../vault/vaultTokens.ts'
 
 /**
@@ -37,12 +38,15 @@ export async function storePairingTokens(
   return true
 }
 
-/** Writes the record for all windows. False when a newer pairing of the host has taken over. */
+/**
+ * Writes the record for all windows. A browser that forbids storage keeps nothing, and the host is there until a reload.
+ * False when a newer pairing of the host has taken over.
+ */
 export async function storePairingRecord(server: RemoteServer, isCurrent: () => boolean): Promise<boolean> {
   try {
     await serversDocument.commitPairing(server)
   } catch {
-    if (isCurrent()) throw new TokenVaultError()
+    if (isCurrent() && !isStorageForbidden()) throw new TokenVaultError()
   }
   return isCurrent()
 }

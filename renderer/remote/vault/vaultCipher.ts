@@ -9,17 +9,21 @@ let keyInUse: Promise<CryptoKey> | undefined
 
 export const vault = new TokenVault(() => (keyInUse = undefined))
 
+/** A browser that forbids storage throws here, or has nothing. Its database fails only later, with what was to be kept. */
+export function isStorageForbidden(): boolean {
+  try {
+    return globalThis.localStorage === null
+  } catch {
+    return true
+  }
+}
+
 /**
  * Pages over plain HTTP have no cryptography, and some browsers no database, or forbid all storage: tokens then live in
  * memory alone.
  */
 export function isVaultUsable(): boolean {
-  try {
-    // A browser that forbids storage throws here, or has nothing. Its database fails only later, with what was to be kept.
-    if (globalThis.localStorage === null || !globalThis.indexedDB) return false
-  } catch {
-    return false
-  }
+  if (isStorageForbidden() || !globalThis.indexedDB) return false
   return typeof crypto !== 'undefined' && crypto.subtle !== undefined
 }
 
