@@ -27,9 +27,15 @@ export function agentRequirementOf(status: AgentStatus | undefined): AgentRequir
   }
 }
 
-type Props = { requirement: AgentRequirement; agentStatus: AgentStatus; project?: Project }
+type Props = {
+  requirement: AgentRequirement
+  agentStatus: AgentStatus
+  project?: Project
+  multilineDescription?: boolean
+}
 
-export function AgentRequirementNotice({ requirement, agentStatus, project }: Props) {
+export function AgentRequirementNotice(props: Props) {
+  const { requirement, agentStatus, project, multilineDescription } = props
   const [isInstalling, setIsInstalling] = useState(false)
 
   function handleInstall(): void {
@@ -51,6 +57,7 @@ export function AgentRequirementNotice({ requirement, agentStatus, project }: Pr
         icon={Download}
         iconClassName="text-warning"
         title={title}
+        stackedContent={multilineDescription}
         actions={
           <Button
             size="sm"
@@ -64,7 +71,10 @@ export function AgentRequirementNotice({ requirement, agentStatus, project }: Pr
           </Button>
         }
       >
-        <span title={description} className="min-w-0 truncate text-muted">
+        <span
+          title={description}
+          className={`min-w-0 text-muted ${multilineDescription ? 'line-clamp-2' : 'truncate'}`}
+        >
           {description}
         </span>
       </ThreadDockHeader>

@@ -26,7 +26,12 @@ export function DraftNotices({ project, choice: { agent, selection }, isDetectin
       {project.remoteServerId && <HostUpdateNotice desktopId={project.remoteServerId} />}
       {!agent && !isDetectingAgents && <NoAgentNotice />}
       {agent && requirement && (
-        <AgentRequirementNotice requirement={requirement} agentStatus={agent} project={project} />
+        <AgentRequirementNotice
+          requirement={requirement}
+          agentStatus={agent}
+          project={project}
+          multilineDescription={isPhone}
+        />
       )}
       {agent && !requirement && agentAuthMissing(agent) && (
         <AgentSignInNotice agentStatus={agent} project={project} multilineDescription={isPhone} />

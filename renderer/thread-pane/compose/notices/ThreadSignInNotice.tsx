@@ -21,7 +21,14 @@ export function ThreadSignInNotice(props: DockSurroundings & { multilineDescript
   const { thread, project, agentStatus, docks } = props
   const requirement = agentRequirementOf(agentStatus)
   if (agentStatus && requirement)
-    return <AgentRequirementNotice requirement={requirement} agentStatus={agentStatus} project={project} />
+    return (
+      <AgentRequirementNotice
+        requirement={requirement}
+        agentStatus={agentStatus}
+        project={project}
+        multilineDescription={props.multilineDescription}
+      />
+    )
   if (!agentStatus || !needsSignIn(props)) return null
   return (
     <AgentSignInNotice

@@ -61,7 +61,7 @@ export function BackgroundTaskRow({ threadId, task, placement }: Props) {
     }
   }
 
-  const wrapped = `overflow-y-auto wrap-anywhere whitespace-pre-wrap ${isCard ? 'max-h-40' : 'max-h-20'}`
+  const wrapped = `overflow-y-auto wrap-anywhere whitespace-pre-wrap ${isCard ? 'max-h-[8lh]' : 'max-h-[4lh]'}`
   return (
     <li data-row-key={task.taskId} className="shrink-0">
       <div
@@ -76,7 +76,9 @@ export function BackgroundTaskRow({ threadId, task, placement }: Props) {
           onClick={() => setIsExpanded(!isExpanded)}
         >
           <Icon aria-hidden className="size-3.5 shrink-0 text-muted" />
-          <span className={`flex min-w-0 flex-1 ${isCard ? 'flex-col' : 'items-baseline gap-2'}`}>
+          <span
+            className={`flex min-w-0 flex-1 ${isCard ? 'flex-col' : `items-baseline gap-x-2 ${isExpanded ? 'flex-wrap' : ''}`}`}
+          >
             <span
               className={title === command ? `font-mono ${isExpanded ? wrapped : 'truncate'}` : 'truncate'}
             >

@@ -51,7 +51,7 @@ export function ThreadDockHeader({
   const contentClass = 'flex min-w-0 flex-1 items-center gap-2 self-stretch text-left'
   return (
     <div
-      className={`flex shrink-0 items-center gap-2 pr-1.5 ${isCard ? 'min-h-9' : 'min-h-8'} ${hasHandle ? 'pl-7' : 'pl-3'}`}
+      className={`flex shrink-0 items-center gap-2 pr-1.5 ${isCard ? 'min-h-9' : 'min-h-8'} ${hasHandle ? 'pl-7' : 'pl-3'} ${stackedContent ? 'py-1.5' : ''}`}
     >
       {collapse ? (
         <button
