@@ -141,8 +141,10 @@ function withoutPointer(app: App): App {
       const control = element.closest<HTMLElement>(
         'a, button, input, textarea, summary, [contenteditable], [tabindex]',
       )
-      const group = '[role=menu], [role=listbox], [role=tablist], [role=radiogroup], [role=tree], [role=grid]'
-      if (!control || (control.tabIndex < 0 && !control.closest(group)))
+      // Arrows lead to the rest of these.
+      const groups =
+        '[role=menu], [role=listbox], [role=tablist], [role=radiogroup], [role=tree], [role=grid], [data-plan-line]'
+      if (!control || (control.tabIndex < 0 && !control.closest(groups)))
         throw new Error(`No key leads to ${element.outerHTML.slice(0, 120)}`)
       control.focus()
       if (control.matches('textarea, [contenteditable], input:not([type=checkbox], [type=radio])')) return
