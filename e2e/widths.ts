@@ -133,14 +133,18 @@ function withoutPointer(app: App): App {
     await target.waitFor()
     const key = await target.evaluate((element) => {
       const list = element.closest('[role=option]')?.closest('[role=listbox]')
-      const field = document.querySelector<HTMLElement>(`[role=combobox][aria-controls="${list?.id}"]`)
+      const field = document.querySelector<HTMLElement>(
+        `:is([role=combobox], [role=textbox])[aria-controls="${list?.id}"]`,
+      )
       if (field) {
         field.focus()
         return 'ArrowDown'
       }
-      const control = element.closest<HTMLElement>(
-        'a, button, input, textarea, summary, [contenteditable], [tabindex]',
-      )
+      const controls = 'a, button, input, textarea, summary, [contenteditable], [tabindex]'
+      // A row is pressed by the button that it holds.
+      const control = element.matches('[role=group]')
+        ? element.querySelector<HTMLElement>(controls)
+        : element.closest<HTMLElement>(controls)
       // Arrows lead to the rest of these.
       const groups =
         '[role=menu], [role=listbox], [role=tablist], [role=radiogroup], [role=tree], [role=grid], [data-plan-line]'
