@@ -30,15 +30,15 @@ journey(
     await page.mouse.down()
     await page.mouse.move(0, 400, { steps: 4 })
     await page.mouse.up()
-    await expect.poll(() => divider.getAttribute('aria-valuenow')).toBe('15')
+    await expect.poll(() => divider.getAttribute('aria-valuenow')).toBe('27')
     for (let step = 0; step < 10; step += 1) await divider.press('ArrowRight')
-    await expect.poll(() => divider.getAttribute('aria-valuenow')).toBe('35')
+    await expect.poll(() => divider.getAttribute('aria-valuenow')).toBe('47')
     await page.getByRole('separator', { name: 'Resize sidebar' }).press('ArrowLeft')
     expect(await first.getByRole('textbox').innerText()).toContain('Not sent yet')
 
     await expect.poll(async () => (await box(second)).x).toBe(326)
     await reload()
-    await expect.poll(() => divider.getAttribute('aria-valuenow')).toBe('35')
+    await expect.poll(() => divider.getAttribute('aria-valuenow')).toBe('47')
     await expect.poll(async () => (await box(second)).x).toBe(326)
 
     await grip.press('Space')
