@@ -131,6 +131,8 @@ function withoutPointer(app: App): App {
   }
   async function press(target: Locator) {
     await target.waitFor()
+    // One that can't be used yet takes no focus either.
+    await (await target.elementHandle())?.waitForElementState('enabled')
     const key = await target.evaluate((element) => {
       const list = element.closest('[role=option]')?.closest('[role=listbox]')
       const field = document.querySelector<HTMLElement>(
