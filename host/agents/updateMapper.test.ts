@@ -116,6 +116,17 @@ it.each(['failed', 'completed'] as const)('keeps what the user saw of a refused 
   ])
 })
 
+it('knows what a question is about that names its call by nothing but the id', () => {
+  const mapper = createUpdateMapper('t')
+  mapper.map(call('1', { kind: 'delete', title: 'Delete cart.ts', rawInput: { path: 'cart.ts' } }))
+  expect(mapper.withKnown({ toolCallId: '1' })).toMatchObject({
+    toolCallId: '1',
+    kind: 'delete',
+    title: 'Delete cart.ts',
+    rawInput: { path: 'cart.ts' },
+  })
+})
+
 it('tells what the user stopped from what failed by itself', () => {
   const mapper = createUpdateMapper('t')
   const run = (id: string) => mapper.map(call(id, { kind: 'execute', rawInput: { command: 'make' } }))
