@@ -16,6 +16,7 @@ export interface SelectorPayload extends Record<string, unknown> {
 }
 
 const SELECTOR_BLOCK = new RegExp(`\`\`\`${SELECTOR_FENCE_LANGUAGE}\\s*\\n([\\s\\S]*?)\\n\`\`\``, 'g')
+const SET_APART = new RegExp(`(?:\\n\\n)?${SELECTOR_BLOCK.source}\\n?`, 'g')
 
 export function parseSelectorPayload(text: string): SelectorPayload | null {
   const payload = parseJson(text)
@@ -30,7 +31,8 @@ export function extractSelectorPayloads(message: string): SelectorPayload[] {
   )
 }
 
-export const stripSelectorBlocks = (message: string): string => message.replace(SELECTOR_BLOCK, '')
+/** With the lines that set them apart, which would else stand empty before or after the user's own words. */
+export const stripSelectorBlocks = (message: string): string => message.replace(SET_APART, '')
 
 /** How a prompt for a terminal names a picked element. */
 export function selectedElementCaption(selector: string, sourceUrl: string): string {

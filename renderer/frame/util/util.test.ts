@@ -8,7 +8,7 @@ import {
   splitDirAndBasename,
   stripDriveLetterSlash,
 } from './paths.ts'
-import { extractSelectorPayloads, stripSelectorBlocks } from './selectorBlocks.ts'
+import { extractSelectorPayloads, selectedElementBlock, stripSelectorBlocks } from './selectorBlocks.ts'
 
 it('reads paths of any system', () => {
   expect(pathBasename('C:\\code\\a.ts')).toBe('a.ts')
@@ -41,6 +41,10 @@ it('finds the picked elements of a message and hides their blocks', () => {
   const block = (json: string) => `\n\`\`\`xv-selector\n${json}\n\`\`\``
   const message = `Fix this${block('{"selector":"#a"}')} and${block('[]')}${block('{"selector":"#b","name":"B"}')}.`
   expect(extractSelectorPayloads(message)).toEqual([{ selector: '#a' }, { selector: '#b', name: 'B' }])
-  expect(stripSelectorBlocks(message)).toBe('Fix this\n and\n\n.')
+  expect(stripSelectorBlocks(message)).toBe('Fix this\n and\n.')
+  const sent = ['#a', '#b']
+    .map((selector) => selectedElementBlock(selector, 'https://shop', 'a.png'))
+    .join('')
+  expect(stripSelectorBlocks(`${sent}Fix these`)).toBe('Fix these')
   expect(extractSelectorPayloads('```xv-selector {"selector":"#a"}\n```')).toEqual([])
 })
