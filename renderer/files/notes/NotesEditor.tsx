@@ -13,6 +13,9 @@ import './notesEditor.css'
 import { seedComposerFromNote } from './seedComposerFromNote.ts'
 import { useProjectNotesStore } from './useProjectNotesStore.ts'
 
+/** Above the first line it would cover the panel's own buttons. */
+const BELOW = { placement: 'bottom' } as const
+
 /** Starts with the stored document, and owns the text from then on. */
 export function NotesEditor({ projectId }: { projectId: string }) {
   const isCompact = useCompactLayout()
@@ -58,6 +61,7 @@ export function NotesEditor({ projectId }: { projectId: string }) {
       <EditorContent editor={editor} />
       <BubbleMenu
         editor={editor}
+        options={BELOW}
         className="z-30 flex items-center gap-0.5 rounded-panel bg-overlay p-1 shadow-overlay"
       >
         <SelectionActions editor={editor} projectId={projectId} />
