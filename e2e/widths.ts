@@ -131,8 +131,9 @@ function withoutPointer(app: App): App {
   }
   async function press(target: Locator) {
     await target.waitFor()
-    // One that can't be used yet takes no focus either.
-    await (await target.elementHandle())?.waitForElementState('enabled')
+    // One that can't be used yet takes no focus either. One that is drawn anew meanwhile is found again below.
+    const drawn = await target.elementHandle()
+    await drawn?.waitForElementState('enabled').catch(() => undefined)
     const key = await target.evaluate((element) => {
       const list = element.closest('[role=option]')?.closest('[role=listbox]')
       const field = document.querySelector<HTMLElement>(
