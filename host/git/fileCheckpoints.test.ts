@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it } from 'vitest'
 import { openStore } from '../store/openStore.ts'
 import { FileCheckpoints } from './fileCheckpoints.ts'
@@ -78,7 +79,10 @@ it('takes back only what the turns have changed, and brings it back at a press',
   const turn = async (message: string, files: Record<string, string>) => {
     await checkpoints.create(folder.path, threadId, message)
     folder.write(files)
-    await checkpoints.endTurn(folder.path, threadId)
+    const end = checkpoints.endTurn(folder.path, threadId)
+    await wait(5) // The clock of files may be a little behind.
+    folder.write({ 'mine/at once': 'mine\n' })
+    await end
   }
   await turn('m1', { code: 'by the agent\n', 'made/by agent': 'x' })
   folder.write({ 'my notes': 'mine\n', 'mine/too': 'mine\n' })
@@ -91,7 +95,7 @@ it('takes back only what the turns have changed, and brings it back at a press',
   const reverted = await checkpoints.revert(folder.path, threadId, 'm1')
   expect(reverted?.files).toEqual(files)
   expect(folder.git('status', '--porcelain', '--untracked-files=all')).toBe(
-    ' D gone\n M "my notes"\n?? mine/last\n?? mine/too\n',
+    ' D gone\n M "my notes"\n?? "mine/at once"\n?? mine/last\n?? mine/too\n',
   )
 
   // What somebody has changed since then is theirs.

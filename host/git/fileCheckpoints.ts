@@ -75,8 +75,12 @@ export class FileCheckpoints {
   async endTurn(folder: string, threadId: string): Promise<void> {
     const message = this.#all(threadId).findLast(({ moment }) => moment === 'before')
     if (!message) return
-    const { item_id: itemId, repository } = message
-    const end = snapshotFolder(folder).then((snapshot) => {
+    const { item_id: itemId, repository, tree } = message
+    const endedAt = Date.now()
+    // Git takes its time to look, and the user may write a new file meanwhile.
+    const isOfLater = async (path: string, changedAt: number) =>
+      changedAt > endedAt && (await git(folder, ['ls-tree', '--name-only', tree, '--', path])) === ''
+    const end = snapshotFolder(folder, undefined, isOfLater).then((snapshot) => {
       // A message that was sent during a turn gets the end of its own turn later.
       this.#drop(threadId, 'end', itemId)
       return this.#keep(threadId, 'end', { itemId, repository, snapshot })

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { Stats } from 'node:fs'
 import { copyFile, lstat, rm, stat, utimes } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -21,6 +22,7 @@ export type Snapshot = {
 export async function snapshotFolder(
   folder: string,
   maxNewFileBytes = MAX_NEW_FILE_BYTES,
+  isOfLater: (path: string, changedAt: number) => Promise<boolean> = async () => false,
 ): Promise<Snapshot> {
   return withPrivateIndex(folder, async (env) => {
     await git(folder, ['add', '--update', '--', '.'], { env, isPrivate: true })
@@ -29,7 +31,12 @@ export async function snapshotFolder(
       return (await git(folder, args, { env })).split('\0').filter(Boolean)
     }
     const [newFiles, ignored] = await Promise.all([list(), list('--ignored', '--directory')])
-    const kept = await Promise.all(newFiles.map((path) => isWorthKeeping(folder, path, maxNewFileBytes)))
+    const kept = await Promise.all(
+      newFiles.map(async (path) => {
+        const found = await findFile(folder, path, maxNewFileBytes)
+        return found !== undefined && !(await isOfLater(path, found.ctimeMs))
+      }),
+    )
     const input = newFiles.filter((_path, index) => kept[index]).join('\0')
     if (input !== '') await git(folder, [LITERAL, 'update-index', '--add', '-z', '--stdin'], { env, input })
     const tree = (await git(folder, ['write-tree'], { env })).trim()
@@ -64,9 +71,10 @@ async function copyIndex(from: string, to: string): Promise<void> {
   await utimes(to, atime, Math.floor(mtimeMs / 1000))
 }
 
-async function isWorthKeeping(folder: string, path: string, maxBytes: number): Promise<boolean> {
+/** Where it is worth keeping. */
+async function findFile(folder: string, path: string, maxBytes: number): Promise<Stats | undefined> {
   // A repository inside this one ends with a slash and keeps its own history.
-  if (path.endsWith('/')) return false
+  if (path.endsWith('/')) return undefined
   const found = await lstat(join(folder, path)).catch(() => undefined)
-  return found !== undefined && (found.isSymbolicLink() || (found.isFile() && found.size <= maxBytes))
+  return found?.isSymbolicLink() || (found?.isFile() && found.size <= maxBytes) ? found : undefined
 }
