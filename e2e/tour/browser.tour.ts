@@ -97,6 +97,7 @@ export const stops: Stops = {
       await openDevices(app)
       await press(page.getByRole('button', { name: 'Actions for Pixel 8' }))
       await press(page.getByRole('menuitem', { name: 'Use it' }))
+      await press(page.getByRole('button', { name: 'Show still pictures' }))
       await page.getByRole('button', { name: 'Screen of the device' }).locator('img').waitFor()
       await press(page.getByRole('button', { name: 'Read the screen as text' }))
       await page.getByText('Button "Order" (clickable)').waitFor()
