@@ -28,6 +28,7 @@ const MAX_HELD = 3
 /** One that never ends would fill the disk as well. */
 const MAX_HELD_BYTES = 2 * 1024 ** 3
 const LASTING_MS = 1000
+const PAUSE_TRIES = 10
 
 export type Downloads = ReturnType<typeof createDownloads>
 
@@ -109,11 +110,15 @@ export function createDownloads(options: {
     return isKnown ?? false
   }
 
-  /** Not for those that end at once. */
+  /** Not for those that end at once. The extension may still have to start, and hears of a download a little late. */
   async function offerPause(id: string) {
-    await wait(LASTING_MS, undefined, { ref: false })
-    if (downloads.get(id)?.state !== 'progressing' || !(await steer(id))) return
-    if (downloads.get(id)?.state === 'progressing') update(id, { canResume: true })
+    for (let tries = 0; tries < PAUSE_TRIES; tries += 1) {
+      await wait(LASTING_MS, undefined, { ref: false })
+      const isRunning = () => downloads.get(id)?.state === 'progressing'
+      if (!isRunning()) return
+      const canPause = await steer(id).catch(() => false)
+      if (canPause) return isRunning() ? update(id, { canResume: true }) : undefined
+    }
   }
 
   function find(id: string) {

@@ -160,7 +160,10 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
         engine,
         { folder: join(dataDir, 'browser', 'extension'), permissions: ['downloads'] },
         attach,
-      )),
+      ).catch((error: unknown) => {
+        extension = undefined // A busy machine may only have been too slow.
+        throw error
+      })),
     closePage: (targetId) => ignoreFailure(engine.send('Target.closeTarget', { targetId })),
   }
 }

@@ -41,6 +41,7 @@ export async function loadExtension(
   const send: PipeClient['send'] = (method, params) => engine.send(method, params, session)
   // Where new pages wait for us, workers do, too.
   await send('Runtime.runIfWaitingForDebugger')
+  await untilActive(send)
   return {
     id,
     send,
@@ -54,6 +55,17 @@ export async function loadExtension(
       return result.value
     },
   }
+}
+
+/** What a worker asks of the browser before that is never answered. */
+async function untilActive(send: PipeClient['send']): Promise<void> {
+  const expression = "self.registration?.active?.state === 'activated'"
+  for (let tries = 0; tries < TRIES; tries += 1) {
+    const { result } = await send<{ result: { value?: boolean } }>('Runtime.evaluate', { expression })
+    if (result.value) return
+    await wait(100)
+  }
+  throw new Error('The extension did not start.')
 }
 
 async function findWorker(engine: PipeClient, extensionId: string): Promise<string> {
