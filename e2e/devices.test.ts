@@ -103,8 +103,16 @@ journey(
       input: { step, input },
     })
     const tap = run('device_tap', { x: 0.5, y: 0.5 })
+    // On a slow line the host's answer arrives when the turn has ended.
+    await page.route('**/devices/adopt', async (route) => {
+      const answer = await route.fetch()
+      const { session } = (await answer.json()) as { session?: object }
+      if (session) await page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' })
+      await route.fulfill({ response: answer })
+    })
     await app.openDraft('bakery')
-    await app.send(scripted('Try it on the phone', run('device_open', { device: 'Pixel 8' }), tap))
+    const open = run('device_open', { device: 'Pixel 8' })
+    await app.send(scripted('Try it on the phone', open, tap, { wait: 2500 }))
     await press(page.getByRole('button', { name: 'Disconnect the device' }))
     expect(readFileSync(join(app.world.folder, 'adb.log'), 'utf8')).toContain('input tap')
     await app.send(scripted('Go on', tap))

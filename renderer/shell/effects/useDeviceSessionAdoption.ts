@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react'
+import type { DeviceSession } from '../../contracts/records/hosts/device.ts'
 import { declaresCapability } from '../../contracts/records/hosts/hostEnvironment.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { hostAdapterForThreadId } from '../../remote/adapters/hostAdapterFor.ts'
@@ -22,6 +23,7 @@ export function useDeviceSessionAdoption(isEnabled: boolean): void {
     ({ installedPlugins }) => installedPlugins.devices?.enabled !== false,
   )
   const workingThreadId = useRef<string>(undefined)
+  const lastAttempt = useRef<Promise<void>>(undefined)
 
   useEffect(() => {
     const hasJustStopped = !isWorking && workingThreadId.current === threadId
@@ -30,8 +32,12 @@ export function useDeviceSessionAdoption(isEnabled: boolean): void {
     let isCurrent = true
     let timer: ReturnType<typeof setTimeout> | undefined
     const attempt = async () => {
+      // The one before may still bring what this one would ask for.
+      await lastAttempt.current
+      if (!isCurrent) return
       // The next attempt makes up for a failed one.
-      await adopt(threadId, () => isCurrent).catch(() => undefined)
+      lastAttempt.current = adopt(threadId, () => isCurrent).catch(() => undefined)
+      await lastAttempt.current
       if (isCurrent && isWorking) timer = setTimeout(attempt, REPEAT_MS)
     }
     void attempt()
@@ -45,6 +51,9 @@ export function useDeviceSessionAdoption(isEnabled: boolean): void {
 /** The connections whose host has no devices, won't show them, or never lends one to an agent. */
 const refusing = new Set<string>()
 const asked = new Set<string>()
+
+/** What the host handed over, which it does only once, after the turn had ended or the user had gone elsewhere. */
+const unshown = new Map<string, DeviceSession>()
 
 /** A refused request would stand in the browser's console every time. */
 async function lendsDevicesToAgents(host: HostAdapter): Promise<boolean> {
@@ -61,13 +70,17 @@ async function lendsDevicesToAgents(host: HostAdapter): Promise<boolean> {
 async function adopt(threadId: string, isCurrent: () => boolean): Promise<void> {
   const host = hostAdapterForThreadId(threadId)
   if (!host || refusing.has(host.sessionKey) || !(await lendsDevicesToAgents(host))) return
-  const session = await host
-    .withClient((client) => client.adoptDeviceSession(host.hostId))
-    .catch((error: unknown) => {
-      if (error instanceof RemoteRequestError && [403, 404].includes(error.status))
-        refusing.add(host.sessionKey)
-    })
-  if (!session || !isCurrent()) return
+  const session =
+    unshown.get(threadId) ??
+    (await host
+      .withClient((client) => client.adoptDeviceSession(host.hostId))
+      .catch((error: unknown) => {
+        if (error instanceof RemoteRequestError && [403, 404].includes(error.status))
+          refusing.add(host.sessionKey)
+      }))
+  if (!session) return
+  if (!isCurrent()) return void unshown.set(threadId, session)
+  unshown.delete(threadId)
   const panels = usePanelStore.getState()
   if (panels.deviceWorkspaceThreadId !== threadId && useAppStore.getState().view.kind === 'thread') {
     return panels.openAdoptedDeviceWorkspace(threadId, session)
