@@ -22,8 +22,8 @@ export function viewSummary(
   return {
     kind: 'view',
     title: { kind: 'view', text: shorten(text), ...(lines && { lines }) },
-    // A path with a variable in it can't be opened.
-    ...(path && { path: { path, filePath: !path.includes('$') } }),
+    // A path that only the shell can complete can't be opened.
+    ...(path && { path: { path, filePath: !/[$*?]/.test(path) } }),
   }
 }
 

@@ -7,12 +7,13 @@ export function sedPrintRange(words: readonly string[]): FileLines | undefined {
   if (!['sed', 'gsed'].includes(commandName(words))) return undefined
   let script: string | undefined
   let path: string | undefined
-  for (let index = 1; index < words.length && path === undefined; index++) {
+  for (let index = 1; index < words.length; index++) {
     const word = words[index]!
     if (word === '-e') script = words[++index]
     else if (word === '--' || (word.startsWith('-') && word !== '-')) continue
     else if (script === undefined) script = word
-    else path = word
+    else if (path === undefined) path = word
+    else return undefined // The lines of several files in a row.
   }
   const range = /^(\d+)(?:,(\d+))?p$/.exec(script?.trim() ?? '')
   if (!range || path === '-') return undefined
@@ -25,7 +26,7 @@ export function headLineRange(words: readonly string[]): FileLines | undefined {
   if (!['head', 'ghead'].includes(commandName(words))) return undefined
   let count = 10
   let path: string | undefined
-  for (let index = 1; index < words.length && path === undefined; index++) {
+  for (let index = 1; index < words.length; index++) {
     const word = words[index]!
     const inline = /^(?:-n?|--lines=)(\d+)$/.exec(word)?.[1]
     if (word === '--') path = words[++index]
@@ -34,7 +35,9 @@ export function headLineRange(words: readonly string[]): FileLines | undefined {
       count = Number(words[++index] ?? NaN)
       if (!Number.isInteger(count)) return undefined
     } else if (/^(?:-c|--bytes(?:=|$))/.test(word)) return undefined
-    else if (!word.startsWith('-') && !/^\d*>/.test(word)) path = word
+    else if (word.startsWith('-') || /^\d*>/.test(word)) continue
+    else if (path === undefined) path = word
+    else return undefined // The first lines of each.
   }
   if (count <= 0) return undefined
   return { lines: count === 1 ? '1' : `1-${count}`, ...(path && { path }) }

@@ -15,7 +15,8 @@ describe('what a command line does, in a few words', () => {
     [`bash -lc "sed -n '7p' app.ts"`, 'view | Read 7: app.ts'],
     [`/bin/zsh -lc 'nl -ba src/a.ts | sed -n 5,9p'`, 'view | Read 5-9: src/a.ts'],
     ['head -20 a.ts', 'view | Read 1-20: a.ts'],
-    ['head -n 1 a.ts', 'view | Read 1: a.ts'],
+    ['head a.ts -n 1', 'view | Read 1: a.ts'],
+    ['head -n 5 a.ts b.ts', 'view | Read: a.ts, b.ts'],
     ['tail -n +20 a.ts | head -30', 'view | Read 20-49: a.ts'],
     ['cat docs/a.md 2>/dev/null || true', 'view | Read: a.md'],
     ['cat a.ts lib/b.ts', 'view | Read: a.ts, b.ts'],
@@ -66,6 +67,7 @@ describe('what a command line does, in a few words', () => {
       filePath: true,
     })
     expect(summarizeShellCommand('cat "$HOME/a.ts"')?.path).toEqual({ path: '$HOME/a.ts', filePath: false })
+    expect(summarizeShellCommand('cat docs/*.md')?.path?.filePath).toBe(false)
   })
 })
 
