@@ -1,5 +1,6 @@
 import type { ContentBlock } from '@modelcontextprotocol/server'
 import type * as z from 'zod'
+import { wellFormed } from '../agents/wellFormed.ts'
 import type { AgentBrowser } from '../browser/agents/agentBrowser.ts'
 import type { Delegation } from '../crossagents/delegation.ts'
 import type { AgentDevices } from '../devices/agentDevices.ts'
@@ -22,4 +23,4 @@ export type AgentTool = {
   call(input: never): Promise<ContentBlock[]>
 }
 
-export const textBlock = (text: string): ContentBlock => ({ type: 'text', text })
+export const textBlock = (text: string): ContentBlock => ({ type: 'text', text: wellFormed(text) })

@@ -38,6 +38,7 @@ import {
 } from './sessionOptions.ts'
 import { trackSteeredMessages, type SteeredMessages } from './steeredMessages.ts'
 import { createTurnMeter, usageOfModelCall, type Spent, type TurnMeter } from './usage/turnMeter.ts'
+import { wellFormedPrompt } from './wellFormed.ts'
 
 /** What an agent reports and asks while it works. */
 export type SessionListener = {
@@ -440,7 +441,10 @@ function describeSession(
       try {
         const { stopReason, usage } = await revived(() => {
           steered.begin()
-          return agent.request(methods.agent.session.prompt, { sessionId: id, prompt })
+          return agent.request(methods.agent.session.prompt, {
+            sessionId: id,
+            prompt: wellFormedPrompt(prompt),
+          })
         })
         if (usage) state.meter.noteAnswer(usage)
         if (stopReason === 'cancelled') return stopReason
@@ -466,7 +470,7 @@ function describeSession(
       try {
         const answer = await agent.request<{ outcome?: string }>('_session/steering', {
           sessionId: id,
-          prompt,
+          prompt: wellFormedPrompt(prompt),
           _meta: { steering: { idleBehavior: 'promptRequired' } },
         })
         if (answer.outcome === 'injected') return true

@@ -52,3 +52,10 @@ it('answers beside a thread, which hears nothing of it, and goes on alone when t
   await session.close()
   expect(await late).toContain('alone')
 })
+
+it('sends no half of a character, which a cut may leave and some agents cannot read', async () => {
+  const prompt = `${'Diff 🥐'.slice(0, -1)}\n${script({ echo: true })}`
+  const errand = { definition: { ...practiceAgent(), withoutTools: {} }, config: { model: 'quick' }, prompt }
+  const answer = await askOnce({ ...errand, appVersion: '0', signal: new AbortController().signal })
+  expect(answer).toContain('Diff \uFFFD\n')
+})
