@@ -62,3 +62,20 @@ journey(
     expect(new Set(elsewhere)).toEqual(new Set(['huggingface.co']))
   },
 )
+
+journey(
+  'goes on listening when the user looks at the conversation',
+  { on: ['phone'], expectedErrors: [/ERR_FAILED.*whisper/] },
+  async ({ page, press, openThread, enterComposer }) => {
+    await page.context().route(/huggingface\.co/, (route) => route.abort())
+    await page.evaluate(installMicrophone, 440)
+    await openThread({ title: 'Explain the cart' })
+    await enterComposer()
+    await press(page.getByRole('button', { name: 'Start dictation' }))
+    const stop = page.getByRole('button', { name: 'Stop dictation' })
+    await stop.waitFor()
+    await page.touchscreen.tap(200, 200)
+    // A folded composer shows nothing of what it heard.
+    await page.getByRole('dialog', { name: 'Dictation failed' }).waitFor()
+  },
+)

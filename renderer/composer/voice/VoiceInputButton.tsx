@@ -19,6 +19,8 @@ import {
 export type VoiceInputHandle = {
   /** Starts or stops dictation. False when the button can do neither now. */
   toggle: () => boolean
+  /** What the user is saying or has just said is lost when the button goes now. */
+  isBusy: () => boolean
 }
 
 export type VoiceInputButtonProps = TranscriptListener & {
@@ -42,7 +44,7 @@ export function VoiceInputButton({ ref, isDisabled, unavailableHint, ...listener
     if (!isBlocked) dictation.press()
     return !isBlocked
   }
-  useImperativeHandle(ref, () => ({ toggle }))
+  useImperativeHandle(ref, () => ({ toggle, isBusy: () => status !== 'idle' }))
 
   if (failure && status === 'idle') {
     return (

@@ -88,14 +88,19 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
   const handleHistoryKey = usePromptHistoryNavigation(threadId, draft, thread.slashCommands && commands)
   // With its focus comes the keyboard, over what the user wants to read.
   const focusComposer = () => (isCompact || isTouch ? undefined : editor.current?.focus())
+  // A folded composer has no room for the dictation's button, which takes its recording along.
+  const changeExpanded = (next: boolean) => {
+    const isDictating = voiceInput.current?.isBusy() === true
+    setIsExpanded((isOpen) => next || (isOpen && isDictating))
+  }
   const submit = useThreadSubmit({
     ...props,
     thread,
     agentStatus,
     commands,
     draft,
-    onCleared: isCompact ? () => setIsExpanded(false) : focusComposer,
-    onSubmitSuccess: () => setIsExpanded(false),
+    onCleared: isCompact ? () => changeExpanded(false) : focusComposer,
+    onSubmitSuccess: () => changeExpanded(false),
   })
   const crewHint = useCrewToolsRelaunch(thread, agentStatus?.capabilities)
   const showsVoiceInput = useSharedSettingsStore((settings) => settings.audio.showVoiceInputButton)
@@ -267,7 +272,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
           hasContent={draft.hasContent}
           controls={controls}
           notice={recoveryNotice}
-          onExpandedChange={setIsExpanded}
+          onExpandedChange={changeExpanded}
           onInsetChange={props.onComposerInsetChange}
         >
           {composer}
