@@ -101,11 +101,15 @@ function SendTime({ threadId, itemId }: { threadId: string; itemId: string }) {
 function readMessage(item: RuntimeItem) {
   const sent = itemPayloadOfType(item, 'user_message')?.content ?? []
   const picks = extractSelectorPayloads(userMessagePlainText(sent))
-  const content = sent.map((part) =>
-    part.kind === 'text'
-      ? { ...part, text: askedQuestion(part.text) ?? stripSelectorBlocks(part.text) }
-      : part,
-  )
+  const content = sent.map((part, index) => {
+    if (part.kind !== 'text') return part
+    const text = askedQuestion(part.text) ?? stripSelectorBlocks(part.text)
+    // An attachment that set two passages apart is shown above them.
+    const [attachment] = userMessageAttachments(sent.slice(index - 1, index))
+    const before = sent[index - 2]
+    const isSetApart = attachment && before?.kind === 'text' && before.text.endsWith('\n\n')
+    return { ...part, text: isSetApart ? text.replace(/^\n+/, '') : text }
+  })
   const text = userMessagePlainText(content)
   const segments = buildUserMessageSegments(content)
   const isLong = text.length > BEGINNING_LENGTH && !hasPromptChips(segments)
