@@ -63,7 +63,7 @@ export function BrowserTabGroupMenu({ group, x, y, onClose }: Props) {
         onChange={(event) => setTitle(event.currentTarget.value)}
         onBlur={rename}
         onKeyDown={(event) => {
-          if (event.key !== 'Enter') return
+          if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
           rename()
           onClose()
         }}

@@ -88,6 +88,7 @@ function IconChoices({ project, onClose }: { project: Project; onClose: () => vo
   function handleSearchKey(event: KeyboardEvent): void {
     // Tab must reach the popover, which keeps the focus inside.
     if (event.key !== 'Tab') event.stopPropagation()
+    if (event.nativeEvent.isComposing) return
     const [first] = results ?? []
     if (event.key === 'Escape') onClose()
     else if (event.key === 'Enter' && first) finishWith(lucideIconRef(first.id, glyph?.color))
