@@ -30,7 +30,7 @@ export function ManagedEnvironmentForm(props: Props) {
   })
   return (
     <div className="flex flex-col gap-3">
-      <TextField autoFocus label={t('Name')} placeholder={t('Name')} {...field('label')} />
+      <TextField autoFocus label={t('Name')} placeholder={t('Name')} maxLength={100} {...field('label')} />
       <TextField label={t('Target')} placeholder={t('user@machine')} {...field('target')} />
       <div className="grid grid-cols-[minmax(0,1fr)_minmax(0,2fr)] gap-3">
         <TextField

@@ -13,6 +13,8 @@ import { callHost } from '../../runtime/bridge.ts'
 import { requireSshTarget } from './requireSshTarget.ts'
 
 const ALIASES_ID = 'quorvane-ssh-hosts'
+/** Addresses of cloud machines can be longer. */
+const MAX_LABEL_LENGTH = 100
 
 const AUTHENTICATION = [
   { id: 'default', label: msg('System default') },
@@ -47,7 +49,7 @@ export function SshConnectionForm({ onConnected, onCancel }: Props) {
       await useRemoteServersStore.getState().pairSshServer({
         // A failed attempt may have left its connection half open.
         id: crypto.randomUUID(),
-        label: label.trim() || target.trim(),
+        label: (label.trim() || target.trim()).slice(0, MAX_LABEL_LENGTH),
         target: requireSshTarget(target),
         ...(port !== undefined && { port }),
         ...(usesFile && { identityFile: identityFile.trim() }),
@@ -67,6 +69,7 @@ export function SshConnectionForm({ onConnected, onCancel }: Props) {
         <TextField
           label={t('Name')}
           placeholder={t('Build machine')}
+          maxLength={MAX_LABEL_LENGTH}
           value={label}
           onChange={setLabel}
           onEnter={connect}
