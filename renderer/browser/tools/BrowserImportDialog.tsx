@@ -145,30 +145,33 @@ async function runImport(request: ImportRequest): Promise<boolean> {
     toast.danger(t('Nothing could be imported.'))
     return false
   }
-  const { passwordsImported, cookiesImported, passwordsSkipped, cookiesSkipped, protectedItemsSkipped } =
-    result
-  const tellSkipped = () =>
+  const { passwordsImported, cookiesImported, protectedItemsSkipped, errors } = result
+  const hasImported = passwordsImported + cookiesImported > 0
+  const hasSkipped = result.passwordsSkipped + result.cookiesSkipped > 0
+  if (hasImported) {
+    toast.success(
+      t(
+        'Imported {passwords, plural, one {# password} other {# passwords}} and {cookies, plural, one {# cookie} other {# cookies}}.',
+        {
+          passwords: passwordsImported,
+          cookies: cookiesImported,
+        },
+      ),
+    )
+  }
+  if (protectedItemsSkipped > 0) {
     toast.warning(
       t('{count, plural, one {# protected item was left out.} other {# protected items were left out.}}', {
         count: protectedItemsSkipped,
       }),
     )
-  if (passwordsImported + cookiesImported === 0) {
-    if (protectedItemsSkipped > 0) tellSkipped()
-    else toast.danger(t('Nothing could be imported.'))
-    return false
-  }
-  toast.success(
-    t(
-      'Imported {passwords, plural, one {# password} other {# passwords}} and {cookies, plural, one {# cookie} other {# cookies}}.',
-      {
-        passwords: passwordsImported,
-        cookies: cookiesImported,
-      },
-    ),
-  )
-  if (passwordsSkipped + cookiesSkipped > 0 || result.errors.length > 0) tellSkipped()
-  return true
+  } else if (hasImported) {
+    if (errors.length > 0) toast.warning(t("Some of it couldn't be read."))
+  } else if (hasSkipped && errors.length === 0) {
+    // Whatever isn't protected is skipped only when it is here already.
+    toast.info(t('There is nothing new to import.'))
+  } else toast.danger(t('Nothing could be imported.'))
+  return hasImported
 }
 
 function DataSwitch(props: {
