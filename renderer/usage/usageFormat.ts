@@ -179,14 +179,14 @@ export function formatUsedOfLimit(
   return limit === undefined ? format(used) : `${format(used)} / ${format(limit)}`
 }
 
-/** Told once for the provider when all of its limits reset together. */
+/** Told once for the provider when all of its limits reset together. Nothing once that time has come. */
 export function sharedResetText(
   snapshot: ProviderUsageSnapshot | undefined,
   now: number,
 ): string | undefined {
   if (snapshot?.status !== 'ok') return undefined
-  const times = new Set(snapshot.windows.flatMap(({ resetsAt }) => resetsAt ?? []))
-  return times.size === 1 ? formatTimeToReset([...times][0], now) : undefined
+  const [time, ...others] = new Set(snapshot.windows.flatMap(({ resetsAt }) => resetsAt ?? []))
+  return others.length === 0 && time !== undefined && time > now ? formatTimeToReset(time, now) : undefined
 }
 
 /** Whether a place for a few meters should spend one on this provider. */

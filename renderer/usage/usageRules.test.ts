@@ -8,6 +8,7 @@ import {
   formatUsageShare,
   formatUsageWindowValue,
   hasMeaningfulCredits,
+  sharedResetText,
   usageTone,
 } from './usageFormat.ts'
 import { computeUsagePace, usagePaceLine, usageWindowLength } from './usagePace.ts'
@@ -37,6 +38,14 @@ it.each([
   [-1, 'now'],
 ])('tells a reset in %d seconds as %s', (seconds, text) => {
   expect(formatTimeToReset(now + seconds * 1000, now)).toBe(text)
+})
+
+it('tells when all limits reset together, until they have', () => {
+  const resetsAt = now + 60_000
+  const windows = [window('weekly', 5, { resetsAt }), window('session-5h', 80, { resetsAt })]
+  const snapshot = { providerId: 'codex', status: 'ok', windows, fetchedAt: now } as const
+  expect(sharedResetText(snapshot, now)).toBe('1m')
+  expect(sharedResetText(snapshot, resetsAt)).toBeUndefined()
 })
 
 it('writes numbers as people read them', () => {

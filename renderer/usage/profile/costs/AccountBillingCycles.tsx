@@ -67,8 +67,7 @@ function BillingCycle({
   now: number
 }) {
   const { providerId, plan, windows, credits, cost, tokens } = snapshot
-  const reset = sharedResetText(snapshot, now)
-  const resetLabel = reset === t('now') ? undefined : reset
+  const resetLabel = sharedResetText(snapshot, now)
   const total = tokens?.total ?? 0
   const facts = [
     total > 0 && t('{count} tokens', { count: formatCompactNumber(total) }),
