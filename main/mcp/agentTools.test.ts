@@ -6,6 +6,16 @@ import { commandCodeToolResult } from '../commandCodeMcpMod.ts'
 import piMcpExtension, { piMcpToolResult } from '../piMcpExtension.ts'
 import { commandCodeMcpToolName } from './agentTools.ts'
 
+/** Its one tool has a name and little else. */
+const ODD_SERVER = `require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
+  const { id, method, params } = JSON.parse(line)
+  const results = {
+    initialize: { protocolVersion: params?.protocolVersion, capabilities: { tools: {} }, serverInfo: { name: 'odd', version: '1' } },
+    'tools/list': { tools: [{ name: 'bare', description: null }], nextCursor: '' },
+  }
+  if (results[method]) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: results[method] }))
+})`
+
 it('names tools so that an agent takes them and none is another', () => {
   expect(commandCodeMcpToolName('notes db', 'search all')).toBe('mcp__notes_db__search_all_268080524399')
   const long = commandCodeMcpToolName('notes', 'x'.repeat(80))
@@ -38,7 +48,11 @@ it('registers what can be reached, keeps its secrets from commands, and comes ba
   const server = (name: string, command: string, args: string[] = []) =>
     McpServerConfigSchema.parse({ id: name, name, transport: { type: 'stdio', command, args } })
   const dough = fileURLToPath(new URL('../../host/testing/mcpAppServer.mjs', import.meta.url))
-  const servers = [server('gone', '/no/such/program'), server('dough', process.execPath, [dough])]
+  const servers = [
+    server('gone', '/no/such/program'),
+    server('dough', process.execPath, [dough]),
+    server('odd', process.execPath, ['-e', ODD_SERVER]),
+  ]
   process.env[PI_MCP_VARIABLE] = Buffer.from(JSON.stringify({ version: 1, servers })).toString('base64url')
 
   for (const reason of ['reload', 'quit']) {
@@ -49,7 +63,10 @@ it('registers what can be reached, keeps its secrets from commands, and comes ba
       on: (_event, handler) => (shutDown = handler),
     })
     expect(process.env[PI_MCP_VARIABLE]).toBeUndefined()
-    expect(tools.map(({ name }) => name)).toEqual([commandCodeMcpToolName('dough', 'show-dough')])
+    expect(tools.map(({ name }) => name)).toEqual([
+      commandCodeMcpToolName('dough', 'show-dough'),
+      commandCodeMcpToolName('odd', 'bare'),
+    ])
     expect(await tools[0]!.execute('1', {})).toMatchObject({
       content: [{ type: 'text', text: 'It rises.' }],
       details: { content: [{}, { type: 'resource', resource: { uri: 'ui://dough/clock' } }] },

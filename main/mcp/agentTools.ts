@@ -16,9 +16,10 @@ const ToolPageSchema = z.looseObject({
   tools: z.array(
     z.looseObject({
       name: z.string(),
-      title: z.string().optional(),
-      description: z.string().optional(),
-      inputSchema: z.record(z.string(), z.unknown()),
+      // One odd tool must not cost all others of its server.
+      title: z.string().optional().catch(undefined),
+      description: z.string().optional().catch(undefined),
+      inputSchema: z.record(z.string(), z.unknown()).catch({ type: 'object' }),
       _meta: z.unknown().optional(),
     }),
   ),

@@ -95,7 +95,8 @@ export async function listProbeToolNames(client: Client, limits?: RequestOptions
       names.push(name)
     }
     if (names.length > MAX_TOOLS) throw new Error('Invalid tools/list result: too many tools')
-    if (nextCursor === undefined) return names
+    // Some servers end their list with an empty one.
+    if (!nextCursor) return names
     if (cursors.has(nextCursor)) throw new Error('Invalid tools/list result: repeated cursor')
     cursors.add(nextCursor)
     cursor = nextCursor

@@ -10,7 +10,8 @@ const CONNECT_LIMIT_MS = 60_000
 const AnythingSchema = z.looseObject({})
 const ToolPageSchema = z.looseObject({
   tools: z.array(z.looseObject({ name: z.string() })),
-  nextCursor: z.string().optional(),
+  // Some servers end their list with an empty one.
+  nextCursor: z.string().nullish(),
 })
 type Tool = z.infer<typeof ToolPageSchema>['tools'][number] & SchemaTool & { _meta?: unknown }
 
@@ -56,7 +57,7 @@ export async function startFilterProxy(
       const request = { method: 'tools/list', params: cursor === undefined ? {} : { cursor } }
       const page = await client.request(request, ToolPageSchema, { ...limit, ...options })
       tools.push(...page.tools)
-      cursor = page.nextCursor
+      cursor = page.nextCursor || undefined
       if (cursor !== undefined && cursors.has(cursor)) throw new Error('The list of tools has no end.')
       if (cursor !== undefined) cursors.add(cursor)
     } while (cursor !== undefined)

@@ -30,7 +30,8 @@ export type McpApps = {
 
 const ToolPageSchema = z.looseObject({
   tools: z.array(z.looseObject({ name: z.string(), _meta: z.unknown().optional() })),
-  nextCursor: z.string().optional(),
+  // Some servers end their list with an empty one.
+  nextCursor: z.string().nullish(),
 })
 type Tool = z.infer<typeof ToolPageSchema>['tools'][number]
 
@@ -171,7 +172,7 @@ async function listTools(ask: AskMcpServer): Promise<Tool[]> {
   do {
     const page = ToolPageSchema.parse(await ask('tools/list', cursor === undefined ? {} : { cursor }))
     tools.push(...page.tools)
-    cursor = page.nextCursor
+    cursor = page.nextCursor || undefined
     size += JSON.stringify(page).length
     if (tools.length > MAX_TOOLS || size > MAX_TOOLS_LENGTH || cursors.size > MAX_TOOLS)
       throw new Error('The list of tools has no end.')
