@@ -11,7 +11,7 @@ import type { HostModule } from '../hostModule.ts'
 import { notFound } from '../http/hostError.ts'
 import { get, post, type Route } from '../http/route.ts'
 import { requireScope } from '../http/session.ts'
-import { maskedEntries, unmaskedEntries } from '../mcp/serverLists.ts'
+import { maskedEntries, storableEntries } from '../mcp/serverLists.ts'
 import { addFolder, applyProjectCommand, ensureHomeProject } from './projectCommands.ts'
 import { visibleProject } from './visibleProject.ts'
 
@@ -78,7 +78,10 @@ function createCommandRoute(host: HostContext): Route {
 
 /** Clients never see the secrets of a project's MCP servers, and send the list back without them. */
 function withStoredSecrets<Command extends ProjectCommand>(host: HostContext, command: Command): Command {
-  if (command.kind !== 'update' || !command.patch.mcpServers) return command
-  const mcpServers = unmaskedEntries(host, command.patch.mcpServers)
-  return { ...command, patch: { ...command.patch, mcpServers } }
+  if (command.kind !== 'update' || command.patch.mcpServers === undefined) return command
+  const { projectId, patch } = command
+  const entries: unknown = patch.mcpServers ?? []
+  if (!Array.isArray(entries)) return command
+  const mcpServers = storableEntries(host, { kind: 'project', projectId }, entries as object[])
+  return { ...command, patch: { ...patch, mcpServers: patch.mcpServers && mcpServers } }
 }

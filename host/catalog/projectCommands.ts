@@ -19,6 +19,7 @@ import { removeProjectExperiments } from '../experiments/experimentStore.ts'
 import { isSamePath, requireFolder } from '../files/hostPath.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
+import { forgetSecrets } from '../mcp/serverSecrets.ts'
 import { createMemories } from '../memory/memories.ts'
 import { moveBeside } from './reorder.ts'
 
@@ -107,7 +108,8 @@ function makeFolder(parentPath: string, name: string): string {
   return folder
 }
 
-function removeProject({ catalog, signals, store }: HostContext, projectId: string): void {
+function removeProject(host: HostContext, projectId: string): void {
+  const { catalog, signals, store } = host
   removeProjectExperiments(store, projectId)
   for (const thread of catalog.threadsOf(projectId)) {
     catalog.removeThread(thread.id)
@@ -115,6 +117,7 @@ function removeProject({ catalog, signals, store }: HostContext, projectId: stri
   }
   const project = catalog.project(projectId)
   if (project) createMemories(store).leaveProject(projectId, projectLocationPath(project.location))
+  forgetSecrets(host, { kind: 'project', projectId })
   catalog.removeProject(projectId)
 }
 

@@ -17,7 +17,14 @@ import { requireScope } from '../http/session.ts'
 import { discoverServers } from './discoverServers.ts'
 import { runProbe } from './runProbe.ts'
 import { appPlaceOf } from './threadServers.ts'
-import { mcpServersIn, requireMcpServer, runMcpServersCommand, unmaskedServer } from './serverLists.ts'
+import {
+  allLists,
+  keepAllSecretsApart,
+  mcpServersIn,
+  requireMcpServer,
+  runMcpServersCommand,
+  unmaskedServer,
+} from './serverLists.ts'
 
 const USER = { kind: 'global' } as const
 
@@ -25,6 +32,12 @@ export function createMcpModule(host: HostContext): HostModule {
   const { mcp, catalog } = host
   const { signIns } = mcp
   forgetSignInsWithoutServer(host)
+  // Once the file of secrets is sealed, where it can be. The host may have ended by then, and the next one does it.
+  host.secrets.isSealed
+    .then(() => {
+      if (keepAllSecretsApart(host)) host.store.forgetRemains()
+    })
+    .catch((error: unknown) => host.log('mcp', `Secrets of MCP servers stay in the list: ${String(error)}`))
   const visible = () => ({ servers: mcpServersIn(host, USER).map(maskMcpSecrets) })
   const probe = async (server: McpServerConfig, location?: ProjectLocation) =>
     runProbe(await mcp.signedIn(server), location)
@@ -109,9 +122,8 @@ export function createMcpModule(host: HostContext): HostModule {
 
 /** Nobody sees any more that they are there. At the start, since a server that moves is in no list for a moment. */
 function forgetSignInsWithoutServer(host: HostContext): void {
-  const { mcp, catalog } = host
-  const scopes = [USER, ...catalog.projects().map(({ id }) => ({ kind: 'project', projectId: id }) as const)]
-  const servers = scopes.flatMap((scope) => mcpServersIn(host, scope))
+  const { mcp } = host
+  const servers = allLists(host).flatMap((scope) => mcpServersIn(host, scope))
   for (const url of mcp.signIns.signedInUrls()) {
     const isListed = servers.some(({ transport }) => transport.type !== 'stdio' && transport.url === url)
     if (!isListed) mcp.signIns.signOut({ url })

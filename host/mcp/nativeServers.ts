@@ -15,6 +15,7 @@ import { HostError } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
 import { mcpServersIn } from './serverLists.ts'
+import { requireSecrets } from './serverSecrets.ts'
 
 type NativeSetup = ProcedureResult<'getNativeMcpSetup'>
 
@@ -114,15 +115,18 @@ export async function changeNativeSetup(
   const program = { ...definition, command: definition.interactive }
   const run = (args: string[], input?: string) => runAgentCommand(program, args, signal, input)
   const forget = (name: string) => note(host, definition.kind, name, undefined)
+  const added = mcpServersIn(host, { kind: 'global' })
+    .filter(({ id }) => wanted.installIds.includes(id))
+    .map((server) => requireSecrets(host, server))
 
   for (const name of wanted.removeNames.filter((each) => setup.installedNames.includes(each))) {
     await run(native.remove(name))
     forget(name)
   }
-  for (const server of mcpServersIn(host, { kind: 'global' })) {
+  for (const server of added) {
     const candidate = setup.candidates.find(({ id }) => id === server.id)
     const addition = native.add(server)
-    if (!wanted.installIds.includes(server.id) || !addition || candidate?.conflict) continue
+    if (!addition || candidate?.conflict) continue
     if (candidate?.installed) await run(native.remove(server.name))
     await run(addition.args, addition.input)
     const entries = await readEntries(native, native.file(definition))

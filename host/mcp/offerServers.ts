@@ -1,4 +1,5 @@
 import type { McpCapabilities, McpServer } from '@agentclientprotocol/sdk/unstable'
+import { hasMaskedSecrets } from '../../renderer/contracts/records/extensions/mcpSecrets.ts'
 import type {
   McpServerConfig,
   McpServerTransport,
@@ -18,6 +19,8 @@ export type OfferedMcpServers = {
   /** The same for the same servers, set up in the same way. */
   readonly key: string
   readonly names: readonly string[]
+  /** Those that no agent gets now, since their secrets can't be read. */
+  readonly withheld: readonly string[]
   entriesFor(abilities: McpCapabilities | undefined): Promise<McpServer[]>
   /** For an agent that loads a module in place of them: the variables that lead it there. */
   moduleEnvironment(): Promise<Record<string, string>>
@@ -31,12 +34,14 @@ type Means = {
 }
 
 export function offerServers(
-  servers: readonly McpServerConfig[],
+  wanted: readonly McpServerConfig[],
   { dataDir, isSignedIn, signedIn }: Means,
 ): OfferedMcpServers {
+  const servers = wanted.filter((server) => !hasMaskedSecrets(server))
   return {
     key: JSON.stringify(servers.map((server) => [server, isSignedIn(server)])),
     names: servers.map(({ name }) => name),
+    withheld: wanted.filter(hasMaskedSecrets).map(({ name }) => name),
     entriesFor: async (abilities) =>
       (await Promise.all(servers.map(signedIn))).map((server) => toEntry(server, abilities)),
     moduleEnvironment: async () => piServersEnvironment(dataDir, await Promise.all(servers.map(signedIn))),

@@ -1,6 +1,10 @@
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { DatabaseSync } from '@photostructure/sqlite'
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished } from 'vitest'
 import type { McpServerConfig } from '../../renderer/contracts/records/extensions/mcpServer.ts'
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
+import { driveThread } from '../testing/driveThread.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 
 let host: TestHost
@@ -16,7 +20,10 @@ afterAll(() => host.stop())
 
 const command = (body: object) =>
   host.client.post<{ servers: McpServerConfig[] }>('/api/settings/mcp-servers/command', body)
-const stored = () => host.settings().mcpServers.map(({ transport }) => transport)
+const stored = async () =>
+  ((await host.callAsWindow('getMcpServersWithSecrets', {})) as McpServerConfig[]).map(
+    ({ transport }) => transport,
+  )
 
 const notes = {
   id: 'notes',
@@ -29,7 +36,7 @@ it('never shows a secret, and keeps it when its mask comes back', async () => {
   const { servers } = await host.client.get<{ servers: McpServerConfig[] }>('/api/settings/mcp-servers')
   expect(servers).toMatchObject([{ transport: { headers: { 'X-Key': '<redacted>' } } }])
   await command({ kind: 'upsert', scope: USER, server: { ...servers[0], description: 'All my notes' } })
-  expect(stored()).toEqual([notes.transport])
+  expect(await stored()).toEqual([notes.transport])
 })
 
 it.each([
@@ -44,13 +51,13 @@ it.each([
   await expect(written).rejects.toThrow('Enter the hidden values of "notes" again')
   const probed = host.client.call('probeMcpServer', { server: { ...notes, transport: masked } })
   await expect(probed).rejects.toThrow('Enter the hidden values')
-  expect(stored()).toEqual([notes.transport])
+  expect(await stored()).toEqual([notes.transport])
 })
 
 it("moves a server into a project and back with its secrets, whichever way the project's list is written", async () => {
   const scope = { kind: 'project', projectId: project.id }
   await command({ kind: 'move', source: USER, destination: scope, serverId: 'notes' })
-  expect(stored()).toEqual([])
+  expect(await stored()).toEqual([])
   const readSettings = () => host.client.get<{ mcpServers: object[] }>(`/api/projects/${project.id}/settings`)
   const settings = await readSettings()
   expect(settings.mcpServers).toMatchObject([{ transport: { headers: { 'X-Key': '<redacted>' } } }])
@@ -62,9 +69,65 @@ it("moves a server into a project and back with its secrets, whichever way the p
   })
   expect(JSON.stringify(updated)).not.toContain('hush')
   await command({ kind: 'move', source: scope, destination: USER, serverId: 'notes' })
-  expect(stored()).toEqual([notes.transport])
+  expect(await stored()).toEqual([notes.transport])
   // Said, so that windows forget what they knew.
   expect(await readSettings()).toEqual({ mcpServers: [] })
+})
+
+it('keeps secrets out of the database, also those that stood there before', async () => {
+  const isInDatabase = (text: string) =>
+    ['quorvane.sqlite', 'quorvane.sqlite-wal'].some(
+      (name) => existsSync(join(host.dataDir, name)) && readFileSync(join(host.dataDir, name)).includes(text),
+    )
+  expect(isInDatabase('notes.example')).toBe(true)
+  expect(isInDatabase('hush')).toBe(false)
+
+  const before = [{ ...notes, transport: { ...notes.transport, headers: { 'X-Key': 'spoken' } } }]
+  await host.restart(() => {
+    const database = new DatabaseSync(join(host.dataDir, 'quorvane.sqlite'))
+    database
+      .prepare("UPDATE host SET value = json_set(value, '$.mcpServers', json(?)) WHERE name = 'settings'")
+      .run(JSON.stringify(before))
+    database
+      .prepare("UPDATE projects SET record = json_set(record, '$.mcpServers', json(?)) WHERE id = ?")
+      .run(JSON.stringify(before).replace('spoken', 'whispered'), project.id)
+    database.close()
+    expect(isInDatabase('spoken')).toBe(true)
+  })
+  await expect.poll(() => isInDatabase('spoken') || isInDatabase('whispered')).toBe(false)
+  expect(await stored()).toMatchObject([{ headers: { 'X-Key': 'spoken' } }])
+  const scope = { kind: 'project', projectId: project.id }
+  await command({ kind: 'remove', scope: USER, serverId: 'notes' })
+  await command({ kind: 'move', source: scope, destination: USER, serverId: 'notes' })
+  expect(await stored()).toMatchObject([{ headers: { 'X-Key': 'whispered' } }])
+})
+
+it('loses no secret while the key store is locked, and says what it needs', async () => {
+  const keys = new Map<string, string>()
+  let isLocked = false
+  const locked = await startTestHost({
+    keyStore: {
+      read: (name) => Promise.resolve(isLocked ? undefined : keys.get(name)),
+      write: (name, key) => Promise.resolve(void keys.set(name, key)),
+    },
+  })
+  onTestFinished(() => locked.stop())
+  const change = (mcpServers: object[]) => locked.callAsWindow('setSharedSettings', { mcpServers })
+  await change([notes])
+  isLocked = true
+  await locked.restart()
+
+  const [masked] = locked.settings().mcpServers
+  await change([{ ...masked!, description: 'All my notes' }])
+  expect(locked.settings().mcpServers).toMatchObject([{ description: 'All my notes' }])
+  const thread = await driveThread(locked.client, 'hello')
+  await expect.poll(async () => JSON.stringify(await thread.history())).toContain('without the MCP server')
+  await expect(locked.callAsWindow('probeMcpServer', { server: masked })).rejects.toThrow('Unlock it')
+  await expect(change([{ ...notes, id: 'new', name: 'new' }])).rejects.toThrow('Unlock it')
+
+  isLocked = false
+  await locked.restart()
+  expect(await locked.callAsWindow('getMcpServersWithSecrets', {})).toMatchObject([notes])
 })
 
 it('refuses a second server of the same name, whatever its letters', async () => {

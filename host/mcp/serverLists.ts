@@ -1,5 +1,10 @@
 import { isDeepStrictEqual } from 'node:util'
-import { maskMcpSecrets, unmaskMcpSecrets } from '../../renderer/contracts/records/extensions/mcpSecrets.ts'
+import {
+  hasMaskedSecrets,
+  isMaskOf,
+  maskMcpSecrets,
+  unmaskMcpSecrets,
+} from '../../renderer/contracts/records/extensions/mcpSecrets.ts'
 import {
   McpServerConfigSchema,
   type McpServerConfig,
@@ -12,29 +17,33 @@ import type { Project } from '../../renderer/contracts/records/projects/project.
 import type { HostContext } from '../hostContext.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { saveSettings } from '../settings/saveSettings.ts'
+import { keepSecrets, requireSecrets, withSecrets } from './serverSecrets.ts'
 
-/* The user's MCP servers and those of each project. Clients get them with masks in place of secrets. */
+/* The user's MCP servers and those of each project. Stored and told to clients, they have masks in place of secrets. */
 
 type Entries = NonNullable<Project['mcpServers']>
+const USER = { kind: 'global' } as const
 
+/** With their secrets, as far as these can be read. */
 export function mcpServersIn(host: HostContext, scope: McpServerScope): McpServerConfig[] {
-  return readable(entriesIn(host, scope))
+  return withSecrets(host, scope, readable(entriesIn(host, scope)))
 }
 
+/** Ready to be reached. */
 export function requireMcpServer(
   host: HostContext,
   scope: McpServerScope,
   serverId: string,
 ): McpServerConfig {
   const server = mcpServersIn(host, scope).find(({ id }) => id === serverId)
-  if (server) return server
+  if (server) return requireSecrets(host, server)
   throw notFound('This MCP server no longer exists.')
 }
 
 export function runMcpServersCommand(host: HostContext, command: McpServersCommand): void {
   switch (command.kind) {
     case 'upsert':
-      return put(host, command.scope, unmaskedServer(host, command.server))
+      return put(host, command.scope, unmaskedServer(host, command.server, command.scope))
     case 'remove':
       return remove(host, command.scope, command.serverId)
     case 'move': {
@@ -48,24 +57,59 @@ export function runMcpServersCommand(host: HostContext, command: McpServersComma
   }
 }
 
-/** What a client sends back of a server, with the secrets that it was never shown. */
-export function unmaskedServer(host: HostContext, server: McpServerConfig): McpServerConfig {
-  const stored = [
-    host.settings.read().mcpServers,
-    ...host.catalog.projects().map(({ mcpServers }) => mcpServers),
-  ]
-  const unmasked = unmaskMcpSecrets(server, stored.flatMap(readable))
+/**
+ * What a client sends back of a server, with the secrets that it was never shown. Those that can't be read may stay
+ * masked on the way back to their own list.
+ */
+export function unmaskedServer(
+  host: HostContext,
+  server: McpServerConfig,
+  list?: McpServerScope,
+): McpServerConfig {
+  if (!hasMaskedSecrets(server)) return server
+  const known = allLists(host).flatMap((each) => mcpServersIn(host, each))
+  const unmasked = unmaskMcpSecrets(server, known)
   if (unmasked) return unmasked
+  const stored = list && readable(entriesIn(host, list))
+  if (stored?.some((each) => isMaskOf(server, each))) return server
+  host.secrets.requireReadable()
   const message = `Enter the hidden values of "${server.name}" again: they were given to another command or address.`
   throw new HostError(422, 'mcp_secret_missing', message)
 }
 
-/** The list of a project as a client wrote it. What isn't a server to us stays as it came. */
-export function unmaskedEntries(host: HostContext, entries: unknown): unknown {
-  if (!Array.isArray(entries)) return entries
-  return entries.map((entry: unknown) => {
+/** A list as a client wrote it, in the form in which it is stored. What isn't a server to us stays as it came. */
+export function storableEntries<T extends object>(
+  host: HostContext,
+  list: McpServerScope,
+  entries: readonly T[],
+): T[] {
+  const unmasked = entries.map((entry) => {
     const server = McpServerConfigSchema.safeParse(entry).data
-    return server ? unmaskedServer(host, server) : entry
+    return server ? { ...entry, ...unmaskedServer(host, server, list) } : entry
+  })
+  return withSecretsApart(host, list, unmasked)
+}
+
+/** Also for lists from before secrets had a place of their own. */
+export function keepAllSecretsApart(host: HostContext): boolean {
+  const isOpen = (entry: unknown) => {
+    const server = McpServerConfigSchema.safeParse(entry).data
+    return server !== undefined && !isDeepStrictEqual(server, maskMcpSecrets(server))
+  }
+  const open = allLists(host).filter((list) => entriesIn(host, list).some(isOpen))
+  for (const list of open) host.store.transaction(() => write(host, list, entriesIn(host, list)))
+  return open.length > 0
+}
+
+function withSecretsApart<T extends object>(
+  host: HostContext,
+  list: McpServerScope,
+  entries: readonly T[],
+): T[] {
+  keepSecrets(host, list, readable(entries))
+  return entries.map((entry) => {
+    const server = McpServerConfigSchema.safeParse(entry).data
+    return server ? { ...entry, transport: maskMcpSecrets(server).transport } : entry
   })
 }
 
@@ -76,6 +120,11 @@ export function maskedEntries(entries: Entries): Entries {
     return server ? maskMcpSecrets(server) : { id: entry.id, name: entry.name }
   })
 }
+
+export const allLists = ({ catalog }: HostContext): McpServerScope[] => [
+  USER,
+  ...catalog.projects().map(({ id }) => ({ kind: 'project', projectId: id }) as const),
+]
 
 const readable = (entries: readonly unknown[] = []) =>
   entries.flatMap((entry) => McpServerConfigSchema.safeParse(entry).data ?? [])
@@ -113,8 +162,9 @@ function remove(host: HostContext, scope: McpServerScope, serverId: string): voi
   )
 }
 
-function write(host: HostContext, scope: McpServerScope, entries: Entries): void {
+function write(host: HostContext, scope: McpServerScope, changed: Entries): void {
   const { settings, catalog, events, store } = host
+  const entries = withSecretsApart(host, scope, changed)
   if (scope.kind === 'global')
     return saveSettings(host, { ...settings.read(), mcpServers: entries as McpServerConfig[] })
   // Also an empty list: where none is told, desktop windows keep the one that they know.

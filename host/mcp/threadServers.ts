@@ -1,7 +1,5 @@
-import {
-  McpServerConfigSchema,
-  type McpServerConfig,
-} from '../../renderer/contracts/records/extensions/mcpServer.ts'
+import { hasMaskedSecrets } from '../../renderer/contracts/records/extensions/mcpSecrets.ts'
+import type { McpServerConfig } from '../../renderer/contracts/records/extensions/mcpServer.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
@@ -12,17 +10,19 @@ import { pluginMcpServers } from '../plugins/activePlugins.ts'
 import { selectedPluginAccount } from '../plugins/pluginAccounts.ts'
 import { scanPlugins } from '../plugins/scanPlugins.ts'
 import type { AppPlace } from './apps/mcpApps.ts'
+import { mcpServersIn } from './serverLists.ts'
 
-/** The user's servers with which an agent of this project starts. */
+/** The user's servers with which an agent of this project starts. Secrets that can't be read are still masked. */
 export function launchMcpServers(
   host: HostContext,
   projectId: string,
   { mcpServerOverrides }: Pick<ThreadConfig, 'mcpServerOverrides'>,
 ): McpServerConfig[] {
   const { catalog, settings, dataDir } = host
-  const { mcpServers: entries = [], location, pluginOverrides } = catalog.project(projectId) ?? {}
-  const own = entries.flatMap((entry) => McpServerConfigSchema.safeParse(entry).data ?? [])
-  const { mcpServers, installedPlugins: installed } = settings.read()
+  const project = catalog.project(projectId)
+  const { location, pluginOverrides } = project ?? {}
+  const own = project ? mcpServersIn(host, { kind: 'project', projectId }) : []
+  const { installedPlugins: installed } = settings.read()
   const plugins = scanPlugins(dataDir, location && locationHostPath(location))
   const brought = pluginMcpServers(plugins, {
     installed,
@@ -30,7 +30,7 @@ export function launchMcpServers(
     accountOf: (plugin, server, url) => selectedPluginAccount(host, plugin, server, url),
   })
   // Those of plugins first: a server that the user defined under the same name takes its place.
-  const all = [...brought, ...mcpServers]
+  const all = [...brought, ...mcpServersIn(host, { kind: 'global' })]
   return resolveLaunchMcpServers({ mcpServers: all }, { mcpServers: own }, mcpServerOverrides).mcpServers
 }
 
@@ -39,7 +39,8 @@ export function appPlaceOf(host: HostContext, threadId: string): AppPlace {
   const project = thread && host.catalog.project(thread.projectId)
   if (!project) throw notFound('This thread no longer exists.')
   const cwd = thread.worktreePath ?? locationHostPath(project.location)
-  return { threadId, cwd, servers: launchMcpServers(host, project.id, thread.config) }
+  const servers = launchMcpServers(host, project.id, thread.config)
+  return { threadId, cwd, servers: servers.filter((server) => !hasMaskedSecrets(server)) }
 }
 
 /** Looks for the apps of tool calls that have just ended, and adds them to the timeline. */

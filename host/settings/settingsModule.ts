@@ -18,7 +18,7 @@ import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
 import { get, post } from '../http/route.ts'
-import { unmaskedServer } from '../mcp/serverLists.ts'
+import { mcpServersIn, storableEntries } from '../mcp/serverLists.ts'
 import {
   acceptWrittenProfiles,
   createProfile,
@@ -57,11 +57,16 @@ export function createSettingsModule(host: HostContext): HostModule {
           ...pickSettings(stored, isOwnSetting),
           agentSettings: keepAgentSecrets(written.agentSettings, stored.agentSettings),
           agentInstances,
-          // Of a server that a window has moved here from a project, it knows no secrets.
-          mcpServers: written.mcpServers.map((server) => unmaskedServer(host, server)),
+          mcpServers: change.mcpServers
+            ? storableEntries(host, { kind: 'global' }, written.mcpServers)
+            : stored.mcpServers,
         })
         for (const id of Object.keys(stored.agentInstances))
           if (!agentInstances[id]) secrets.replace(profileSecretScope(id), {})
+      }),
+      procedure('getMcpServersWithSecrets', () => {
+        secrets.requireReadable()
+        return mcpServersIn(host, { kind: 'global' })
       }),
       procedure('setAgentSecretSetting', ({ agentKind, key, value }) => {
         if (!SECRET_AGENT_SETTING_KEYS.includes(key)) {

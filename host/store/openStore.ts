@@ -21,6 +21,8 @@ export type Store = {
   quickTransaction<T>(work: () => T): T
   /** Runs once what the open transaction wrote is safe; at once when there is none. */
   afterCommit(followUp: () => void): void
+  /** Writes the file anew without what was deleted from it, or overwritten. Takes a second for each hundred MB or so. */
+  forgetRemains(): void
   close(): void
 }
 
@@ -87,6 +89,9 @@ export function openStore(file: string): Store {
     afterCommit(followUp) {
       if (open) committed.push(followUp)
       else followUp()
+    },
+    forgetRemains() {
+      database.exec('VACUUM; PRAGMA wal_checkpoint(TRUNCATE)')
     },
     close() {
       // Prepared statements keep the file open until they are collected, and with it the lock. Leaving the log

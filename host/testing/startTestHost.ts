@@ -6,6 +6,7 @@ import type { SharedSettings } from '../../renderer/contracts/settings/sharedSet
 import { PAIRING_LINK_KEYS } from '../../renderer/contracts/wire/names.ts'
 import type { Scope } from '../../renderer/contracts/wire/scopes.ts'
 import type { WindowNotice } from '../hostSignals.ts'
+import type { KeyStore } from '../secrets/keyStore.ts'
 import { startHost } from '../startHost.ts'
 import { endsWithTests } from './leftovers.ts'
 import { createTestClient, type TestClient } from './testClient.ts'
@@ -27,14 +28,14 @@ export type TestHost = {
   notices: WindowNotice[]
   /** What the host logged. */
   log: string[]
-  /** Ends the host and starts it again on the same data, at a new address. */
-  restart(): Promise<void>
+  /** Ends the host and starts it again on the same data, at a new address. Meanwhile that data can be touched. */
+  restart(meanwhile?: () => void): Promise<void>
   stop(): Promise<void>
 }
 
 /** A whole host in this process, on a free port, with data of its own that goes when it stops. */
 export async function startTestHost(
-  options: { dataDir?: string; agentPath?: string } = {},
+  options: { dataDir?: string; agentPath?: string; keyStore?: KeyStore } = {},
 ): Promise<TestHost> {
   const dataDir = options.dataDir ?? (await mkdtemp(join(tmpdir(), 'quorvane-host-')))
   const log: string[] = []
@@ -47,6 +48,7 @@ export async function startTestHost(
       appVersion: '0.0.0-test',
       // Only the practice agent: those of this machine would start for every test.
       agentPath: options.agentPath ?? '',
+      ...(options.keyStore && { keyStore: options.keyStore }),
       log: (area, message) => log.push(`[${area}] ${message}`),
     })
     started.context.signals.onWindowNotice((notice) => notices.push(notice))
@@ -72,8 +74,9 @@ export async function startTestHost(
     settings: () => host.context.settings.read(),
     notices,
     log,
-    async restart() {
+    async restart(meanwhile) {
       await host.close()
+      meanwhile?.()
       starting = start()
       host = await starting
       testHost.address = host.address

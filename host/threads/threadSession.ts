@@ -219,6 +219,7 @@ export class ThreadSession {
       this.#session = await this.#options.startAgent(start, tools)
       if (this.#isClosed) return await this.#session.close()
       this.#warnOfIdleCrew(this.#session)
+      this.#warnOfWithheldServers()
       // Before it is set up for this thread, a new session shows what the agent offers by itself.
       agents.noteSession(definition.kind, this.#session)
       await this.#session.configure(this.#config)
@@ -437,6 +438,14 @@ export class ThreadSession {
       ? `${label} works without its crew: it cannot use MCP servers over HTTP.`
       : `${label} works without its crew: crossagents are switched off.`
     feed.record(threadId, errorItem(threadId, { message, severity: 'warning' }))
+  }
+
+  #warnOfWithheldServers(): void {
+    const { threadId, feed, userMcpServers } = this.#options
+    for (const name of userMcpServers.withheld) {
+      const message = `The agent works without the MCP server "${name}": its hidden values can't be read. Unlock your system's key store, or enter them again in the settings.`
+      feed.record(threadId, errorItem(threadId, { message, severity: 'warning' }))
+    }
   }
 
   async #askPermission(asked: RequestPermissionRequest): Promise<RequestPermissionResponse> {

@@ -30,11 +30,11 @@ it('holds every procedure once, with its transport, arguments and result', () =>
     ([, { payloadSchema }]) => payloadSchema === EMPTY_PAYLOAD_SCHEMA,
   )
   expect(tally(descriptors.map(([, { transport }]) => transport))).toEqual({
-    'main-local': 150,
+    'main-local': 151,
     supervisor: 244,
   })
-  expect(tally(kinds)).toEqual({ value: 162, void: 78, unchecked: 154 })
-  expect(withoutArguments).toHaveLength(37)
+  expect(tally(kinds)).toEqual({ value: 162, void: 78, unchecked: 155 })
+  expect(withoutArguments).toHaveLength(38)
 })
 
 it('has schemas that can all be built', () => {
@@ -257,5 +257,5 @@ it('names procedures to the desktop shell by their channels', () => {
 it('offers every procedure as a function that hands its name and arguments on', async () => {
   const procedures: HostProcedures = createProcedureFunctions((name, args) => Promise.resolve([name, args]))
   await expect(procedures.dbSetState('view', '{}')).resolves.toEqual(['dbSetState', ['view', '{}']])
-  expect(Object.keys(procedures)).toHaveLength(394)
+  expect(Object.keys(procedures)).toHaveLength(395)
 })

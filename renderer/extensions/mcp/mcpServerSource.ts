@@ -1,3 +1,4 @@
+import { hasMaskedSecrets, unmaskMcpSecrets } from '../../contracts/records/extensions/mcpSecrets.ts'
 import type { McpServerConfig } from '../../contracts/records/extensions/mcpServer.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import {
@@ -6,6 +7,7 @@ import {
   waitForSharedSettingsHydration,
 } from '../../contracts/settings/sharedSettingsStore.ts'
 import { runKeyedAction } from '../../remote/keyedActions.ts'
+import { callHost } from '../../runtime/bridge.ts'
 import { GLOBAL_SETTINGS_SCOPE_ID, projectSettingsScopeId } from '../../settings/widgets/scopeIds.ts'
 
 /** One list of MCP servers, wherever it is kept. */
@@ -14,6 +16,8 @@ export type McpServerSource = {
   servers: readonly McpServerConfig[]
   loadServers?: () => Promise<readonly McpServerConfig[]>
   saveServers?: (servers: McpServerConfig[]) => Promise<void>
+  /** The same with their secrets, which have masks otherwise. Only where this window may see them. */
+  loadWithSecrets?: () => Promise<readonly McpServerConfig[]>
   /** Whose list it is. Without one it is the user's, for all projects. */
   project?: Project
 }
@@ -32,6 +36,7 @@ export function createUserMcpServerSource(): McpServerSource {
       await waitForSharedSettingsHydration()
       return settings().mcpServers
     },
+    loadWithSecrets: () => callHost('getMcpServersWithSecrets'),
     async saveServers(servers) {
       await waitForSharedSettingsHydration()
       const before = settings().mcpServers
@@ -52,6 +57,16 @@ export function inTurnOnList<Result>(
   change: () => Promise<Result>,
 ): Promise<Result> {
   return runKeyedAction(`mcp-servers:${listId ?? ''}`, change, { queue: true })
+}
+
+/** As the user entered them, as far as this window may see that. */
+export async function revealMcpServers(
+  { loadWithSecrets }: McpServerSource,
+  servers: readonly McpServerConfig[],
+): Promise<readonly McpServerConfig[]> {
+  if (!loadWithSecrets || !servers.some(hasMaskedSecrets)) return servers
+  const known = await loadWithSecrets()
+  return servers.map((server) => unmaskMcpSecrets(server, known) ?? server)
 }
 
 export async function loadMcpServers(source: McpServerSource): Promise<readonly McpServerConfig[]> {

@@ -2,12 +2,13 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { McpProbeErrorCode, McpProbeResult } from '../../contracts/records/extensions/mcpProbe.ts'
 import type { McpServerConfig } from '../../contracts/records/extensions/mcpServer.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { callHost } from '../../runtime/bridge.ts'
 
 export type McpProbeState =
   | { status: 'idle' | 'disabled' | 'checking' | 'auth-required' }
   | { status: 'connected'; toolCount: number; tools: readonly string[] }
-  | { status: 'unavailable'; errorCode: Exclude<McpProbeErrorCode, 'auth-required'> }
+  | { status: 'unavailable'; errorCode: Exclude<McpProbeErrorCode, 'auth-required'>; message?: string }
 
 type Probe = (server: McpServerConfig) => Promise<McpProbeResult>
 
@@ -34,7 +35,13 @@ export function useMcpProbeStates(
     const ask = async () => probeByHand?.(server) ?? callHost('probeMcpServer', { server, projectLocation })
     ask().then(
       (result) => show(mapMcpProbeResult(result)),
-      () => show({ status: 'unavailable', errorCode: 'probe-unavailable' }),
+      (error: unknown) =>
+        show({
+          status: 'unavailable',
+          errorCode: 'probe-unavailable',
+          // Such as that the server's secrets are locked away.
+          message: translateErrorMessage(error),
+        }),
     )
   }
 

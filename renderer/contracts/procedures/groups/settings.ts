@@ -11,6 +11,7 @@ import {
   type RoutingOverride,
   TaskTagSchema,
 } from '../../records/agents/modelPicks.ts'
+import type { McpServerConfig } from '../../records/extensions/mcpServer.ts'
 import {
   SettingsMutationOutcomeSchema,
   SettingsMutationSchema,
@@ -28,6 +29,8 @@ export const settingsProcedures = defineProcedureGroup('main-local', {
     result: SettingsMutationOutcomeSchema,
   },
   settingsTransactionSnapshot: { result: SettingsSnapshotSchema },
+  /** The user's own, for a window that shows or exports them. The document has masks. */
+  getMcpServersWithSecrets: { result: unchecked<McpServerConfig[]>() },
   /** The only way in for secrets; the empty text clears one. */
   setAgentSecretSetting: {
     payload: () =>

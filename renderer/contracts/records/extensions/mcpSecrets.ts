@@ -5,7 +5,7 @@ import type { McpServerConfig, McpServerTransport } from './mcpServer.ts'
 export const MCP_SECRET_MASK = '<redacted>'
 
 export function maskMcpSecrets(server: McpServerConfig): McpServerConfig {
-  return { ...server, transport: mapSecrets(server.transport, (value) => value && MCP_SECRET_MASK) }
+  return { ...server, transport: mapMcpSecrets(server.transport, (value) => value && MCP_SECRET_MASK) }
 }
 
 /**
@@ -24,13 +24,25 @@ export function unmaskMcpSecrets(
     const known = secretsOf(transport)
     const unmasked = {
       ...server,
-      transport: mapSecrets(server.transport, (value, name) =>
+      transport: mapMcpSecrets(server.transport, (value, name) =>
         value === MCP_SECRET_MASK ? (known[name] ?? value) : value,
       ),
     }
     if (!hasMaskedSecrets(unmasked)) return unmasked
   }
   return undefined
+}
+
+/** Whether its masks can only stand for what this stored server has, and go to the same recipient. */
+export function isMaskOf(server: McpServerConfig, stored: McpServerConfig): boolean {
+  const known = secretsOf(stored.transport)
+  return (
+    server.id === stored.id &&
+    recipientOf(server.transport) === recipientOf(stored.transport) &&
+    Object.entries(secretsOf(server.transport)).every(
+      ([name, value]) => value !== MCP_SECRET_MASK || Object.hasOwn(known, name),
+    )
+  )
 }
 
 export const hasMaskedSecrets = ({ transport }: Pick<McpServerConfig, 'transport'>): boolean =>
@@ -42,7 +54,7 @@ const secretsOf = (transport: McpServerTransport) =>
 const recipientOf = (transport: McpServerTransport) =>
   transport.type === 'stdio' ? `command ${transport.command}` : parseUrl(transport.url)?.origin
 
-function mapSecrets(
+export function mapMcpSecrets(
   transport: McpServerTransport,
   change: (value: string, name: string) => string,
 ): McpServerTransport {

@@ -48,7 +48,7 @@ function StatusText({ state, onViewTools }: Parameters<typeof McpProbeStatusLine
     case 'auth-required':
       return t('Needs a sign-in')
     case 'unavailable':
-      return t(REASONS[state.errorCode])
+      return state.message ?? t(REASONS[state.errorCode])
     case 'connected': {
       const { toolCount, tools } = state
       const count = t('{toolCount, plural, one {# tool} other {# tools}}', { toolCount })

@@ -4,6 +4,7 @@ import {
   formatMcpServersExport,
   MCP_SERVERS_FILE_NAME,
 } from '../../../contracts/records/extensions/mcpJson.ts'
+import { unmaskMcpSecrets } from '../../../contracts/records/extensions/mcpSecrets.ts'
 import type { McpServerConfig } from '../../../contracts/records/extensions/mcpServer.ts'
 import { withMembership } from '../../../contracts/settings/collections.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
@@ -17,7 +18,12 @@ import { noteFailedCall, withdrawReports } from '../../../runtime/failureReports
 import { SETTINGS_HEADING_CLASS } from '../../../settings/SettingsForm.tsx'
 import { McpServerEditorDialog } from '../editor/McpServerEditorDialog.tsx'
 import { McpImportDialog } from '../import/McpImportDialog.tsx'
-import { type McpProjectSource, type McpServerSource, sourceScopeId } from '../mcpServerSource.ts'
+import {
+  type McpProjectSource,
+  type McpServerSource,
+  revealMcpServers,
+  sourceScopeId,
+} from '../mcpServerSource.ts'
 import { BuiltInMcpServers, type BuiltInMcpServersProps, matchingBuiltIns } from './BuiltInMcpServers.tsx'
 import { importDiscoveredServers, importServersFile } from './importServers.ts'
 import { describeMcpTransport, McpServerRow } from './McpServerRow.tsx'
@@ -64,13 +70,9 @@ export function McpServersSettings({
   const projects = workspace && !isKnownProject ? [workspace, ...importProjects] : importProjects
   const destinations = [user, ...projects]
   const findDestination = (id: string) => destinations.find((source) => sourceScopeId(source) === id)
-  // As it is now: another window may change it meanwhile.
   const edited = editor?.edited && {
     ...editor.edited,
-    server:
-      findDestination(sourceScopeId(editor.edited.origin))?.servers.find(
-        ({ id }) => id === editor.edited?.server.id,
-      ) ?? editor.edited.server,
+    server: latestOf(editor.edited.server, findDestination(sourceScopeId(editor.edited.origin))),
   }
 
   const wanted = query.trim().toLowerCase()
@@ -86,6 +88,18 @@ export function McpServersSettings({
       ...(edited && { edited }),
       destinationId: sourceScopeId(edited?.origin ?? preferred),
     })
+  }
+  async function edit({ source, server }: ListedServer): Promise<void> {
+    // All but its secrets can be edited without them.
+    const [revealed = server] = await revealMcpServers(source, [server]).catch((error: unknown) => {
+      showFailure(error)
+      return []
+    })
+    openEditor({ server: revealed, origin: source })
+  }
+  async function exportServers(): Promise<void> {
+    const servers = await revealMcpServers(preferred, preferred.servers)
+    offerDownload(`${formatMcpServersExport(servers)}\n`, MCP_SERVERS_FILE_NAME, 'application/json')
   }
   async function save(server: McpServerConfig): Promise<void> {
     const destination = editor && findDestination(editor.destinationId)
@@ -127,13 +141,7 @@ export function McpServersSettings({
         <IconButton
           label={remoteActions ? t("Export this host's servers") : t('Export servers')}
           isDisabled={preferred.servers.length === 0}
-          onPress={() =>
-            offerDownload(
-              `${formatMcpServersExport(preferred.servers)}\n`,
-              MCP_SERVERS_FILE_NAME,
-              'application/json',
-            )
-          }
+          onPress={() => void exportServers().catch(showFailure)}
         >
           <Download />
         </IconButton>
@@ -161,7 +169,7 @@ export function McpServersSettings({
                 onEnabledChange={(enabled) =>
                   void change(entry, (server) => ({ ...server, enabled })).catch(showFailure)
                 }
-                onEdit={() => openEditor({ server: entry.server, origin: entry.source })}
+                onEdit={() => void edit(entry)}
                 onDelete={() =>
                   void removeMcpServer(entry.source, entry.server.id, remoteActions).catch(showFailure)
                 }
@@ -215,6 +223,12 @@ export function McpServersSettings({
       )}
     </div>
   )
+}
+
+/** As it is now, since another window may change it meanwhile, with the secrets that the editor was opened with. */
+function latestOf(opened: McpServerConfig, source: McpServerSource | undefined): McpServerConfig {
+  const latest = source?.servers.find(({ id }) => id === opened.id)
+  return latest ? (unmaskMcpSecrets(latest, [opened]) ?? latest) : opened
 }
 
 const namesIn = (source: McpServerSource | undefined): ReadonlySet<string> =>
