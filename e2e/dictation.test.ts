@@ -64,18 +64,24 @@ journey(
 )
 
 journey(
-  'goes on listening when the user looks at the conversation',
+  'goes on listening when the user looks at what stands above the composer',
   { on: ['phone'], expectedErrors: [/ERR_FAILED.*whisper/] },
   async ({ page, press, openThread, enterComposer }) => {
     await page.context().route(/huggingface\.co/, (route) => route.abort())
     await page.evaluate(installMicrophone, 440)
+    async function dictateAndLookAway() {
+      await press(page.getByRole('button', { name: 'Start dictation' }))
+      await page.getByRole('button', { name: 'Stop dictation' }).waitFor()
+      await page.touchscreen.tap(200, 60)
+      // A folded composer shows nothing of what it heard.
+      await page.getByRole('dialog', { name: 'Dictation failed' }).waitFor()
+      await press(page.getByText('Dismiss', { exact: true }))
+    }
+    await press(page.getByRole('button', { name: /^New thread in / }).last())
+    await dictateAndLookAway()
+    await press(page.getByRole('button', { name: 'Close', exact: true }))
     await openThread({ title: 'Explain the cart' })
     await enterComposer()
-    await press(page.getByRole('button', { name: 'Start dictation' }))
-    const stop = page.getByRole('button', { name: 'Stop dictation' })
-    await stop.waitFor()
-    await page.touchscreen.tap(200, 200)
-    // A folded composer shows nothing of what it heard.
-    await page.getByRole('dialog', { name: 'Dictation failed' }).waitFor()
+    await dictateAndLookAway()
   },
 )

@@ -19,8 +19,6 @@ import {
 export type VoiceInputHandle = {
   /** Starts or stops dictation. False when the button can do neither now. */
   toggle: () => boolean
-  /** What the user is saying or has just said is lost when the button goes now. */
-  isBusy: () => boolean
 }
 
 export type VoiceInputButtonProps = TranscriptListener & {
@@ -44,7 +42,7 @@ export function VoiceInputButton({ ref, isDisabled, unavailableHint, ...listener
     if (!isBlocked) dictation.press()
     return !isBlocked
   }
-  useImperativeHandle(ref, () => ({ toggle, isBusy: () => status !== 'idle' }))
+  useImperativeHandle(ref, () => ({ toggle }))
 
   if (failure && status === 'idle') {
     return (
@@ -82,6 +80,7 @@ export function VoiceInputButton({ ref, isDisabled, unavailableHint, ...listener
           isIconOnly
           variant="ghost"
           aria-label={label}
+          data-dictating={status === 'idle' ? undefined : true}
           isDisabled={isBlocked}
           preventFocusOnPress
           className={`group/voice ${isRecording ? 'text-danger' : 'text-muted'}`}

@@ -13,6 +13,7 @@ import { SlashCommandList } from '../../composer/input/slash/SlashCommandList.ts
 import { useSlashList } from '../../composer/input/slash/useSlashList.ts'
 import { requestComposerControl } from '../../composer/useComposerControlRequests.ts'
 import { useComposerUiStore } from '../../composer/useComposerUiStore.ts'
+import { isDictatingIn } from '../../composer/voice/isDictatingIn.ts'
 import type { VoiceInputHandle } from '../../composer/voice/VoiceInputButton.tsx'
 import { usePluginSkillCommands } from '../../extensions/skills/useSkillCommands.ts'
 import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
@@ -88,19 +89,15 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
   const handleHistoryKey = usePromptHistoryNavigation(threadId, draft, thread.slashCommands && commands)
   // With its focus comes the keyboard, over what the user wants to read.
   const focusComposer = () => (isCompact || isTouch ? undefined : editor.current?.focus())
-  // A folded composer has no room for the dictation's button, which takes its recording along.
-  const changeExpanded = (next: boolean) => {
-    const isDictating = voiceInput.current?.isBusy() === true
-    setIsExpanded((isOpen) => next || (isOpen && isDictating))
-  }
+  const fold = () => isDictatingIn(root.current) || setIsExpanded(false)
   const submit = useThreadSubmit({
     ...props,
     thread,
     agentStatus,
     commands,
     draft,
-    onCleared: isCompact ? () => changeExpanded(false) : focusComposer,
-    onSubmitSuccess: () => changeExpanded(false),
+    onCleared: isCompact ? fold : focusComposer,
+    onSubmitSuccess: fold,
   })
   const crewHint = useCrewToolsRelaunch(thread, agentStatus?.capabilities)
   const showsVoiceInput = useSharedSettingsStore((settings) => settings.audio.showVoiceInputButton)
@@ -272,7 +269,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
           hasContent={draft.hasContent}
           controls={controls}
           notice={recoveryNotice}
-          onExpandedChange={changeExpanded}
+          onExpandedChange={setIsExpanded}
           onInsetChange={props.onComposerInsetChange}
         >
           {composer}

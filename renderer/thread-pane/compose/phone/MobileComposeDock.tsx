@@ -8,6 +8,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { isDictatingIn } from '../../../composer/voice/isDictatingIn.ts'
 import { detectClientPlatform } from '../../../runtime/values/platform.ts'
 import { nextFrame } from '../../../shell/phone/keyboardFocusShared.ts'
 import { isTextField, useKeyboardOffset } from '../../../shell/phone/useKeyboardOffset.ts'
@@ -57,7 +58,7 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
   const isAnimating = useDockHeightAnimation(bubble, isExpanded, isInstant)
 
   function setExpanded(next: boolean) {
-    if (next && expansionLocked) return
+    if (next ? expansionLocked : isDictatingIn(bubble.current)) return
     setExpandedFor(next ? keyboardKey : undefined)
     props.onExpandedChange?.(next)
   }
