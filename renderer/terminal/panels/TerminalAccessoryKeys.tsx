@@ -1,8 +1,9 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { type Message, msg, t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { enqueueTerminalInput } from '../surface/TerminalInputQueue.ts'
-import { encodeAccessoryKey, type KeyModifier } from './encodeAccessoryKey.ts'
+import { translateNextKey } from '../surface/nextTypedKey.ts'
+import { encodeAccessoryKey, encodeTypedKey, type KeyModifier } from './encodeAccessoryKey.ts'
 
 const MODIFIERS: [KeyModifier, string, Message][] = [
   ['shift', '⇧', msg('Shift', 'key')],
@@ -24,7 +25,7 @@ const KEYS: [string, string, Message?][] = [
 const KEY_CLASS =
   'h-control min-w-10 shrink-0 rounded-md bg-content-fill px-2 text-sm active:bg-row-active aria-pressed:bg-accent aria-pressed:text-accent-foreground'
 
-/** The keys that a phone's keyboard lacks. A modifier stays down for the next key. */
+/** The keys that a phone's keyboard lacks. A modifier stays down for the next key, also of that keyboard. */
 export function TerminalAccessoryKeys({ terminalId }: { terminalId: string }) {
   const [latched, setLatched] = useState<KeyModifier[]>([])
   function send(key: string) {
@@ -32,6 +33,13 @@ export function TerminalAccessoryKeys({ terminalId }: { terminalId: string }) {
       toast.danger(t("The terminal can't take input now."))
     setLatched([])
   }
+  useEffect(() => {
+    if (latched.length === 0) return undefined
+    return translateNextKey(terminalId, (character) => {
+      setLatched([])
+      return encodeTypedKey(character, latched)
+    })
+  }, [terminalId, latched])
   const toggle = (modifier: KeyModifier) =>
     setLatched(
       latched.includes(modifier) ? latched.filter((other) => other !== modifier) : [...latched, modifier],

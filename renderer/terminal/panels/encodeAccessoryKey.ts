@@ -25,3 +25,13 @@ export function encodeAccessoryKey(key: string, modifiers: readonly KeyModifier[
   const weight = modifiers.reduce((sum, modifier) => sum + WEIGHTS[modifier], 1)
   return arrow ? `\x1b[1;${weight}${arrow}` : `\x1b[${character.charCodeAt(0)};${weight}u`
 }
+
+/** The same for a character of the phone's own keyboard. */
+export function encodeTypedKey(character: string, modifiers: readonly KeyModifier[]): string {
+  const only = modifiers.length === 1 ? modifiers[0] : undefined
+  if (only === 'shift') return character.toUpperCase()
+  if (only === 'ctrl' && character === ' ') return '\0'
+  // Digits and most signs have no control character.
+  if (only === 'ctrl' && !/[@-_a-z]/.test(character)) return character
+  return encodeAccessoryKey(character, modifiers)
+}

@@ -10,6 +10,7 @@ import { openExternalWithToast, openSystemBrowserUrl } from '../../runtime/value
 import { isManagedLoopbackTerminalLegActive } from '../feed/terminalFeeds.ts'
 import { pairedTerminalOwner, watchRoutedTerminal } from '../feed/watchRoutedTerminal.ts'
 import { createFileLinkSource, type ProjectFileScope } from './createFileLinkSource.ts'
+import { translateTyped } from './nextTypedKey.ts'
 import { createKeyFilter } from './terminalClipboard.ts'
 import { TerminalFitter } from './TerminalFitter.ts'
 import { terminalFontStack } from './terminalFonts.ts'
@@ -85,7 +86,7 @@ export class LiveTerminal {
     )
     widget.attachCustomKeyEventHandler(createKeyFilter(widget))
     widget.onData((data) => {
-      if (!this.#options.readOnly) this.session.type(data)
+      if (!this.#options.readOnly) this.session.type(translateTyped(terminalId, data))
     })
     widget.onKey(() => {
       if (this.#options.readOnly) this.session.status.setState({ inputRefused: true })
