@@ -216,6 +216,21 @@ journey('keeps the notes of two clients without loss', { on: ['browser'] }, asyn
       return app.page.getByText('Clean the oven').count()
     })
     .toBe(1)
+
+  // Both write on at once, in the same line.
+  const notesOf = ({ page }: typeof other) => page.getByRole('textbox', { name: 'Notes' })
+  const writeOn = async (window: typeof other, text: string) => {
+    await notesOf(window).click()
+    await window.page.keyboard.press('End')
+    await window.page.keyboard.type(text, { delay: 60 })
+  }
+  await Promise.all([writeOn(app, ' Wheat takes an hour.'), writeOn(other, ' Spelt takes two of them.')])
+  await expect
+    .poll(async () => {
+      await other.page.evaluate(() => dispatchEvent(new Event('focus')))
+      return notesOf(other).innerText()
+    })
+    .toMatch(/(?=[^]*Wheat takes an hour\.)[^]*Spelt takes two of them\./)
 })
 
 journey('keeps text typed into a file over a reload', { on: ['browser'] }, async (app) => {

@@ -3,7 +3,7 @@ import { type Content, type Editor, EditorContent, useEditor, useEditorState } f
 import { BubbleMenu } from '@tiptap/react/menus'
 import { StarterKit } from '@tiptap/starter-kit'
 import { Bold, Italic, SquarePen } from 'lucide-react'
-import { type PointerEvent, useState } from 'react'
+import { type PointerEvent, useEffect, useRef, useState } from 'react'
 import type { ProjectNotes } from '../../contracts/records/projects/projectNotes.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
@@ -16,7 +16,7 @@ import { useProjectNotesStore } from './useProjectNotesStore.ts'
 /** Above the first line it would cover the panel's own buttons. */
 const BELOW = { placement: 'bottom' } as const
 
-/** Starts with the stored document, and owns the text from then on. */
+/** Starts with the stored document, and then takes over only what other windows write. */
 export function NotesEditor({ projectId }: { projectId: string }) {
   const isCompact = useCompactLayout()
   const [options] = useState(() => ({
@@ -31,16 +31,23 @@ export function NotesEditor({ projectId }: { projectId: string }) {
       },
     },
   }))
+  const written = useRef(options.content as ProjectNotes['doc'])
   const editor = useEditor({
     ...options,
     onUpdate({ editor: changed }) {
       // Through text, since the editor's records may hold members without a value.
-      const doc = changed.isEmpty
+      written.current = changed.isEmpty
         ? null
         : (JSON.parse(JSON.stringify(changed.getJSON())) as ProjectNotes['doc'])
-      useProjectNotesStore.getState().setDoc(projectId, doc)
+      useProjectNotesStore.getState().setDoc(projectId, written.current)
     },
   })
+  const doc = useProjectNotesStore(({ byProject }) => byProject[projectId]?.doc)
+  useEffect(() => {
+    if (doc === undefined || doc === written.current) return
+    written.current = doc
+    showOthersText(editor, doc)
+  }, [doc, editor])
 
   function handlePointerDown(event: PointerEvent) {
     if (event.pointerType === 'mouse') {
@@ -67,6 +74,23 @@ export function NotesEditor({ projectId }: { projectId: string }) {
         <SelectionActions editor={editor} projectId={projectId} />
       </BubbleMenu>
     </div>
+  )
+}
+
+/** Replaces only what differs: the cursor stays, and who is typing goes on. */
+function showOthersText(editor: Editor, doc: ProjectNotes['doc']): void {
+  const { state, schema, view } = editor
+  const next = doc === null ? schema.topNodeType.createAndFill()! : schema.nodeFromJSON(doc)
+  const start = state.doc.content.findDiffStart(next.content)
+  const end = state.doc.content.findDiffEnd(next.content)
+  if (start === null || !end) return
+  // Where a text repeats itself, the two searches run past each other.
+  const overlap = Math.max(0, start - Math.min(end.a, end.b))
+  view.dispatch(
+    state.tr
+      .replace(start, end.a + overlap, next.slice(start, end.b + overlap))
+      .setMeta('addToHistory', false)
+      .setMeta('preventUpdate', true),
   )
 }
 

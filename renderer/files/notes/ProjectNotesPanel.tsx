@@ -57,8 +57,7 @@ function NotesPanes({ projectId }: { projectId: string }) {
     writeStoredFlag(NOTES_FIRST_KEY, !isNotesFirst)
   }
 
-  const textFrom = useProjectNotesStore(({ byProject }) => byProject[projectId]?.textFrom)
-  const notes = <NotesEditor key={`notes ${textFrom}`} projectId={projectId} />
+  const notes = <NotesEditor key="notes" projectId={projectId} />
   const todos = <TodoList key="todos" projectId={projectId} />
   const [upper, lower] = isNotesFirst ? [notes, todos] : [todos, notes]
   return (

@@ -1,8 +1,11 @@
 import { expect, it } from 'vitest'
+import type { ProjectNotes } from '../../contracts/records/projects/projectNotes.ts'
 import { mergeNotes } from './mergeNotes.ts'
 
+type Notes = Pick<ProjectNotes, 'doc' | 'todos'>
+
 /** A todo for each letter; a capital is done. */
-const notes = (letters: string, doc: string | null = null) => ({
+const notes = (letters: string, doc: ProjectNotes['doc'] = null) => ({
   doc,
   todos: Array.from(letters, (letter) => ({
     id: letter.toLowerCase(),
@@ -19,9 +22,50 @@ it.each([
   ['mine are moved, theirs is added', 'abc', 'cab', 'abcd', 'cdab'],
   ['theirs are moved, mine is added', 'abc', 'abcd', 'cab', 'cdab'],
   ['both did the same', 'a', 'A', 'A', 'A'],
-  ['both changed one', 'ab', 'Ab', 'b', undefined],
+  ['mine is done, theirs was deleted', 'ab', 'Ab', 'b', 'b'],
 ])('when %s', (_name, base, mine, theirs, merged) => {
-  expect(mergeNotes(notes(base), notes(mine), notes(theirs))).toEqual(merged && notes(merged))
+  expect(mergeNotes(notes(base), notes(mine), notes(theirs))).toEqual(notes(merged))
+})
+
+it('loses no text of a todo that two have rewritten, or that one has deleted', () => {
+  const renamed = (text: string) => ({
+    doc: null,
+    todos: notes('ab').todos.with(0, { ...notes('A').todos[0]!, text }),
+  })
+  const texts = (mine: Notes, theirs: Notes) =>
+    mergeNotes(notes('ab'), mine, theirs)?.todos.map(({ text, done }) => [text, done])
+  expect(texts(renamed('mine'), renamed('theirs'))).toEqual([
+    ['theirs', true],
+    ['mine', true],
+    ['b', false],
+  ])
+  expect(texts(renamed('mine'), notes('b'))).toEqual([
+    ['mine', true],
+    ['b', false],
+  ])
+})
+
+/** A paragraph for each word. */
+const text = (words: string) => ({
+  type: 'doc',
+  content: words.split(' ').map((word) => ({ type: 'paragraph', content: [{ type: 'text', text: word }] })),
+})
+
+it.each([
+  ['another paragraph each', 'a b c', 'A b c', 'a b C', 'A b C'],
+  ['the same paragraph', 'a b', 'a mine', 'a theirs', 'a theirs mine'],
+  ['an addition each', 'a', 'a mine', 'a theirs', 'a theirs mine'],
+  ['the same addition', 'a', 'a both mine', 'a both', 'a both mine'],
+  ['an edit of what the other deletes', 'a b c', 'a B c', 'a c', 'a B c'],
+])('joins texts with %s', (_name, base, mine, theirs, merged) => {
+  const [before, ours, others] = [base, mine, theirs].map((words) => notes('', text(words)))
+  expect(mergeNotes(before!, ours!, others!)?.doc).toEqual(text(merged))
+})
+
+it('joins the first words of two windows', () => {
+  expect(mergeNotes(notes(''), notes('', text('mine')), notes('', text('theirs')))?.doc).toEqual(
+    text('theirs mine'),
+  )
 })
 
 it.each([

@@ -1,13 +1,18 @@
+import { canonicalJson } from '../../contracts/helpers/canonicalJson.ts'
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
+import { lineDiff } from '../../contracts/helpers/lineDiff.ts'
 import type { ProjectNotes, ProjectTodo } from '../../contracts/records/projects/projectNotes.ts'
 
 type Notes = Pick<ProjectNotes, 'doc' | 'todos'>
 
-/** Two edits of the same notes as one. Nothing when both changed the same text, which only the user can settle. */
+/**
+ * Two edits of the same notes as one. What both have rewritten stays twice, since nobody else can tell which is right.
+ * Nothing for documents that aren't made of paragraphs.
+ */
 export function mergeNotes(base: Notes, mine: Notes, theirs: Notes): Notes | undefined {
-  const doc = mergeValue(base.doc, mine.doc, theirs.doc)
-  const todos = mergeTodos(base.todos, mine.todos, theirs.todos)
-  return doc && todos && { doc: doc.value, todos }
+  const doc = mergeValue(base.doc, mine.doc, theirs.doc) ?? mergeDocs(base.doc, mine.doc, theirs.doc)
+  return doc && { doc: doc.value, todos: mergeTodos(base.todos, mine.todos, theirs.todos) }
 }
 
 function mergeValue<Value>(base: Value, mine: Value, theirs: Value): { value: Value } | undefined {
@@ -15,18 +20,52 @@ function mergeValue<Value>(base: Value, mine: Value, theirs: Value): { value: Va
   return isSameData(theirs, base) ? { value: mine } : undefined
 }
 
+/** By paragraph, list and heading. */
+function mergeDocs(
+  base: Notes['doc'],
+  mine: Notes['doc'],
+  theirs: Notes['doc'],
+): { value: Notes['doc'] } | undefined {
+  const [before, ours, others] = [base, mine, theirs].map(blocksOf)
+  if (!before || !ours || !others) return undefined
+  const [my, their] = [changesOf(before, ours), changesOf(before, others)]
+  const blocks = [...before, undefined].flatMap((block, index) => {
+    const added = their.added[index] ?? []
+    const alsoAdded = (my.added[index] ?? []).filter((text) => !added.includes(text))
+    const isKept = block !== undefined && !my.removed.has(index) && !their.removed.has(index)
+    return [...added, ...alsoAdded, ...(isKept ? [block] : [])]
+  })
+  if (blocks.length === 0) return { value: null }
+  return { value: { type: 'doc', content: blocks.map((block) => JSON.parse(block) as Notes['doc']) } }
+}
+
+function blocksOf(doc: Notes['doc']): string[] | undefined {
+  if (doc === null) return []
+  return isRecord(doc) && Array.isArray(doc.content) ? doc.content.map(canonicalJson) : undefined
+}
+
+/** What was removed, and what stands newly before each block or at the end, by the block's place. */
+function changesOf(before: readonly string[], after: readonly string[]) {
+  const removed = new Set<number>()
+  const added: string[][] = []
+  let place = 0
+  for (const { kind, text } of lineDiff(before, after)) {
+    if (kind === 'insert') (added[place] ??= []).push(text)
+    else if (kind === 'delete') removed.add(place++)
+    else place++
+  }
+  return { removed, added }
+}
+
 function mergeTodos(
   base: readonly ProjectTodo[],
   mine: readonly ProjectTodo[],
   theirs: readonly ProjectTodo[],
-): ProjectTodo[] | undefined {
+): ProjectTodo[] {
   const [before, ours, others] = [base, mine, theirs].map(byId) as [Todos, Todos, Todos]
-  const merged: Todos = new Map()
-  for (const id of new Set([...ours.keys(), ...others.keys()])) {
-    const todo = mergeValue(before.get(id), ours.get(id), others.get(id))
-    if (!todo) return undefined
-    if (todo.value) merged.set(id, todo.value)
-  }
+  const merged = new Map<string, ProjectTodo[]>()
+  for (const id of new Set([...ours.keys(), ...others.keys()]))
+    merged.set(id, mergeTodo(before.get(id), ours.get(id), others.get(id)))
   // Whoever moved something gets their order; what the other has added follows what it stood behind.
   const hasMoved = !isSameData(orderOf(mine, before), orderOf(base, ours))
   const [first, second] = hasMoved ? [mine, theirs] : [theirs, mine]
@@ -35,6 +74,25 @@ function mergeTodos(
     if (!order.includes(id)) order.splice(order.indexOf(second[index - 1]?.id ?? '') + 1, 0, id)
   })
   return order.flatMap((id) => merged.get(id) ?? [])
+}
+
+function mergeTodo(
+  base: ProjectTodo | undefined,
+  mine: ProjectTodo | undefined,
+  theirs: ProjectTodo | undefined,
+): ProjectTodo[] {
+  const one = mergeValue(base, mine, theirs)
+  if (one) return one.value ? [one.value] : []
+  // Deleted by one and changed by the other: only a new text is worth keeping.
+  if (!mine || !theirs)
+    return [mine, theirs].flatMap((todo) => (todo && todo.text !== base?.text ? todo : []))
+  const done = mergeValue(base?.done, mine.done, theirs.done)?.value ?? mine.done
+  const text = mergeValue(base?.text, mine.text, theirs.text)?.value
+  if (text !== undefined) return [{ ...theirs, text, done }]
+  return [
+    { ...theirs, done },
+    { ...mine, done, id: crypto.randomUUID() },
+  ]
 }
 
 type Todos = Map<string, ProjectTodo>

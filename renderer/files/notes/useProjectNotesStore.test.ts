@@ -73,6 +73,20 @@ it('joins what two devices wrote, and goes on from there', async () => {
   expect(notes().byProject[id]).toMatchObject({ doc: 'Theirs', todos: host.todos })
 })
 
+it('takes over what another window has saved, while an edit waits here', async () => {
+  await open()
+  Object.assign(host, { revision: host.revision + 1, todos: [...host.todos, { id: 'n', text: 'new' }] })
+  notes().addTodo(id, 'mine')
+  notes().catchUp(id)
+  // The panel would be mounted anew, and what is being typed there be lost.
+  expect(notes().byProject[id]?.status).toBe('ready')
+  await vi.runAllTimersAsync()
+  expect([texts(notes().byProject[id]?.todos), texts(host.todos)]).toEqual([
+    'theirs mine new',
+    'theirs mine new',
+  ])
+})
+
 it('keeps both texts of a conflict until the user reloads', async () => {
   await open()
   Object.assign(host, { revision: host.revision + 1, doc: 'Theirs' })

@@ -13,10 +13,8 @@ const RETRY_DELAY_MS = 500
 
 export type ProjectNotesEntry = Pick<ProjectNotes, 'doc' | 'todos'> & {
   status: 'loading' | 'ready'
-  /** Somebody else rewrote the same text meanwhile. Nothing is saved until the user reloads. */
+  /** Somebody else saved a text that can't be joined with this one. Nothing is saved until the user reloads. */
   conflict?: boolean
-  /** Another one once the text came from another window: an open editor has to take it over. */
-  textFrom?: string
 }
 
 type NotesState = {
@@ -142,18 +140,18 @@ async function saveProjectNotes(projectId: string): Promise<void> {
   if (books.savesAgain) await saveProjectNotes(projectId)
 }
 
-/** Joins what was written here with what another window has saved, and saves both. */
+/** Joins what was written here with what another window has saved. What was written here is saved with it. */
 function takeOver(projectId: string, notes: ProjectNotes | null): void {
   const books = booksOf(projectId)
   const mine = entryOf(projectId)!
   const theirs: ProjectNotesEntry = { status: 'ready', doc: notes?.doc ?? null, todos: notes?.todos ?? [] }
   const merged = books.confirmed && mergeNotes(books.confirmed, mine, theirs)
   if (!merged) return put(projectId, { ...mine, conflict: true })
-  const revision = notes?.revision ?? null
-  const isSameText = isSameData(mine.doc, merged.doc)
-  const textFrom = isSameText ? mine.textFrom : (revision ?? undefined)
-  Object.assign(books, { confirmed: theirs, revision, savesAgain: true })
-  put(projectId, { status: 'ready', ...merged, ...(textFrom !== undefined && { textFrom }) })
+  Object.assign(books, { confirmed: theirs, revision: notes?.revision ?? null, savesAgain: true })
+  put(
+    projectId,
+    isSameData(merged, { doc: theirs.doc, todos: theirs.todos }) ? theirs : { status: 'ready', ...merged },
+  )
 }
 
 async function loadProjectNotes(projectId: string, force: boolean): Promise<void> {
@@ -176,10 +174,17 @@ async function loadProjectNotes(projectId: string, force: boolean): Promise<void
   }
 }
 
-/** Loading mounts the editor anew, which costs its cursor and its undo: only for notes that did change. */
+/** Not by loading, which mounts the panel anew and with it drops what is being typed. */
 async function catchUpWithHost(projectId: string): Promise<void> {
+  const books = booksOf(projectId)
+  const { revision } = books
   const notes = await callHost('dbGetProjectNotes', projectId)
-  if ((notes?.revision ?? null) !== booksOf(projectId).revision) await loadProjectNotes(projectId, false)
+  const entry = entryOf(projectId)
+  if (entry?.status !== 'ready' || entry.conflict || (notes?.revision ?? null) === revision) return
+  // A save since then has its own answer, and may have overtaken this one.
+  if (books.isSaving || books.revision !== revision) return
+  takeOver(projectId, notes)
+  if (entryOf(projectId) !== books.confirmed) await saveProjectNotes(projectId)
 }
 
 async function withOneRetry<Result>(call: () => Promise<Result>): Promise<Result> {
