@@ -113,6 +113,10 @@ journey(
     await app.openDraft('bakery')
     const open = run('device_open', { device: 'Pixel 8' })
     await app.send(scripted('Try it on the phone', open, tap, { wait: 2500 }))
+    await page.getByRole('button', { name: 'Disconnect the device' }).waitFor()
+    // A window that begins anew has forgotten the device, but not the agent.
+    await app.reload()
+    await app.send(scripted('Again', { wait: 5000 }, tap, { wait: 2500 }))
     await press(page.getByRole('button', { name: 'Disconnect the device' }))
     expect(readFileSync(join(app.world.folder, 'adb.log'), 'utf8')).toContain('input tap')
     await app.send(scripted('Go on', tap))

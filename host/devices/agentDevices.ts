@@ -6,7 +6,7 @@ import type {
   DeviceFrame,
 } from '../../renderer/contracts/records/hosts/device.ts'
 import { describeScreen } from './describeScreen.ts'
-import type { DeviceSessions, HeldDevice } from './deviceSessions.ts'
+import { type DeviceSessions, type HeldDevice, isShown } from './deviceSessions.ts'
 
 /**
  * The devices as one thread's agent may use them: those that the user shows to it, and those that it opens, which the
@@ -83,6 +83,8 @@ export class AgentDevices {
     if (!session) throw new Error('No such device is open to you. Open it with device_open.')
     if (access === 'control' && session.agentAccess !== 'control')
       throw new Error('The user lets you only look at this device.')
+    // A window that was reloaded has forgotten it.
+    session.isUnseen ||= !isShown(session)
     return session
   }
 

@@ -20,12 +20,26 @@ export type HeldDevice = DeviceSession & {
   threadId: string
   /** What the thread's agent may do to the same device. */
   agentAccess: DeviceAccess | 'none'
-  /** Opened by the agent, and no client shows it yet. */
+  /** The agent uses it, and no client shows it. */
   isUnseen?: boolean
+  /** When a client last got it or a picture of it. */
+  shownAt: number
+  /** How many follow its live picture. */
+  viewers: number
   frame?: { id: string; width: number; height: number }
 }
 
 const KEYS = { home: 3, back: 4, enter: 66, backspace: 67 }
+
+/** Clients that show still pictures ask for the next one sooner. */
+const SHOWN_MS = 5000
+
+export const isShown = ({ viewers, shownAt }: HeldDevice) => viewers > 0 || Date.now() - shownAt < SHOWN_MS
+
+export function noteShown(session: HeldDevice): void {
+  session.isUnseen = false
+  session.shownAt = Date.now()
+}
 
 export type DeviceSessions = ReturnType<typeof createDeviceSessions>
 
@@ -152,7 +166,17 @@ export function createDeviceSessions({ agentPath, signals }: Pick<HostContext, '
         throw new HostError(409, 'devices_changed', 'The list of devices has changed. Read it again.')
       }
       const id = randomUUID()
-      const session: HeldDevice = { id, access, generation, device, threadId, agentAccess, isUnseen }
+      const session: HeldDevice = {
+        id,
+        access,
+        generation,
+        device,
+        threadId,
+        agentAccess,
+        isUnseen,
+        shownAt: Date.now(),
+        viewers: 0,
+      }
       sessions.set(session.id, session)
       return session
     },

@@ -11,7 +11,7 @@ import { HostError } from '../http/hostError.ts'
 import { get, post } from '../http/route.ts'
 import { startAdb } from './adb.ts'
 import { describeScreen } from './describeScreen.ts'
-import type { HeldDevice } from './deviceSessions.ts'
+import { type HeldDevice, noteShown } from './deviceSessions.ts'
 import { createPreviews } from './previews.ts'
 
 /** These requests say all in their path. */
@@ -52,12 +52,14 @@ export function createDevicesModule({ agentPath, devices }: HostContext): HostMo
       post('/api/threads/:threadId/devices/adopt', 'session:operate', '64 KB', AnyBody, ({ params }) => {
         const session = devices.ofThread(params.threadId).find(({ isUnseen }) => isUnseen)
         if (!session) return NOTHING_DONE
-        session.isUnseen = false
+        noteShown(session)
         return { session: toClient(session) }
       }),
-      get(`${path}/frame`, 'session:operate', ({ params, signal }) =>
-        devices.takeFrame(devices.require(params), signal),
-      ),
+      get(`${path}/frame`, 'session:operate', ({ params, signal }) => {
+        const session = devices.require(params)
+        noteShown(session)
+        return devices.takeFrame(session, signal)
+      }),
       get(`${path}/accessibility`, 'session:operate', async ({ params, signal }) => ({
         text: describeScreen(await devices.readScreen(devices.require(params), signal)),
       })),

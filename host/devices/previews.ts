@@ -1,17 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import { WebSocketServer, type WebSocket } from 'ws'
 import * as z from 'zod'
-import type {
-  DeviceEntry,
-  DevicePreview,
-  DeviceSession,
-} from '../../renderer/contracts/records/hosts/device.ts'
+import type { DeviceEntry, DevicePreview } from '../../renderer/contracts/records/hosts/device.ts'
 import { MAX_PREVIEW_INPUT_FRAME_BYTES } from '../../renderer/contracts/wire/devicePreview.ts'
 import type { HostModule } from '../hostModule.ts'
 import { notFound } from '../http/hostError.ts'
 import { requestUrl } from '../http/requestUrl.ts'
 import { post } from '../http/route.ts'
 import { createTickets } from '../http/tickets.ts'
+import { type HeldDevice, noteShown } from './deviceSessions.ts'
 import { type LiveDevice, showLiveScreen } from './liveScreen.ts'
 
 type Place = { threadId: string; sessionId: string }
@@ -26,11 +23,11 @@ const PreviewIdSchema = z.looseObject({ previewId: z.string() })
 
 /** The live pictures of the sessions' devices: who may look, and for how long. */
 export function createPreviews(
-  sessionOf: (place: Place) => DeviceSession,
+  sessionOf: (place: Place) => HeldDevice,
   deviceOf: (device: DeviceEntry) => LiveDevice,
 ): Required<Pick<HostModule, 'routes' | 'passThrough'>> & { close(): void } {
   const previews = new Map<string, Preview>()
-  const tickets = createTickets<{ preview: Preview; device: DeviceEntry }>({
+  const tickets = createTickets<{ preview: Preview; session: HeldDevice }>({
     lifetimeMs: TICKET_MS,
     once: true,
   })
@@ -43,7 +40,7 @@ export function createPreviews(
     for (const socket of preview?.sockets ?? []) socket.close(1000)
   }
 
-  function previewOf(place: Place, id: string): { preview: Preview; session: DeviceSession } {
+  function previewOf(place: Place, id: string): { preview: Preview; session: HeldDevice } {
     const preview = previews.get(id)
     const session = sessionOf(place)
     if (preview?.about.sessionId === session.id) return { preview, session }
@@ -72,7 +69,7 @@ export function createPreviews(
       post(`${path}/websocket-ticket`, 'session:operate', '64 KB', PreviewIdSchema, ({ params, body }) => {
         const { preview, session } = previewOf(params, body.previewId)
         return {
-          ticket: tickets.issue({ preview, device: session.device }),
+          ticket: tickets.issue({ preview, session }),
           expiresAt: Date.now() + TICKET_MS,
         }
       }),
@@ -85,11 +82,16 @@ export function createPreviews(
       async upgrade(request, stream, head) {
         const granted = tickets.redeem(requestUrl(request).searchParams.get('ticket'))
         if (!granted || !previews.has(granted.preview.about.id)) return void stream.destroy()
-        const { preview, device } = granted
+        const { preview, session } = granted
         sockets.handleUpgrade(request, stream, head, (socket) => {
           preview.sockets.add(socket)
-          socket.once('close', () => preview.sockets.delete(socket))
-          showLiveScreen(socket, deviceOf(device), preview.about.access === 'control')
+          noteShown(session)
+          session.viewers += 1
+          socket.once('close', () => {
+            preview.sockets.delete(socket)
+            session.viewers -= 1
+          })
+          showLiveScreen(socket, deviceOf(session.device), preview.about.access === 'control')
         })
       },
     },
