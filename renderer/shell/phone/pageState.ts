@@ -30,6 +30,8 @@ const StateSchema = lazy(() =>
     githubActionsContext: lenient(z.object({ projectId: text.optional(), runId: text.optional() })),
     projectSettingsId: lenient(text),
     workspaceContext: lenient(z.object({ projectId: text, worktreePath: lenient(text) })),
+    /** The folder whose terminals the page shows. */
+    terminalContext: lenient(z.object({ projectId: text, worktreePath: lenient(text) })),
     /** How many dialogs and other things lie over the page or view. */
     covers: lenient(z.int().positive()),
     subagentContext: lenient(z.object({ threadId: nonEmpty, parentItemId: nonEmpty })),

@@ -26,10 +26,18 @@ export function buildMobilePageState(): MobilePageHistoryState {
     ...(page === 'projectSettings' && { projectSettingsId: panels.projectSettingsId ?? undefined }),
     ...(page === 'workspace' &&
       git && { workspaceContext: { projectId: git.projectId, worktreePath: git.worktreePath } }),
+    ...(page === 'terminal' && terminalScope()),
     ...(page === 'subagent' &&
       subagent && { subagentContext: { threadId: subagent.threadId, parentItemId: subagent.parentItemId } }),
     ...(view && { view }),
   }
+}
+
+function terminalScope(): Pick<MobilePageHistoryState, 'terminalContext'> {
+  const { activeProjectId: projectId, activeWorktreePath } = useShellTabStore.getState()
+  return projectId === null
+    ? {}
+    : { terminalContext: { projectId, worktreePath: activeWorktreePath ?? undefined } }
 }
 
 function currentView(): MobileView | undefined {
@@ -44,7 +52,12 @@ export function applyMobilePageState(screen: MobilePageHistoryState): void {
   // A thread that is still on its way would come over it.
   beginThreadNavigation()
   const left = usePanelStore.getState().mobileUtilityPage
-  if (left === 'terminal' && screen.page !== left) useShellTabStore.getState().closePanel()
+  const terminal = useShellTabStore.getState()
+  const { terminalContext: folder } = screen
+  if (left === 'terminal' && screen.page !== left) terminal.closePanel()
+  // Leaving the page has closed them, and without a folder it can't open any.
+  else if (folder && !terminal.isOpen)
+    terminal.openWorktreePanel(folder.projectId, folder.worktreePath ?? null)
   const threadId = screen.subagentContext?.threadId
   openView(threadId ? { kind: 'thread', threadId } : screen.view)
   usePanelStore.setState((panels) => pageState(screen, panels, left))
