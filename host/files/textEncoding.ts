@@ -1,6 +1,9 @@
 import { isUtf8 } from 'node:buffer'
 import { HostError } from '../http/hostError.ts'
 
+/** Editors on Windows put it before a text. JSON and TOML don't allow it. */
+export const withoutByteOrderMark = (text: string): string => text.replace(/^\uFEFF/, '')
+
 type Encoding = { decode: (bytes: Buffer) => string; encode: (text: string) => Buffer }
 
 export const UTF_8: Encoding = {

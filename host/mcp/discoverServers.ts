@@ -10,6 +10,7 @@ import {
   McpServerTransportSchema,
   toMcpServerName,
 } from '../../renderer/contracts/records/extensions/mcpServer.ts'
+import { withoutByteOrderMark } from '../files/textEncoding.ts'
 
 type Groups = ProcedureResult<'discoverExternalMcpServers'>['groups']
 type Found = Groups[number]['servers'][number]
@@ -133,7 +134,7 @@ async function readSettings(path: string): Promise<unknown> {
   const variants = path.endsWith('opencode.json') ? [path, `${path}c`] : [path]
   for (const variant of variants) {
     try {
-      const text = await readFile(variant, 'utf8')
+      const text = withoutByteOrderMark(await readFile(variant, 'utf8'))
       return variant.endsWith('.toml') ? parseToml(text) : parseJsonWithComments(text)
     } catch {
       continue

@@ -8,6 +8,7 @@ import {
 } from '../../renderer/contracts/records/extensions/mcpServer.ts'
 import { type PluginEntry, PluginEntrySchema } from '../../renderer/contracts/records/extensions/plugin.ts'
 import { isInside } from '../files/projectPath.ts'
+import { withoutByteOrderMark } from '../files/textEncoding.ts'
 
 /*
  * A plugin is a folder:
@@ -131,7 +132,7 @@ export function readJson(root: string, name: string): JsonFile {
     if (!isWithin(root, path)) return { fault: `${name} leads out of its folder.` }
     const { size } = statSync(path)
     if (size > MAX_FILE_BYTES) return { fault: `${name} is too large.` }
-    return { value: JSON.parse(readFileSync(path, 'utf8')) as unknown }
+    return { value: JSON.parse(withoutByteOrderMark(readFileSync(path, 'utf8'))) as unknown }
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { missing: true }
     return { fault: error instanceof SyntaxError ? `${name} is not JSON.` : `${name} cannot be read.` }

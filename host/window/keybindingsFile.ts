@@ -6,6 +6,7 @@ import {
   migrateKeybindingsFile,
   type KeybindingsFile,
 } from '../../renderer/contracts/settings/keybindings.ts'
+import { withoutByteOrderMark } from '../files/textEncoding.ts'
 import { HostError } from '../http/hostError.ts'
 
 /** Users edit the file by hand. One that can't be read is told of, so that nobody saves the defaults over it. */
@@ -13,7 +14,7 @@ export function readKeybindings(path: string): StoredKeybindings {
   if (!existsSync(path)) return { path, file: DEFAULT_KEYBINDINGS }
   let stored: KeybindingsFile
   try {
-    stored = KeybindingsFileSchema.parse(JSON.parse(readFileSync(path, 'utf8')))
+    stored = KeybindingsFileSchema.parse(JSON.parse(withoutByteOrderMark(readFileSync(path, 'utf8'))))
   } catch {
     throw new HostError(
       422,

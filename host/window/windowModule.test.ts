@@ -47,6 +47,9 @@ it('has the default shortcuts until there is a file, and does not take a broken 
   expect(await call('getKeybindings')).toMatchObject({ file: DEFAULT_KEYBINDINGS })
   await call('setKeybindings', { keybindings: [{ command: 'thread.search.open', key: 'Ctrl+K' }] })
   expect(await call('getKeybindings')).toMatchObject({ file: { keybindings: [{ command: 'palette.open' }] } })
+  // As editors on Windows write it.
+  writeFileSync(file('keybindings.json'), '\uFEFF{"version":1,"keybindings":[]}')
+  expect(await call('getKeybindings')).toMatchObject({ file: { keybindings: [] } })
   writeFileSync(file('keybindings.json'), '{')
   await expect(call('getKeybindings')).rejects.toMatchObject({ code: 'invalid_keybindings' })
 })

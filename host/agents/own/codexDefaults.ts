@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parse } from 'smol-toml'
+import { withoutByteOrderMark } from '../../files/textEncoding.ts'
 import { valueAtPath } from '../../../renderer/contracts/helpers/valueAtPath.ts'
 import {
   CODEX_FURTHER_EFFORT_KEY,
@@ -37,7 +38,7 @@ export async function readCodexDefaults(home: string): Promise<Record<string, st
 
 function parseToml(text: string): unknown {
   try {
-    return parse(text)
+    return parse(withoutByteOrderMark(text))
   } catch {
     return {}
   }
