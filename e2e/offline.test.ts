@@ -63,7 +63,7 @@ journey(
 )
 
 journey(
-  'takes an open page over to each new build, once',
+  'takes an open page over to each new build, once, and not while it holds unsaved text',
   { on: ['browser'], offline, expectedErrors },
   async ({ world, pairingLink }) => {
     const user = await openOwnBrowser(join(world.folder, 'own-browser'), await pairingLink())
@@ -78,7 +78,19 @@ journey(
         }
         const loads = user.loads()
         // As when the app comes back to the front.
-        await user.evaluate(() => void window.dispatchEvent(new Event('online')))
+        const comeBack = () => user.evaluate(() => void window.dispatchEvent(new Event('online')))
+        await user.evaluate(() => {
+          const hold = (event: Event) => event.preventDefault()
+          window.addEventListener('beforeunload', hold)
+          Object.assign(window, { letGo: () => window.removeEventListener('beforeunload', hold) })
+        })
+        await comeBack()
+        await expect.poll(() => user.letWorkerRest().then(() => user.evaluate(hasNewWorker)), SLOW).toBe(true)
+        await wait(3000) // Long enough for it to load the page anew.
+        expect(await user.evaluate(buildOfPage)).toBe(former)
+        expect(await user.evaluate(() => document.getElementById('quorvane-boot')?.hidden)).toBe(true)
+        await user.evaluate(() => (window as unknown as { letGo: () => void }).letGo())
+        await comeBack()
         const buildAfterRest = () => user.letWorkerRest().then(() => user.evaluate(buildOfPage))
         await expect.poll(() => buildAfterRest().catch(() => ''), SLOW).toBe(next)
         await user.sees(() => document.documentElement.hasAttribute('data-content-ready'))
@@ -188,6 +200,12 @@ const keepsView = (page: Page, { id }: { id: string }) =>
   }, id)
 
 const SLOW = { interval: 500, timeout: 90_000 }
+
+/** The page still has the files of its own build. */
+const hasNewWorker = async () => {
+  const { installing, waiting } = (await navigator.serviceWorker.getRegistration()) ?? {}
+  return !installing && !waiting && (await caches.keys()).length === 2
+}
 
 const buildOfPage = () =>
   document.querySelector<HTMLMetaElement>('meta[name="quorvane-build-version"]')?.content ?? ''

@@ -139,6 +139,9 @@ export function bootScreen() {
     registration?.update().catch(() => undefined)
   }
 
+  /** The screen covers what the user could still save, and the browser's question would come too late. */
+  const holdsUnsavedText = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
+
   /**
    * A file of the build did not load. While the host is away that means nothing, and whoever wanted the file asks again;
    * only where another build is served will it never come.
@@ -146,7 +149,8 @@ export function bootScreen() {
   async function recoverFromOtherBuild() {
     const page = await fetch('/', { cache: 'no-store' }).catch(() => undefined)
     const html = page?.ok ? await page.text().catch(() => '') : ''
-    if (html.includes('quorvane-build-version') && !html.includes(`"${build}"`)) recover()
+    const isOtherBuild = html.includes('quorvane-build-version') && !html.includes(`"${build}"`)
+    if (isOtherBuild && !holdsUnsavedText()) recover()
   }
 
   const isStale = (failure: unknown) => {
@@ -215,7 +219,11 @@ export function bootScreen() {
   workers.addEventListener('message', ({ data, ports }) => {
     const { type, version } = (data ?? {}) as { type?: unknown; version?: unknown }
     if (type !== 'quorvane-build-activated' || !ports[0]) return
-    if (version !== build) reloadWithin(8000)
+    if (version !== build) {
+      // Unanswered, the worker keeps the files of this build, and asks again when the page next comes to the front.
+      if (holdsUnsavedText()) return
+      reloadWithin(8000)
+    }
     ports[0].postMessage({ version: build, hash: location.hash })
   })
   // Else they wait until the whole page has loaded.
