@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { ProcedurePayload } from '../../renderer/contracts/procedures/catalogue.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { requireKnownFolder } from '../files/knownFolders.ts'
@@ -19,11 +20,12 @@ const DIFF = ['diff', '--no-color', '--no-ext-diff', '--no-textconv', '--stat', 
 export function createWritingProcedures(host: HostContext, agents: AgentRegistry): Procedure[] {
   const { appVersion } = host
   let writing = 0
+  const running = new Map<string, AbortController>()
   type Writer = Pick<ProcedurePayload<'generateTitle'>, 'agentKind' | 'selection' | 'language'>
 
   async function write(
     { agentKind, selection, language = 'English' }: Writer,
-    { signal }: ProcedureCall,
+    { signal }: Pick<ProcedureCall, 'signal'>,
     task: string,
     material: string,
   ): Promise<string> {
@@ -57,8 +59,17 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
       const changes = staged || (await git(folder, [...DIFF, '--', '.'])) + (await newFilesDiff(folder))
       const task =
         'Write a git commit message for the change below: one line of at most 72 characters that says what it does, and, only when the reason is not plain, an empty line and a few more.'
-      return { message: await write(request, call, task, changes.slice(0, MAX_DIFF_LENGTH)) }
+      const { requestId = randomUUID() } = request
+      const cancelled = new AbortController()
+      running.set(requestId, cancelled)
+      const signal = AbortSignal.any([call.signal, cancelled.signal])
+      try {
+        return { message: await write(request, { signal }, task, changes.slice(0, MAX_DIFF_LENGTH)) }
+      } finally {
+        running.delete(requestId)
+      }
     }),
+    procedure('cancelCommitMessage', ({ requestId }) => running.get(requestId)?.abort()),
     procedure('generatePrSummary', async (request, call) => {
       const folder = locationHostPath(request.projectLocation)
       await requireKnownFolder(host, call.session, folder)

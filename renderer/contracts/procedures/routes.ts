@@ -218,6 +218,7 @@ const routes = [
       'gitInit',
       'gitAddRemote',
       'generateCommitMessage',
+      'cancelCommitMessage',
       'generatePrSummary',
       'gitFetch',
       'gitPull',

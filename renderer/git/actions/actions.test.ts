@@ -115,7 +115,12 @@ it('stops an agent that takes too long over a message, and commits nothing', asy
   await vi.waitFor(() => expect(called()).toContain(WRITE))
   stopWriting(review)
   await committed
-  expect(called()).toEqual(['gitStageAll', WRITE, 'gitUnstageAll'])
+  expect(called()).toEqual(['gitStageAll', WRITE, 'cancelCommitMessage', 'gitUnstageAll'])
+  const [asked, cancelled] = vi
+    .mocked(callHost)
+    .mock.calls.slice(1)
+    .map(([, payload]) => payload)
+  expect(asked).toMatchObject({ requestId: (cancelled as { requestId: string }).requestId })
   expect(danger).not.toHaveBeenCalled()
   expect(panel()).toMatchObject({ isGenerating: false, isCommitting: false, actionPhase: null })
 })

@@ -2,6 +2,7 @@ import {
   getHostAgentStatusLists,
   selectAgentStatusesForLocation,
 } from '../../agents/statuses/hostAgentStatuses.ts'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { readSharedSettings } from '../../contracts/settings/sharedSettingsStore.ts'
 import {
@@ -157,7 +158,13 @@ function fillMessage(review: Review) {
         language: textLanguage(),
         async invoke(request) {
           signal.throwIfAborted() // The next agent needn't begin.
-          return callHost('generateCommitMessage', request)
+          const { projectLocation } = review
+          const requestId = crypto.randomUUID()
+          const cancel = () => ignoreFailure(callHost('cancelCommitMessage', { projectLocation, requestId }))
+          signal.addEventListener('abort', cancel)
+          return callHost('generateCommitMessage', { ...request, requestId }).finally(() =>
+            signal.removeEventListener('abort', cancel),
+          )
         },
       }),
     )

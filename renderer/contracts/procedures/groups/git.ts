@@ -236,7 +236,15 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     result: () => z.object({ success: flag, error: text.optional() }),
   },
 
-  generateCommitMessage: { payload: generator, result: () => z.object({ message: text }) },
+  generateCommitMessage: {
+    payload: () =>
+      generator().extend({
+        /** By which it can be cancelled. */
+        requestId: nonEmpty.optional(),
+      }),
+    result: () => z.object({ message: text }),
+  },
+  cancelCommitMessage: { payload: () => inProject.extend({ requestId: nonEmpty }), result: VOID_RESULT },
   generateTitle: {
     payload: () => generator().extend({ prompt: text }),
     result: () => z.object({ title: text }),
