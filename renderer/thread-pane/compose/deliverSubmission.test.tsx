@@ -52,3 +52,29 @@ it.each([
     )
   },
 )
+
+it.each([
+  ['before a message is shown', [], ''],
+  ['once an open request is answered, which may change them', [{ options: [] }], 'Bake'],
+])('has the state of the files noted once: %s', async (_when, payloads, shownByThen) => {
+  showChat()
+  const request = { requestId: 'q', threadId: 't1', requestType: 'permission', receivedAt: '' } as const
+  useAppStore.setState({
+    runtimeRequestsByThread: { t1: payloads.map((payload) => ({ ...request, payload })) },
+  })
+  const shown = () => Object.values(useAppStore.getState().runtimeItemsByIdByThread.t1 ?? {})
+  const texts: string[] = []
+  startFakeHost({
+    sendThreadInput: () => undefined,
+    createFileCheckpoint: ({ checkpointItemId }: { checkpointItemId: string }) => {
+      texts.push(shown().some(({ id }) => id === checkpointItemId) ? 'Bake' : '')
+      return { checkpoint: { checkpointItemId, commit: 'c1' } }
+    },
+  })
+  const segments = [{ kind: 'text' as const, content: 'Bake' }]
+  await deliverSubmission(
+    { content: { segments, attachments: [] }, intent: 'send', prompt: 'Bake', segments },
+    { thread: threadOf('t1')!, clearComposer: () => undefined },
+  )
+  expect(texts).toEqual([shownByThen])
+})

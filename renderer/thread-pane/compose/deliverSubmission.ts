@@ -18,13 +18,14 @@ import { submissionMessageId } from '../../drafts/store/submissionRecord.ts'
 import { waitForClientSubmission } from '../../drafts/store/waitForClientSubmission.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { yieldToOtherWork } from '../../runtime/yieldToOtherWork.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { type DraftContent, emptyDraft, mergeDraftContent } from '../../state/drafts/draftContent.ts'
 import { trackThreadInputSubmitted } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { type InputOutcome, outcomeOf } from '../../threads/actions/input/deliverThreadInput.ts'
 import { inSendOrder } from '../../threads/actions/input/inSendOrder.ts'
 import { insertSendUserMessage, type OptimisticInput } from '../../threads/actions/input/optimisticInputs.ts'
-import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
+import { captureFilesAhead, sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
 import {
   queueThreadFollowUp,
   setThreadPendingSteer,
@@ -132,8 +133,14 @@ async function dispatch(
 ): Promise<InputOutcome> {
   await prepareInput?.()
   const itemId = submissionMessageId(submission.id)
-  if (intent === 'send' && !onSubmitInput)
+  let filesCaptured: Promise<void> | undefined
+  if (intent === 'send' && !onSubmitInput) {
+    const hasFiles = asTyped.some(({ kind }) => kind === 'attachment')
+    if (clearsAtOnce(thread) && !hasFiles) filesCaptured = captureFilesAhead(thread.id, itemId)
+    // Drawing the message would keep the call from leaving.
+    if (filesCaptured) await yieldToOtherWork()
     progress.shown = insertSendUserMessage(thread, prompt, asTyped, itemId)
+  }
   const clientContext = await captured
   const segments = await stageSubmissionAttachments(
     thread,
@@ -149,7 +156,7 @@ async function dispatch(
         const { shown } = progress
         const outcome = await (onSubmitInput
           ? outcomeOf(onSubmitInput(prompt, segments))
-          : sendPromptToThread(thread.id, prompt, segments, { clientContext, shown }))
+          : sendPromptToThread(thread.id, prompt, segments, { clientContext, shown, filesCaptured }))
         if (outcome.kind === 'accepted') shown?.releaseUnconsumed()
         return outcome
       }

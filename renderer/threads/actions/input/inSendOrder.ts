@@ -1,6 +1,8 @@
 /** The end of each thread's line. */
 const lastSends = new Map<string, Promise<unknown>>()
 
+export const isSending = (threadId: string): boolean => lastSends.has(threadId)
+
 /**
  * Runs a send once the host has answered the thread's earlier ones, well or badly. Each waits for a checkpoint and goes
  * in a request of its own, so side by side they would overtake each other.

@@ -3,10 +3,13 @@ import type { PromptSegment } from '../../../contracts/records/threads/promptSeg
 import type { ClientContext, QuestionAnswerRecord } from '../../../contracts/records/threads/threadInput.ts'
 import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
 import { t } from '../../../frame/text/t.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { pendingHostThreadCreation } from '../../../state/threads/hostThreadCreation.ts'
 import { captureThreadFileCheckpoint } from '../messages/threadFileCheckpoints.ts'
 import { launchThread } from '../launch/launchThread.ts'
 import { type InputOutcome, runWithPendingInput } from './deliverThreadInput.ts'
-import { locateThread } from './locateThread.ts'
+import { isSending } from './inSendOrder.ts'
+import { type LocatedThread, locateThread } from './locateThread.ts'
 import { type OptimisticInput, takeOptimisticInput } from './optimisticInputs.ts'
 
 type SendOptions = {
@@ -14,6 +17,19 @@ type SendOptions = {
   questionAnswer?: QuestionAnswerRecord
   /** This very message, if `insertSendUserMessage` has shown it. Others may still wait for their files. */
   shown?: OptimisticInput | undefined
+  /** What `captureFilesAhead` has begun for that message. */
+  filesCaptured?: Promise<void> | undefined
+}
+
+/**
+ * Has the host note the state of the files while the message is still being drawn, which takes as long. Not while an
+ * earlier message or an open question may still change them.
+ */
+export function captureFilesAhead(threadId: string, checkpointItemId: string): Promise<void> | undefined {
+  const located = locateThread(threadId)
+  const isOpen = isSending(threadId) || useAppStore.getState().runtimeRequestsByThread[threadId]?.length
+  if (!located || isOpen || pendingHostThreadCreation(threadId)) return undefined
+  return captureFiles(located, checkpointItemId)
 }
 
 /** Sends a user's message to a thread, and starts its agent again where that has ended. */
@@ -21,7 +37,7 @@ export async function sendPromptToThread(
   threadId: string,
   prompt: string,
   segments?: PromptSegment[],
-  { shown, ...options }: SendOptions = {},
+  { shown, filesCaptured, ...options }: SendOptions = {},
 ): Promise<InputOutcome> {
   const optimisticInput = takeOptimisticInput(shown)
   const located = locateThread(threadId)
@@ -29,7 +45,7 @@ export async function sendPromptToThread(
     optimisticInput?.abortBeforeDispatch()
     return { kind: 'refused', error: threadNotFound() }
   }
-  const { thread, projectLocation } = located
+  const { thread } = located
   return runWithPendingInput({
     ...options,
     thread,
@@ -43,11 +59,16 @@ export async function sendPromptToThread(
       if (!current || !isSameHost) throw threadNotFound()
       await launchThread({ ...current, ...input, initialSize: DEFAULT_TERMINAL_SIZE })
     },
-    captureCheckpoint: async (checkpointItemId) => {
-      if (isHomeProjectId(thread.projectId)) return
-      await captureThreadFileCheckpoint({ threadId, checkpointItemId, projectLocation })
-    },
+    captureCheckpoint: (checkpointItemId) => filesCaptured ?? captureFiles(located, checkpointItemId),
   })
+}
+
+async function captureFiles(
+  { thread: { id: threadId, projectId }, projectLocation }: LocatedThread,
+  checkpointItemId: string,
+): Promise<void> {
+  if (isHomeProjectId(projectId)) return
+  await captureThreadFileCheckpoint({ threadId, checkpointItemId, projectLocation })
 }
 
 function threadNotFound(): Error {
