@@ -12,8 +12,8 @@ const UNWANTED_FEATURES = [
   'MediaRouter,OptimizationHints,NetworkTimeServiceQuerying,PreconnectToSearch,AimEnabled,LensOverlay',
 ]
 const args = [
-  // No page lives long enough to win back what it costs to make its code faster.
-  '--js-flags=--no-opt --no-maglev',
+  // No test's page lives long enough to win back what it costs to make its code faster. Benchmarks measure what users have.
+  ...(process.env.QUORVANE_AS_SHIPPED ? [] : ['--js-flags=--no-opt --no-maglev']),
   `--disable-features=${UNWANTED_FEATURES.join()}`,
   // A name for this machine that no browser takes for its own.
   '--host-resolver-rules=MAP lan.test 127.0.0.1',
