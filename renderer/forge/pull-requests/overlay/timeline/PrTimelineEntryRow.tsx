@@ -1,6 +1,7 @@
 import { GitCommitVertical, type LucideIcon, MessageSquare } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, Suspense, useMemo } from 'react'
 import type { PrAuthor } from '../../../../contracts/records/git/pullRequest.ts'
+import { createDeferredComponent } from '../../../../frame/deferred/createDeferredComponent.tsx'
 import { RelativeTime } from '../../../../frame/controls/RelativeTime.tsx'
 import { rich } from '../../../../frame/text/rich.ts'
 import { t } from '../../../../frame/text/t.ts'
@@ -153,12 +154,10 @@ function Row({ entry, look: { Icon, tone }, author, sentence, marks, children }:
   )
 }
 
-const EXCERPT_LENGTH = 280
-
+/** Links can't be pressed inside it, so it shows the words alone. */
 function Excerpt({ body, label, onPress }: { body: string; label: string; onPress: () => void }) {
   const text = body.trim()
   if (!text) return null
-  const isCut = text.length > EXCERPT_LENGTH
   return (
     <button
       type="button"
@@ -166,7 +165,19 @@ function Excerpt({ body, label, onPress }: { body: string; label: string; onPres
       onClick={onPress}
     >
       <span className="sr-only">{label}: </span>
-      {isCut ? `${text.slice(0, EXCERPT_LENGTH).trimEnd()}…` : text}
+      <Suspense fallback={text.slice(0, EXCERPT_LENGTH)}>
+        <ExcerptText body={text} />
+      </Suspense>
     </button>
   )
 }
+
+const EXCERPT_LENGTH = 280
+
+const ExcerptText = createDeferredComponent(async () => {
+  const { readableText } = await import('./readableText.ts')
+  return function ExcerptText({ body }: { body: string }) {
+    const text = useMemo(() => readableText(body), [body])
+    return text.length > EXCERPT_LENGTH ? `${text.slice(0, EXCERPT_LENGTH).trimEnd()}…` : text
+  }
+})
