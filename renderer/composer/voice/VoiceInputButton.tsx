@@ -7,6 +7,7 @@ import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { t } from '../../frame/text/t.ts'
+import { holdLayout } from '../../runtime/values/viewport.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import {
   createDictation,
@@ -35,6 +36,8 @@ export function VoiceInputButton({ ref, isDisabled, unavailableHint, ...listener
   const state = useStore(dictation.store)
   const { status, usesHost, failure, elapsedSeconds } = state
   const isRecording = status === 'recording'
+  const isDictating = status !== 'idle'
+  useEffect(() => (isDictating ? holdLayout() : undefined), [isDictating])
   const canCancel = status === 'transcribing' && usesHost
   const canEnd = isRecording || canCancel
   const isBlocked = !canEnd && (status !== 'idle' || isDisabled === true || unavailableHint !== undefined)
@@ -80,7 +83,7 @@ export function VoiceInputButton({ ref, isDisabled, unavailableHint, ...listener
           isIconOnly
           variant="ghost"
           aria-label={label}
-          data-dictating={status === 'idle' ? undefined : true}
+          data-dictating={isDictating || undefined}
           isDisabled={isBlocked}
           preventFocusOnPress
           className={`group/voice ${isRecording ? 'text-danger' : 'text-muted'}`}

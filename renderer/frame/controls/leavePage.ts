@@ -1,5 +1,6 @@
 import { createContext, type Dispatch, type SetStateAction, use, useEffect, useEffectEvent } from 'react'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
+import { holdLayout } from '../../runtime/values/viewport.ts'
 import { askToDiscard } from './askToDiscard.ts'
 
 /** How each of them is closed, where it doesn't go with its page. */
@@ -18,7 +19,9 @@ export function useAskedBeforeLeaving(isEdited: boolean, discard?: () => void): 
     editedForms.add(form)
     window.addEventListener('beforeunload', objectInBrowser)
     countInDialog((count) => count + 1)
+    const letLayoutGo = holdLayout()
     return () => {
+      letLayoutGo()
       editedForms.delete(form)
       if (editedForms.size === 0) window.removeEventListener('beforeunload', objectInBrowser)
       countInDialog((count) => count - 1)

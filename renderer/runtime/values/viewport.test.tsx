@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import { isCompactLayout, subscribeCompactLayout } from './viewport.ts'
+import { holdLayout, isCompactLayout, subscribeCompactLayout } from './viewport.ts'
 
 it('switches to the phone layout below 768 pixels, and says so once', async () => {
   const root = document.documentElement
@@ -17,5 +17,18 @@ it('switches to the phone layout below 768 pixels, and says so once', async () =
   await vi.waitFor(() => expect(root.hasAttribute('data-compact-layout')).toBe(false))
   expect(listener).toHaveBeenCalledTimes(2)
   unsubscribe()
+  await page.viewport(1280, 800)
+})
+
+it('waits for whoever has something in the present layout', async () => {
+  const letGo = holdLayout()
+  await page.viewport(500, 800)
+  expect(isCompactLayout()).toBe(false)
+  letGo()
+  const letGoAgain = holdLayout()
+  await Promise.resolve()
+  expect(isCompactLayout()).toBe(false)
+  letGoAgain()
+  await vi.waitFor(() => expect(isCompactLayout()).toBe(true))
   await page.viewport(1280, 800)
 })

@@ -55,9 +55,25 @@ export function subscribeCompactLayout(listener: () => void): () => void {
   return () => environment.subscribers.delete(listener)
 }
 
+let holds = 0
+
+/**
+ * Keeps the layout, also when a phone is turned or a window gets narrow: the other one has components of its own, and
+ * what was typed into those of this one would be gone. Returns the end of that.
+ */
+export function holdLayout(): () => void {
+  holds++
+  return () => {
+    holds--
+    // Not at once: a form may let go only to take hold again.
+    queueMicrotask(refreshViewportAttributes)
+  }
+}
+
 export function refreshViewportAttributes(): void {
   observeViewportEnvironment()
-  const compact = allowsCompactLayout() && environment.compactQuery?.matches === true
+  const isNarrow = allowsCompactLayout() && environment.compactQuery?.matches === true
+  const compact = holds > 0 ? environment.compact : isNarrow
   const coarse = environment.coarseQuery?.matches === true
   const hasChanged = compact !== environment.compact || coarse !== environment.coarse
   environment.compact = compact
