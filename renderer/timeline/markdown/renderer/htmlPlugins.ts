@@ -2,11 +2,12 @@ import 'katex/dist/katex.min.css'
 import type { Element, Root } from 'hast'
 import rehypeKatex from 'rehype-katex'
 import { defaultRehypePlugins, defaultUrlTransform, type UrlTransform } from 'streamdown'
-import type { Plugin, PluggableList } from 'unified'
+import type { PluggableList } from 'unified'
 import { visit } from 'unist-util-visit'
 import { isDownloadableLocalHref } from '../../../agents/transcript/localLinks.ts'
 import { isPlayableVideoUrl } from '../../../threads/projection/videos.ts'
 import { resolveLocalImageUrl } from '../../media/localMediaUrls.ts'
+import { boundPlugin } from './boundPlugin.ts'
 import { nestingSteps } from './htmlNesting.ts'
 
 const RAW_HTML_MAX_DEPTH = 1000
@@ -19,18 +20,15 @@ type Schema = {
 
 /** `harden` is left out: it blocks the relative addresses that we open ourselves. */
 const { raw, sanitize, undoubleClobberPrefix } = defaultRehypePlugins
-const [sanitizer, schema] = sanitize as [Plugin<[Schema]>, Schema]
+const [sanitizer, schema] = sanitize as unknown as [(schema: Schema) => unknown, Schema]
 
 /** Comes after the sanitiser, which would take its styles. Formulas can neither link nor grow without bounds. */
-const typesetMath: PluggableList[number] = [
-  rehypeKatex,
-  { strict: false, maxSize: 20, errorColor: 'var(--danger)' },
-]
+const typesetMath = boundPlugin(rehypeKatex, { strict: false, maxSize: 20, errorColor: 'var(--danger)' })
 
 export const PREVIEW_HTML_PLUGINS: PluggableList = [
   guardRawHtmlDepth,
   raw!,
-  sanitize!,
+  boundPlugin(sanitizer, schema),
   alignTableCells,
   followDirection,
   undoubleClobberPrefix!,
@@ -41,7 +39,7 @@ export const MESSAGE_HTML_PLUGINS: PluggableList = [
   guardRawHtmlDepth,
   raw!,
   rewriteMarkdownImageSources,
-  [sanitizer, extendSanitizeSchema(schema)],
+  boundPlugin(sanitizer, extendSanitizeSchema(schema)),
   alignTableCells,
   followDirection,
   markFileLinkLists,

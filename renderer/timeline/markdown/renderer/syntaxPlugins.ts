@@ -6,6 +6,7 @@ import { SKIP, visit } from 'unist-util-visit'
 import { buildLocalLinkUrl } from '../../../agents/transcript/localLinks.ts'
 import { PROJECT_PATH_REF_PATTERN, type ProjectPathRef } from '../../../files/projectPathRef.ts'
 import { decodePath } from '../../../thread-pane/pane/chatPaths.ts'
+import { boundPlugin } from './boundPlugin.ts'
 import { keepWrittenWords, linkAddresses } from './keepWrittenWords.ts'
 import { takeOnlyMeantMarkup } from './meantMarkup.ts'
 
@@ -106,8 +107,8 @@ const syntaxOf = (tags: ReadonlySet<string>): PluggableList => [
   [(defaultRemarkPlugins.gfm as [never])[0], { singleTilde: false }],
   leaveOutBareAddresses,
   readFormulas,
-  [takeOnlyMeantMarkup, { tags }],
-  [keepWrittenWords, { tags }],
+  boundPlugin(takeOnlyMeantMarkup, { tags }),
+  boundPlugin(keepWrittenWords, { tags }),
   flattenStrongRuns,
   linkAddresses,
 ]
