@@ -186,6 +186,13 @@ journey(
     await expect.poll(depth).toBe(below)
     await page.goBack()
     await page.getByRole('heading', { name: 'This device' }).waitFor()
+
+    // Phones drop pages in the background, such as while a key is copied elsewhere.
+    const theme = page.getByRole('button', { name: /^Theme/ })
+    await press(page.getByRole('button', { name: /^Appearance/ }))
+    await theme.waitFor()
+    await reload()
+    await theme.waitFor()
     await page.goBack()
     await home.waitFor()
   },

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { useShallow } from 'zustand/shallow'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { applyRequest, type SettingsRequest, startNavigation } from './settingsNavigation.ts'
 
@@ -19,11 +20,12 @@ export function useSettingsNavigation() {
     navigate(applyRequest(navigation, request))
   }
 
-  const { section } = navigation
+  // A phone also shows lists of the sections.
+  const shown = useCompactLayout() && navigation.screen !== 'detail' ? null : navigation.section
   useEffect(() => {
     const panels = usePanelStore.getState()
-    panels.setActiveSettingsSection(section)
+    panels.setActiveSettingsSection(shown)
     if (request.section || request.anchor) panels.clearSettingsSection()
-  }, [section, request])
+  }, [shown, request])
   return [navigation, navigate] as const
 }

@@ -14,6 +14,7 @@ import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 export function buildMobilePageState(): MobilePageHistoryState {
   const panels = usePanelStore.getState()
   const { mobileUtilityPage: page, gitReviewContext: git, subAgentPanelContext: subagent } = panels
+  const settingsSection = panels.settingsSection ?? panels.activeSettingsSection
   const view = currentView()
   const covers = openDialogs.count()
   const { inner } = useInnerPageStore.getState()
@@ -21,7 +22,7 @@ export function buildMobilePageState(): MobilePageHistoryState {
     ...(covers > 0 && { covers }),
     ...(page && { page }),
     ...(inner && inner.page === page && { level: inner.level }),
-    ...(page === 'settings' && panels.settingsSection && { settingsSection: panels.settingsSection }),
+    ...(page === 'settings' && settingsSection && { settingsSection }),
     ...(page === 'githubActions' && { githubActionsContext: panels.githubActionsContext ?? undefined }),
     ...(page === 'projectSettings' && { projectSettingsId: panels.projectSettingsId ?? undefined }),
     ...(page === 'workspace' &&
