@@ -6,6 +6,7 @@ import {
   type PageViewSize,
   PageViewSizeSchema,
 } from '../../renderer/contracts/shell/pageView.ts'
+import { READ_SELECTION } from '../../host/browser/pageClipboard.ts'
 import { sendPageInput } from '../../host/browser/pageInput.ts'
 import type { Shell } from '../shell.ts'
 import type { Link } from './serveLink.ts'
@@ -55,8 +56,6 @@ export const pageFunctions = {
   /** What is selected there, for the window's clipboard. */
   async readPageSelection(viewId: number, { shell }: Call): Promise<string> {
     const page = await shell.host.context.browser.pageOfView(viewId)
-    return page.call(
-      '() => getSelection().toString() || (document.activeElement?.value ?? "").slice(document.activeElement?.selectionStart ?? 0, document.activeElement?.selectionEnd ?? 0)',
-    )
+    return page.call(READ_SELECTION)
   },
 }

@@ -33,7 +33,7 @@ export function createBrowserModule({ browser, signals, secrets }: HostContext):
       {
         type: 'browser-watch',
         scope: 'session:operate',
-        handle: (socket, { size }) => mirror.watch(socket, size),
+        handle: (socket, watched) => mirror.watch(socket, watched),
       },
       { type: 'browser-unwatch', scope: 'session:operate', handle: (socket) => mirror.unwatch(socket) },
       {

@@ -33,17 +33,22 @@ const PAGES: Record<string, string> = {
   '/order': `<title>Order</title><script>setTimeout(() => (document.title = confirm('Buy it all?') ? 'Bought' : 'Kept'), 50)</script>`,
   '/choice': `<title>Choice</title><body style="margin: 0"><select style="width: 200px; height: 40px"
     onchange="document.title = this.value"><option>Rye<option>Oat<option>Spelt</select>`,
+  '/staff': '<title>Staff</title>Only for staff',
   '/busy': endless('busy', ''),
   '/nagging': endless('nagging', "alert('Stay')"),
 }
 
 const ICON = '<svg xmlns="http://www.w3.org/2000/svg"/>'
 
+const SIGNED_IN = `Basic ${Buffer.from('ada:right').toString('base64')}`
+
 const asked = new Set<string | undefined>()
 
 async function startSite(): Promise<string> {
-  const site = createServer(({ url }, response) => {
+  const site = createServer(({ url, headers }, response) => {
     asked.add(url)
+    if (url === '/staff' && headers.authorization !== SIGNED_IN)
+      return response.writeHead(401, { 'www-authenticate': 'Basic realm="Staff"' }).end()
     if (url === '/silence') return
     if (url === '/icon.svg') return response.writeHead(200, { 'content-type': 'image/svg+xml' }).end(ICON)
     const page = PAGES[url ?? '']
@@ -75,6 +80,24 @@ it('shows the same tab to a mirror, which clicks and types in it, and a window t
   socket.send({ type: 'browser-input', input: { kind: 'tap', x: 40, y: 40 } })
   await expect.poll(() => titles(host)).toEqual(['Grac', 'Cart'])
   expect((await stateOf(host)).activeTabId).not.toBe(shop!.tabId)
+})
+
+it('has whoever mirrors a page sign in to its site, and copy from it', async () => {
+  const [host, site] = [await startTestHost(), await startSite()]
+  const socket = await host.client.connect()
+  const input = (given: object) => socket.send({ type: 'browser-input', input: given })
+  await host.callAsWindow('browserCreateTab', { url: `${site}/shop` })
+  socket.send({ type: 'browser-watch', answers: true })
+  await socket.next(({ type }) => type === 'browser-frame')
+  const { activeTabId: tabId } = await stateOf(host)
+  await host.callAsWindow('browserNavigate', { tabId, url: `${site}/staff` })
+  await socket.next((frame) => frame.type === 'browser-question' && frame.question?.kind === 'sign-in')
+  input({ kind: 'answer', isAccepted: true, user: 'ada', password: 'right' })
+  await expect.poll(() => titles(host)).toEqual(['Staff'])
+  input({ kind: 'edit', action: 'select-all' })
+  input({ kind: 'edit', action: 'copy' })
+  const copied = await socket.next(({ type }) => type === 'browser-copied')
+  expect(copied).toMatchObject({ text: 'Only for staff' })
 })
 
 it('lays a page out for the phone that shows it, and takes taps where they are in its sharp picture', async () => {

@@ -9,7 +9,7 @@ import type {
   BrowserPickerOutcome,
   BrowserTabGroup,
 } from '../../renderer/contracts/records/hosts/browser.ts'
-import type { PageSize } from '../../renderer/contracts/wire/frames.ts'
+import type { HostSocketFrameOf, PageSize } from '../../renderer/contracts/wire/frames.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import type { Relay } from '../chromium/pipeClient.ts'
@@ -42,6 +42,8 @@ type OpenOptions = {
 
 const LASTING_MS = 10_000
 
+type MirrorNews = HostSocketFrameOf<'browser-question' | 'browser-copied'>
+export type TellMirror = (news: MirrorNews) => void
 export type EmbeddedBrowser = ReturnType<typeof createEmbeddedBrowser>
 
 /** The tabs that all windows and mirrors of this host share. Their pages start when somebody first looks at them. */
@@ -58,7 +60,7 @@ export function createEmbeddedBrowser({
   const givenUp = new WeakSet<LivePage>()
   const sizes = new Map<string, PageSize>()
   /** One for each client elsewhere that shows a tab. */
-  const mirrors = new Set<{ tabId: string }>()
+  const mirrors = new Set<{ tabId: string; tell?: TellMirror | undefined }>()
   const lossListeners = new Set<() => void>()
   /** Cookies and storage of each thread's agent: the user's sign-ins are none of its business. */
   const profiles = new Map<string, Promise<string>>()
@@ -158,6 +160,13 @@ export function createEmbeddedBrowser({
     tell({ type: 'tab-attention', tabId: calledTo ?? '' })
   }
 
+  /** Whether anybody there can answer. */
+  function tellMirrors(tabId: string, news: MirrorNews): boolean {
+    const told = [...mirrors].filter((mirror) => mirror.tabId === tabId && mirror.tell)
+    for (const { tell: tellMirror } of told) tellMirror?.(news)
+    return told.length > 0
+  }
+
   async function connectPage(tabId: string, target: PageTarget): Promise<LivePage> {
     let recordedTitle = ''
     const isOver = () => tabs.isClosed() || givenUp.has(page)
@@ -176,13 +185,18 @@ export function createEmbeddedBrowser({
         records.visited(url)
       },
       onCursor: (cursor) => views.tell(tabId, { kind: 'cursor', cursor }),
-      onCopied: (text) => views.tell(tabId, { kind: 'copied', text }),
+      onCopied(text) {
+        views.tell(tabId, { kind: 'copied', text })
+        tellMirrors(tabId, { type: 'browser-copied', text })
+      },
       onQuestion(question) {
         callUser(tabId, attended.has(tabId) && question?.kind === 'sign-in')
         // The agent has pressed there, and has the files. The user's window would open a choice of them.
         if (question?.kind === 'files' && attended.has(tabId) && !page.isUsers()) return
         // Nobody is there who could be asked, and the page would stand still for ever. That is no consent.
-        if (question && !views.viewersOf(tabId).length && !attended.has(tabId))
+        const isMirrored =
+          question?.kind !== 'files' && tellMirrors(tabId, { type: 'browser-question', question })
+        if (question && !views.viewersOf(tabId).length && !attended.has(tabId) && !isMirrored)
           page.answer({ isAccepted: question.kind === 'alert' || question.kind === 'leave' })
         else views.tell(tabId, { kind: 'question', question })
       },
@@ -256,6 +270,7 @@ export function createEmbeddedBrowser({
     pages.delete(tabId)
     tabs.update(tabId, { url, canGoBack: false, canGoForward: false })
     views.tell(tabId, { kind: 'question', question: null })
+    tellMirrors(tabId, { type: 'browser-question', question: null })
     await livePage(tabId)
     ;(await browser)?.closePage(page.id)
     for (const listener of lossListeners) listener()
@@ -471,8 +486,8 @@ export function createEmbeddedBrowser({
      * A client elsewhere shows the tab, until it calls what this returns. Its room counts only while no window of this
      * machine shows the page too: in front of whoever sits there, it must not shrink.
      */
-    mirror(tabId: string, size?: PageSize): () => void {
-      const mirror = { tabId }
+    mirror(tabId: string, size?: PageSize, tellMirror?: TellMirror): () => void {
+      const mirror = { tabId, tell: tellMirror }
       mirrors.add(mirror)
       if (size && views.viewersOf(tabId).length === 0) sizes.set(tabId, size)
       measureAgain(tabId)

@@ -35,6 +35,14 @@ export const COPY_SCRIPT = (binding: string) => `(() => {
   })
 })()`
 
+/** What is selected, for the user's clipboard. Passwords can't be copied, as in any browser. */
+export const READ_SELECTION = `() => {
+  let field = document.activeElement
+  while (field?.shadowRoot?.activeElement) field = field.shadowRoot.activeElement
+  const isText = typeof field?.selectionStart === 'number' && field.type !== 'password'
+  return String(getSelection()) || (isText ? field.value.slice(field.selectionStart, field.selectionEnd) : '')
+}`
+
 /** Pastes a picture where the caret is, as if the user's clipboard were the page's. */
 export const PASTE_PICTURE = `(data, type) => {
   const picture = Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0))

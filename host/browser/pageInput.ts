@@ -1,7 +1,7 @@
 import type { PageInput } from '../../renderer/contracts/shell/pageView.ts'
 import type { BrowserInput } from '../../renderer/contracts/wire/frames.ts'
 import type { LivePage } from './livePage.ts'
-import { PASTE_PICTURE } from './pageClipboard.ts'
+import { PASTE_PICTURE, READ_SELECTION } from './pageClipboard.ts'
 
 type Page = Pick<LivePage, 'target' | 'stream' | 'drag' | 'call' | 'noteUse'>
 
@@ -81,12 +81,18 @@ const NAMED_KEYS = {
   'arrow-right': { key: 'ArrowRight', keyCode: 39 },
 }
 
+const CONTROL = 2
+
 /** From a mirror, which sends gestures. */
-export async function sendMirrorInput(page: Page, input: BrowserInput): Promise<void> {
+export async function sendMirrorInput(
+  page: Page,
+  input: Exclude<BrowserInput, { kind: 'answer' }>,
+  onCopied: (text: string) => void,
+): Promise<void> {
   switch (input.kind) {
     case 'tap': {
-      const { x, y } = input
-      const mouse = { kind: 'mouse', x, y, button: 'left', clicks: 1, modifiers: 0 } as const
+      const { x, y, clicks = 1 } = input
+      const mouse = { kind: 'mouse', x, y, button: 'left', clicks, modifiers: 0 } as const
       return sendInOrder([
         { ...mouse, action: 'moved', button: 'none', buttons: 0 },
         { ...mouse, action: 'pressed', buttons: 1 },
@@ -103,6 +109,26 @@ export async function sendMirrorInput(page: Page, input: BrowserInput): Promise<
       return sendInOrder([
         { ...press, action: 'down' },
         { ...press, action: 'up' },
+      ])
+    }
+    case 'edit': {
+      if (input.action !== 'select-all') {
+        const text = await page.call<string>(READ_SELECTION)
+        if (text) onCopied(text)
+        if (input.action === 'copy') return
+      }
+      const key = input.action === 'cut' ? 'x' : 'a'
+      const code = `Key${key.toUpperCase()}`
+      const chord = {
+        kind: 'key',
+        key,
+        code,
+        keyCode: key.toUpperCase().charCodeAt(0),
+        isRepeat: false,
+      } as const
+      return sendInOrder([
+        { ...chord, action: 'down', modifiers: CONTROL },
+        { ...chord, action: 'up', modifiers: CONTROL },
       ])
     }
   }

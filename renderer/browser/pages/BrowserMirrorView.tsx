@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type PointerEvent, useEffect, useEffectEvent, useRef } from 'react'
+import type { BrowserInput } from '../../contracts/wire/frames.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
@@ -15,10 +16,17 @@ import {
 } from '../tabs/useBrowserMirrorStore.ts'
 import { isCharacter } from './keyInput.ts'
 import { createMirrorTyping, MIRROR_KEY_NAMES } from './mirrorTyping.ts'
+import { PageQuestionDialog } from './PageQuestionDialog.tsx'
 import { mirrorPointToPage, wheelPixels } from './pagePoint.ts'
 
 const MIRROR_TAP_SLOP = 8
 const MIRROR_TAP_MAX_MS = 600
+
+const EDITS: Readonly<Record<string, Extract<BrowserInput, { kind: 'edit' }>['action'] | undefined>> = {
+  a: 'select-all',
+  c: 'copy',
+  x: 'cut',
+}
 
 type Gesture = {
   pointerId: number
@@ -40,6 +48,7 @@ export function BrowserMirrorView({
 }) {
   const shown = useBrowserMirrorStore(({ frame }) => (frame?.tabId === activeTabId ? frame : null))
   const status = useBrowserMirrorStore((state) => state.status)
+  const question = useBrowserMirrorStore((state) => state.question)
   const view = useRef<HTMLDivElement>(null)
   const image = useRef<HTMLImageElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
@@ -61,6 +70,8 @@ export function BrowserMirrorView({
   const pointAt = (x: number, y: number) =>
     shown && mirrorPointToPage(image.current?.getBoundingClientRect(), shown.metadata, x, y)
 
+  // Pointer events don't count clicks.
+  const lastTap = useRef({ at: 0, x: 0, y: 0, clicks: 0 })
   const press = (event: PointerEvent<HTMLDivElement>) => {
     const point = pointAt(event.clientX, event.clientY)
     if (!point) return
@@ -101,7 +112,12 @@ export function BrowserMirrorView({
       event.timeStamp - current.startedAt <= MIRROR_TAP_MAX_MS
     const point = isTap && pointAt(event.clientX, event.clientY)
     if (!point) return
-    sendBrowserMirrorInput({ kind: 'tap', ...point })
+    const { timeStamp: at, clientX: x, clientY: y } = event
+    const { clicks, ...last } = lastTap.current
+    const isAgain =
+      event.pointerType === 'mouse' && at - last.at < 500 && Math.hypot(x - last.x, y - last.y) < 5
+    lastTap.current = { at, x, y, clicks: isAgain ? (clicks % 3) + 1 : 1 }
+    sendBrowserMirrorInput({ kind: 'tap', ...point, clicks: lastTap.current.clicks })
     // Typing goes there from now on, and on a phone the keyboard opens.
     field.current?.focus({ preventScroll: true })
   }
@@ -122,6 +138,11 @@ export function BrowserMirrorView({
   useEffect(() => (field.current ? createMirrorTyping(field.current, sendBrowserMirrorInput) : undefined), [])
 
   const pressKey = (event: KeyboardEvent) => {
+    const action = (event.ctrlKey || event.metaKey) && EDITS[event.key.toLowerCase()]
+    if (action) {
+      event.preventDefault()
+      return void sendBrowserMirrorInput({ kind: 'edit', action })
+    }
     if (event.ctrlKey || event.metaKey || event.altKey) return
     const key = MIRROR_KEY_NAMES[event.key]
     const isInField = event.target === field.current
@@ -134,38 +155,51 @@ export function BrowserMirrorView({
   }
 
   return (
-    <div
-      ref={view}
-      role="application"
-      aria-label={t('Browser')}
-      tabIndex={0}
-      className="absolute inset-0 touch-none bg-surface-secondary outline-none select-none"
-      onPointerDown={press}
-      onPointerMove={move}
-      onPointerUp={release}
-      onPointerCancel={release}
-      // Touching screens send this after the tap. It would take the focus from the field, and close the keyboard.
-      onMouseDown={(event) => event.preventDefault()}
-      onKeyDown={pressKey}
-    >
-      {shown && (
-        <img ref={image} src={shown.dataUrl} alt="" draggable={false} className="size-full object-contain" />
-      )}
-      {/* A field of one line would join pasted ones. */}
-      <textarea
-        ref={field}
-        tabIndex={-1}
+    <>
+      <div
+        ref={view}
+        role="application"
         aria-label={t('Browser')}
-        autoCapitalize="off"
-        autoComplete="off"
-        autoCorrect="off"
-        spellCheck={false}
-        className="pointer-events-none absolute top-0 left-0 size-px resize-none opacity-0"
+        tabIndex={0}
+        className="absolute inset-0 touch-none bg-surface-secondary outline-none select-none"
+        onPointerDown={press}
+        onPointerMove={move}
+        onPointerUp={release}
+        onPointerCancel={release}
+        // Touching screens send this after the tap. It would take the focus from the field, and close the keyboard.
+        onMouseDown={(event) => event.preventDefault()}
+        onKeyDown={pressKey}
+      >
+        {shown && (
+          <img
+            ref={image}
+            src={shown.dataUrl}
+            alt=""
+            draggable={false}
+            className="size-full object-contain"
+          />
+        )}
+        {/* A field of one line would join pasted ones. */}
+        <textarea
+          ref={field}
+          tabIndex={-1}
+          aria-label={t('Browser')}
+          autoCapitalize="off"
+          autoComplete="off"
+          autoCorrect="off"
+          spellCheck={false}
+          className="pointer-events-none absolute top-0 left-0 size-px resize-none opacity-0"
+        />
+        <MirrorVeil reason={status?.status === 'unavailable' ? (status.reason ?? '') : undefined}>
+          {activeTabId !== null && !shown && <CenteredLoader />}
+        </MirrorVeil>
+      </div>
+      {/* Outside, or what is typed into it would go to the page. */}
+      <PageQuestionDialog
+        question={question}
+        onAnswer={({ paths: _paths, ...answer }) => sendBrowserMirrorInput({ kind: 'answer', ...answer })}
       />
-      <MirrorVeil reason={status?.status === 'unavailable' ? (status.reason ?? '') : undefined}>
-        {activeTabId !== null && !shown && <CenteredLoader />}
-      </MirrorVeil>
-    </div>
+    </>
   )
 }
 

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import type { PageAnswer, PageQuestion } from '../../contracts/shell/pageView.ts'
+import type { PageAnswer } from '../../contracts/shell/pageView.ts'
+import type { PageQuestion } from '../../contracts/wire/frames.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { Modal } from '../../frame/controls/Modal.tsx'
 import { TextField } from '../../frame/controls/TextField.tsx'

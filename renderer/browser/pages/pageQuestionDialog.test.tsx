@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import type { PageQuestion } from '../../contracts/shell/pageView.ts'
+import type { PageQuestion } from '../../contracts/wire/frames.ts'
 import { PageQuestionDialog } from './PageQuestionDialog.tsx'
 
 it.each<[PageQuestion, object]>([

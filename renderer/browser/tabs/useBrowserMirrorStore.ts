@@ -7,8 +7,11 @@ import type {
   BrowserMirrorStatus,
   HostSocketClientMessage,
   HostSocketFrame,
+  PageQuestion,
   PageSize,
 } from '../../contracts/wire/frames.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { copyText } from '../../frame/util/copyText.ts'
 import { quiet } from '../../state/app/quiet.ts'
 import { useBrowserTabsStore } from './useBrowserTabsStore.ts'
 
@@ -21,12 +24,15 @@ interface MirrorFrame {
 interface BrowserMirror {
   frame: MirrorFrame | null
   status: BrowserMirrorStatus | null
+  /** The page stands still until somebody answers it. */
+  question: PageQuestion | null
   /** Somebody looks at the host's browser; `paused` while the page can't be seen. */
   watching: boolean
   paused: boolean
   setState: (state: BrowserState) => void
   setFrame: (frame: MirrorFrame | null) => void
   setStatus: (status: BrowserMirrorStatus | null) => void
+  setQuestion: (question: PageQuestion | null) => void
   setWatching: (isWatching: boolean) => void
   setPaused: (isPaused: boolean) => void
   reset: () => void
@@ -37,6 +43,7 @@ export const useBrowserMirrorStore = create<BrowserMirror>()(
   quiet((set) => ({
     frame: null,
     status: null,
+    question: null,
     watching: false,
     paused: false,
     setState: (state) => {
@@ -46,10 +53,11 @@ export const useBrowserMirrorStore = create<BrowserMirror>()(
     },
     setFrame: (frame) => set({ frame }),
     setStatus: (status) => set({ status }),
+    setQuestion: (question) => set({ question }),
     setWatching: (watching) => set({ watching }),
     setPaused: (paused) => set({ paused }),
     reset: () => {
-      set({ frame: null, status: null, watching: false, paused: false })
+      set({ frame: null, status: null, question: null, watching: false, paused: false })
       useBrowserTabsStore.getState().resetOwner()
     },
   })),
@@ -62,7 +70,7 @@ let mirror: { connectionKey: string; send: Sender } | undefined
 /** The room that the page has here. Its host lays it out for that, if no window of its own shows it. */
 let size: PageSize | undefined
 
-const watchMessage = (): HostSocketClientMessage => ({ type: 'browser-watch', size })
+const watchMessage = (): HostSocketClientMessage => ({ type: 'browser-watch', size, answers: true })
 
 /** Without a sender, there is no host to show a browser of. */
 export function setBrowserMirrorSender(connectionKey: string | undefined, send: Sender | undefined): void {
@@ -112,7 +120,7 @@ export function sendBrowserMirrorInput(input: BrowserInput): boolean {
 /** False when the frame is none of the mirror, or came from a host whose browser nobody looks at here. */
 export function takeBrowserMirrorFrame(connectionKey: string, frame: HostSocketFrame): boolean {
   if (mirror?.connectionKey !== connectionKey) return false
-  const { setState, setFrame, setStatus } = useBrowserMirrorStore.getState()
+  const { setState, setFrame, setStatus, setQuestion } = useBrowserMirrorStore.getState()
   switch (frame.type) {
     case 'browser-state':
       setState(frame.state)
@@ -124,6 +132,12 @@ export function takeBrowserMirrorFrame(connectionKey: string, frame: HostSocketF
     }
     case 'browser-mirror-status':
       setStatus(frame.status)
+      return true
+    case 'browser-question':
+      setQuestion(frame.question)
+      return true
+    case 'browser-copied':
+      copyText(frame.text).catch(showFailure)
       return true
     default:
       return false

@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { count, flag, lazy, text } from '../kit.ts'
-import { type BrowserFrameMetadata, PageSizeSchema } from '../wire/frames.ts'
+import { type BrowserFrameMetadata, type PageQuestion, PageSizeSchema } from '../wire/frames.ts'
 
 /*
  * Web pages run in a browser of their own, without windows. A desktop window shows one in a view: pictures come in,
@@ -45,14 +45,6 @@ export type PageInput = z.infer<typeof PageInputSchema>
 
 export const PageViewSizeSchema = lazy(() => PageSizeSchema.extend({ viewId: count }))
 export type PageViewSize = z.infer<typeof PageViewSizeSchema>
-
-/** What a page asks of whoever looks at it. It stands still until it has an answer. */
-export type PageQuestion =
-  | { kind: 'alert' | 'confirm' | 'leave'; message: string }
-  | { kind: 'prompt'; message: string; suggestion: string }
-  | { kind: 'files'; isMultiple: boolean }
-  /** The site wants a name and a password before it shows anything. */
-  | { kind: 'sign-in'; message: string }
 
 export const PageAnswerSchema = lazy(() =>
   z.object({

@@ -67,6 +67,18 @@ export const BrowserMirrorStatusSchema = lazy(() =>
 )
 export type BrowserMirrorStatus = z.infer<typeof BrowserMirrorStatusSchema>
 
+/** What a page asks of whoever looks at it. It stands still until it has an answer. */
+export const PageQuestionSchema = lazy(() =>
+  z.discriminatedUnion('kind', [
+    z.object({ kind: z.enum(['alert', 'confirm', 'leave']), message: text }),
+    z.object({ kind: z.literal('prompt'), message: text, suggestion: text }),
+    z.object({ kind: z.literal('files'), isMultiple: flag }),
+    /** The site wants a name and a password before it shows anything. */
+    z.object({ kind: z.literal('sign-in'), message: text }),
+  ]),
+)
+export type PageQuestion = z.infer<typeof PageQuestionSchema>
+
 const sequence = z.int().positive()
 const space = EventSpaceSchema.optional()
 
@@ -99,6 +111,10 @@ export const HostSocketFrameSchema = lazy(() =>
       metadata: BrowserFrameMetadataSchema,
     }),
     z.object({ type: z.literal('browser-mirror-status'), status: BrowserMirrorStatusSchema }),
+    /** None once it needs no answer any more. */
+    z.object({ type: z.literal('browser-question'), question: PageQuestionSchema.nullable() }),
+    /** The user has copied it in the page. */
+    z.object({ type: z.literal('browser-copied'), text }),
     z
       .object({
         type: z.literal('terminal-output'),
@@ -128,7 +144,13 @@ export type HostSocketFrameOf<T extends HostSocketFrame['type']> = Extract<HostS
 
 export const BrowserInputSchema = lazy(() =>
   z.discriminatedUnion('kind', [
-    z.object({ kind: z.literal('tap'), x: z.number(), y: z.number() }),
+    z.object({
+      kind: z.literal('tap'),
+      x: z.number(),
+      y: z.number(),
+      /** The second selects a word, and the third its paragraph. */
+      clicks: z.int().min(1).max(3).optional(),
+    }),
     z.object({
       kind: z.literal('scroll'),
       x: z.number(),
@@ -149,6 +171,14 @@ export const BrowserInputSchema = lazy(() =>
         'arrow-left',
         'arrow-right',
       ]),
+    }),
+    z.object({ kind: z.literal('edit'), action: z.enum(['select-all', 'copy', 'cut']) }),
+    z.object({
+      kind: z.literal('answer'),
+      isAccepted: flag,
+      text: text.optional(),
+      user: text.optional(),
+      password: text.optional(),
     }),
   ]),
 )
@@ -182,8 +212,12 @@ export const HostSocketClientMessageSchema = lazy(() =>
     }),
     z.object({ type: z.literal('agent-vision-unwatch'), watchId }),
     z.object({ type: z.literal('ping'), id: nonEmpty.optional(), sentAt: z.number().optional() }),
-    /** Again with each new size. */
-    z.object({ type: z.literal('browser-watch'), size: PageSizeSchema.optional() }),
+    /** Again with each new size. Without `answers`, what the page asks is refused at once. */
+    z.object({
+      type: z.literal('browser-watch'),
+      size: PageSizeSchema.optional(),
+      answers: flag.optional(),
+    }),
     z.object({ type: z.literal('browser-unwatch') }),
     z.object({ type: z.literal('browser-input'), input: BrowserInputSchema }),
     z.object({
