@@ -10,7 +10,7 @@ import {
   useRef,
   useState,
 } from 'react'
-import { Tooltip } from 'react-aria-components/Tooltip'
+import { Tooltip, TooltipTrigger } from 'react-aria-components/Tooltip'
 import type { ModelPick } from '../../contracts/records/agents/modelPicks.ts'
 import { t } from '../../frame/text/t.ts'
 import { MenuHeader } from './MenuHeader.tsx'
@@ -265,15 +265,17 @@ function RowTooltip({ rowId, text }: { rowId: string; text: string }) {
     return () => clearTimeout(timer)
   }, [rowId])
   if (!trigger?.current) return null
+  // The kit's tooltip fails without a trigger around it, though the row isn't in there.
   return (
-    <Tooltip
-      isOpen
-      triggerRef={trigger}
-      placement="right"
-      offset={10}
-      className="tooltip pointer-events-none whitespace-pre-line"
-    >
-      {text}
-    </Tooltip>
+    <TooltipTrigger isOpen>
+      <Tooltip
+        triggerRef={trigger}
+        placement="right"
+        offset={10}
+        className="tooltip pointer-events-none whitespace-pre-line"
+      >
+        {text}
+      </Tooltip>
+    </TooltipTrigger>
   )
 }

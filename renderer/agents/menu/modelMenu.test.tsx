@@ -68,6 +68,20 @@ it('picks the first match of what was typed, and nothing where nothing matches',
   await expect.poll(() => onChange.mock.calls).toMatchObject([[{ model: 'm77' }]])
 })
 
+it('tells about a model that the keys rest on', async () => {
+  const tooltipDescription = 'Thinks longer'
+  const models = [
+    { id: 'quick', label: 'Quick' },
+    { id: 'deep', label: 'Deep', tooltipDescription },
+  ]
+  await openMenu({
+    providers: [{ kind: 'claude', label: 'Claude', capabilities: testCapabilities([], { models }) }],
+    currentModel: 'quick',
+  })
+  await userEvent.keyboard('{ArrowDown}')
+  await expect.element(page.getByRole('tooltip')).toHaveTextContent(tooltipDescription)
+})
+
 it('moves no row when a star is set, but removes a recent model at once', async () => {
   useSharedSettingsStore.setState({ recentModels: [favorite('c3')] })
   const onChange = await openMenu()
