@@ -43,6 +43,8 @@ function OptionList({ label, options, value, onSelect, takesFocus }: ListProps &
       // oxlint-disable-next-line jsx-a11y/no-autofocus -- the picker has just opened
       autoFocus={takesFocus}
       shouldFocusOnHover
+      // The picker closes at once. The rest of a press would then land on what lies below, and take the focus there.
+      shouldSelectOnPressUp
       selectionMode="single"
       escapeKeyBehavior="none"
       selectedKeys={value === undefined ? [] : [value]}

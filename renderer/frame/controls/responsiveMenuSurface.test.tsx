@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../theme/theme.css'
 import { Button } from './Button.tsx'
+import { OptionChoice } from './optionLists.tsx'
 import { ResponsiveMenuSurface } from './ResponsiveMenuSurface.tsx'
 
 const client = vi.hoisted(() => ({ isRemote: false, hasMouse: true }))
@@ -60,3 +61,18 @@ it.each([
     expect(document.querySelector('.m-sheet') !== null).toBe(isSheet)
   },
 )
+
+it('chooses when a press ends: its rest would land below the closed menu, and take the focus there', async () => {
+  const choose = vi.fn()
+  const options = ['bakery', 'tides'].map((id) => ({ id, label: id }))
+  await render(
+    <OptionChoice inSheet={false} label="Project" options={options} value="bakery" onSelect={choose} />,
+  )
+  const option = page.getByRole('option', { name: 'tides' })
+  const press = { bubbles: true, pointerType: 'mouse', width: 1, height: 1, pressure: 0.5, detail: 1 }
+  option.element().dispatchEvent(new PointerEvent('pointerdown', press))
+  expect(choose).not.toHaveBeenCalled()
+  option.element().dispatchEvent(new PointerEvent('pointerup', press))
+  await option.click()
+  expect(choose).toHaveBeenCalledWith('tides')
+})
