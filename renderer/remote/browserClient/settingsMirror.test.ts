@@ -13,7 +13,8 @@ vi.mock('../../frame/toast/toast.ts', () => ({ toast: { danger } }))
 
 let hostSettings: SharedSettings
 const updateSettings = vi.fn()
-const client = { settings: async () => hostSettings, updateSettings } as never
+const readSettings = vi.fn()
+const client = { settings: readSettings, updateSettings } as never
 const read = () => refreshDesktopSettings(client)
 const shown = () => readSharedSettings().prMergeMethod
 
@@ -28,6 +29,7 @@ beforeEach(() => {
   useSharedSettingsStore.setState(DEFAULT_SHARED_SETTINGS)
   resetDesktopSettings({ isOtherHost: true })
   hostSettings = { ...DEFAULT_SHARED_SETTINGS, prMergeMethod: 'merge', newsLineEnabled: false }
+  readSettings.mockReset().mockImplementation(async () => hostSettings)
   danger.mockClear()
   updateSettings.mockReset().mockImplementation(async (patch: Partial<SharedSettings>) => {
     hostSettings = { ...hostSettings, ...patch }
@@ -85,6 +87,27 @@ it('shows what the host has when it refuses a change, and says so', async () => 
   change({ prMergeMethod: 'rebase' })
   await vi.waitFor(() => expect(danger).toHaveBeenCalledOnce())
   expect(shown()).toBe('merge')
+})
+
+it('goes on asking a host that is away, and leaves alone what others have changed there', async () => {
+  await read()
+  vi.useFakeTimers()
+  const { usage } = hostSettings
+  for (const call of [updateSettings, readSettings]) call.mockRejectedValueOnce(new Error('offline'))
+  change({ prMergeMethod: 'rebase' })
+  await vi.advanceTimersByTimeAsync(10)
+  expect(danger).toHaveBeenCalledOnce()
+  hostSettings = { ...hostSettings, usage: { ...usage, showInSidebar: !usage.showInSidebar } }
+  change({ usage: { ...usage, showEstimatedCost: !usage.showEstimatedCost } })
+  await vi.advanceTimersByTimeAsync(60_000)
+  vi.useRealTimers()
+  expect(shown()).toBe('merge')
+  expect(hostSettings.usage).toEqual({
+    ...usage,
+    showInSidebar: !usage.showInSidebar,
+    showEstimatedCost: !usage.showEstimatedCost,
+  })
+  expect(readSharedSettings().usage).toEqual(hostSettings.usage)
 })
 
 it("leaves another client's changes alone, and shows them with the answer", async () => {

@@ -15,7 +15,10 @@ import {
 import { SETTINGS } from '../../contracts/settings/settingsTable.ts'
 import type { SharedSettings, SharedSettingsKey } from '../../contracts/settings/sharedSettings.ts'
 import { applyDesktopSettingsPatch } from '../../contracts/settings/sharedSettingsStore.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { rebaseChange } from './rebaseChange.ts'
 
 /*
  * Settings screens of a page in a browser work on the window's own store. Most of those settings are the bound host's:
@@ -30,8 +33,13 @@ type Settings = Partial<SharedSettings>
 const OWN_KEYS: ReadonlySet<string> = new Set<SharedSettingsKey>(['newsLineEnabled', 'newsLineActivity'])
 const sentIfPresent: ReadonlySet<string> = new Set(DESKTOP_SETTINGS_KEYS_SENT_IF_PRESENT)
 
+const FIRST_RETRY_MS = 1000
+const LONGEST_RETRY_MS = 30_000
+
 /** The bound host's settings, as far as this window knows. */
 let mirror: DesktopSettings | undefined
+/** The same as they were when they were last known: what the user has changed since builds on them. */
+let lastMirror: Settings = {}
 /** Raised when another host is bound: everything under way is then void. */
 let resetGeneration = 0
 let readSequence = 0
@@ -74,7 +82,14 @@ export async function refreshDesktopSettings(
 export function applyDesktopSettings(settings: DesktopSettings, sequence = ++readSequence): void {
   if (sending || sequence < appliedReadSequence) return
   appliedReadSequence = sequence
-  mirror = settings
+  const theirs: Settings = settings
+  unsent = Object.fromEntries(
+    Object.entries(unsent).map(([key, mine]) => {
+      const name = key as SharedSettingsKey
+      return [key, rebaseChange(mine, lastMirror[name], theirs[name])]
+    }),
+  )
+  mirror = lastMirror = settings
   applyLocally(settings)
 }
 
@@ -92,6 +107,7 @@ export function mirrorDesktopSettingsEdit(
 /** The host is bound anew, or none is. What it has not confirmed is sent again, but never to another host. */
 export function resetDesktopSettings({ isOtherHost = false }: { isOtherHost?: boolean } = {}): void {
   unsent = isOtherHost ? {} : { ...sending, ...unsent }
+  if (isOtherHost) lastMirror = {}
   sending = undefined
   mirror = undefined
   resetGeneration++
@@ -126,14 +142,25 @@ async function sendChanges(client: SettingsClient): Promise<void> {
       if (generation !== resetGeneration) return
       sending = undefined
       mirror = undefined
-      // Brings the store back to what the host has. Until that works, the next change is kept and sent later.
-      ignoreFailure(refreshDesktopSettings(client))
-      const [{ toast }, { t }] = await Promise.all([
-        import('../../frame/toast/toast.ts'),
-        import('../../frame/text/t.ts'),
-      ])
       toast.danger(t("The settings couldn't be saved on the host."))
+      void returnToHostSettings(client)
     }
+  }
+}
+
+/**
+ * Or the store would go on showing a change that the host never got. Until it works, the next change is kept and sent
+ * later.
+ */
+async function returnToHostSettings(client: SettingsClient): Promise<void> {
+  const generation = resetGeneration
+  for (let pauseMs = FIRST_RETRY_MS; !mirror && generation === resetGeneration; pauseMs *= 2) {
+    const isRead = await refreshDesktopSettings(client).then(
+      () => true,
+      () => false,
+    )
+    if (isRead) return
+    await new Promise((resolve) => setTimeout(resolve, Math.min(pauseMs, LONGEST_RETRY_MS)))
   }
 }
 
@@ -141,6 +168,7 @@ async function sendChanges(client: SettingsClient): Promise<void> {
 function takeIn(settings: Settings): void {
   appliedReadSequence = ++readSequence
   mirror = { ...mirror, ...settings } as DesktopSettings
+  lastMirror = mirror
   applyLocally(settings)
 }
 
