@@ -33,7 +33,9 @@ const MAX_KEPT_RUNS = 10_000
 const NEWEST_FIRST = 'ORDER BY started_at DESC, id DESC LIMIT ?'
 const FILTERS = { unread: 'NOT is_archived AND is_unread', all: 'NOT is_archived', archived: 'is_archived' }
 
-export function createScheduleStore(store: Store) {
+/** `onChange` hears of every write once it is stored, several times for one step of a run. */
+export function createScheduleStore(store: Store, onChange: () => void = () => undefined) {
+  const changed = () => store.afterCommit(onChange)
   function read<T>(sql: string, ...values: (string | number)[]): T[] {
     const rows = store.prepare(`SELECT record FROM ${sql}`).all<{ record: string }>(...values)
     return rows.map(({ record }) => JSON.parse(record) as T)
@@ -49,9 +51,13 @@ export function createScheduleStore(store: Store) {
           'INSERT INTO schedules (id, record) VALUES (?, ?) ON CONFLICT (id) DO UPDATE SET record = excluded.record',
         )
         .run(schedule.id, JSON.stringify(schedule))
+      changed()
     },
     /** Its results stay in the inbox. */
-    removeSchedule: (id: string) => void store.prepare('DELETE FROM schedules WHERE id = ?').run(id),
+    removeSchedule(id: string): void {
+      store.prepare('DELETE FROM schedules WHERE id = ?').run(id)
+      changed()
+    },
 
     run: (id: string) => read<StoredRun>('schedule_runs WHERE id = ?', id).at(0),
     runsOf: (scheduleId: string, limit = HISTORY_LENGTH) =>
@@ -70,6 +76,7 @@ export function createScheduleStore(store: Store) {
             (SELECT started_at FROM schedule_runs WHERE schedule_id = ? ${NEWEST_FIRST} OFFSET ?)`,
         )
         .run(run.scheduleId, run.scheduleId, 1, MAX_KEPT_RUNS - 1)
+      changed()
     },
     inbox({ filter, search = '', limit = 50, cursor = '~|' }: ScheduleRunQuery): StoredRun[] {
       const text = search.toLowerCase()

@@ -32,7 +32,7 @@ const RunCommandSchema = z.discriminatedUnion('kind', [
 /** Runs the schedules of a host, and answers what clients ask about them. */
 export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): Promise<void> } {
   const { host } = parts
-  const records = createScheduleStore(host.store)
+  const records = createScheduleStore(host.store, () => host.events.publish({ type: 'schedules-changed' }))
   const scheduler = createScheduler(
     host,
     records,

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { Schedule, ScheduleRun, ScheduleRunQuery } from '../../contracts/records/automation/schedule.ts'
+import { noteScheduleEvent } from '../../runtime/scheduleNews.ts'
 import { createAutomationsFeed } from './createAutomationsFeed.ts'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -60,6 +61,14 @@ it('polls slowly once nothing runs', async () => {
   host.requests = 0
   await pass(60_000)
   expect(host.requests).toBe(4)
+})
+
+it('shows at once what another window has changed', async () => {
+  const { host, state } = await setUp('succeeded')
+  host.schedules = []
+  noteScheduleEvent({ type: 'schedules-changed' })
+  await pass(250)
+  expect(state().schedules).toEqual([])
 })
 
 it('does not let a poll bring back what was deleted meanwhile', async () => {

@@ -8,6 +8,7 @@ import type {
   ScheduleRunQuery,
 } from '../../contracts/records/automation/schedule.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { onScheduleNews } from '../../runtime/scheduleNews.ts'
 import { isScheduleLive, LIVE_POLL_MS } from './liveness.ts'
 
 export type InboxQuery = Pick<ScheduleRunQuery, 'filter' | 'search'>
@@ -30,6 +31,8 @@ export type AutomationsFeed = ReturnType<typeof createAutomationsFeed>
 
 const SCHEDULE_RUN_PAGE_SIZE = 50
 const IDLE_POLL_MS = 15_000
+/** One change comes as several. */
+const NEWS_PAUSE_MS = 100
 const EMPTY_AUTOMATIONS_SNAPSHOT: AutomationsSnapshot = { schedules: [], runs: [], unreadCount: 0 }
 
 /** Keeps one host's schedules and the open pages of its inbox current. Of two loads, the later one holds. */
@@ -103,7 +106,7 @@ export function createAutomationsFeed(loaders: AutomationsLoaders) {
       store.setState(({ schedules }) => ({ schedules: change(schedules) }))
       if (store.getState().loading) ignoreFailure(load())
     },
-    /** Polls until the answer is called. */
+    /** Looks at every change that the host tells of, and now and then besides, until the answer is called. */
     poll(): () => void {
       const paceOf = ({ schedules }: AutomationsState) =>
         schedules.some(isScheduleLive) ? LIVE_POLL_MS : IDLE_POLL_MS
@@ -114,10 +117,17 @@ export function createAutomationsFeed(loaders: AutomationsLoaders) {
         clearInterval(timer)
         timer = setInterval(tick, paceOf(state))
       })
+      let news: ReturnType<typeof setTimeout> | undefined
+      const stopHearing = onScheduleNews(() => {
+        clearTimeout(news)
+        news = setTimeout(() => ignoreFailure(load()), NEWS_PAUSE_MS)
+      })
       return () => {
         generation += 1
         clearInterval(timer)
+        clearTimeout(news)
         stopListening()
+        stopHearing()
       }
     },
   }

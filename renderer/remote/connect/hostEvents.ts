@@ -5,6 +5,7 @@ import { captureRendererException } from '../../frame/telemetry/crashReporting.t
 import { filesChanged } from '../../git/refresh/filesChanged.ts'
 import { noteRemoteCatalogChange } from '../../runtime/catalogSync/catalogSync.ts'
 import { bumpConnectionSequence, pairedHostSession } from '../../runtime/connections/connectionSequences.ts'
+import { noteScheduleEvent } from '../../runtime/scheduleNews.ts'
 import { noteThreadCommandEvent } from '../../runtime/incomingThreadCommands.ts'
 import { markOmittedRuntimeThreads, omittedRuntimeThreadsOf } from '../../runtime/omittedRuntimeThreads.ts'
 import { projectRemoteThreadEvent, remoteProjectId, remoteThreadId } from '../../runtime/values/remoteIds.ts'
@@ -70,6 +71,7 @@ function deliver(
   noteTerminalEvent(connectionKey, event)
   noteCleanupEvent(event)
   noteEndedOperation(event)
+  noteScheduleEvent(event)
   noteThreadCommandEvent(event, connectionKey)
   if (takePairedHostUsage(connectionKey, event) || takeSettingsNews(connectionKey, event)) return
   const followed = followedThreadIds(connectionKey)

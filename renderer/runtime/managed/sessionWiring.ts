@@ -15,6 +15,7 @@ import {
   snapshotRendererEventInterests,
   subscribeRendererEventInterests,
 } from '../interests.ts'
+import { noteScheduleEvent } from '../scheduleNews.ts'
 import { deliverAgentVisionFrame, setAgentVisionSender } from '../sockets/agentVision.ts'
 import { notifyCatalogChangeNotice } from './loopbackHost.ts'
 import type { ManagedIpcTransport } from './ManagedIpcTransport.ts'
@@ -45,6 +46,7 @@ export function wireSessionToWindow(transport: ManagedIpcTransport, endpoint: st
     dispatch(event, sequence, space) {
       noteThreadCommandEvent(event)
       notifyCatalogChangeNotice(event.type)
+      noteScheduleEvent(event)
       noteTerminalEvent(managedTerminalFeedId, event)
       noteCleanupEvent(event)
       noteEndedOperation(event)

@@ -68,6 +68,7 @@ export const hostEventSchema = lazy(() =>
     z.looseObject({ type: z.literal('remote-threads-changed') }),
     z.looseObject({ type: z.literal('remote-projects-changed') }),
     z.looseObject({ type: z.literal('remote-settings-changed') }),
+    z.object({ type: z.literal('schedules-changed') }),
     z.looseObject({ type: z.literal('git-changed') }),
     z.object({ type: z.literal('operation-ended'), operationId: nonEmpty }),
     z.looseObject({ type: z.literal('project-tree-changed') }),
