@@ -1,0 +1,47 @@
+import { useState } from 'react'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { keepFocusInDialogs } from './keepFocusInDialogs.ts'
+import { returnFocusWhenEnabled } from './returnFocusWhenEnabled.ts'
+
+const WORK_MS = 100
+
+function Check({ role, onCheck }: { role?: string; onCheck: () => void }) {
+  const [isBusy, setBusy] = useState(false)
+  const check = () => {
+    onCheck()
+    setBusy(true)
+    setTimeout(() => setBusy(false), WORK_MS)
+  }
+  return (
+    <div role={role} tabIndex={-1}>
+      <button type="button" disabled={isBusy} onClick={check}>
+        Check
+      </button>
+      <button type="button">Remove</button>
+    </div>
+  )
+}
+
+it.each([
+  { where: 'a page', role: undefined },
+  { where: 'a dialog', role: 'dialog' },
+])('Enter checks again in $where, after the button was disabled for the first', async ({ role }) => {
+  onTestFinished(keepFocusInDialogs())
+  onTestFinished(returnFocusWhenEnabled())
+  const check = vi.fn()
+  const { getByRole } = await render(<Check role={role} onCheck={check} />)
+  const button = getByRole('button', { name: 'Check' })
+  await userEvent.tab()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(button).toBeDisabled()
+  await expect.element(button).toBeEnabled()
+  await expect.element(button).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  expect(check).toHaveBeenCalledTimes(2)
+  // Who has gone on stays there.
+  await getByRole('button', { name: 'Remove' }).click()
+  await expect.element(button).toBeEnabled()
+  await expect.element(getByRole('button', { name: 'Remove' })).toHaveFocus()
+})
