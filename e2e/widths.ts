@@ -123,9 +123,15 @@ function withoutPointer(app: App): App {
           element.closest('[role=option]')?.id ===
           document.activeElement?.getAttribute('aria-activedescendant'),
       )
+    const liesAbove = await option.evaluate((element) => {
+      const marked = document.getElementById(
+        document.activeElement?.getAttribute('aria-activedescendant') ?? '',
+      )
+      return marked && marked.getBoundingClientRect().top > element.getBoundingClientRect().top
+    })
     for (let steps = 0; !(await isMarked()); steps += 1) {
       if (steps > LONGEST_LIST) throw new Error('The arrows never come to this choice.')
-      await page.keyboard.press('ArrowDown')
+      await page.keyboard.press(liesAbove ? 'ArrowUp' : 'ArrowDown')
     }
     await page.keyboard.press('Enter')
   }
@@ -144,13 +150,13 @@ function withoutPointer(app: App): App {
         return 'ArrowDown'
       }
       const controls = 'a, button, input, textarea, summary, [contenteditable], [tabindex]'
-      // A row is pressed by the button that it holds.
-      const control = element.matches('[role=group]')
+      // A row is pressed by the button that it holds, and a label by its control.
+      const control = element.matches('[role=group], li')
         ? element.querySelector<HTMLElement>(controls)
-        : element.closest<HTMLElement>(controls)
+        : (element.closest('label')?.control ?? element.closest<HTMLElement>(controls))
       // Arrows lead to the rest of these.
       const groups =
-        '[role=menu], [role=listbox], [role=tablist], [role=radiogroup], [role=tree], [role=grid], [data-plan-line]'
+        '[role=menu], [role=listbox], [role=tablist], [role=radiogroup], [role=tree], [role=grid], [data-plan-line], [data-project-icon-cell]'
       if (!control || (control.tabIndex < 0 && !control.closest(groups)))
         throw new Error(`No key leads to ${element.outerHTML.slice(0, 120)}`)
       control.focus()
