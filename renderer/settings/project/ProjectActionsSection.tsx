@@ -1,7 +1,7 @@
 import { Input } from '@heroui/react/input'
 import { Popover } from '@heroui/react/popover'
 import { Plus, Trash2 } from 'lucide-react'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type { Project, ProjectAction } from '../../contracts/records/projects/project.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
@@ -80,6 +80,7 @@ function ActionCard({ projectId, action }: { projectId: string; action: ProjectA
 
 function NewActionCard({ projectId }: { projectId: string }) {
   const isCompact = useCompactLayout()
+  const nameField = useRef<HTMLInputElement>(null)
   const [draft, setDraft] = useState(EMPTY_ACTION)
   const name = draft.name.trim()
   const command = draft.command.trim()
@@ -92,12 +93,15 @@ function NewActionCard({ projectId }: { projectId: string }) {
       action: { id: crypto.randomUUID(), name, command, icon: draft.icon },
     })
     setDraft(EMPTY_ACTION)
+    // The button that was pressed can't be used again yet. On a phone the keyboard would cover what was added.
+    if (!isCompact) nameField.current?.focus()
   }
   return (
     <div role="group" aria-label={t('New action')} className={`${CARD_CLASS} border-dashed`}>
       <div className="flex items-center gap-2">
         <ActionIconPicker value={draft.icon} onChange={(icon) => setDraft({ ...draft, icon })} />
         <Input
+          ref={nameField}
           aria-label={t('Name of the new action')}
           placeholder={t('Name')}
           className="min-w-0 flex-1"
@@ -114,7 +118,12 @@ function NewActionCard({ projectId }: { projectId: string }) {
       />
       {isCompact ? (
         <MobilePageBottomActions side="right">
-          <MobileCircleButton aria-label={t('Add action')} isDisabled={!isComplete} onPress={add}>
+          <MobileCircleButton
+            variant="primary"
+            aria-label={t('Add action')}
+            isDisabled={!isComplete}
+            onPress={add}
+          >
             <Plus />
           </MobileCircleButton>
         </MobilePageBottomActions>
