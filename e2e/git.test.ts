@@ -69,6 +69,13 @@ journey('a comment outlasts a newer diff and goes to the composer', { on: WIDE }
   await addComment.click()
   const comment = page.getByRole('textbox', { name: 'Comment on line 3' })
   await comment.fill('Why so high?')
+  // The panel goes along with the thread, and a page may be loaded anew.
+  await app.openThread(world.threads.failed)
+  await comment.waitFor({ state: 'detached' })
+  await app.reload()
+  await openReview(app)
+  await press(fileRow(app, 'Changes', 'src/discounts.ts'))
+  await expect.poll(() => comment.inputValue()).toBe('Why so high?')
   await press(fileRow(app, 'Changes', 'src/discounts.ts'))
   await comment.waitFor({ state: 'hidden' })
   await press(fileRow(app, 'Changes', 'src/discounts.ts'))

@@ -1,28 +1,36 @@
 import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
-import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import { memo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { LineCommentForm } from './LineCommentForm.tsx'
 import { resolveDiffCommentTarget } from './resolveDiffCommentTarget.ts'
+import { type CommentedLine, keepTypedComment } from './useTypedCommentStore.ts'
 
 type Props = {
-  line: Omit<Extract<PromptSegment, { kind: 'diff_comment' }>, 'kind' | 'body'>
+  line: CommentedLine
+  /** What was typed before its diff went away. */
+  typed?: string
+  storeKey: string
   projectId: string
   worktreePath: string | undefined
   onClose: () => void
-  onEditingChange: (isEditing: boolean) => void
+  onEditingChange: ((isEditing: boolean) => void) | undefined
 }
 
-/** The comment is kept nowhere: it becomes a part of the next prompt. */
+/** A finished comment becomes a part of the next prompt. */
 export const DiffCommentBox = memo(function DiffCommentBox(props: Props) {
-  const { line, projectId, worktreePath, onClose, onEditingChange } = props
+  const { line, typed, storeKey, projectId, worktreePath, onEditingChange } = props
+  const keep = (text: string) => keepTypedComment(storeKey, line, text)
+  function close(): void {
+    keep('')
+    props.onClose()
+  }
   function submit(body: string): void {
     const origin = usePanelStore.getState().gitReviewContext?.originComposerId
     const composer = resolveDiffCommentTarget(useAppStore.getState(), projectId, worktreePath, origin)
     useComposerInputInboxStore.getState().enqueue(composer, [{ kind: 'diff_comment', ...line, body }])
-    onClose()
+    close()
   }
 
   return (
@@ -31,7 +39,9 @@ export const DiffCommentBox = memo(function DiffCommentBox(props: Props) {
       placeholder={t('What should the agent know about this line?')}
       submitLabel={t('Add to prompt')}
       onSubmit={submit}
-      onClose={onClose}
+      typed={typed}
+      onType={keep}
+      onClose={close}
       onEditingChange={onEditingChange}
     />
   )

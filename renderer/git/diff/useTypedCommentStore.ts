@@ -1,0 +1,43 @@
+import * as z from 'zod'
+import { create } from 'zustand'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import { dropKey, setKey } from '../../state/app/recordKeys.ts'
+import { keepInSession } from '../../terminal/shell/keepInSession.ts'
+
+/** Where a comment for the agent is being written. */
+export type CommentedLine = Omit<Extract<PromptSegment, { kind: 'diff_comment' }>, 'kind' | 'body'>
+export type TypedComment = CommentedLine & { text: string }
+
+const KeptSchema = z.object({ comments: z.record(z.string(), z.string()) })
+
+const keyOf = (storeKey: string, { path, staged, side, lineNumber }: CommentedLine) =>
+  JSON.stringify([storeKey, path, staged, side, lineNumber])
+
+/** The panel follows the thread, and a diff closes: a comment that isn't part of a prompt yet must be there again. */
+const useTypedCommentStore = create<z.infer<typeof KeptSchema>>()(() => ({ comments: {} }))
+keepInSession(useTypedCommentStore, 'quorvane-diff-comments', KeptSchema)
+
+/** `storeKey`: of the checkout under review. */
+export function keepTypedComment(storeKey: string, line: CommentedLine, text: string): void {
+  const key = keyOf(storeKey, line)
+  useTypedCommentStore.setState(({ comments }) => ({
+    comments: text.trim() ? setKey(comments, key, text) : dropKey(comments, key),
+  }))
+}
+
+export function listTypedComments(
+  storeKey: string,
+  file: Pick<CommentedLine, 'path' | 'staged'>,
+): TypedComment[] {
+  return Object.entries(useTypedCommentStore.getState().comments).flatMap(([key, text]) => {
+    const [checkout, path, staged, side, lineNumber] = JSON.parse(key) as [
+      string,
+      string,
+      boolean,
+      CommentedLine['side'],
+      number,
+    ]
+    const isOfFile = checkout === storeKey && path === file.path && staged === file.staged
+    return isOfFile ? { path, staged, side, lineNumber, text } : []
+  })
+}
