@@ -53,6 +53,12 @@ describe('a viewer', () => {
     }
   })
 
+  it('sends no endless lists: checking a million wrong values holds everybody up for seconds', async () => {
+    const viewer = await pairViewer()
+    const payload = { projectLocation: testFolder().location, untrackedPaths: Array(1_000_000).fill('') }
+    await expect(viewer.call('getGitDiffBatch', payload)).rejects.toMatchObject({ status: 413 })
+  })
+
   it('sees nothing of an MCP server, whose secrets nobody sees', async () => {
     const projectId = await addProject(testFolder().path)
     const mcpServers = [

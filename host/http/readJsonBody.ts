@@ -1,9 +1,14 @@
 import type * as z from 'zod'
 import { isTooDeep } from '../isTooDeep.ts'
 import { HostError } from './hostError.ts'
+import { tooLarge } from './readBody.ts'
+import type { Session } from './session.ts'
+
+/** Of a million wrong ones a schema tells for seconds, and everybody else waits. */
+const MOST_VALUES_OF_VIEWERS = 20_000
 
 /** The request's body as its schema wants it. No body counts as an empty record. */
-export function parseJsonBody(text: string, schema: z.ZodType): unknown {
+export function parseJsonBody(text: string, schema: z.ZodType, { scopes }: Pick<Session, 'scopes'>): unknown {
   const body = text.trim()
   let value: unknown
   try {
@@ -12,7 +17,23 @@ export function parseJsonBody(text: string, schema: z.ZodType): unknown {
     throw new HostError(400, 'invalid_request', 'The request is not valid JSON.')
   }
   if (isTooDeep(value)) throw new HostError(400, 'invalid_request', 'The request is nested too deeply.')
+  if (
+    !scopes.includes('session:operate') &&
+    countValues(value, MOST_VALUES_OF_VIEWERS) > MOST_VALUES_OF_VIEWERS
+  )
+    throw tooLarge()
   return parseRequest(schema, value)
+}
+
+/** No further than to the limit. */
+function countValues(value: unknown, limit: number): number {
+  if (typeof value !== 'object' || value === null) return 1
+  let count = 1
+  for (const member of Array.isArray(value) ? (value as unknown[]) : Object.values(value)) {
+    if (count > limit) break
+    count += countValues(member, limit - count)
+  }
+  return count
 }
 
 export function parseRequest<Schema extends z.ZodType>(schema: Schema, value: unknown): z.output<Schema> {

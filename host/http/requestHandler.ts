@@ -100,7 +100,7 @@ async function answerRoute({ sessions, receipts }: Options, routed: RoutedReques
   refuseTooLarge(request, maxBytes)
   const countHeld = (bytes: number) => load.bytes.add(session.id, bytes)
   const text = route.body ? await readText(request, maxBytes, countHeld) : ''
-  const body = route.body && parseJsonBody(text, route.body)
+  const body = route.body && parseJsonBody(text, route.body, session)
   const gone = new AbortController()
   response.once('close', () => gone.abort())
 

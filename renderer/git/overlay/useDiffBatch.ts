@@ -4,6 +4,9 @@ import type { ProjectLocation } from '../../contracts/records/projects/location.
 import { callHost } from '../../runtime/bridge.ts'
 import { type DiffBatch, gitStatusSignature } from './diffEntries.ts'
 
+/** Hosts take no endless lists from who may only watch. What comes after these is named without its text. */
+const MOST_NEW_FILES = 10_000
+
 type Read = { signature?: string; batch?: DiffBatch; error?: unknown }
 
 /**
@@ -17,8 +20,12 @@ export function useDiffBatch(projectLocation: ProjectLocation, status: GitStatus
 
   const readNow = useEffectEvent((): Promise<Read> => {
     const untrackedPaths = status.unstaged.flatMap((file) => (file.status === '?' ? file.path : []))
-    return callHost('getGitDiffBatch', { projectLocation, untrackedPaths }).then(
-      (batch) => ({ signature, batch }),
+    const request = { projectLocation, untrackedPaths: untrackedPaths.slice(0, MOST_NEW_FILES) }
+    return callHost('getGitDiffBatch', request).then(
+      ({ staged, unstaged }) => {
+        const others = Object.fromEntries(untrackedPaths.slice(MOST_NEW_FILES).map((path) => [path, '']))
+        return { signature, batch: { staged, unstaged: { ...others, ...unstaged } } }
+      },
       (error: unknown) => ({ signature, batch: read.batch, error }),
     )
   })
