@@ -64,6 +64,11 @@ export class Delegation {
     return [background(leadBriefing(crew))]
   }
 
+  /** The message that it went with has reached nobody. */
+  forgetBriefing(): void {
+    this.#briefedOn = ''
+  }
+
   /** For a lead that stopped without waiting: the next results that it has not seen. Empty when it is owed none. */
   async takeLateResults(): Promise<ContentBlock[]> {
     if (this.#owed.size > 0) await Promise.race([...this.#owed].map(({ ended }) => ended))

@@ -1,3 +1,4 @@
+import { RequestError } from '@agentclientprotocol/sdk/unstable'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import type { AgentSession, SessionListener, SessionStart } from '../agents/agentSession.ts'
 import type { RuntimeChange } from './threadFeed.ts'
@@ -18,6 +19,7 @@ function setUp() {
     prompt,
     close,
     cancel: async () => {},
+    explain: async (error: unknown) => error,
     takeSpent: () => ({ tokens: undefined, sessionCostUsd: undefined }),
   } as Partial<AgentSession> as AgentSession
   const nothing = () => undefined
@@ -28,6 +30,7 @@ function setUp() {
     definition: { kind: 'agent', label: 'Agent' },
     cwd: '/',
     config: { model: 'any', crossagentMcp: false },
+    userMcpServers: { names: [], withheld: [] },
     feed: { record: nothing, update: (_id: string, { status }: RuntimeChange) => statuses.push(status) },
     agents: { noteSession: nothing, noteSignIn: nothing },
     usage: { recordTurn: nothing },
@@ -43,6 +46,7 @@ function setUp() {
     nextInput: nothing,
     onHandedOver: nothing,
     onTurnEnded: nothing,
+    onFailed: nothing,
   }
   const session = new ThreadSession(options as never)
   return {
@@ -87,6 +91,22 @@ it('never sends a message that was stopped while the agent was set up for it', a
   await finishSetup()
   await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce())
   expect(JSON.stringify(prompt.mock.calls)).toContain('What was said before')
+})
+
+it('tells an agent anew what was said before once the user has signed in', async () => {
+  const { session, prompt, send, finishSetup } = setUp()
+  const opened = session.open()
+  await finishSetup()
+  await opened
+  prompt.mockRejectedValueOnce(RequestError.authRequired())
+  for (const times of [1, 2, 3]) {
+    send('Go on')
+    await finishSetup()
+    await vi.waitFor(() => expect(prompt).toHaveBeenCalledTimes(times))
+    await vi.waitFor(() => expect(session.isWorking).toBe(false))
+  }
+  const isTold = prompt.mock.calls.map((call) => JSON.stringify(call).includes('What was said before'))
+  expect(isTold).toEqual([true, true, false])
 })
 
 it('gives an agent its whole time to stop, also soon after an earlier stop', async () => {

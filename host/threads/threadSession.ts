@@ -356,6 +356,11 @@ export class ThreadSession {
       }
     } catch (error) {
       failure = await session.explain(error)
+      // No model has read it. Once the user has signed in, the agent must be told all of it again.
+      if (isSignInMissing(failure)) {
+        this.#isFirstTurn ||= isNew
+        this.#delegation?.forgetBriefing()
+      }
     }
     await this.#delegation?.cancelAll()
     this.#requests.cancelAll()
