@@ -205,6 +205,18 @@ journey(
     await editorOf(app).press('Enter')
     await expect.poll(() => received.count()).toBe(2)
     expect(await editorOf(app).innerText()).toBe('')
+
+    // Its copy is there when nobody looks at the thread any more.
+    await editorOf(app).evaluate((editor) => {
+      const clipboardData = new DataTransfer()
+      clipboardData.items.add(new File(['1 egg'], 'recipe.txt', { type: 'text/plain' }))
+      editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    })
+    const thread = page.getByText('settings', { exact: true }).first()
+    await app.openThread(app.world.threads.finished)
+    await page.getByText('That was the tour.').waitFor()
+    await thread.click()
+    await page.getByText('recipe.txt').waitFor()
   },
 )
 

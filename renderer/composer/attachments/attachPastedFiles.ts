@@ -4,11 +4,13 @@ import type { ComposerDraft } from '../useComposerDraft.ts'
 
 /** A clipboard names no places, so even on this machine the files are copied. */
 export function attachPastedFiles(
-  { addClipboardImage, addFiles }: Pick<ComposerDraft['attachments'], 'addClipboardImage' | 'addFiles'>,
+  addClipboardImage: ComposerDraft['attachments']['addClipboardImage'],
+  /** Called when the copies are there, and the composer may have gone. */
+  attach: (paths: readonly string[]) => void,
   files: readonly File[],
 ): void {
   const isImage = ({ type }: File) => type.startsWith('image/')
   for (const image of files.filter(isImage)) void addClipboardImage(image).catch(showFailure)
   const others = files.filter((file) => !isImage(file))
-  if (others.length > 0) void stageFilesAsDraftAssets(others).then(addFiles, showFailure)
+  if (others.length > 0) void stageFilesAsDraftAssets(others).then(attach, showFailure)
 }

@@ -27,6 +27,8 @@ import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.
 import { useKeybindingStore } from '../../shell/keys/useKeybindingStore.ts'
 import { resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
 import { attachmentPreviewActions } from '../../timeline/media/attachmentPreviewActions.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { draftAttachmentsFromPaths } from '../../state/drafts/draftAttachments.ts'
 import { useHostImageUrlResolver } from '../../timeline/media/useHostImageUrlResolver.ts'
 import { useDraftExperiment } from '../experiment/useDraftExperiment.ts'
 import { DraftNotices } from '../notices/DraftNotices.tsx'
@@ -97,8 +99,11 @@ export function DraftComposer(props: ThreadDraftViewProps) {
     return true
   }
 
+  /** The user may have gone elsewhere while the picker was open, or the files were copied. */
   function attach(paths: readonly string[] | null | undefined): void {
-    if (paths?.length) attachments.addFiles(paths)
+    if (!paths?.length) return
+    if (editor.current || isolatedDraft) attachments.addFiles(paths)
+    else useAppStore.getState().appendDraftAttachments(project.id, draftAttachmentsFromPaths(paths))
   }
   const pick = props.pickFiles ?? (readBridge()?.pickFiles && (() => callHost('pickFiles', {})))
   const offers = (mode: 'gui' | 'terminal') =>
@@ -201,7 +206,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
             threadMentions={threadMentions}
             onTextChange={content.save}
             onSubmit={launch.submit}
-            onPasteFiles={(files) => attachPastedFiles(attachments, files)}
+            onPasteFiles={(files) => attachPastedFiles(attachments.addClipboardImage, attach, files)}
             onInterceptKey={handleKey}
           />
         }

@@ -34,6 +34,8 @@ export type DraftsSlice = DraftsState & {
   saveThreadDraftContent: (threadId: string, content: DraftContent) => void
   clearThreadDraftContent: (threadId: string) => void
   reloadThreadDraftContent: (threadId: string) => void
+  /** Both are for files that arrive when their composer has gone. */
+  appendDraftAttachments: (projectId: string, attachments: DraftAttachment[]) => void
   appendThreadDraftAttachments: (threadId: string, attachments: DraftAttachment[]) => void
   setPendingDraftWorktreeSelection: (projectId: string, selection: DraftWorktreeSelection) => void
   clearPendingDraftWorktreeSelection: (projectId: string) => void
@@ -92,11 +94,10 @@ export const createDraftsSlice: Slice<DraftsSlice> = (set, get, env) => ({
     const content = drafts?.load('thread')[threadId]
     set((state) => ({ threadDraftContents: setOrDrop(state.threadDraftContents, threadId, content) }))
   },
-  appendThreadDraftAttachments: (threadId, added) => {
-    if (added.length === 0) return
-    const { segments, attachments } = get().threadDraftContents[threadId] ?? emptyDraft
-    get().saveThreadDraftContent(threadId, { segments, attachments: [...attachments, ...added] })
-  },
+  appendDraftAttachments: (projectId, added) =>
+    get().saveDraftContent(projectId, withAttachments(get().draftContents[projectId], added)),
+  appendThreadDraftAttachments: (threadId, added) =>
+    get().saveThreadDraftContent(threadId, withAttachments(get().threadDraftContents[threadId], added)),
 
   setPendingDraftWorktreeSelection: (projectId, selection) =>
     set((state) => ({
@@ -114,3 +115,8 @@ export const createDraftsSlice: Slice<DraftsSlice> = (set, get, env) => ({
   clearComposerSeed: (projectId) =>
     set((state) => ({ pendingComposerSeeds: dropKey(state.pendingComposerSeeds, projectId) })),
 })
+
+const withAttachments = (
+  { segments, attachments }: DraftContent = emptyDraft,
+  added: readonly DraftAttachment[],
+): DraftContent => ({ segments, attachments: [...attachments, ...added] })

@@ -11,7 +11,7 @@ export function threadAttachmentInput(
   { threadId, pickFiles, importFiles }: Pick<ThreadBodyProps, 'threadId' | 'pickFiles' | 'importFiles'>,
   { editor, attachments }: ThreadDraft,
 ) {
-  /** The user may have gone to another thread while the picker was open. */
+  /** The user may have gone to another thread while the picker was open, or the files were copied. */
   function attach(paths: readonly string[] | null | undefined) {
     if (!paths?.length) return
     if (editor.current) attachments.addFiles(paths)
@@ -23,6 +23,6 @@ export function threadAttachmentInput(
     onAttachFiles: attach,
     onPickFiles: pick && (() => void pick().then(attach, showFailure)),
     onImportFiles: importFiles && ((files: File[]) => void importFiles(files).then(attach, showFailure)),
-    onPasteFiles: (files: readonly File[]) => attachPastedFiles(attachments, files),
+    onPasteFiles: (files: readonly File[]) => attachPastedFiles(attachments.addClipboardImage, attach, files),
   }
 }
