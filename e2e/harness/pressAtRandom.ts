@@ -3,11 +3,14 @@ import { DEFAULT_KEYBINDINGS } from '../../renderer/contracts/settings/keybindin
 import type { AppWindow } from './appWindow.ts'
 import { nextFrames } from './nextFrames.ts'
 import { randomNumbers } from './randomNumbers.ts'
+import { watchSigns } from './watchSigns.ts'
 
 const PRESSABLE = `button, a[href], summary, input, textarea, [contenteditable=true], [role=button], [role^=menuitem],
   [role=option], [role=tab], [role=treeitem], [role=switch], [role=checkbox], [role=radio]`
 const FLOATING = '[role=dialog], [role=alertdialog], [role=menu]'
 const BUTTON = 'button, [role=button]'
+/** To choose what is chosen changes nothing. */
+const CHOSEN = '[aria-selected=true], [aria-checked=true], [aria-current], [data-selected]'
 /** After these there is no window left to press, or no host in it. */
 const ENDS_THE_WALK = /^(Quit|Close window|Disconnect|Forget|Sign out)/
 const WORDS = ['rye', '/', '@', 'ä 漢 🙂', '../..', '<b>', ' ']
@@ -16,8 +19,8 @@ const CHORDS = DEFAULT_KEYBINDINGS.keybindings.flatMap(({ key, linux = key }) =>
   linux ? linux.replaceAll(/\b(Ctrl|Mod)\b/g, 'Control').replace(/\b(Up|Down|Left|Right)$/, 'Arrow$1') : [],
 )
 
-type Target = { name: string; x: number; y: number }
-const BESIDE_ALL: Target = { name: 'the edge', x: 195, y: 2 }
+type Target = { name: string; x: number; y: number; isButton: boolean }
+const BESIDE_ALL: Target = { name: 'the edge', x: 195, y: 2, isButton: false }
 
 /** A user without a plan. The same seed makes the same choices, as far as the window offers the same things. */
 export function pressAtRandom(window: AppWindow, seed: number) {
@@ -26,6 +29,7 @@ export function pressAtRandom(window: AppWindow, seed: number) {
   const anyOf = <T>(choices: readonly T[]) => choices[Math.floor(random() * choices.length)]
   const timesPressed = new Map<string, number>()
   const taken: string[] = []
+  const signs = watchSigns(page)
 
   const pressAt = ({ x, y }: Target) =>
     setting === 'phone' ? page.touchscreen.tap(x, y) : page.mouse.click(x, y)
@@ -42,8 +46,17 @@ export function pressAtRandom(window: AppWindow, seed: number) {
 
   async function press() {
     const target = await chooseTarget()
-    await (target ? pressAt(target) : page.waitForTimeout(200)) // Something is still moving into place.
+    if (!target) await page.waitForTimeout(200) // Something is still moving into place.
+    else if (!target.isButton) await pressAt(target)
+    else if (!(await signs.follow(() => pressAt(target))) && (await isDead(target)))
+      throw new Error(`"${target.name}" does nothing.`)
     return `press ${target?.name}`
+  }
+
+  /** It may have moved away under the first press. */
+  async function isDead({ name }: Target) {
+    const again = (await targetsInReach(page, PRESSABLE)).filter((one) => one.isButton && one.name === name)
+    return again.length === 1 && !(await signs.follow(() => pressAt(again[0]!)))
   }
 
   async function openMenu() {
@@ -120,13 +133,17 @@ export function pressAtRandom(window: AppWindow, seed: number) {
 
 /** Those whose middle nothing covers. */
 function targetsInReach(page: Page, selector: string): Promise<Target[]> {
-  return page.locator(selector).evaluateAll((elements) =>
-    elements.flatMap((element) => {
-      const { left, top, width, height } = element.getBoundingClientRect()
-      const [x, y] = [left + width / 2, top + height / 2]
-      if (width < 2 || element.matches(':disabled') || !element.contains(document.elementFromPoint(x, y)))
-        return []
-      return { x, y, name: (element.getAttribute('aria-label') ?? element.textContent).trim().slice(0, 50) }
-    }),
+  const ofButtons = `:is(${BUTTON}):not(${CHOSEN})`
+  return page.locator(selector).evaluateAll(
+    (elements, buttons) =>
+      elements.flatMap((element) => {
+        const { left, top, width, height } = element.getBoundingClientRect()
+        const [x, y] = [left + width / 2, top + height / 2]
+        if (width < 2 || element.matches(':disabled') || !element.contains(document.elementFromPoint(x, y)))
+          return []
+        const name = (element.getAttribute('aria-label') ?? element.textContent).trim().slice(0, 50)
+        return { x, y, name, isButton: element.matches(buttons) }
+      }),
+    ofButtons,
   )
 }

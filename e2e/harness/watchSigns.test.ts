@@ -1,0 +1,23 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { holdBrowser } from './sharedBrowser.ts'
+import { watchSigns } from './watchSigns.ts'
+
+let held: Awaited<ReturnType<typeof holdBrowser>>
+beforeAll(async () => {
+  held = await holdBrowser()
+})
+afterAll(() => held.release())
+
+it.each([
+  ['nothing', '', false],
+  ['looks pressed', 'this.dataset.pressed = true; this.className = "pressed"', false],
+  ['shows its hint', 'this.insertAdjacentHTML("afterend", "<i role=tooltip>Order</i>")', false],
+  ['changes a text', 'this.textContent = "Ordered"', true],
+  ['leads into a field', 'this.nextElementSibling.focus()', true],
+  ['answers late', 'setTimeout(() => (this.textContent = "Ordered"), 300)', true],
+])('hears a button that %s: %s', async (_, onclick, isHeard) => {
+  const page = await held.browser.newPage()
+  await page.setContent(`<button onclick='${onclick}'>Order</button><input>`)
+  const patienceMs = isHeard ? undefined : 500
+  expect(await watchSigns(page).follow(() => page.click('button'), patienceMs)).toBe(isHeard)
+})

@@ -1,0 +1,51 @@
+import type { Page } from 'playwright-core'
+
+/** Notices whatever tells a user, or the world outside, that a press was heard. */
+export function watchSigns(page: Page) {
+  let outside = 0
+  const hear = () => void (outside += 1)
+  page.on('request', hear).on('popup', hear).on('filechooser', hear).on('download', hear).on('dialog', hear)
+  /** A page that is just being left tells nothing, and that is a sign, too. */
+  const inside = () => page.evaluate(countSigns).catch(() => undefined)
+  const all = async () => `${outside} ${await inside()}`
+
+  return {
+    /** Whether anything comes of `press`. Only what seems dead takes time. */
+    async follow(press: () => Promise<void>, patienceMs = 5000): Promise<boolean> {
+      const before = await all()
+      await press()
+      for (const end = Date.now() + patienceMs; Date.now() < end; await page.waitForTimeout(50))
+        if ((await all()) !== before) return true
+      return false
+    },
+  }
+}
+
+/** Runs in the page, which begins to count when it is first asked. */
+function countSigns(): number {
+  const counting = globalThis as unknown as { signs?: number }
+  if (counting.signs) return counting.signs
+  counting.signs = 1
+  const add = () => void (counting.signs! += 1)
+
+  const OF_POINTER = /^(data-(hovered|pressed|focused|focus-visible)|style|aria-describedby|tabindex)$/
+  const isTooltip = (node: Node) =>
+    (node instanceof Element ? node : node.parentElement)?.closest('[role=tooltip]') !== null ||
+    (node instanceof Element && node.querySelector('[role=tooltip]') !== null)
+  /** What any control shows under a pointer, dead or not. */
+  const isOfPointer = ({ type, attributeName, target, addedNodes, removedNodes }: MutationRecord) =>
+    type === 'attributes'
+      ? OF_POINTER.test(attributeName!) ||
+        (attributeName === 'class' && (target as Element).matches('button, [role=button]'))
+      : isTooltip(target) || [...addedNodes, ...removedNodes].every(isTooltip)
+  new MutationObserver((changes) => {
+    if (!changes.every(isOfPointer)) add()
+  }).observe(document, { subtree: true, childList: true, characterData: true, attributes: true })
+
+  for (const event of ['scroll', 'copy', 'input']) document.addEventListener(event, add, { capture: true })
+  document.addEventListener('focusin', ({ target }) => {
+    // A press gives the focus to the button itself.
+    if ((target as Element).matches('input, textarea, [contenteditable=true]')) add()
+  })
+  return counting.signs
+}
