@@ -101,7 +101,7 @@ function RunView({ run, onClose }: { run: LoginTerminalSession; onClose: () => v
         />
       </div>
       {isCompact && (
-        <div className="border-t border-border pb-1">
+        <div className="border-t border-border pb-1" data-keep-clear-of-toasts>
           <TerminalAccessoryKeys terminalId={run.shellId} />
         </div>
       )}

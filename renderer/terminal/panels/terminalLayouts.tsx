@@ -90,7 +90,7 @@ export function MobileTerminalPage(props: TerminalLayoutProps) {
       style={{ paddingBottom: `max(${liftOffset}px, env(safe-area-inset-bottom))` }}
     >
       <PaneArea mobile {...props} />
-      <div className="border-t border-border">
+      <div className="border-t border-border" data-keep-clear-of-toasts>
         {terminalId && <TerminalAccessoryKeys terminalId={terminalId} />}
         <TerminalTabList {...props} />
       </div>
