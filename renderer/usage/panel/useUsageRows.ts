@@ -7,12 +7,14 @@ import { orderUsageProviders, usageRowsFromSnapshots } from '../usageProviders.t
 export type UsageRow = { id: string; label: string }
 
 /** The providers of the chosen machine, in the user's order. */
-export function useUsageRows({ effectiveId, server }: UsagePanelScope): readonly UsageRow[] {
+export function useUsageRows({ effectiveId, server, isBoundHost }: UsagePanelScope): readonly UsageRow[] {
   const { providerOrder, disabledProviders } = useSharedSettingsStore((state) => state.usage)
   const profiles = useSharedSettingsStore((state) => state.agentInstances)
   const { snapshots } = useRemoteUsageHost(effectiveId ?? '')
   const agents = remoteServers(({ runtime }) => runtime[effectiveId ?? '']?.agentStatuses)
   if (effectiveId === undefined) return orderUsageProviders(providerOrder, disabledProviders, profiles)
   const canRead = server?.scopes.includes('session:read')
-  return canRead ? usageRowsFromSnapshots(snapshots, providerOrder, agents) : []
+  const rows = canRead ? usageRowsFromSnapshots(snapshots, providerOrder, agents) : []
+  // Its next report leaves them out, but that may be half a minute away.
+  return isBoundHost ? rows.filter(({ id }) => !disabledProviders.includes(id)) : rows
 }

@@ -98,6 +98,7 @@ function useRailProviders(scope: UsagePanelScope, isOn: boolean) {
     scope.remote ? reported.find(({ providerId }) => providerId === id) : own[id]
   const shown = candidates.filter(({ id }) => {
     const snapshot = snapshotOf(id)
+    if (scope.isBoundHost && disabledProviders.includes(id)) return false
     // Rings of all the agents that nobody uses here would say nothing.
     return snapshot && !sidebarHiddenProviders.includes(id) && usageSnapshotShowable(snapshot)
   })

@@ -12,6 +12,8 @@ export type UsagePanelScope = {
   remote: boolean
   /** The window has no back end of its own: even its own host is a paired one. */
   remoteSession: boolean
+  /** The paired host is the one that this window works with, so its settings are those of the window's store. */
+  isBoundHost: boolean
 }
 
 export function useUsagePanelScope(): UsagePanelScope {
@@ -20,5 +22,6 @@ export function useUsagePanelScope(): UsagePanelScope {
   const effectiveId = chosenId ?? boundId
   const server = remoteServers((state) => findRemoteServer(state, effectiveId ?? ''))
   const remoteSession = isRemoteHttpWebsocketTransport()
-  return { effectiveId, server, remote: Boolean(effectiveId) || remoteSession, remoteSession }
+  const isBoundHost = boundId !== undefined && effectiveId === boundId
+  return { effectiveId, server, remote: Boolean(effectiveId) || remoteSession, remoteSession, isBoundHost }
 }
