@@ -67,7 +67,11 @@ export function BrowserPanel({ visible, surface }: { visible: boolean; surface?:
       {hasClientCapability('nativeBrowserWebContents') && <BrowserDeviceToolbarGate />}
       <PageArea isShown={isShown} preview={preview} />
       {isPhone && (
-        <div data-mobile-browser-chrome className="quorvane-mobile-browser-chrome flex shrink-0 flex-col">
+        <div
+          data-mobile-browser-chrome
+          data-keep-clear-of-toasts
+          className="quorvane-mobile-browser-chrome flex shrink-0 flex-col"
+        >
           {!hasTabsInHeader && tabs}
           <BrowserBookmarkBar />
           {toolbar}
