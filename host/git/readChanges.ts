@@ -1,5 +1,5 @@
 import type { GitFileChange } from '../../renderer/contracts/records/git/gitStatus.ts'
-import { git } from './git.ts'
+import { git, LITERAL } from './git.ts'
 
 export type Changes = { files: GitFileChange[]; conflicts: GitFileChange[] }
 
@@ -8,6 +8,8 @@ type Options = {
   staged: boolean
   /** Counting lines means comparing the contents of every changed file. */
   withCounts: boolean
+  /** The files that are known to have changed, if they are: git need not look at all others then. */
+  among?: readonly GitFileChange[]
   signal?: AbortSignal | undefined
 }
 
@@ -26,11 +28,20 @@ const DIFF = [
 export const HERE = ['--', '.'] as const
 
 /** The changed files below a folder, by their paths in it. Files that git doesn't follow are not among them. */
-export async function readChanges(folder: string, { staged, withCounts, signal }: Options): Promise<Changes> {
+export async function readChanges(
+  folder: string,
+  { staged, withCounts, among, signal }: Options,
+): Promise<Changes> {
   // Conflicting files are compared with our side.
   const args = [...DIFF, ...(withCounts ? ['--numstat'] : []), staged ? '--cached' : '--ours']
-  return parseChanges(await git(folder, [...args, ...HERE], { signal }), staged)
+  const paths = (among ?? []).flatMap(({ path, oldPath }) => (oldPath === undefined ? path : [path, oldPath]))
+  const canName = paths.length > 0 && paths.join(' ').length < MAX_NAMED_CHARACTERS
+  const command = canName ? [LITERAL, ...args, '--', ...paths] : [...args, ...HERE]
+  return parseChanges(await git(folder, command, { signal }), staged)
 }
+
+/** Windows takes no more than 32,767 in a command. */
+const MAX_NAMED_CHARACTERS = 16_000
 
 /** Reads the output of `git diff --raw --numstat -z`: first the list of changes, then the lines of each file. */
 function parseChanges(output: string, staged: boolean): Changes {

@@ -59,10 +59,10 @@ async function readWithCounts(
   signal: AbortSignal | undefined,
 ): Promise<Summary> {
   const { head, ...found } = await readSummary(folder, repository, signal)
-  const isChanged = found.changed.files.length > 0 || found.changed.conflicts.length > 0
+  const among = [...found.changed.files, ...found.changed.conflicts]
   const options = { withCounts: true, signal }
   const [changed, untracked, staged] = await Promise.all([
-    isChanged ? readChanges(folder, { ...options, staged: false }) : found.changed,
+    among.length > 0 ? readChanges(folder, { ...options, staged: false, among }) : found.changed,
     countUntracked(folder, found.untracked),
     found.staged.length > 0 ? readChanges(folder, { ...options, staged: true }) : { files: [] },
   ])
