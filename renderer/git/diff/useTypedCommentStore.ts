@@ -10,8 +10,9 @@ export type TypedComment = CommentedLine & { text: string }
 
 const KeptSchema = z.object({ comments: z.record(z.string(), z.string()) })
 
-const keyOf = (storeKey: string, { path, staged, side, lineNumber }: CommentedLine) =>
-  JSON.stringify([storeKey, path, staged, side, lineNumber])
+/** Not by whether the file is staged: a comment goes along when it is. */
+const keyOf = (storeKey: string, { path, side, lineNumber }: CommentedLine) =>
+  JSON.stringify([storeKey, path, side, lineNumber])
 
 /** The panel follows the thread, and a diff closes: a comment that isn't part of a prompt yet must be there again. */
 const useTypedCommentStore = create<z.infer<typeof KeptSchema>>()(() => ({ comments: {} }))
@@ -30,14 +31,13 @@ export function listTypedComments(
   file: Pick<CommentedLine, 'path' | 'staged'>,
 ): TypedComment[] {
   return Object.entries(useTypedCommentStore.getState().comments).flatMap(([key, text]) => {
-    const [checkout, path, staged, side, lineNumber] = JSON.parse(key) as [
+    const [checkout, path, side, lineNumber] = JSON.parse(key) as [
       string,
       string,
-      boolean,
       CommentedLine['side'],
       number,
     ]
-    const isOfFile = checkout === storeKey && path === file.path && staged === file.staged
-    return isOfFile ? { path, staged, side, lineNumber, text } : []
+    const { staged } = file
+    return checkout === storeKey && path === file.path ? { path, staged, side, lineNumber, text } : []
   })
 }
