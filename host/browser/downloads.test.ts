@@ -35,12 +35,13 @@ it('lays aside what a page hands out unasked, until the user takes it', async ()
   const cancelled: string[] = []
   let press = 1
   const downloads = createDownloads({ unfinishedDir: unfinishedDir!, folder: folder!, tell() {} })
-  await downloads.serve({
+  const browser = {
     on: (name: string, listener: (event: never) => unknown) => listeners.set(name, listener),
     send: (name: string, { guid }: { guid: string }) =>
       Promise.resolve(name === 'Browser.cancelDownload' && cancelled.push(guid)),
     pressedAt: () => press,
-  } as unknown as PageBrowser)
+  } as unknown as PageBrowser
+  await downloads.serve(browser)
   const finish = async (guid: string) => {
     listeners.get('Browser.downloadWillBegin')!({ guid, url: 'x', suggestedFilename: guid } as never)
     writeFileSync(join(unfinishedDir!, guid), guid)
@@ -69,4 +70,9 @@ it('lays aside what a page hands out unasked, until the user takes it', async ()
     'f completed',
     'g cancelled',
   ])
+  // The browser ends with its last page, and another one begins later.
+  downloads.interrupt()
+  await downloads.serve(browser)
+  await downloads.resume('d')
+  expect(readdirSync(folder!)).toEqual(['a', 'b', 'd', 'f'])
 })

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { copyFile, mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join, parse } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
@@ -154,9 +154,10 @@ export function createDownloads(options: {
         if (!isHeld) ignoreFailure(offerPause(guid))
       })
       started.on('Browser.downloadProgress', follow)
-      // What a browser before this one left, nobody finishes any more.
-      await rm(unfinishedDir, { recursive: true, force: true })
       await Promise.all([mkdir(unfinishedDir, { recursive: true }), mkdir(folder, { recursive: true })])
+      // What a browser before this one left, nobody finishes any more.
+      const left = (await readdir(unfinishedDir)).filter((name) => !isWhole(downloads.get(name)))
+      await Promise.all(left.map((name) => rm(join(unfinishedDir, name), { recursive: true, force: true })))
       await this.allow(started)
     },
     /** For the user's pages, and once for each further profile. */
@@ -174,8 +175,9 @@ export function createDownloads(options: {
       [...downloads.values()].filter((each) => each.isHeld && each.pageId === pageId).map(withoutPath),
     /** The browser has ended, and nobody finishes what it had begun. */
     interrupt() {
-      for (const { id, state } of downloads.values()) {
-        if (state === 'progressing' || state === 'paused')
+      for (const download of downloads.values()) {
+        const { id, state } = download
+        if ((state === 'progressing' || state === 'paused') && !isWhole(download))
           update(id, { state: 'interrupted', canResume: false, endTime: Date.now() })
       }
     },
@@ -219,6 +221,10 @@ export function createDownloads(options: {
     },
   }
 }
+
+/** It lies aside, and the user may take it also when its browser has ended. */
+const isWhole = (download: Known | undefined) =>
+  download?.isHeld === true && download.state === 'paused' && download.endTime !== undefined
 
 function withoutPath({ path: _path, pageId: _pageId, isHeld: _isHeld, ...download }: Known): BrowserDownload {
   return download
