@@ -19,13 +19,15 @@ import { t } from '../frame/text/t.ts'
 import { toast } from '../frame/toast/toast.ts'
 import type { DraftOwnerKind } from '../state/app/env.ts'
 import { useAppStore } from '../state/app/store.ts'
-import type { DraftContent } from '../state/drafts/draftContent.ts'
+import { type DraftContent, isEmptyDraft } from '../state/drafts/draftContent.ts'
 import { DRAFT_SAVE_FAILED_EVENT, getComposerDraftStore } from '../state/drafts/getComposerDraftStore.ts'
 
 /** Tells the user of unsent text that this browser can't keep. */
 export function watchUnsavedDrafts(): void {
+  let told: string | undefined
   window.addEventListener(DRAFT_SAVE_FAILED_EVENT, () => {
-    toast.danger(clientDraftPersistenceError().message, {
+    if (told) toast.close(told)
+    told = toast.danger(clientDraftPersistenceError().message, {
       description: t('The text stays here until you reload or close this window. Send it, or copy it.'),
     })
   })
@@ -38,12 +40,28 @@ type StoredDrafts = Record<DraftOwnerKind, Record<string, DraftContent>>
  * to the user. Never fails: the window starts with the drafts it could read.
  */
 export async function initializeClientDraftRecovery(): Promise<void> {
+  let isKept = getComposerDraftStore() !== null
   try {
     const drafts = await restoreDrafts()
     if (hasClientDraftDatabase()) await settleSubmissions(drafts)
   } catch {
-    window.dispatchEvent(new Event(DRAFT_SAVE_FAILED_EVENT))
+    isKept = false
   }
+  if (!isKept) onFirstWords(() => window.dispatchEvent(new Event(DRAFT_SAVE_FAILED_EVENT)))
+}
+
+/** Where nothing is written, nothing can be lost. */
+function onFirstWords(tell: () => void): void {
+  const hasWords = ({ draftContents, threadDraftContents }: ReturnType<typeof useAppStore.getState>) =>
+    [draftContents, threadDraftContents].some((drafts) =>
+      Object.values(drafts).some((draft) => !isEmptyDraft(draft)),
+    )
+  if (hasWords(useAppStore.getState())) return tell()
+  const stop = useAppStore.subscribe((state) => {
+    if (!hasWords(state)) return
+    stop()
+    tell()
+  })
 }
 
 async function restoreDrafts(): Promise<StoredDrafts> {

@@ -11,6 +11,7 @@ import { ContextMenu } from '../../frame/controls/menu/ContextMenu.tsx'
 import type { MenuPosition } from '../../frame/controls/menu/contextMenuEntry.ts'
 import { SearchField } from '../../frame/controls/SearchField.tsx'
 import { SegmentedTabs } from '../../frame/controls/SegmentedTabs.tsx'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { rich } from '../../frame/text/rich.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
@@ -29,7 +30,7 @@ export function BrowserPasswordsPage() {
   const [editing, setEditing] = useState<BrowserCredentialFields>()
   const lastEdit = useRef(0)
   const hasKeyStore = useHasKeyStore()
-  useCredentialList()
+  const failure = useCredentialList()
 
   const edit = async (id: string) => {
     lastEdit.current += 1
@@ -75,6 +76,17 @@ export function BrowserPasswordsPage() {
         />
         {section === 'advanced' ? (
           <AdvancedSection />
+        ) : hasKeyStore && failure !== undefined ? (
+          <EmptyState
+            icon={KeyRound}
+            className="flex-1"
+            title={t("The passwords can't be read")}
+            description={translateErrorMessage(failure)}
+          >
+            <Button variant="secondary" onPress={() => credentials().invalidate()}>
+              {t('Try again')}
+            </Button>
+          </EmptyState>
         ) : hasKeyStore ? (
           <CredentialList onEdit={edit} />
         ) : (
@@ -101,19 +113,25 @@ export function BrowserPasswordsPage() {
 /** Assumed until the host knows better. */
 const useHasKeyStore = () => useSharedSettingsStore((settings) => settings.hostSecretsPlace !== 'file')
 
-/** Read again whenever the host says that it has changed. */
-function useCredentialList(): void {
+/** Read again whenever the host says that it has changed. Answers why that failed, if it did. */
+function useCredentialList(): unknown {
   const revision = useBrowserCredentialsStore((state) => state.revision)
+  const [failure, setFailure] = useState<unknown>()
   useEffect(() => {
     let isOver = false
     callHost('browserListCredentials').then(
-      (list) => !isOver && credentials().setCredentials(list),
-      (error) => !isOver && showFailure(error),
+      (list) => {
+        if (isOver) return
+        credentials().setCredentials(list)
+        setFailure(undefined)
+      },
+      (error) => !isOver && setFailure(error),
     )
     return () => {
       isOver = true
     }
   }, [revision])
+  return failure
 }
 
 function CredentialList({ onEdit }: { onEdit: (id: string) => Promise<void> }) {

@@ -17,6 +17,7 @@ import type { RemoteServer } from './types.ts'
  */
 export function watchRefusedHosts(): () => void {
   const emptied = new Set<string>()
+  const notices = new Map<string, { toastKey: string; endpoint: string }>()
   const sync = () => {
     const { servers } = remoteServers.getState()
     // Rows that are read from storage later would come back.
@@ -29,8 +30,19 @@ export function watchRefusedHosts(): () => void {
         // After a reload it is only in the list: the user was told when it happened.
         const isNews = remoteServers.getState().runtime[key] !== undefined
         empty(server)
-        if (isNews) tell(server)
+        const toastKey = isNews ? tell(server) : undefined
+        if (toastKey) notices.set(key, { toastKey, endpoint: server.endpoint })
       }
+    }
+    for (const [key, { toastKey, endpoint }] of notices) {
+      const known = servers.find((server) => remoteServerConnectionKey(server) === key)
+      // A host that was set up anew is another one at the same address.
+      const isReplaced = servers.some(
+        (server) => server.endpoint === endpoint && hasUsableCredentials(server),
+      )
+      if (known?.isRefused && !isReplaced) continue
+      notices.delete(key)
+      toast.close(toastKey)
     }
   }
   const stops = [remoteServers.subscribe(sync), useAppStore.persist.onFinishHydration(sync)]
@@ -51,10 +63,10 @@ function empty(server: RemoteServer): void {
   remoteServers.setState(({ runtime }) => ({ runtime: { ...runtime, [key]: nothing } }))
 }
 
-function tell({ label: host }: RemoteServer): void {
+function tell({ label: host }: RemoteServer): string | undefined {
   // A page without another host asks for a pairing link by itself.
-  if (isBrowserHost() && !remoteServers.getState().servers.some(hasUsableCredentials)) return
-  toast.danger(t('{host} no longer knows this device. Pair it again.', { host }), {
+  if (isBrowserHost() && !remoteServers.getState().servers.some(hasUsableCredentials)) return undefined
+  return toast.danger(t('{host} no longer knows this device. Pair it again.', { host }), {
     actionProps: {
       children: t('Open settings'),
       onPress: () => usePanelStore.getState().openSettingsSection('remoteServers'),

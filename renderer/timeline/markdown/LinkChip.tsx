@@ -62,6 +62,8 @@ export function LinkChip({ href, children }: Props) {
   )
 }
 
+const TAB_LISTED_MS = 400
+
 const isLoopback = (hostname: string) => /^(?:localhost|127\.[\d.]+|0\.0\.0\.0|\[::1?\])$/.test(hostname)
 
 /** On a phone "localhost" would be the phone. */
@@ -70,10 +72,13 @@ const runsBesideTheHost = ({ hostname }: URL) =>
 
 function openBesideTheHost(href: string): void {
   const panels = usePanelStore.getState()
-  callHost('browserCreateTab', { url: href, activate: true }).then(
-    () => (isCompactLayout() ? panels.openMobileUtilityPage('browser') : panels.openBrowserPanel()),
-    showFailure,
-  )
+  const opened = callHost('browserCreateTab', { url: href, activate: true })
+  const show = () => (isCompactLayout() ? panels.openMobileUtilityPage('browser') : panels.openBrowserPanel())
+  // The first page starts the host's browser, which takes seconds. Its tab is there before, and an empty browser would
+  // open one more.
+  const isListed = new Promise((resolve) => setTimeout(resolve, TAB_LISTED_MS))
+  Promise.race([opened, isListed]).then(show, () => undefined)
+  opened.catch(showFailure)
 }
 
 /** A site is asked for its icon once the host has found it to be a public page: agents name addresses of the home network, too. */

@@ -1,4 +1,4 @@
-import { FolderOpen, Store } from 'lucide-react'
+import { FolderOpen, Store, TriangleAlert } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { isPluginAvailableOn } from '../../../contracts/settings/installedPlugins.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
@@ -17,6 +17,7 @@ import type { LocalizedPlugin } from '../localizePlugin.ts'
 import { PluginCatalogSourcesDialog } from '../marketplace/PluginCatalogSourcesDialog.tsx'
 import type { MarketplaceTarget, PluginMarketplace } from '../marketplace/usePluginMarketplace.ts'
 import { groupPluginRows } from '../pluginCategories.ts'
+import { describePluginIssue } from '../describePluginIssue.ts'
 import { PluginIcon } from '../PluginIcon.tsx'
 import { ALL_CATALOGS, type CatalogEntryRow, listPluginRows, type PluginRow } from './pluginRows.ts'
 
@@ -239,6 +240,7 @@ function LoadedPluginRow({ row, hostPlatform, onOpen }: LoadedProps) {
       pluginId={plugin.name}
       name={name}
       description={description}
+      problem={plugin.diagnostics[0] && describePluginIssue(plugin.diagnostics[0])}
       details={[
         source,
         t('{count, plural, one {# skill} other {# skills}}', { count: skills.length }),
@@ -295,6 +297,8 @@ type RowProps = {
   name: string
   description: string | undefined
   details: string
+  /** What is wrong with it, if anything is. */
+  problem?: string | undefined
   onOpen: () => void
   children: ReactNode
 }
@@ -307,6 +311,7 @@ function PluginListRow({
   name,
   description,
   details,
+  problem,
   onOpen,
   children,
 }: RowProps) {
@@ -328,6 +333,12 @@ function PluginListRow({
           {description}
         </p>
         <p className="truncate text-2xs">{details}</p>
+        {problem && (
+          <p className="flex items-center gap-1 text-warning" title={problem}>
+            <TriangleAlert aria-hidden className="size-3.5 shrink-0" />
+            <span className="truncate">{problem}</span>
+          </p>
+        )}
       </div>
       {children}
     </li>

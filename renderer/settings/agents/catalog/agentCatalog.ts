@@ -41,7 +41,12 @@ export const AGENT_CATALOG: readonly AgentCatalogEntry[] = [
     id: 'deepseek',
     description: msg("DeepSeek's coding agent."),
     docsUrl: 'https://api-docs.deepseek.com',
-    installCommand: installCommandOf({ npm: '@deepseek-ai/dsh@latest' }),
+    installCommand: installCommandOf({
+      npm: '@deepseek-ai/dsh@latest',
+      // Its versions come out before all of their parts do.
+      npmFailure:
+        'If npm found no matching version, the package of DeepSeek is incomplete. Only its maker can mend that: try again another day.',
+    }),
   },
   {
     id: 'codex',

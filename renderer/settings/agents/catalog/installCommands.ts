@@ -16,6 +16,8 @@ export type Installers = {
   npm?: string
   /** Follows the npm install on Linux. */
   afterNpm?: string
+  /** Said when the npm install fails. Stands between single quotes. */
+  npmFailure?: string
   /** Is tried before all others. */
   prefer?: Tool
 }
@@ -79,8 +81,22 @@ function actionsOn(
   platform: Platform,
   installers: Installers,
 ): Partial<Record<Tool, string | false | undefined>> {
-  const { scripts: { sh, ps1, cmd } = {}, shell = 'bash', brew, winget, npm, afterNpm } = installers
-  const byNpm = npm && `npm install -g ${npm}${platform === 'linux' && afterNpm ? ` && ${afterNpm}` : ''}`
+  const {
+    scripts: { sh, ps1, cmd } = {},
+    shell = 'bash',
+    brew,
+    winget,
+    npm,
+    afterNpm,
+    npmFailure,
+  } = installers
+  const explains =
+    platform === 'win32'
+      ? `; if ($LASTEXITCODE -ne 0) { throw '${npmFailure}' }`
+      : ` || { printf '${npmFailure}\\n' >&2; false; }`
+  const byNpm =
+    npm &&
+    `npm install -g ${npm}${platform === 'linux' && afterNpm ? ` && ${afterNpm}` : ''}${npmFailure ? explains : ''}`
   if (platform === 'win32') {
     return {
       irm: ps1 && `irm ${ps1} -ErrorAction Stop | iex`,

@@ -105,7 +105,7 @@ function TreeNodes({ nodes, depth, context }: RowsProps) {
           onPress={() => context.onToggleFolder(node.path)}
         >
           <Folder aria-hidden className="size-4 shrink-0 text-muted" />
-          <span className="truncate">{node.name}</span>
+          <EntryName name={node.name} />
         </FoldingRow>
         {isOpen && <TreeNodes nodes={node.children} depth={depth + 1} context={context} />}
       </div>
@@ -115,6 +115,15 @@ function TreeNodes({ nodes, depth, context }: RowsProps) {
 
 const ROW = 'flex min-h-row w-full min-w-0 items-center gap-1.5 rounded-md pe-2'
 const indent = (depth: number) => ({ paddingInlineStart: `${0.5 + depth * INDENT_REM}rem` })
+
+/** Cut at its beginning, since long names often begin alike. */
+function EntryName({ name }: { name: string }) {
+  return (
+    <span dir="rtl" className="min-w-0 flex-1 truncate text-end">
+      <bdi dir="ltr">{name}</bdi>
+    </span>
+  )
+}
 
 function FoldingRow(props: {
   isOpen: boolean
@@ -178,7 +187,7 @@ function FileRow({ node, depth, context }: { node: FileNode; depth: number; cont
         onClick={() => onSelect(path)}
       >
         <FileIcon path={path} />
-        <span className="min-w-0 flex-1 truncate">{name}</span>
+        <EntryName name={name} />
         {state === 'changed' && <ChangedBadge />}
         <FileChangeKindIcon kind={entry.kind} />
         <span className="flex w-14 shrink-0 justify-end">

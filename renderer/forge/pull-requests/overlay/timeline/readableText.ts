@@ -6,35 +6,47 @@ import { nestsTooDeep } from '../../../../timeline/markdown/text/plainText.ts'
 export function readableText(markdown: string): string {
   // The parser would run out of stack.
   if (nestsTooDeep(markdown)) return markdown
-  return read(fromMarkdown(markdown))
+  return read(fromMarkdown(markdown), withoutTags(markdown))
     .replaceAll(/\n{3,}/g, '\n\n')
     .trim()
 }
 
-function read(node: Nodes): string {
+const TAG = /<\/?([a-z][a-z\d]*)(?=[\s/>])[^>]*>/g
+
+/** A tag that nothing closes, as in `Array<string>`, is meant as it stands. So is one with a capital. */
+const withoutTags = (markdown: string) => (html: string) =>
+  html
+    .replaceAll(/<!--[^]*?-->/g, '')
+    .replaceAll(TAG, (tag, name: string) =>
+      name === 'br' ? '\n' : name === 'img' || markdown.includes(`</${name}>`) ? '' : tag,
+    )
+
+function read(node: Nodes, readHtml: (html: string) => string): string {
+  const readAll = (children: readonly Nodes[]) => children.map((child) => read(child, readHtml)).join('')
   switch (node.type) {
     case 'text':
     case 'inlineCode':
       return node.value
     case 'code':
       return `${node.value}\n`
+    case 'html':
+      return readHtml(node.value)
     case 'image':
     case 'imageReference':
       return node.alt ?? ''
     case 'break':
       return '\n'
-    case 'html':
     case 'definition':
     case 'thematicBreak':
       return ''
     case 'listItem':
-      return `• ${node.children.map(read).join('').trim()}\n`
+      return `• ${readAll(node.children).trim()}\n`
     case 'list':
-      return `${node.children.map(read).join('')}\n`
+      return `${readAll(node.children)}\n`
     case 'paragraph':
     case 'heading':
-      return `${node.children.map(read).join('')}\n\n`
+      return `${readAll(node.children)}\n\n`
     default:
-      return 'children' in node ? node.children.map(read).join('') : ''
+      return 'children' in node ? readAll(node.children) : ''
   }
 }
