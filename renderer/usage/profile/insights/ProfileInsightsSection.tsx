@@ -84,9 +84,7 @@ function ProfileRecentCard({ label, badge, value, sub }: RecentCard) {
       <span className="truncate text-lg font-semibold tabular-nums" title={value}>
         {value}
       </span>
-      <span className="truncate text-xs text-muted" title={sub}>
-        {sub}
-      </span>
+      <span className="text-xs text-muted">{sub}</span>
     </ContentSurface>
   )
 }
