@@ -17,7 +17,10 @@ const all: Stops = {
     async reach({ page, press, setting }) {
       if (setting === 'phone') await press(page.getByRole('button', { name: 'More', exact: true }))
       await press(page.getByRole('button', { name: 'Pull requests', exact: true }))
-      await page.getByText(/Run gh auth login/).waitFor()
+      await page
+        .getByText(/Run gh auth login/)
+        .filter({ visible: true })
+        .waitFor()
     },
   },
   summary: { prepare, reach: (app) => openPullRequest(app) },

@@ -28,7 +28,8 @@ export function PrListSidePanel({ controller, selectedKey, onClose }: Props) {
         >
           <PrListPanel controller={controller} selectedKey={selectedKey} onOpen={openPullRequestFromList} />
         </div>
-        {isRail && <PrListRail controller={controller} selectedKey={selectedKey} />}
+        {/* Until one is open, the list itself stands beside the rail. */}
+        {isRail && selectedKey && <PrListRail controller={controller} selectedKey={selectedKey} />}
       </div>
       <SettingsNavFooter onClose={onClose} />
     </div>

@@ -5,6 +5,7 @@ import { t } from '../../../frame/text/t.ts'
 import { useCompactLayout } from '../../../runtime/values/viewport.ts'
 import { useCloseOnEscape } from '../../../shell/overlays/useCloseOnEscape.ts'
 import { PageLayout } from '../../../shell/frame/PageLayout.tsx'
+import { useSidebarCollapse } from '../../../shell/frame/useSidebarCollapse.ts'
 import { MobilePageHeaderActions } from '../../../shell/phone/pageSlots.tsx'
 import { targetPrKey } from '../../../state/git/prKeys.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
@@ -12,7 +13,7 @@ import { useProject } from '../../../state/selectors/records.ts'
 import { prListKey } from '../list/filterPullRequests.ts'
 import { openPullRequestFromList } from '../list/openPullRequestFromList.ts'
 import { PrListPanel } from '../list/PrListPanel.tsx'
-import { usePullRequestListController } from '../list/usePullRequestListController.ts'
+import { type PrListController, usePullRequestListController } from '../list/usePullRequestListController.ts'
 import { PrOverlayScopeProvider, usePrOverlayScope } from '../scope/usePrOverlayScope.ts'
 import { PrAskSessionProvider } from './ask/askSession.ts'
 import { PrAskFloatingButton, PrAskPanel, PrAskTopBarButton } from './ask/PrAskPanel.tsx'
@@ -93,14 +94,8 @@ export function PullRequestsOverlay({ onClose }: { onClose: () => void }) {
                       </>
                     )}
                   </>
-                ) : isCompact ? (
-                  <PrListPanel controller={controller} onOpen={openPullRequestFromList} />
                 ) : (
-                  <EmptyState
-                    icon={GitPullRequest}
-                    title={t('No pull request is open')}
-                    description={t('Choose one on the left to read, discuss and merge it.')}
-                  />
+                  <NothingOpen controller={controller} />
                 )}
               </div>
             }
@@ -113,5 +108,24 @@ export function PullRequestsOverlay({ onClose }: { onClose: () => void }) {
         </PrAskSessionProvider>
       </PrOverlayNavigationProvider>
     </PrOverlayScopeProvider>
+  )
+}
+
+/** Says where the list is, or shows it: folded, the side panel holds only icons. */
+function NothingOpen({ controller }: { controller: PrListController }) {
+  const isCompact = useCompactLayout()
+  const { isCollapsed } = useSidebarCollapse()
+  if (isCompact || isCollapsed)
+    return (
+      <div className="mx-auto h-full max-w-3xl">
+        <PrListPanel controller={controller} onOpen={openPullRequestFromList} />
+      </div>
+    )
+  return (
+    <EmptyState
+      icon={GitPullRequest}
+      title={t('No pull request is open')}
+      description={t('Choose one on the left to read, discuss and merge it.')}
+    />
   )
 }
