@@ -1,3 +1,4 @@
+import { maskMcpSecrets } from '../../contracts/records/extensions/mcpSecrets.ts'
 import { type McpServerConfig, McpServerConfigSchema } from '../../contracts/records/extensions/mcpServer.ts'
 import { hostAdapterForProjectId } from '../../remote/adapters/hostAdapterFor.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -17,5 +18,7 @@ export async function loadProjectMcpServers(projectId: string): Promise<McpServe
 export async function saveProjectMcpServers(projectId: string, mcpServers: McpServerConfig[]): Promise<void> {
   const host = hostAdapterForProjectId(projectId)
   await host?.runProjectCommand({ kind: 'update', projectId: host.hostId, patch: { mcpServers } })
-  useAppStore.getState().updateProjectMcpServers(projectId, mcpServers)
+  // This window stores its rows, and the host has the secrets.
+  const shown = host ? mcpServers.map(maskMcpSecrets) : mcpServers
+  useAppStore.getState().updateProjectMcpServers(projectId, shown)
 }
