@@ -36,7 +36,12 @@ export function ThreadToolMenu({ threadId, tools, hidesPanel, onHidePanel }: Pro
         </HeaderIconButton>
       }
     >
-      <Menu aria-label={label} autoFocus className="min-w-44 outline-none" onClose={() => setIsOpen(false)}>
+      <Menu
+        aria-label={label}
+        autoFocus
+        className="min-w-44 outline-none in-[.m-sheet]:overflow-y-auto in-[.m-sheet]:px-2"
+        onClose={() => setIsOpen(false)}
+      >
         {tools.map(({ id, label: name, icon: Icon, active, activate }) => (
           <MenuItem
             key={id}
