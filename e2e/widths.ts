@@ -151,7 +151,7 @@ function withoutPointer(app: App): App {
       }
       const controls = 'a, button, input, textarea, summary, [contenteditable], [tabindex]'
       // A row is pressed by the button that it holds, and a label by its control.
-      const control = element.matches('[role=group], li')
+      const control = element.matches('[role=group], li:not([tabindex])')
         ? element.querySelector<HTMLElement>(controls)
         : (element.closest('label')?.control ?? element.closest<HTMLElement>(controls))
       // Arrows lead to the rest of these.
