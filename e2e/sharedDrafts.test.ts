@@ -121,7 +121,12 @@ journey(
     await app.page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' })
     await editorOf(other).fill('Rest')
     await sendAndKill(other, SENDS, 'unheard')
-    await app.press(noticeOf(app).getByRole('button', { name: 'Restore' }))
+    await app.reload()
+    await open(app)
+    // A fast window dies before it has cleared the draft, which then still stands there.
+    const restore = noticeOf(app).getByRole('button', { name: 'Restore' })
+    await restore.or(editorOf(app).getByText('Rest')).first().waitFor()
+    if (await restore.isVisible()) await app.press(restore)
     await expectText(app, 'Rest')
     await editorOf(app).press('Enter')
     await expect.poll(() => arrived).toEqual(['Sift', 'Rest'])

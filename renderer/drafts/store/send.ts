@@ -8,12 +8,14 @@ import { clientDraftRetirementError } from '../../threads/actions/outcomes/clien
 import { beginAttempt, endAttempt, readLiveAttempts } from './attempts.ts'
 import { hasClientDraftDatabase } from './database.ts'
 import { failToPersist, outcomeUnknownMessage, targetChangedError } from './errors.ts'
+import { findOutWhetherArrived } from './findOutWhetherArrived.ts'
 import { reclaimClientDraftAssets } from './reclaim.ts'
 import { resolveDraftAttachmentsForTarget, type SubmissionTarget, watchTarget } from './staging.ts'
 import {
   type ClientSubmission,
   type ClientSubmissionState,
   isPendingLaunchSubmission,
+  mayHaveReachedHost,
   type SubmissionIntent,
   submissionScope,
 } from './submissionRecord.ts'
@@ -91,7 +93,7 @@ export async function createClientSubmission(request: SubmissionRequest): Promis
   return { id, checkpoint, segments, isTargetCurrent }
 }
 
-/** A window that ended while it was preparing this very text has sent nothing, and must not keep others from it. */
+/** Of this very text: what a window that has ended hadn't sent, or never got to its host, must not keep others from it. */
 async function addInPlaceOfAbandoned(record: ClientSubmission): Promise<void> {
   try {
     await addClientSubmission(record)
@@ -101,7 +103,11 @@ async function addInPlaceOfAbandoned(record: ClientSubmission): Promise<void> {
       ({ draftId, revision }) => draftId === record.draftId && revision === record.revision,
     )
     const isLive = await readLiveAttempts()
-    for (const one of earlier) if (!isLive(one)) await deleteClientSubmission(one.id, false, one, 'prepared')
+    for (const one of earlier.filter((each) => !isLive(each))) {
+      await deleteClientSubmission(one.id, false, one, 'prepared')
+      if (mayHaveReachedHost(one) && (await findOutWhetherArrived(one)) === false)
+        await setClientSubmissionState(one.id, 'failed', { isCertain: true })
+    }
     await addClientSubmission(record)
   }
 }
