@@ -144,9 +144,19 @@ async function reviewAndShip(day: Day) {
   await press(fileRow(day, 'Changes', 'README.md'))
   const line = page.locator('.diff-line', { hasText: 'A line from' }).last()
   const [addComment, position] = [line.getByRole('button'), { x: 150, y: 8 }]
-  await (day.byFinger ? line.tap({ position }) : hoverUntil(line, addComment, { position }))
-  await press(addComment)
-  await page.getByRole('textbox', { name: 'Comment on line 9' }).fill('Say more')
+  const comment = page.getByRole('textbox', { name: 'Comment on line 9' })
+  /** The diff forgets which line was touched when it is drawn anew, as with its colours. */
+  const beginsByFinger = async () => {
+    await line.tap({ position })
+    await addComment.tap({ timeout: 2000 }).catch(() => undefined)
+    return comment.isVisible()
+  }
+  if (day.byFinger) await expect.poll(beginsByFinger).toBe(true)
+  else {
+    await hoverUntil(line, addComment, { position })
+    await press(addComment)
+  }
+  await comment.fill('Say more')
   await page.keyboard.press('Control+Enter')
 
   await actOnFile(day, 'Changes', 'README.md', 'Open in editor')
