@@ -4,9 +4,9 @@
  */
 import type { RuntimeEvent, RuntimeEventBatch } from '../renderer/contracts/records/threads/runtimeEvent.ts'
 import { createTestStore, testThread } from '../renderer/state/app/testStore.ts'
-import { selectFinalAnswerProjection } from '../renderer/threads/projection/finalAnswers.ts'
-import { selectThreadPlanDock } from '../renderer/threads/projection/planDock.ts'
-import { selectTimelineEntries } from '../renderer/threads/projection/selectTimelineEntries.ts'
+import { selectFinalAnswerProjection } from '../renderer/state/conversation/projection/finalAnswers.ts'
+import { selectThreadPlanDock } from '../renderer/state/conversation/projection/planDock.ts'
+import { selectTimelineEntries } from '../renderer/state/conversation/projection/selectTimelineEntries.ts'
 import { workEvent } from './workEvent.ts'
 
 const DELTAS_PER_SECOND = 200_000

@@ -7,7 +7,7 @@ import { addWithImports, chunkOf } from './pagePreloads.ts'
 const STARTUP_MODULES = [
   'agents/providerModules.ts',
   'boot/draftRecovery.ts',
-  'projects/servers/RemoteServersSection.tsx',
+  'settings/hosts/servers/RemoteServersSection.tsx',
   'settings/overlay/SettingsOverlay.tsx',
   'shell/panes/DraftViewHost.tsx',
   'thread-pane/pane/ThreadPaneContainer.tsx',

@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { cleanTerminalText } from '../renderer/threads/projection/cleanTerminalText.ts'
+import { cleanTerminalText } from '../renderer/state/conversation/projection/cleanTerminalText.ts'
 import { appWindow } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
 import { openTerminal, watchTerminalScreen } from './harness/openTerminal.ts'

@@ -4,7 +4,7 @@ import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-cor
 import { ensureBrowser } from '../../bin/browser.mjs'
 import type { TestClient } from '../../host/testing/testClient.ts'
 import type { SharedSettings } from '../../renderer/contracts/settings/sharedSettings.ts'
-import { LONGEST_PRELOAD_WAIT_MS } from '../../renderer/frame/deferred/createPreloadQueue.ts'
+import { LONGEST_PRELOAD_WAIT_MS } from '../../renderer/shell/deferred/createPreloadQueue.ts'
 import { copyWorld, writeHostSettings } from '../world/copyWorld.ts'
 import { addLiveThreads } from '../world/threads.ts'
 import { type World, worldOn } from '../world/world.ts'

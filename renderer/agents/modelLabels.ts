@@ -1,6 +1,6 @@
 import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
 import { type Message, msg, t } from '../frame/text/t.ts'
-import { normalizeEffort } from '../state/config/effortNames.ts'
+import { normalizeEffort } from './threadConfig/effortNames.ts'
 import { stripBracketOptions } from './modelVariantId.ts'
 import { normalizeProviderModelConfig, normalizeProviderModelId } from './providerManifest.ts'
 

@@ -1,6 +1,6 @@
 import type { ModelFamily, ProviderCapabilities } from '../contracts/records/agents/capabilities.ts'
 import type { ThreadConfig } from '../contracts/records/threads/threadConfig.ts'
-import { sortEfforts } from '../state/config/effortNames.ts'
+import { sortEfforts } from './threadConfig/effortNames.ts'
 import { findFamilyMember, listModelFamilies, type ModelFamilyMember } from './modelFamilies.ts'
 import { getModelControlOptions } from './modelOptions.ts'
 

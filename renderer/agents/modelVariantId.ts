@@ -1,4 +1,4 @@
-import { normalizeEffort } from '../state/config/effortNames.ts'
+import { normalizeEffort } from './threadConfig/effortNames.ts'
 
 /* Some agents write a model's options into its id: "gpt-5-high-thinking-fast", "model[context=1m]". */
 

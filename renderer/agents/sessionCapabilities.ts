@@ -1,6 +1,6 @@
 import type { ProviderCapabilities } from '../contracts/records/agents/capabilities.ts'
 import type { SessionConfigOption } from '../contracts/records/threads/thread.ts'
-import { normalizeEffort, sortEfforts } from '../state/config/effortNames.ts'
+import { normalizeEffort, sortEfforts } from './threadConfig/effortNames.ts'
 import { listModelFamilies } from './modelFamilies.ts'
 
 /**

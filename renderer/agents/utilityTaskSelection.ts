@@ -5,7 +5,7 @@ import {
   applySelectionBindingEdit,
   type SelectionBindingAxis,
   type SelectionBindingEdit,
-} from '../state/config/selectionBinding.ts'
+} from './threadConfig/selectionBinding.ts'
 import type { ModelConfig } from './modelPickerChange.ts'
 import type { UtilityTaskChoice } from './utilityTask.ts'
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { findExperimentByWorktree, useExperimentsStore } from './useExperimentsStore.ts'
+import { findExperimentByWorktree, useExperimentsStore } from '../state/app/useExperimentsStore.ts'
 
 it('follows the experiments of projects, and wakes nobody for nothing', () => {
   const candidate = { threadId: 't', worktreePath: '/w', worktreeState: 'owned' }

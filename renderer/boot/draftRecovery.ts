@@ -1,19 +1,19 @@
 import { ignoreFailure } from '../contracts/helpers/ignoreFailure.ts'
 import { parseJson } from '../contracts/helpers/parseJson.ts'
-import { readLiveAttempts } from '../drafts/store/attempts.ts'
-import { hasClientDraftDatabase } from '../drafts/store/database.ts'
-import { reclaimAllClientDraftAssets } from '../drafts/store/reclaim.ts'
-import { discardClientSubmission, retireAcceptedClientSubmission } from '../drafts/store/send.ts'
+import { readLiveAttempts } from '../threads/submissions/attempts.ts'
+import { hasClientDraftDatabase } from '../threads/submissions/database.ts'
+import { reclaimAllClientDraftAssets } from '../threads/submissions/reclaim.ts'
+import { discardClientSubmission, retireAcceptedClientSubmission } from '../threads/submissions/send.ts'
 import {
   type ClientSubmission,
   isLocalCheckpoint,
   submissionMatchesDraftContent,
-} from '../drafts/store/submissionRecord.ts'
+} from '../threads/submissions/submissionRecord.ts'
 import {
   acceptStagedClientSubmissions,
   listAcceptedClientSubmissions,
   listClientSubmissions,
-} from '../drafts/store/submissions.ts'
+} from '../threads/submissions/submissions.ts'
 import { clientDraftPersistenceError } from '../frame/text/clientDraftPersistenceError.ts'
 import { t } from '../frame/text/t.ts'
 import { toast } from '../frame/toast/toast.ts'

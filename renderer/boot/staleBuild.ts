@@ -1,4 +1,4 @@
-import { whenPageIsServed } from '../frame/deferred/pageServer.ts'
+import { whenPageIsServed } from '../shell/deferred/pageServer.ts'
 
 const STALE_BUILD_TEXTS = [
   'Failed to fetch dynamically imported module',

@@ -1,7 +1,7 @@
 import { SquarePen, X } from 'lucide-react'
 import { Suspense } from 'react'
 import { useSharedSettingsStore } from '../contracts/settings/sharedSettingsStore.ts'
-import { createDeferredComponent } from '../frame/deferred/createDeferredComponent.tsx'
+import { createDeferredComponent } from '../shell/deferred/createDeferredComponent.tsx'
 import { useKeyboardOffset } from '../shell/phone/useKeyboardOffset.ts'
 import { IconButton } from '../frame/controls/IconButton.tsx'
 import { t } from '../frame/text/t.ts'

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { matchProjectPathRef, PROJECT_PATH_REF_PATTERN } from './projectPathRef.ts'
+import { matchProjectPathRef, PROJECT_PATH_REF_PATTERN } from '../timeline/projectPathRef.ts'
 
 const roots = new Set(['src', 'docs'])
 

@@ -1,6 +1,6 @@
 import { Suspense } from 'react'
 import { CenteredLoader } from '../frame/controls/CenteredLoader.tsx'
-import { DeferredGitReviewPanel } from '../frame/deferred/deferredFeatures.ts'
+import { DeferredGitReviewPanel } from '../shell/deferred/deferredFeatures.ts'
 import type { GitReviewContext } from '../state/panels/panelState.ts'
 import { useProject } from '../state/selectors/records.ts'
 import type { GitReviewPanelProps } from './GitReviewPanel.tsx'

@@ -1,6 +1,6 @@
 import { Suspense } from 'react'
 import { useSharedSettingsStore } from '../contracts/settings/sharedSettingsStore.ts'
-import { DeferredProjectAuxiliaryPanel } from '../frame/deferred/deferredFeatures.ts'
+import { DeferredProjectAuxiliaryPanel } from '../shell/deferred/deferredFeatures.ts'
 import { useIsSidePanelMounted } from '../shell/docks/useIsSidePanelMounted.ts'
 import { usePanelVisibility } from '../state/panels/panelVisibility.ts'
 

@@ -1,4 +1,4 @@
-import { findExperimentByWorktree } from '../automation/useExperimentsStore.ts'
+import { findExperimentByWorktree } from '../state/app/useExperimentsStore.ts'
 import { locationAtPath } from '../contracts/records/projects/location.ts'
 import type { Project } from '../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../contracts/settings/sharedSettingsStore.ts'

@@ -5,7 +5,7 @@ import { hostAdapterFor } from './adapters/hostAdapterFor.ts'
 import { browserFiles } from './browserClient/files.ts'
 import { environmentSessions } from './clients/environmentClients.ts'
 import { environmentSessionFor } from './environments/sessions.ts'
-import { remoteThreadPorts } from './history/remoteThreadPorts.ts'
+import { remoteThreadPorts } from '../threads/history/remote/remoteThreadPorts.ts'
 import { remoteRouteHost } from './servers/routeHost.ts'
 
 /** Hands lower folders what they need to know of hosts and their rows. */

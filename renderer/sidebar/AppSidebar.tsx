@@ -1,5 +1,5 @@
 import { Suspense, use, useEffect } from 'react'
-import { DeferredSidebarUsageRail } from '../frame/deferred/deferredFeatures.ts'
+import { DeferredSidebarUsageRail } from '../shell/deferred/deferredFeatures.ts'
 import { t } from '../frame/text/t.ts'
 import { ManagedRootCatalogStatusNotice } from '../remote/catalog/ManagedRootCatalogStatusNotice.tsx'
 import { useCompactLayout } from '../runtime/values/viewport.ts'

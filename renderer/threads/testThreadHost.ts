@@ -14,9 +14,9 @@ import { writeCompletedTurns } from './history/completedTurnTimes.ts'
 import { installThreadSnapshot } from './history/snapshots/installThreadSnapshot.ts'
 import type { HistoryResumeProvider, LoadThreadHistoryFromHost, ThreadPorts } from './ports.ts'
 import { intakeSupervisorEvent } from './events/intakeSupervisorEvent.ts'
-import { reduceRuntimeEventBatches, type ReducedState } from './runtime/reduce.ts'
-import { emptyRuntimeState } from './runtime/runtimeSlice.ts'
-import type { RuntimeItem } from './runtime/types.ts'
+import { reduceRuntimeEventBatches, type ReducedState } from '../state/conversation/items/reduce.ts'
+import { emptyRuntimeState } from '../state/conversation/items/runtimeSlice.ts'
+import type { RuntimeItem } from '../state/conversation/items/types.ts'
 
 /*
  * For tests: a host of one thread. It folds its own events, numbers them, and answers history reads late, as a real one

@@ -3,7 +3,7 @@ import type { ProviderTranscriptHooks } from '../agents/transcript/providerTrans
 import type { ProjectLocation } from '../contracts/records/projects/location.ts'
 import type { ImageReadiness } from '../runtime/images/imageReadiness.ts'
 import type { OpenFileTarget } from '../threads/actions/panels/openProjectFileInEditor.ts'
-import type { ImageRefResolver } from '../threads/projection/displayImages.ts'
+import type { ImageRefResolver } from '../state/conversation/projection/displayImages.ts'
 
 /** How the image references in an agent's output become addresses that can be shown. */
 export type ItemImageContext = {

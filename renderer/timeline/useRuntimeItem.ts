@@ -1,8 +1,8 @@
 import { isSameList } from '../contracts/helpers/isSameList.ts'
 import { useCallback, useRef, useSyncExternalStore } from 'react'
 import { useAppStore } from '../state/app/store.ts'
-import { changedThreadsSince } from '../threads/runtime/lineage.ts'
-import type { RuntimeItem, ThreadRuntimeState } from '../threads/runtime/types.ts'
+import { changedThreadsSince } from '../state/conversation/items/lineage.ts'
+import type { RuntimeItem, ThreadRuntimeState } from '../state/conversation/items/types.ts'
 
 type ItemsState = Pick<ThreadRuntimeState, 'runtimeItemsByIdByThread'>
 type ItemsStore = { subscribe: (listener: (state: ItemsState, before: ItemsState) => void) => () => void }

@@ -12,8 +12,8 @@ import type {
   ThreadConfig,
 } from '../../contracts/records/threads/threadConfig.ts'
 import type { SharedSettings } from '../../contracts/settings/sharedSettings.ts'
-import { resolveAgentStartSelection, toModelSelection } from '../../state/config/startSelection.ts'
-import { isFastAvailable, isThinkingModel } from '../../state/config/threadConfigFields.ts'
+import { resolveAgentStartSelection, toModelSelection } from '../threadConfig/startSelection.ts'
+import { isFastAvailable, isThinkingModel } from '../threadConfig/threadConfigFields.ts'
 import { hiddenModelsKeyFor } from '../menu/providerEntries.ts'
 import { findModelFamily } from '../modelFamilies.ts'
 import { removeHiddenModelsUnlessEmpty, resolveEffort, resolveModelId } from '../modelOptions.ts'

@@ -5,7 +5,7 @@ import { readSharedSettings, useSharedSettingsStore } from '../../contracts/sett
 import { SegmentedTabs } from '../../frame/controls/SegmentedTabs.tsx'
 import { t } from '../../frame/text/t.ts'
 import { AI_ROWS } from '../../settings/search/rows/ai.ts'
-import { SettingsPage } from '../../settings/SettingsForm.tsx'
+import { SettingsPage } from '../../frame/controls/SettingsForm.tsx'
 import { HostSettingsStatus } from '../../settings/widgets/useHostSettingsScope.tsx'
 import {
   usePairedHostSettingsView,

@@ -4,7 +4,7 @@ import type { PresentationMode } from '../../contracts/records/threads/threadCon
 import { SegmentedTabs } from '../../frame/controls/SegmentedTabs.tsx'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { t } from '../../frame/text/t.ts'
-import { SettingsRow } from '../../settings/SettingsForm.tsx'
+import { SettingsRow } from '../../frame/controls/SettingsForm.tsx'
 import { sortByUtilityOrder } from '../utilityTask.ts'
 import type { UtilityTaskSelectionEdit } from '../utilityTaskSelection.ts'
 import type { ModelRoleChoice, ModelRoleValues } from './modelRole.ts'

@@ -1,7 +1,7 @@
 import type { PresentationMode } from '../../contracts/records/threads/threadConfig.ts'
 import type { DesktopSettingsPatch } from '../../contracts/settings/desktopSettings.ts'
 import type { GeneratorSelection } from '../../contracts/settings/generatorSettings.ts'
-import { SELECTION_BINDING_AXES } from '../../state/config/selectionBinding.ts'
+import { SELECTION_BINDING_AXES } from '../threadConfig/selectionBinding.ts'
 import type { ModelConfig } from '../modelPickerChange.ts'
 import type { UtilityTaskChoice } from '../utilityTask.ts'
 import {

@@ -2,7 +2,7 @@ import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { parseUrl } from '../../contracts/helpers/parseUrl.ts'
 import { openSystemBrowserUrl } from '../../runtime/values/links.ts'
 import { watchRoutedTerminal } from '../../terminal/feed/watchRoutedTerminal.ts'
-import { cleanTerminalText } from '../../threads/projection/cleanTerminalText.ts'
+import { cleanTerminalText } from '../../state/conversation/projection/cleanTerminalText.ts'
 
 const SCAN_AFTER_MS = 250
 const KEPT_CHARACTERS = 8192

@@ -1,5 +1,5 @@
 import { pathBasename } from '../../frame/util/paths.ts'
-import { fileUrlToPath } from '../../threads/projection/fileUrlToPath.ts'
+import { fileUrlToPath } from '../../state/conversation/projection/fileUrlToPath.ts'
 
 /* Files and folders of the project's machine as web addresses, which every renderer and sanitiser leaves alone. */
 

@@ -10,7 +10,7 @@ import {
   isCommandFailedError,
   isOutcomeUncertainError,
 } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
-import { getExperimentById, useExperimentsStore } from '../useExperimentsStore.ts'
+import { getExperimentById, useExperimentsStore } from '../../state/app/useExperimentsStore.ts'
 import {
   ManagedExperimentAuthorityUnavailableError,
   ManagedExperimentConflictError,

@@ -7,7 +7,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { getProject, getThread } from '../../state/selectors/records.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
-import { getExperimentById } from '../useExperimentsStore.ts'
+import { getExperimentById } from '../../state/app/useExperimentsStore.ts'
 import { deleteCandidateThreads, retireThreads } from './candidateThreads.ts'
 import {
   asRemoved,

@@ -1,7 +1,7 @@
 import type { Experiment, ExperimentCrown } from '../../contracts/records/automation/experiment.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
-import { getExperimentById, useExperimentsStore } from '../useExperimentsStore.ts'
+import { getExperimentById, useExperimentsStore } from '../../state/app/useExperimentsStore.ts'
 import { candidateIds } from './candidateThreads.ts'
 import { commitManagedExperimentChange } from './rootExperimentAuthority.ts'
 

@@ -23,7 +23,11 @@ import { useAppStore } from '../../state/app/store.ts'
 import { launchThread } from '../../threads/actions/launch/launchThread.ts'
 import { runWorktreeSetupScript } from '../../threads/actions/worktrees/worktreeSetup.ts'
 import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
-import { getExperimentById, listExperiments, useExperimentsStore } from '../useExperimentsStore.ts'
+import {
+  getExperimentById,
+  listExperiments,
+  useExperimentsStore,
+} from '../../state/app/useExperimentsStore.ts'
 import { getManagedExperimentAuthorityStatus } from './authorityStatus.ts'
 import { patchThreads } from './candidateThreads.ts'
 import { discardExperiment, retryExperimentCleanup } from './cleanUpExperiment.ts'
@@ -44,7 +48,7 @@ vi.mock('../../threads/actions/worktrees/watchProjectWorktrees.ts')
 vi.mock('../../threads/actions/worktrees/worktreeSetup.ts', () => ({
   runWorktreeSetupScript: vi.fn(async () => {}),
 }))
-vi.mock('../../sidebar/gitStatus/refreshProjectGitStatus.ts', () => ({
+vi.mock('../../state/git/status/refreshProjectGitStatus.ts', () => ({
   refreshProjectGitStatus: async () => {},
 }))
 vi.mock('../../remote/catalog/capabilities.ts', () => ({ hostSupportsExperiments: async () => true }))

@@ -21,7 +21,7 @@ import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcom
 import { generateThreadTitle } from '../../threads/actions/titles/generateThreadTitle.ts'
 import { watchProjectWorktrees } from '../../threads/actions/worktrees/watchProjectWorktrees.ts'
 import { runWorktreeSetupScript } from '../../threads/actions/worktrees/worktreeSetup.ts'
-import { getExperimentById, useExperimentsStore } from '../useExperimentsStore.ts'
+import { getExperimentById, useExperimentsStore } from '../../state/app/useExperimentsStore.ts'
 import { notConnectedError } from './AuthorityLink.ts'
 import { candidateBranch, candidateName, fullName } from './candidateNames.ts'
 import { candidateIds, deleteCandidateThreads, failThreads } from './candidateThreads.ts'

@@ -1,7 +1,7 @@
-import { buildChatTranscript } from '../../drafts/store/transcripts.ts'
+import { buildChatTranscript } from '../../threads/submissions/transcripts.ts'
 import { t } from '../../frame/text/t.ts'
 import { readRuntimeHistoryPage } from '../../runtime/history/readRuntimeHistoryPage.ts'
-import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 
 const PAGE_SIZE = 500
 const MAX_PAGES = 20

@@ -1,5 +1,5 @@
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { getExperimentById } from '../useExperimentsStore.ts'
+import { getExperimentById } from '../../state/app/useExperimentsStore.ts'
 import { candidateIds, patchThreads } from './candidateThreads.ts'
 import { commitManagedExperimentChange } from './rootExperimentAuthority.ts'
 

@@ -14,7 +14,7 @@ import {
   subscribeCatalogChangeNotices,
   subscribeManagedLoopbackHost,
 } from '../../runtime/managed/loopbackHost.ts'
-import { getExperimentById } from '../useExperimentsStore.ts'
+import { getExperimentById } from '../../state/app/useExperimentsStore.ts'
 import { AuthorityLink, notConnectedError } from './AuthorityLink.ts'
 import { publishExperimentAuthorityStatus, type ExperimentAuthorityStatus } from './authorityStatus.ts'
 import {

@@ -6,7 +6,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { withdrawOnceItWorks } from '../../runtime/failureReports.ts'
 import { getProject } from '../../state/selectors/records.ts'
-import { getExperimentById } from '../useExperimentsStore.ts'
+import { getExperimentById } from '../../state/app/useExperimentsStore.ts'
 import { hasActiveCandidate } from './candidateThreads.ts'
 import { requireManagedExperimentAuthority } from './rootExperimentAuthority.ts'
 

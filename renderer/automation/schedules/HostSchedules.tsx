@@ -9,7 +9,7 @@ import { SegmentedTabs, tabCountTrailing } from '../../frame/controls/SegmentedT
 import { t } from '../../frame/text/t.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
-import { SettingsPage } from '../../settings/SettingsForm.tsx'
+import { SettingsPage } from '../../frame/controls/SettingsForm.tsx'
 import type { InboxQuery } from './createAutomationsFeed.ts'
 import { createScheduleCommands } from './createScheduleCommands.ts'
 import { ScheduleEditorDialog } from './editor/ScheduleEditorDialog.tsx'

@@ -1,6 +1,6 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
-import { setDraftAside } from '../../drafts/store/setDraftAside.ts'
+import { setDraftAside } from '../../threads/submissions/setDraftAside.ts'
 import { t } from '../../frame/text/t.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { useAppStore } from '../../state/app/store.ts'

@@ -1,6 +1,6 @@
 import { ImageIcon } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
-import { FileIcon } from '../../files/icons/FileIcon.tsx'
+import { FileIcon } from '../../frame/fileIcons/FileIcon.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
 import type { ImageReadiness } from '../../runtime/images/imageReadiness.ts'

@@ -6,7 +6,7 @@ import {
   type ResponsiveMenuSurfaceProps,
 } from '../../frame/controls/ResponsiveMenuSurface.tsx'
 import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
-import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { createDeferredComponent } from '../../shell/deferred/createDeferredComponent.tsx'
 import { msg, t } from '../../frame/text/t.ts'
 import type { BranchPickerPanelProps } from './BranchPickerPanel.tsx'
 

@@ -1,6 +1,6 @@
 import { FolderGit2, Plus } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react'
-import { findExperimentByWorktree } from '../../automation/useExperimentsStore.ts'
+import { findExperimentByWorktree } from '../../state/app/useExperimentsStore.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { OptionToggleRow } from '../../frame/controls/optionLists.tsx'
 import { SearchField } from '../../frame/controls/SearchField.tsx'

@@ -11,7 +11,7 @@ import {
   Trash2,
 } from 'lucide-react'
 import type { HTMLAttributes } from 'react'
-import { PULL_REQUEST_BADGES, pullRequestBadgeState } from '../../sidebar/pullRequests/badgeState.ts'
+import { PULL_REQUEST_BADGES, pullRequestBadgeState } from '../../state/git/pullRequests/badgeState.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'

@@ -1,5 +1,5 @@
 import { type Ref, type RefObject, Suspense } from 'react'
-import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { createDeferredComponent } from '../../shell/deferred/createDeferredComponent.tsx'
 import type { ComposerInputHandle } from '../types.ts'
 import type { VoiceInputButtonProps, VoiceInputHandle } from '../voice/VoiceInputButton.tsx'
 

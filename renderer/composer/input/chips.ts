@@ -1,7 +1,7 @@
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
 import type { DiffCommentSegment } from '../../contracts/records/threads/promptSegment.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import { fileOrFolderIconUrl, loadFileIconTheme } from '../../files/icons/fileIconUrl.ts'
+import { fileOrFolderIconUrl, loadFileIconTheme } from '../../frame/fileIcons/fileIconUrl.ts'
 import { t } from '../../frame/text/t.ts'
 import {
   reviewCommentLocation,

@@ -1,6 +1,6 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { QuickComposerLaunch } from '../../contracts/shell/windows.ts'
-import { settleClientSubmission } from '../../drafts/store/send.ts'
+import { settleClientSubmission } from '../../threads/submissions/send.ts'
 import type { DraftLaunchRequest } from '../../drafts/view/types.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'

@@ -2,8 +2,8 @@ import { formatModelSelectionLabel } from '../../agents/modelLabels.ts'
 import type { ExperimentLaunchRequest } from '../../automation/experiments/launchExperiment.ts'
 import { projectAgents } from '../../automation/experiments/projectAgents.ts'
 import { getProject } from '../../state/selectors/records.ts'
-import { draftChoices, setDraftChoices } from '../store/draftChoices.ts'
-import type { ClientSubmission } from '../store/submissionRecord.ts'
+import { draftChoices, setDraftChoices } from '../../threads/submissions/draftChoices.ts'
+import type { ClientSubmission } from '../../threads/submissions/submissionRecord.ts'
 
 type Configuration = Pick<ExperimentLaunchRequest, 'baseBranch' | 'candidates'>
 

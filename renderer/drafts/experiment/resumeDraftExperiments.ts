@@ -4,13 +4,13 @@ import {
   subscribeManagedRootCatalogStatus,
 } from '../../remote/catalog/managedRootStatus.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { beginAttempt, endAttempt } from '../store/attempts.ts'
-import { notifyClientSubmissionsChanged } from '../store/changes.ts'
-import { hasClientDraftDatabase } from '../store/database.ts'
-import { forgetDraftChoices } from '../store/draftChoices.ts'
-import { retireClientSubmission, settleClientSubmission } from '../store/send.ts'
-import type { ClientSubmission } from '../store/submissionRecord.ts'
-import { listClientSubmissions, readClientSubmission } from '../store/submissions.ts'
+import { beginAttempt, endAttempt } from '../../threads/submissions/attempts.ts'
+import { notifyClientSubmissionsChanged } from '../../threads/submissions/changes.ts'
+import { hasClientDraftDatabase } from '../../threads/submissions/database.ts'
+import { forgetDraftChoices } from '../../threads/submissions/draftChoices.ts'
+import { retireClientSubmission, settleClientSubmission } from '../../threads/submissions/send.ts'
+import type { ClientSubmission } from '../../threads/submissions/submissionRecord.ts'
+import { listClientSubmissions, readClientSubmission } from '../../threads/submissions/submissions.ts'
 
 /**
  * Goes on with the experiments whose window went away while it started them: it alone gives the candidates their prompt.

@@ -4,10 +4,14 @@ import type { PromptSegment } from '../../contracts/records/threads/promptSegmen
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
-import { createClientSubmission, type PreparedSubmission, retireClientSubmission } from '../store/send.ts'
-import { stageSubmissionAttachments } from '../store/staging.ts'
-import { markClientSubmissionDispatching } from '../store/submissions.ts'
-import { takeDraftAlong } from '../store/takeDraftAlong.ts'
+import {
+  createClientSubmission,
+  type PreparedSubmission,
+  retireClientSubmission,
+} from '../../threads/submissions/send.ts'
+import { stageSubmissionAttachments } from '../../threads/submissions/staging.ts'
+import { markClientSubmissionDispatching } from '../../threads/submissions/submissions.ts'
+import { takeDraftAlong } from '../../threads/submissions/takeDraftAlong.ts'
 import type { DraftExperimentCandidate } from './useDraftExperiment.ts'
 
 export type DraftExperimentStart = {

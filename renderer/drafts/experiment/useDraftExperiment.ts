@@ -4,7 +4,7 @@ import { useExperimentAuthorityStatus } from '../../automation/experiments/autho
 import type { ExperimentCandidateSpec } from '../../automation/experiments/launchExperiment.ts'
 import { isHomeProject } from '../../contracts/records/projects/project.ts'
 import { withFields } from '../../state/app/recordKeys.ts'
-import { setDraftChoices, useDraftChoices } from '../store/draftChoices.ts'
+import { setDraftChoices, useDraftChoices } from '../../threads/submissions/draftChoices.ts'
 import type { ThreadDraftViewProps } from '../view/types.ts'
 import type { DraftSelectionState } from '../view/useDraftSelection.ts'
 

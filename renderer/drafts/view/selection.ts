@@ -22,14 +22,17 @@ import type {
   ThreadConfig,
 } from '../../contracts/records/threads/threadConfig.ts'
 import type { SharedSettings } from '../../contracts/settings/sharedSettings.ts'
-import { normalizeThreadConfig } from '../../state/config/normalizeThreadConfig.ts'
-import { applySelectionBindingEdit, type SelectionBindingEdit } from '../../state/config/selectionBinding.ts'
+import { normalizeThreadConfig } from '../../agents/threadConfig/normalizeThreadConfig.ts'
+import {
+  applySelectionBindingEdit,
+  type SelectionBindingEdit,
+} from '../../agents/threadConfig/selectionBinding.ts'
 import {
   recallModelPreference,
   resolveAgentForPresentation,
   resolveAgentStartSelection,
-} from '../../state/config/startSelection.ts'
-import { resolveContextSize } from '../../state/config/threadConfigFields.ts'
+} from '../../agents/threadConfig/startSelection.ts'
+import { resolveContextSize } from '../../agents/threadConfig/threadConfigFields.ts'
 
 /* Which agent a draft will start, and how: where that begins, and what each pick makes of it. */
 

@@ -15,10 +15,10 @@ import {
   dispatchClientSubmission,
   type PreparedSubmission,
   retireClientSubmission,
-} from '../store/send.ts'
-import { stageSubmissionAttachments } from '../store/staging.ts'
-import { readClientSubmission } from '../store/submissions.ts'
-import { takeDraftAlong } from '../store/takeDraftAlong.ts'
+} from '../../threads/submissions/send.ts'
+import { stageSubmissionAttachments } from '../../threads/submissions/staging.ts'
+import { readClientSubmission } from '../../threads/submissions/submissions.ts'
+import { takeDraftAlong } from '../../threads/submissions/takeDraftAlong.ts'
 import type { DraftLaunchRequest, ThreadDraftViewProps } from './types.ts'
 import type { WorktreeMode } from './useDraftSelection.ts'
 

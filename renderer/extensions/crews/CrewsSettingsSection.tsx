@@ -15,7 +15,7 @@ import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
 import { CREWS_ROWS } from '../../settings/search/rows/extensions.ts'
-import { anchorProps, SettingsPage } from '../../settings/SettingsForm.tsx'
+import { anchorProps, SettingsPage } from '../../frame/controls/SettingsForm.tsx'
 import { HostSettingsStatus } from '../../settings/widgets/useHostSettingsScope.tsx'
 import { usePairedHostSettingsView } from '../../settings/widgets/usePairedHostSettingsView.ts'
 import {

@@ -6,7 +6,7 @@ import { DropdownRoot } from '../../frame/controls/menu/DropdownRoot.tsx'
 import { t } from '../../frame/text/t.ts'
 import { rowProps } from '../../settings/search/defineRows.ts'
 import { MCP_SERVERS_ROWS } from '../../settings/search/rows/mcpServers.ts'
-import { SettingsRow } from '../../settings/SettingsForm.tsx'
+import { SettingsRow } from '../../frame/controls/SettingsForm.tsx'
 import { ProjectScopeLabel } from '../../settings/widgets/SettingsScopePicker.tsx'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 

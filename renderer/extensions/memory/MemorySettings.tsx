@@ -10,14 +10,14 @@ import {
   MemorySettingsSchema,
 } from '../../contracts/settings/settingsGroups.ts'
 import { Button } from '../../frame/controls/Button.tsx'
-import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { createDeferredComponent } from '../../shell/deferred/createDeferredComponent.tsx'
 import { t } from '../../frame/text/t.ts'
 import { findServer } from '../../projects/machines/machine.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
 import { parseRemoteEntityId } from '../../runtime/values/remoteIds.ts'
 import { rowProps } from '../../settings/search/defineRows.ts'
 import { MEMORY_ROWS } from '../../settings/search/rows/memory.ts'
-import { SettingsPage, SettingsRow } from '../../settings/SettingsForm.tsx'
+import { SettingsPage, SettingsRow } from '../../frame/controls/SettingsForm.tsx'
 import {
   type HostScopeProps,
   HostSettingsStatus,

@@ -1,4 +1,4 @@
-import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { createDeferredComponent } from '../../shell/deferred/createDeferredComponent.tsx'
 import { type ReactNode, useEffect } from 'react'
 import { BrowserDockSlot } from '../../browser/BrowserDockSlot.tsx'
 import { useBrowserDockStore } from '../../browser/stores/useBrowserDockStore.ts'
@@ -7,7 +7,7 @@ import {
   DeferredDeviceWorkspace,
   DeferredDevTerminalPanel,
   DeferredGlobalTerminalPanel,
-} from '../../frame/deferred/deferredFeatures.ts'
+} from '../../shell/deferred/deferredFeatures.ts'
 import { GitPanelContent } from '../../git/GitPanelContent.tsx'
 import type { RightPanelTab } from '../../state/panels/panelState.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'

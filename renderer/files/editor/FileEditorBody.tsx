@@ -1,4 +1,4 @@
-import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { createDeferredComponent } from '../../shell/deferred/createDeferredComponent.tsx'
 import { FileQuestion } from 'lucide-react'
 import { Suspense } from 'react'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'

@@ -6,7 +6,7 @@ import { msg, t } from '../../frame/text/t.ts'
 import { pathBasename } from '../../frame/util/paths.ts'
 import { bufferAt } from '../../state/files/editorSession.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
-import { FileIcon } from '../icons/FileIcon.tsx'
+import { FileIcon } from '../../frame/fileIcons/FileIcon.tsx'
 import { closeEditorTab } from './unsavedChanges.ts'
 
 export function FileEditorTabs() {

@@ -1,4 +1,4 @@
-import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { createDeferredComponent } from '../../shell/deferred/createDeferredComponent.tsx'
 import { FileText } from 'lucide-react'
 import { Suspense, useMemo } from 'react'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'

@@ -1,4 +1,4 @@
-import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { createDeferredComponent } from '../../shell/deferred/createDeferredComponent.tsx'
 import { ArrowUpDown, TriangleAlert } from 'lucide-react'
 import { Suspense, useEffect, useRef, useState } from 'react'
 import { readStoredFlag, writeStoredFlag } from '../../contracts/settings/storedValues.ts'

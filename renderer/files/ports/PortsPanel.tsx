@@ -1,6 +1,6 @@
 import { Suspense, useState } from 'react'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
-import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { createDeferredComponent } from '../../shell/deferred/createDeferredComponent.tsx'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 
 const LocalPortsView = createDeferredComponent(

@@ -13,7 +13,7 @@ import {
   useProjectTreePathExpanded,
   useProjectTreeStore,
 } from '../../state/files/useProjectTreeStore.ts'
-import { FileIcon } from '../icons/FileIcon.tsx'
+import { FileIcon } from '../../frame/fileIcons/FileIcon.tsx'
 import { type EntryType, parentPathOf } from './flattenProjectTree.ts'
 import type { ProjectTreeActions } from './projectTreeActions.ts'
 import { dragSourceProps, dropTargetProps } from './treeDrag.ts'

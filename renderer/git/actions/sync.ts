@@ -1,5 +1,5 @@
 import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
-import { schedulePostActionPrRefresh } from '../../sidebar/pullRequests/schedulePostActionPrRefresh.ts'
+import { schedulePostActionPrRefresh } from '../../state/git/pullRequests/schedulePostActionPrRefresh.ts'
 import { showGitError } from '../../threads/actions/git/gitErrors.ts'
 import { type GitSyncCommand, runGitSyncCommand } from '../../threads/actions/git/gitSync.ts'
 import { getTargetStatus, patchTargetStatus, type Review } from '../reviewTarget.ts'

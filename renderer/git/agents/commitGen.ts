@@ -15,7 +15,7 @@ import type { SharedSettings } from '../../contracts/settings/sharedSettings.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { resolveFastForModel } from '../../state/config/threadConfigFields.ts'
+import { resolveFastForModel } from '../../agents/threadConfig/threadConfigFields.ts'
 
 export type CommitGenSettings = UtilityTaskChoice & {
   /** `auto`, or the one agent that may write. */

@@ -11,7 +11,7 @@ import type {
 } from '../../contracts/records/threads/threadConfig.ts'
 import type { SharedSettings } from '../../contracts/settings/sharedSettings.ts'
 import { t } from '../../frame/text/t.ts'
-import { resolveFastForModel } from '../../state/config/threadConfigFields.ts'
+import { resolveFastForModel } from '../../agents/threadConfig/threadConfigFields.ts'
 
 export type ConflictResolverSettings = {
   provider: string

@@ -1,6 +1,6 @@
 import { CloudOff } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { findExperimentByWorktree } from '../../automation/useExperimentsStore.ts'
+import { findExperimentByWorktree } from '../../state/app/useExperimentsStore.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'

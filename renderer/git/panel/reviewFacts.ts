@@ -1,6 +1,6 @@
 import type { GitFileChange, GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
-import { isMergedByPullRequest } from '../../sidebar/pullRequests/badgeState.ts'
+import { isMergedByPullRequest } from '../../state/git/pullRequests/badgeState.ts'
 import type { WorktreeSourceInfo } from '../../state/git/gitCache.ts'
 
 /** What a review shows and offers. */

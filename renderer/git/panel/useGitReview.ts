@@ -4,7 +4,7 @@ import type { ProjectLocation } from '../../contracts/records/projects/location.
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { refreshProjectGitStatus } from '../../sidebar/gitStatus/refreshProjectGitStatus.ts'
+import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
 import { beginStatusRead } from '../../state/git/beginStatusRead.ts'
 import { rereadGitStatus } from '../rereadGitStatus.ts'
 import {

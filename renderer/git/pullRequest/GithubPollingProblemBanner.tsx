@@ -6,7 +6,7 @@ import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useCoarseInput } from '../../runtime/values/viewport.ts'
-import { pollProjectPullRequests } from '../../sidebar/pullRequests/pollPullRequests.ts'
+import { pollProjectPullRequests } from '../../state/git/pullRequests/pollPullRequests.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 
 /** Why pull requests don't change any more, and the way to try again. */

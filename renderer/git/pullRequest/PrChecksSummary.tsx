@@ -11,7 +11,7 @@ import {
   type CiCheckSummary,
   orderCiChecksForDisplay,
   summarizeCiChecks,
-} from '../../sidebar/pullRequests/ciChecks.ts'
+} from '../../state/git/pullRequests/ciChecks.ts'
 import { endTimeText, type PrCheckEstimate, remainingTimeText } from './estimateChecks.ts'
 import { usePrCheckEstimate } from './usePrCheckEstimate.ts'
 

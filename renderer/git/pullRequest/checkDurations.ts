@@ -2,7 +2,7 @@ import * as z from 'zod'
 import type { ActionsRun } from '../../contracts/records/git/actionsRun.ts'
 import type { PrCheck, PrSource } from '../../contracts/records/git/pullRequest.ts'
 import { readStoredJson, writeStoredJson } from '../../contracts/settings/storedValues.ts'
-import { classifyCiCheck, summarizeCiChecks } from '../../sidebar/pullRequests/ciChecks.ts'
+import { classifyCiCheck, summarizeCiChecks } from '../../state/git/pullRequests/ciChecks.ts'
 
 /*
  * How long checks took before, by repository: from that the next ones can be estimated. All lists are short, and the

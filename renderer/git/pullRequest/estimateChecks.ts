@@ -3,7 +3,7 @@ import type { PrCheck } from '../../contracts/records/git/pullRequest.ts'
 import { parseActionsRunId } from '../../forge/pull-requests/actions/mergeState.ts'
 import { formatDurationSeconds } from '../../frame/controls/formatDurationSeconds.ts'
 import { i18n } from '../../frame/text/i18n.ts'
-import { classifyCiCheck } from '../../sidebar/pullRequests/ciChecks.ts'
+import { classifyCiCheck } from '../../state/git/pullRequests/ciChecks.ts'
 import { ALL_CHECKS, durationsOf, isCiCheckActive, isDuration, loadPrCheckHistory } from './checkDurations.ts'
 
 export type PrCheckEstimate = {

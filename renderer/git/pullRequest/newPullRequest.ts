@@ -1,6 +1,6 @@
 import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
-import { pullRequestIsActive } from '../../sidebar/pullRequests/badgeState.ts'
+import { pullRequestIsActive } from '../../state/git/pullRequests/badgeState.ts'
 import type { WorktreeSourceInfo } from '../../state/git/gitCache.ts'
 import { targetPrKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'

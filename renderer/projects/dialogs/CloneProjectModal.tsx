@@ -1,7 +1,7 @@
 import { Link } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { CloneSource } from '../../contracts/procedures/groups/forgeCommandLine.ts'
-import { ForgeIcon } from '../../forge/ForgeIcon.tsx'
+import { ForgeIcon } from '../../frame/controls/ForgeIcon.tsx'
 import { Button } from '../../frame/controls/Button.tsx'
 import { Modal } from '../../frame/controls/Modal.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'

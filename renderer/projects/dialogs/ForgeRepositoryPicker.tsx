@@ -8,7 +8,7 @@ import { Select } from '../../frame/controls/select/Select.tsx'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { rich } from '../../frame/text/rich.ts'
 import { t } from '../../frame/text/t.ts'
-import { ForgeIcon } from '../../forge/ForgeIcon.tsx'
+import { ForgeIcon } from '../../frame/controls/ForgeIcon.tsx'
 import { type ForgeRepositories, type ForgeRepoSummary, forgeAccountKey } from './useForgeRepositories.ts'
 
 type Props = {

@@ -1,7 +1,7 @@
 import { startTransition } from 'react'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { DraftSelection } from '../../contracts/records/threads/threadConfig.ts'
-import { forgetDraftChoices } from '../../drafts/store/draftChoices.ts'
+import { forgetDraftChoices } from '../../threads/submissions/draftChoices.ts'
 import { segmentPromptText } from '../../runtime/values/segments.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { withAttachmentSources } from '../../state/drafts/draftAttachments.ts'

@@ -10,7 +10,7 @@ import { remoteServers } from '../servers/state.ts'
 import { applyHostGitState } from './hostGitState.ts'
 import { catalogChangeSequence, threadStateSequence } from './rowSequences.ts'
 import { setHostRows } from './setHostRows.ts'
-import { closeRemoteThread } from '../history/closeRemoteThread.ts'
+import { closeRemoteThread } from '../../threads/history/remote/closeRemoteThread.ts'
 
 /** Takes over all projects and threads of a host, as it answered them. They may be outdated already. */
 export function applySnapshot(

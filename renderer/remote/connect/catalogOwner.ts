@@ -1,4 +1,4 @@
-import { offerTextOfDeletedThread } from '../../drafts/store/offerTextOfDeletedThread.ts'
+import { offerTextOfDeletedThread } from '../../threads/submissions/offerTextOfDeletedThread.ts'
 import { t } from '../../frame/text/t.ts'
 import {
   registerCatalogSyncOwner,

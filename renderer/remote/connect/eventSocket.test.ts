@@ -51,7 +51,7 @@ class FakeSocket {
 
 let sockets: FakeSocket[]
 const recoverWatchedThreads = vi.hoisted(() => vi.fn())
-vi.mock('../history/recoverWatchedThreads.ts', () => ({ recoverWatchedThreads }))
+vi.mock('../../threads/history/remote/recoverWatchedThreads.ts', () => ({ recoverWatchedThreads }))
 const websocketTicket = vi.fn()
 const scheduleServerRefresh = vi.hoisted(() => vi.fn())
 vi.mock('./refresh.ts', () => ({

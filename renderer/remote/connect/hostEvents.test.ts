@@ -1,11 +1,11 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { toast } from '../../frame/toast/toast.ts'
-import { filesChanged } from '../../git/refresh/filesChanged.ts'
+import { filesChanged } from '../../state/git/refresh/filesChanged.ts'
 import { testStatus } from '../../git/testStatus.ts'
 import { pairedHostSession } from '../../runtime/connections/connectionSequences.ts'
 import { noteThreadCommandEvent } from '../../runtime/incomingThreadCommands.ts'
 import { remoteProjectId, remoteThreadId } from '../../runtime/values/remoteIds.ts'
-import { schedulePostActionPrRefresh } from '../../sidebar/pullRequests/schedulePostActionPrRefresh.ts'
+import { schedulePostActionPrRefresh } from '../../state/git/pullRequests/schedulePostActionPrRefresh.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject, testThread } from '../../state/app/testStore.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
@@ -18,8 +18,8 @@ import { takeHostEvent } from './hostEvents.ts'
 import { forgetHostGitState } from './hostGitState.ts'
 import { scheduleServerRefresh } from './refresh.ts'
 
-vi.mock('../../git/refresh/filesChanged.ts', () => ({ filesChanged: vi.fn() }))
-vi.mock('../../sidebar/pullRequests/schedulePostActionPrRefresh.ts', () => ({
+vi.mock('../../state/git/refresh/filesChanged.ts', () => ({ filesChanged: vi.fn() }))
+vi.mock('../../state/git/pullRequests/schedulePostActionPrRefresh.ts', () => ({
   schedulePostActionPrRefresh: vi.fn(),
 }))
 vi.mock('../../runtime/incomingThreadCommands.ts', { spy: true })

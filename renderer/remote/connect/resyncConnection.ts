@@ -11,7 +11,7 @@ import {
   getRuntimeEventPipeline,
   sequenceResumeTracker,
 } from '../../threads/events/getRuntimeEventPipeline.ts'
-import { recoverWatchedThreads } from '../history/recoverWatchedThreads.ts'
+import { recoverWatchedThreads } from '../../threads/history/remote/recoverWatchedThreads.ts'
 import { followedThreadIds } from './followedThreadIds.ts'
 import { forgetRowSequences } from './rowSequences.ts'
 import { scheduleServerRefresh } from './refresh.ts'

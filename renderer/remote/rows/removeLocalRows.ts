@@ -1,5 +1,5 @@
 import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
-import { offerTextOfDeletedThread } from '../../drafts/store/offerTextOfDeletedThread.ts'
+import { offerTextOfDeletedThread } from '../../threads/submissions/offerTextOfDeletedThread.ts'
 import { getManagedAuthority } from '../../runtime/managed/authority.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { getThread } from '../../state/selectors/records.ts'

@@ -17,7 +17,7 @@ import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { dedupeProjectsByLocation } from '../../state/projects/mergeProjects.ts'
 import { projectLocationKey } from '../../state/projects/projectLocationKey.ts'
 import { runAsHostOriginated } from '../catalog/hostOriginated.ts'
-import { useExperimentsStore } from '../../automation/useExperimentsStore.ts'
+import { useExperimentsStore } from '../../state/app/useExperimentsStore.ts'
 
 /**
  * Puts another list of projects into the store. What a project leaves behind whose folder is also that of a kept one

@@ -4,7 +4,7 @@ import { imageReadinessFor, imageRefUrl, localImageUrl } from '../clients/hostIm
 import { withClient } from '../clients/withClient.ts'
 import { connectAll, reconnectServer, verifyConnections } from '../connect/connections.ts'
 import { refreshServer, scheduleServerRefresh } from '../connect/refresh.ts'
-import { openRemoteThread } from '../history/openRemoteThread.ts'
+import { openRemoteThread } from '../../threads/history/remote/openRemoteThread.ts'
 import { ensureStandaloneOwner, pairServer, pairSshServer } from '../pairing/pairServer.ts'
 import {
   browseHostDirectory,
@@ -19,7 +19,7 @@ import {
 } from './serverActions.ts'
 import { rehydrateRemoteServers, remoteServers } from './state.ts'
 import type { RemoteServersActions, RemoteServersState } from './types.ts'
-import { closeRemoteThread } from '../history/closeRemoteThread.ts'
+import { closeRemoteThread } from '../../threads/history/remote/closeRemoteThread.ts'
 import { removeServer } from './removeServer.ts'
 import { checkHostUpdate, getHostUpdateState } from './hostUpdates.ts'
 import { installHostUpdate } from './installHostUpdate.ts'

@@ -7,7 +7,7 @@ import { makerServices } from '../../shell/makerServices.ts'
 import { openMakerPage } from '../openMakerPage.ts'
 import { settingsSectionEntry, settingsSectionLabel } from '../sectionList.tsx'
 import type { NamedSectionId, SettingsSectionId } from '../sections.ts'
-import { SETTINGS_HEADING_CLASS } from '../SettingsForm.tsx'
+import { SETTINGS_HEADING_CLASS } from '../../frame/controls/SettingsForm.tsx'
 import { preloadSettingsPage } from './sectionPages.ts'
 
 type Props = {

@@ -1,5 +1,5 @@
 import { Suspense } from 'react'
-import { ScreenLoader } from '../../frame/deferred/ScreenLoader.tsx'
+import { ScreenLoader } from '../../shell/deferred/ScreenLoader.tsx'
 import { BrowserRemoteConnectionGate } from '../../remote/browserClient/BrowserRemoteConnectionGate.tsx'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { CONNECTION_GATED_SECTIONS, isAgentSection } from '../sections.ts'

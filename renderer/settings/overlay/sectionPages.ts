@@ -1,7 +1,7 @@
 import type { ComponentType } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
-import { whenPageIsServed } from '../../frame/deferred/pageServer.ts'
+import { createDeferredComponent } from '../../shell/deferred/createDeferredComponent.tsx'
+import { whenPageIsServed } from '../../shell/deferred/pageServer.ts'
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { isAgentSection, type NamedSectionId, type SettingsSectionId } from '../sections.ts'
 import type { HostPageProps } from './machineChoice.ts'
@@ -105,10 +105,10 @@ export const SETTINGS_SECTION_PAGES: {
   usage: page(() => import('../../usage/settings/UsageSettingsPage.tsx').then((m) => m.UsageSettingsPage)),
   import: page(() => import('../pages/import/ImportSettingsPage.tsx').then((m) => m.ImportSettingsPage)),
   remoteAccess: page(() =>
-    import('../../projects/remoteAccess/RemoteAccessSettings.tsx').then((m) => m.RemoteAccessSettings),
+    import('../hosts/remoteAccess/RemoteAccessSettings.tsx').then((m) => m.RemoteAccessSettings),
   ),
   remoteServers: page(() =>
-    import('../../projects/servers/RemoteServersSection.tsx').then((m) => m.RemoteServersSection),
+    import('../hosts/servers/RemoteServersSection.tsx').then((m) => m.RemoteServersSection),
   ),
   changelog: page(() =>
     import('../pages/about/ChangelogSettingsSection.tsx').then((m) => m.ChangelogSettingsSection),

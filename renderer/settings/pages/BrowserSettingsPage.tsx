@@ -3,7 +3,7 @@ import { rich } from '../../frame/text/rich.ts'
 import { t } from '../../frame/text/t.ts'
 import { BROWSER_ROWS as ROWS } from '../search/rows/browser.ts'
 import { settingsSectionLabel } from '../sectionList.tsx'
-import { SettingsPage } from '../SettingsForm.tsx'
+import { SettingsPage } from '../../frame/controls/SettingsForm.tsx'
 import { SelectRow, SwitchRow } from '../widgets/settingRows.tsx'
 
 const CODE = <code className="font-mono" />

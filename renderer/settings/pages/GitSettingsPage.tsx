@@ -2,7 +2,7 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { t } from '../../frame/text/t.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { GIT_ROWS } from '../search/rows/git.ts'
-import { SettingsGroup, SettingsPage } from '../SettingsForm.tsx'
+import { SettingsGroup, SettingsPage } from '../../frame/controls/SettingsForm.tsx'
 import { SelectRow } from '../widgets/settingRows.tsx'
 import {
   type HostScopeProps,

@@ -8,7 +8,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { NOTIFICATION_ROWS as ROWS } from '../search/rows/notifications.ts'
 import { settingsSectionLabel } from '../sectionList.tsx'
-import { SettingsGroup, SettingsPage, SettingsRow } from '../SettingsForm.tsx'
+import { SettingsGroup, SettingsPage, SettingsRow } from '../../frame/controls/SettingsForm.tsx'
 import { SelectRow, SwitchRow } from '../widgets/settingRows.tsx'
 
 export function NotificationsSettings() {

@@ -4,7 +4,7 @@ import { t } from '../../frame/text/t.ts'
 import { makerServices } from '../../shell/makerServices.ts'
 import { PRIVACY_ROWS as ROWS } from '../search/rows/privacy.ts'
 import { settingsSectionLabel } from '../sectionList.tsx'
-import { SettingsPage, SettingsRow } from '../SettingsForm.tsx'
+import { SettingsPage, SettingsRow } from '../../frame/controls/SettingsForm.tsx'
 import { ExternalLinkButton } from '../widgets/ExternalLinkButton.tsx'
 import { SwitchRow } from '../widgets/settingRows.tsx'
 

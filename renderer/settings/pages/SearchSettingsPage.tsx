@@ -2,7 +2,7 @@ import { DEFAULT_SEARCH_EXCLUDE } from '../../contracts/settings/searchConfig.ts
 import { rich } from '../../frame/text/rich.ts'
 import { t } from '../../frame/text/t.ts'
 import { SEARCH_ROWS } from '../search/rows/search.ts'
-import { SettingsPage } from '../SettingsForm.tsx'
+import { SettingsPage } from '../../frame/controls/SettingsForm.tsx'
 import { SearchSettingsEditor } from '../widgets/SearchSettingsEditor.tsx'
 import {
   type HostScopeProps,

@@ -11,7 +11,7 @@ import {
 } from '../../threads/actions/removal/deletePreference.ts'
 import { rowProps } from '../search/defineRows.ts'
 import { THREADS_ROWS } from '../search/rows/threads.ts'
-import { SettingsGroup, SettingsPage, SettingsRow } from '../SettingsForm.tsx'
+import { SettingsGroup, SettingsPage, SettingsRow } from '../../frame/controls/SettingsForm.tsx'
 import { SelectRow, SwitchRow } from '../widgets/settingRows.tsx'
 import {
   type HostScopeProps,

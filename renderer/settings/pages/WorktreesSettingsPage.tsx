@@ -2,7 +2,7 @@ import { t } from '../../frame/text/t.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { rowProps } from '../search/defineRows.ts'
 import { WORKTREES_ROWS } from '../search/rows/worktrees.ts'
-import { SettingsPage, SettingsRow } from '../SettingsForm.tsx'
+import { SettingsPage, SettingsRow } from '../../frame/controls/SettingsForm.tsx'
 import { SelectRow } from '../widgets/settingRows.tsx'
 import { storageModeOptions } from '../widgets/storageModeOptions.ts'
 import {

@@ -4,7 +4,7 @@ import { RemoteMcpServersSettings } from '../../extensions/mcp/pairedHost/Remote
 import { projectMcpSource, useMcpProjects, useUserMcpSource } from '../../extensions/mcp/useMcpSources.ts'
 import { t } from '../../frame/text/t.ts'
 import { remoteOwnerOf } from '../../runtime/values/remoteIds.ts'
-import { SettingsPage } from '../SettingsForm.tsx'
+import { SettingsPage } from '../../frame/controls/SettingsForm.tsx'
 import { SettingScopeNote } from './SettingScopeNote.tsx'
 
 export function ProjectMcpSection({ project }: { project: Project }) {

@@ -1,6 +1,6 @@
 import { Suspense, useMemo, useState } from 'react'
 import { leavePage } from '../../frame/controls/leavePage.ts'
-import { ScreenLoader } from '../../frame/deferred/ScreenLoader.tsx'
+import { ScreenLoader } from '../../shell/deferred/ScreenLoader.tsx'
 import { t } from '../../frame/text/t.ts'
 import type { Machine } from '../../projects/machines/machine.ts'
 import { useProjectGroupMachineEntries } from '../../projects/machines/useProjectMachines.ts'

@@ -5,7 +5,7 @@ import { pinProjectGroup, unsyncedProjectGroupMembers } from '../../projects/gro
 import { useProjectGroup } from '../../projects/groups/useProjectGroups.ts'
 import { useProjectGroupStore } from '../../projects/groups/useProjectGroupStore.ts'
 import { useProjectGroupMachineEntries } from '../../projects/machines/useProjectMachines.ts'
-import { SETTINGS_HEADING_CLASS } from '../SettingsForm.tsx'
+import { SETTINGS_HEADING_CLASS } from '../../frame/controls/SettingsForm.tsx'
 
 type SettingScope = 'shared' | 'environment'
 

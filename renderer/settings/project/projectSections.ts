@@ -2,7 +2,7 @@ import { Blocks, BookOpen, Brain, FolderGit2, Play, Plug, Search, Settings2 } fr
 import type { ComponentType } from 'react'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { msg } from '../../frame/text/t.ts'
-import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { createDeferredComponent } from '../../shell/deferred/createDeferredComponent.tsx'
 import { ProjectActionsSection } from './ProjectActionsSection.tsx'
 import { ProjectGeneralSection } from './ProjectGeneralSection.tsx'
 import { ProjectMcpSection } from './ProjectMcpSection.tsx'

@@ -3,7 +3,7 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { ResponsiveMenuSurface } from '../../frame/controls/ResponsiveMenuSurface.tsx'
 import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
 import { t } from '../../frame/text/t.ts'
-import { SETTINGS_HEADING_CLASS } from '../SettingsForm.tsx'
+import { SETTINGS_HEADING_CLASS } from '../../frame/controls/SettingsForm.tsx'
 
 type Props = {
   label: string

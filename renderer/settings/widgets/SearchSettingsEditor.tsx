@@ -5,7 +5,7 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { SwitchLabel } from '../../frame/controls/SwitchLabel.tsx'
 import { t } from '../../frame/text/t.ts'
-import { anchorProps, SETTINGS_HEADING_CLASS, SettingsRow } from '../SettingsForm.tsx'
+import { anchorProps, SETTINGS_HEADING_CLASS, SettingsRow } from '../../frame/controls/SettingsForm.tsx'
 import {
   buildExcludePatternRows,
   type ExcludeMap,

@@ -1,7 +1,7 @@
 import { Input } from '@heroui/react/input'
 import { t } from '../../frame/text/t.ts'
 import { rowProps } from '../search/defineRows.ts'
-import { SettingsRow } from '../SettingsForm.tsx'
+import { SettingsRow } from '../../frame/controls/SettingsForm.tsx'
 import { useEditedText } from './useEditedText.ts'
 
 type Props = {

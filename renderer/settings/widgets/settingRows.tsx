@@ -4,7 +4,7 @@ import type { SelectOption } from '../../frame/controls/select/selectOption.ts'
 import { SwitchLabel } from '../../frame/controls/SwitchLabel.tsx'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { isSettingsEntryVisible, rowProps, type SettingsSearchEntry } from '../search/defineRows.ts'
-import { SettingsRow } from '../SettingsForm.tsx'
+import { SettingsRow } from '../../frame/controls/SettingsForm.tsx'
 
 /* Rows with the commonest controls. One that this window has no use for shows nothing. */
 

@@ -1,6 +1,6 @@
 import { remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { openRemoteThread } from '../../remote/history/openRemoteThread.ts'
+import { openRemoteThread } from '../../threads/history/remote/openRemoteThread.ts'
 import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
 import { navigateToThread } from '../../threads/actions/navigation/navigateToThread.ts'

@@ -1,4 +1,4 @@
-import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { createDeferredComponent } from '../deferred/createDeferredComponent.tsx'
 import { type ReactNode, type Ref, Suspense, useEffect, useRef, useState } from 'react'
 import { useBottomPanelDockSlots } from '../../state/panels/bottomDocks.ts'
 import type { BottomDockSlot, BottomPanelDocks, RightPanelTab } from '../../state/panels/panelState.ts'

@@ -4,7 +4,7 @@ import {
   DeferredDevTerminalPanel,
   DeferredGlobalTerminalPanel,
   DeferredProjectAuxiliaryPanel,
-} from '../../frame/deferred/deferredFeatures.ts'
+} from '../deferred/deferredFeatures.ts'
 import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
 import { usePanelVisibility, useTerminalPanelVisible } from '../../state/panels/panelVisibility.ts'
 import { BottomDockLayout } from './BottomDockLayout.tsx'

@@ -1,6 +1,6 @@
 import { afterEach, expect, it } from 'vitest'
 import type { Experiment } from '../../contracts/records/automation/experiment.ts'
-import { useExperimentsStore } from '../../automation/useExperimentsStore.ts'
+import { useExperimentsStore } from '../../state/app/useExperimentsStore.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testThread } from '../../state/app/testStore.ts'
 import { dropHandlers } from './dropHandlers.ts'

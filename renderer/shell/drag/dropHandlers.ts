@@ -1,5 +1,5 @@
 import { startTransition } from 'react'
-import { getExperimentById } from '../../automation/useExperimentsStore.ts'
+import { getExperimentById } from '../../state/app/useExperimentsStore.ts'
 import { setThreadGroupsOnHost } from '../../remote/catalog/intents.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { createDraftPaneId } from '../../state/drafts/draftPaneId.ts'

@@ -7,11 +7,11 @@ import {
   type DisplayImageOptions,
   imageAttachmentToDisplayImage,
   toolItemDisplayImages,
-} from '../../threads/projection/displayImages.ts'
-import { itemPayloadOfType } from '../../threads/projection/itemPayload.ts'
-import { selectUserAttachmentImagePaths } from '../../threads/projection/userAttachmentPaths.ts'
-import { isToolLikeItem } from '../../threads/projection/itemPayload.ts'
-import type { RuntimeItem } from '../../threads/runtime/types.ts'
+} from '../../state/conversation/projection/displayImages.ts'
+import { itemPayloadOfType } from '../../state/conversation/projection/itemPayload.ts'
+import { selectUserAttachmentImagePaths } from '../../state/conversation/projection/userAttachmentPaths.ts'
+import { isToolLikeItem } from '../../state/conversation/projection/itemPayload.ts'
+import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 
 const NEWEST_ITEMS = 40
 const MAX_IMAGES = 4

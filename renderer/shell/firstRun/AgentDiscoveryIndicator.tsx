@@ -1,4 +1,4 @@
-import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { createDeferredComponent } from '../deferred/createDeferredComponent.tsx'
 import { Radar, Server, X } from 'lucide-react'
 import { Suspense } from 'react'
 import { stopAgentDiscovery, useRemoteDiscoveryStore } from '../../agents/statuses/discoveryRuns.ts'

@@ -1,6 +1,6 @@
 import { Suspense } from 'react'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
-import { DeferredPairingScreen } from '../../frame/deferred/deferredFeatures.ts'
+import { DeferredPairingScreen } from '../deferred/deferredFeatures.ts'
 import { BrowserRemoteConnectionGate } from '../../remote/browserClient/BrowserRemoteConnectionGate.tsx'
 import { useRemoteServerConnection } from '../../remote/connect/useRemoteServerConnection.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'

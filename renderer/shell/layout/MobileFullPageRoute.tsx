@@ -1,9 +1,6 @@
 import { Suspense } from 'react'
-import {
-  DeferredMobileWorkspacePage,
-  DeferredSettingsOverlay,
-} from '../../frame/deferred/deferredFeatures.ts'
-import { ScreenLoader } from '../../frame/deferred/ScreenLoader.tsx'
+import { DeferredMobileWorkspacePage, DeferredSettingsOverlay } from '../deferred/deferredFeatures.ts'
+import { ScreenLoader } from '../deferred/ScreenLoader.tsx'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { CiRunsScreen, ProjectSettingsScreen } from '../overlays/contextScreens.tsx'
 import { navigateMobileBack } from '../phone/pageHistory.ts'

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { useGitRefresh } from '../../git/refresh/useGitRefresh.ts'
+import { useGitRefresh } from '../../state/git/refresh/useGitRefresh.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useRightPanelThreadLock } from '../../state/panels/followFocusedThread.ts'
 import { takeLeftTabs } from '../../terminal/shell/takeLeftTabs.ts'

@@ -1,6 +1,6 @@
 import { startTransition, Suspense } from 'react'
 import { appName } from '../../boot/productName.ts'
-import { DeferredBrowserHost, DeferredFileEditorPanel } from '../../frame/deferred/deferredFeatures.ts'
+import { DeferredBrowserHost, DeferredFileEditorPanel } from '../deferred/deferredFeatures.ts'
 import { memo } from '../../frame/text/memo.ts'
 import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
 import { MainGitPanel } from '../../git/MainGitPanel.tsx'

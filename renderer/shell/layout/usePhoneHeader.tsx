@@ -1,6 +1,6 @@
-import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { createDeferredComponent } from '../deferred/createDeferredComponent.tsx'
 import { Suspense } from 'react'
-import { getExperimentById } from '../../automation/useExperimentsStore.ts'
+import { getExperimentById } from '../../state/app/useExperimentsStore.ts'
 import { type Message, msg, t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useAppStore } from '../../state/app/store.ts'

@@ -6,8 +6,8 @@ import {
   DeferredGitReviewOverlay,
   DeferredPullRequestsOverlay,
   DeferredSettingsOverlay,
-} from '../../frame/deferred/deferredFeatures.ts'
-import { ScreenLoader } from '../../frame/deferred/ScreenLoader.tsx'
+} from '../deferred/deferredFeatures.ts'
+import { ScreenLoader } from '../deferred/ScreenLoader.tsx'
 import { worktreeReviewProps } from '../../git/worktreeReviewProps.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { isPullRequestsOverlayOpen } from '../../state/panels/overlays.ts'

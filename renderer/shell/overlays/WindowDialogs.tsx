@@ -6,7 +6,7 @@ import {
   DeferredLoginTerminalOverlay,
   DeferredMoveThreadDialog,
   DeferredThreadForkDialog,
-} from '../../frame/deferred/deferredFeatures.ts'
+} from '../deferred/deferredFeatures.ts'
 import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
 import { ThreadDeleteDialogs } from '../../sidebar/dialogs/ThreadDeleteDialogs.tsx'
 import { UsageLoginConfirmationDialog } from '../../usage/signIn/UsageLoginConfirmationDialog.tsx'

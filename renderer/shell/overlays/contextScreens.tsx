@@ -1,7 +1,4 @@
-import {
-  DeferredGitHubActionsView,
-  DeferredProjectSettingsOverlay,
-} from '../../frame/deferred/deferredFeatures.ts'
+import { DeferredGitHubActionsView, DeferredProjectSettingsOverlay } from '../deferred/deferredFeatures.ts'
 import { BrowserRemoteConnectionGate } from '../../remote/browserClient/BrowserRemoteConnectionGate.tsx'
 import type { GitHubActionsContext } from '../../state/panels/panelState.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'

@@ -1,4 +1,4 @@
-import { DeferredDraftViewHost } from '../../frame/deferred/deferredFeatures.ts'
+import { DeferredDraftViewHost } from '../deferred/deferredFeatures.ts'
 import { useProject } from '../../state/selectors/records.ts'
 import { useIsPaneDragged, usePaneDropIndicator } from '../drag/dragState.ts'
 import { usePaneDragTarget } from '../drag/usePaneDragTarget.ts'

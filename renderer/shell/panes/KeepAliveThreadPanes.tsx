@@ -1,4 +1,4 @@
-import { DeferredThreadTerminalHost } from '../../frame/deferred/deferredFeatures.ts'
+import { DeferredThreadTerminalHost } from '../deferred/deferredFeatures.ts'
 import { useShallow } from 'zustand/shallow'
 import { useAppStore } from '../../state/app/store.ts'
 import { threadsById, useThread } from '../../state/selectors/records.ts'

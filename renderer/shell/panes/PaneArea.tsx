@@ -1,4 +1,4 @@
-import { DeferredThreadPaneContainer } from '../../frame/deferred/deferredFeatures.ts'
+import { DeferredThreadPaneContainer } from '../deferred/deferredFeatures.ts'
 import { X } from 'lucide-react'
 import { useCallback, useMemo } from 'react'
 import { useShallow } from 'zustand/shallow'

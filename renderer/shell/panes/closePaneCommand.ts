@@ -1,4 +1,4 @@
-import { getExperimentById } from '../../automation/useExperimentsStore.ts'
+import { getExperimentById } from '../../state/app/useExperimentsStore.ts'
 import { setThreadGroupsOnHost } from '../../remote/catalog/intents.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { useAppStore } from '../../state/app/store.ts'

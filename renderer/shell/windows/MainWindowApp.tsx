@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
-import { DeferredDraftViewHost, DeferredThreadPaneContainer } from '../../frame/deferred/deferredFeatures.ts'
+import { DeferredDraftViewHost, DeferredThreadPaneContainer } from '../deferred/deferredFeatures.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { AppProvider } from '../../frame/provider/AppProvider.tsx'
 import { t } from '../../frame/text/t.ts'

@@ -9,7 +9,7 @@ import {
 } from 'lucide-react'
 import { Suspense, useEffect, useRef, useState } from 'react'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
-import { DeferredFeedbackDialog } from '../../frame/deferred/deferredFeatures.ts'
+import { DeferredFeedbackDialog } from '../../shell/deferred/deferredFeatures.ts'
 import { t } from '../../frame/text/t.ts'
 import { WorkspaceIcon } from '../../projects/icons/WorkspaceIcon.tsx'
 import { setActiveWorkspaceId, useActiveWorkspaceId } from '../../remote/rows/activeWorkspace.ts'

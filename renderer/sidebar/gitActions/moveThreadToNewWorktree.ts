@@ -14,7 +14,7 @@ import { isThreadLocked, withThreadLock } from '../../threads/actions/threadLock
 import { addProjectWorktree } from '../../threads/actions/worktrees/addProjectWorktree.ts'
 import { generateWorktreeBranchName } from '../../threads/actions/worktrees/generateWorktreeBranchName.ts'
 import { setUpNewWorktree } from '../../threads/actions/worktrees/worktreeSetup.ts'
-import { refreshProjectGitStatus } from '../gitStatus/refreshProjectGitStatus.ts'
+import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
 
 /** Takes a thread out of its project's checkout, onto a new branch in a worktree. Every outcome is a toast. */
 export async function moveThreadToNewWorktree(threadId: string, transferUncommitted: boolean): Promise<void> {

@@ -1,4 +1,4 @@
-import { findExperimentByWorktree } from '../../automation/useExperimentsStore.ts'
+import { findExperimentByWorktree } from '../../state/app/useExperimentsStore.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
@@ -9,8 +9,8 @@ import { mergeWorktreeToSource, pullFromSource } from '../../threads/actions/git
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
 import { deleteMergedWorktree } from '../../threads/actions/worktrees/deleteMergedWorktree.ts'
 import { worktreeBranchForPath } from '../../threads/actions/worktrees/worktreeBranchForPath.ts'
-import { refreshProjectGitStatus } from '../gitStatus/refreshProjectGitStatus.ts'
-import { isShownInDetail } from '../gitStatus/visibleWorktrees.ts'
+import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
+import { isShownInDetail } from '../../state/git/status/visibleWorktrees.ts'
 import { runPanelGitAction } from './runPanelGitAction.ts'
 
 /* Between a worktree's branch and the branch it came from. Failures become toasts. */

@@ -4,7 +4,7 @@ import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { showGitError } from '../../threads/actions/git/gitErrors.ts'
 import { type GitSyncRequest, runGitSyncCommand } from '../../threads/actions/git/gitSync.ts'
 import { worktreeBranchForPath } from '../../threads/actions/worktrees/worktreeBranchForPath.ts'
-import { schedulePostActionPrRefresh } from '../pullRequests/schedulePostActionPrRefresh.ts'
+import { schedulePostActionPrRefresh } from '../../state/git/pullRequests/schedulePostActionPrRefresh.ts'
 import { runPanelGitAction } from './runPanelGitAction.ts'
 
 const PHASES = { push: 'pushing', pull: 'pulling', sync: 'syncing' } as const

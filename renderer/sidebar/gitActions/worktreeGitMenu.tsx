@@ -11,7 +11,7 @@ import {
   Workflow,
 } from 'lucide-react'
 import { useShallow } from 'zustand/shallow'
-import { findExperimentByWorktree, useExperimentsStore } from '../../automation/useExperimentsStore.ts'
+import { findExperimentByWorktree, useExperimentsStore } from '../../state/app/useExperimentsStore.ts'
 import type { ContextMenuItem } from '../../frame/controls/menu/contextMenuEntry.ts'
 import { t } from '../../frame/text/t.ts'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
@@ -21,7 +21,7 @@ import { worktreeKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { chooseGitSyncCommand } from '../../threads/actions/git/gitSync.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
-import { isMergedByPullRequest, pullRequestIsActive } from '../pullRequests/badgeState.ts'
+import { isMergedByPullRequest, pullRequestIsActive } from '../../state/git/pullRequests/badgeState.ts'
 import {
   mergeAndRemoveWorktree,
   mergeWorktreeIntoSource,

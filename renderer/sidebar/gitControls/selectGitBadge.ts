@@ -6,8 +6,8 @@ import {
   pullRequestBadgeState,
   pullRequestDisplayState,
   pullRequestIsActive,
-} from '../pullRequests/badgeState.ts'
-import { combineChecksStatus } from '../pullRequests/ciChecks.ts'
+} from '../../state/git/pullRequests/badgeState.ts'
+import { combineChecksStatus } from '../../state/git/pullRequests/ciChecks.ts'
 
 type GitState = ReturnType<typeof useGitStatusStore.getState>
 

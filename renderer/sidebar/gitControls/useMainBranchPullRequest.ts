@@ -5,7 +5,7 @@ import { prBecameMerged } from '../../state/git/gitEquality.ts'
 import { mainBranchPrKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { getProject } from '../../state/selectors/records.ts'
-import { fetchBranchPullRequest } from '../pullRequests/pollPullRequests.ts'
+import { fetchBranchPullRequest } from '../../state/git/pullRequests/pollPullRequests.ts'
 
 /**
  * Looks up the pull request of the branch that a project's folder has checked out. False until that is done: after a

@@ -1,4 +1,4 @@
-import { getExperimentById } from '../../automation/useExperimentsStore.ts'
+import { getExperimentById } from '../../state/app/useExperimentsStore.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { setThreadGroupsOnHost } from '../../remote/catalog/intents.ts'
 import { useAppStore } from '../../state/app/store.ts'

@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { useCandidateIndexes } from '../../automation/useExperimentsStore.ts'
+import { useCandidateIndexes } from '../../state/app/useExperimentsStore.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useThreadPanes } from '../../state/selectors/panes.ts'

@@ -1,4 +1,4 @@
-import { DeferredMobileHomeDraft } from '../../frame/deferred/deferredFeatures.ts'
+import { DeferredMobileHomeDraft } from '../../shell/deferred/deferredFeatures.ts'
 import { CircleCheck, ListFilter, MessagesSquare } from 'lucide-react'
 import { Suspense, useMemo } from 'react'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'

@@ -1,6 +1,6 @@
 import { Globe, House, PanelLeftOpen, Plus, Search, SquareTerminal } from 'lucide-react'
 import { startTransition, Suspense } from 'react'
-import { DeferredSidebarUsageRail } from '../../frame/deferred/deferredFeatures.ts'
+import { DeferredSidebarUsageRail } from '../../shell/deferred/deferredFeatures.ts'
 import { t } from '../../frame/text/t.ts'
 import { selectBrowserPanelAvailable } from '../../remote/browserClient/selectBoundServer.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'

@@ -14,7 +14,7 @@ import {
   Trash2,
   Ungroup,
 } from 'lucide-react'
-import { useExperimentsStore } from '../../automation/useExperimentsStore.ts'
+import { useExperimentsStore } from '../../state/app/useExperimentsStore.ts'
 import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { t } from '../../frame/text/t.ts'

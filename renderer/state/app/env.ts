@@ -1,5 +1,5 @@
 import type { FollowUpQueue } from '../../contracts/records/threads/runtimeEvent.ts'
-import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import type { RuntimeItem } from '../conversation/items/types.ts'
 import type { DraftContent } from '../drafts/draftContent.ts'
 import type { AppNotices } from './notices.ts'
 

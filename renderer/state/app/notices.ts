@@ -1,5 +1,5 @@
 import type { Thread } from '../../contracts/records/threads/thread.ts'
-import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import type { RuntimeItem } from '../conversation/items/types.ts'
 
 export type Notice<Args extends unknown[]> = {
   send: (...args: Args) => void

@@ -1,5 +1,5 @@
-import type { RuntimeSlice } from '../../threads/runtime/runtimeSlice.ts'
-import type { SubAgentSlice } from '../../threads/runtime/subAgentSlice.ts'
+import type { RuntimeSlice } from '../conversation/items/runtimeSlice.ts'
+import type { SubAgentSlice } from '../conversation/items/subAgentSlice.ts'
 import type { DraftsSlice } from '../drafts/draftsSlice.ts'
 import type { ProjectsSlice } from '../projects/projectsSlice.ts'
 import type { ThreadsSlice } from '../threads/threadsSlice.ts'

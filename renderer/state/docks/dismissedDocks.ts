@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import type { RuntimeItem } from '../conversation/items/types.ts'
 import { quiet } from '../app/quiet.ts'
 import { dropKey, setKey } from '../app/recordKeys.ts'
 import { goalFingerprint } from './threadGoal.ts'

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { RuntimeItem, ThreadRuntimeState } from '../../threads/runtime/types.ts'
+import type { RuntimeItem, ThreadRuntimeState } from '../conversation/items/types.ts'
 import { createTestStore, testThread } from '../app/testStore.ts'
 import { useGoalDockDismissStore, useSubAgentDockDismissStore } from './dismissedDocks.ts'
 import { type MessageLinks, resolveLinkTarget } from './resolveLinkTarget.ts'

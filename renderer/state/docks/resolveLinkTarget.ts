@@ -1,7 +1,7 @@
 import { parseUrl } from '../../contracts/helpers/parseUrl.ts'
 import { stripDriveLetterSlash } from '../../frame/util/paths.ts'
 import { isImageFile, pathBaseName } from '../../runtime/values/fileTypes.ts'
-import { isVideoSource } from '../../threads/projection/videos.ts'
+import { isVideoSource } from '../conversation/projection/videos.ts'
 
 export type MessageLinks = {
   /** The addresses that a text in Markdown links to, in order. */

@@ -2,7 +2,7 @@ import {
   commitManagedExperimentChange,
   type ExperimentChange,
 } from '../../automation/experiments/rootExperimentAuthority.ts'
-import { listExperiments } from '../../automation/useExperimentsStore.ts'
+import { listExperiments } from '../app/useExperimentsStore.ts'
 import type { Experiment, ExperimentCandidate } from '../../contracts/records/automation/experiment.ts'
 import type { WorktreeInfo } from '../../contracts/records/git/gitStatus.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'

@@ -13,7 +13,7 @@ import { ensureDefaultWorkspaces } from '../../remote/rows/ensureDefaultWorkspac
 import { ensureThreadHistoryHydrated } from '../../threads/history/hydration.ts'
 import { markThreadDoneCommand } from '../../threads/actions/catalog/threadCommands.ts'
 import { commitManagedExperimentChange } from '../../automation/experiments/rootExperimentAuthority.ts'
-import { useExperimentsStore } from '../../automation/useExperimentsStore.ts'
+import { useExperimentsStore } from '../app/useExperimentsStore.ts'
 import { applyPrWatchStatusEvent } from './prWatchStatus.ts'
 import { reconcileExperimentWorktrees } from './reconcileExperimentWorktrees.ts'
 import { runAppHydration } from './runAppHydration.ts'

@@ -4,7 +4,7 @@ import {
   subscribeManagedExperimentAuthorityStatus,
 } from '../../automation/experiments/authorityStatus.ts'
 import { hydrateManagedExperimentState } from '../../automation/experiments/rootExperimentAuthority.ts'
-import { getExperimentById, listExperiments } from '../../automation/useExperimentsStore.ts'
+import { getExperimentById, listExperiments } from '../app/useExperimentsStore.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { isActiveThreadStatus } from '../../contracts/records/threads/threadStatus.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'

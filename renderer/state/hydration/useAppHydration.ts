@@ -1,5 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
-import { preloadDeferredFeatures } from '../../frame/deferred/deferredFeatures.ts'
+import { preloadDeferredFeatures } from '../../shell/deferred/deferredFeatures.ts'
 import { hasClientCapability, isCompactBrowserClient } from '../../runtime/clientRuntime.ts'
 import { hasDesktopPreload } from '../../runtime/hostObjects.ts'
 import { useAppStore } from '../app/store.ts'

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { RuntimeItem, ThreadRuntimeState } from '../../threads/runtime/types.ts'
+import type { RuntimeItem, ThreadRuntimeState } from '../conversation/items/types.ts'
 import { createTestStore, testProject, testThread } from '../app/testStore.ts'
 import { EMPTY_BOTTOM_PANEL_DOCKS, type RightPanelTab } from '../panels/panelState.ts'
 import { isPanelTabShown } from '../panels/isPanelTabShown.ts'

@@ -1,10 +1,10 @@
 import { useMemo } from 'react'
 import { shallow, useShallow } from 'zustand/shallow'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
-import { isSameSeen, seenItems, type SeenItems } from '../../threads/projection/firstChangedIndex.ts'
-import { createProjectionCache } from '../../threads/projection/projectionCache.ts'
-import { isSubAgentToolCall, isWorkflowToolCall } from '../../threads/runtime/toolCalls.ts'
-import type { RuntimeItem, ThreadRuntimeState } from '../../threads/runtime/types.ts'
+import { isSameSeen, seenItems, type SeenItems } from '../conversation/projection/firstChangedIndex.ts'
+import { createProjectionCache } from '../conversation/projection/projectionCache.ts'
+import { isSubAgentToolCall, isWorkflowToolCall } from '../conversation/items/toolCalls.ts'
+import type { RuntimeItem, ThreadRuntimeState } from '../conversation/items/types.ts'
 import {
   useThreadHasLiveWorkflow,
   useThreadLiveWorkflowStore,

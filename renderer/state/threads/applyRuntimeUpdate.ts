@@ -3,7 +3,7 @@ import type { ThreadRuntimeUpdate } from '../../contracts/records/hosts/hostEven
 import type { SessionRef, Thread, ThreadStatus } from '../../contracts/records/threads/thread.ts'
 import type { ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
 import { threadConfigsEqual } from '../../contracts/records/threads/threadConfigEquality.ts'
-import { recordTurnFromThreadRow, turnTimesForStatus } from '../../threads/runtime/turns.ts'
+import { recordTurnFromThreadRow, turnTimesForStatus } from '../conversation/items/turns.ts'
 import { dropKey, setKey, withFields } from '../app/recordKeys.ts'
 import { isSideChatThread } from '../app/sideChats.ts'
 import type { AppState } from '../app/types.ts'

@@ -1,4 +1,4 @@
-import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import type { RuntimeItem } from '../conversation/items/types.ts'
 
 /*
  * Between sending a message and the host's first report of the turn, the host's rows are older than what the user

@@ -1,7 +1,7 @@
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { ThreadConfigSchema, type ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
 import { threadConfigsEqual } from '../../contracts/records/threads/threadConfigEquality.ts'
-import { normalizeEffort } from '../config/effortNames.ts'
+import { normalizeEffort } from '../../agents/threadConfig/effortNames.ts'
 import { selectOptionOfRole } from './sessionConfigOptions.ts'
 
 /*

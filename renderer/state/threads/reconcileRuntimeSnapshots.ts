@@ -1,7 +1,7 @@
 import type { ThreadRuntimeUpdate } from '../../contracts/records/hosts/hostEvent.ts'
 import type { SessionRef, Thread } from '../../contracts/records/threads/thread.ts'
 import { threadConfigsEqual } from '../../contracts/records/threads/threadConfigEquality.ts'
-import { recordTurnFromThreadRow, turnTimesForStatus } from '../../threads/runtime/turns.ts'
+import { recordTurnFromThreadRow, turnTimesForStatus } from '../conversation/items/turns.ts'
 import { setKey, withFields } from '../app/recordKeys.ts'
 import type { AppState } from '../app/types.ts'
 import { reportedOptions } from './applyRuntimeUpdate.ts'

@@ -1,5 +1,5 @@
 import type { Thread } from '../../contracts/records/threads/thread.ts'
-import { recordTurnFromThreadRow, turnTimesForStatus } from '../../threads/runtime/turns.ts'
+import { recordTurnFromThreadRow, turnTimesForStatus } from '../conversation/items/turns.ts'
 import { dropKey, withFields } from '../app/recordKeys.ts'
 import type { AppState } from '../app/types.ts'
 

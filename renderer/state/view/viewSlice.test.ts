@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
-import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import type { RuntimeItem } from '../conversation/items/types.ts'
 import { createTestStore, testThread } from '../app/testStore.ts'
 import type { AppState } from '../app/types.ts'
 import { createTestWebStorage } from '../testWebStorage.ts'

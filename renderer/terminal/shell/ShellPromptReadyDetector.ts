@@ -1,5 +1,5 @@
 import { parseTerminalControlChunk } from '../../contracts/wire/terminalControlSequences.ts'
-import { cleanTerminalText } from '../../threads/projection/cleanTerminalText.ts'
+import { cleanTerminalText } from '../../state/conversation/projection/cleanTerminalText.ts'
 
 const AFTER_PROMPT_MS = 250
 /** Nothing is to be seen yet, or the shell waits for an answer that no terminal may be there to give. */

@@ -4,7 +4,7 @@ import type { ProjectLocation } from '../../contracts/records/projects/location.
 import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { quiet } from '../../state/app/quiet.ts'
-import { dedupeInFlight } from '../../threads/runtime/dedupeInFlight.ts'
+import { dedupeInFlight } from '../../state/conversation/items/dedupeInFlight.ts'
 import { keepInSession } from './keepInSession.ts'
 import { listTabs } from './listedTabs.ts'
 import { isShellStarted } from './shellStartRecords.ts'

@@ -18,7 +18,7 @@ import type { VoiceInputHandle } from '../../composer/voice/VoiceInputButton.tsx
 import { usePluginSkillCommands } from '../../extensions/skills/useSkillCommands.ts'
 import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
-import { ClientSubmissionRecoveryNotice } from '../../drafts/store/ClientSubmissionRecoveryNotice.tsx'
+import { ClientSubmissionRecoveryNotice } from '../../threads/submissions/ClientSubmissionRecoveryNotice.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useSidebarUiStore } from '../../sidebar/useSidebarUiStore.ts'

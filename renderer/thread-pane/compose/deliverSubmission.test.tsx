@@ -1,5 +1,5 @@
 import { afterEach, beforeAll, expect, it, vi } from 'vitest'
-import { startDraftStorage } from '../../drafts/store/startDraftStorage.ts'
+import { startDraftStorage } from '../../threads/submissions/startDraftStorage.ts'
 import { isManagedRootHost } from '../../remote/catalog/managedHost.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { showChat, startFakeHost, stopFakeHosts, threadOf } from '../../threads/actions/testActions.ts'

@@ -12,10 +12,10 @@ import {
   type PreparedSubmission,
   retireClientSubmission,
   settleClientSubmission,
-} from '../../drafts/store/send.ts'
-import { stageSubmissionAttachments } from '../../drafts/store/staging.ts'
-import { submissionMessageId } from '../../drafts/store/submissionRecord.ts'
-import { waitForClientSubmission } from '../../drafts/store/waitForClientSubmission.ts'
+} from '../../threads/submissions/send.ts'
+import { stageSubmissionAttachments } from '../../threads/submissions/staging.ts'
+import { submissionMessageId } from '../../threads/submissions/submissionRecord.ts'
+import { waitForClientSubmission } from '../../threads/submissions/waitForClientSubmission.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { yieldToOtherWork } from '../../runtime/yieldToOtherWork.ts'

@@ -1,6 +1,6 @@
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { t } from '../../frame/text/t.ts'
-import type { RuntimeItem, ThreadRuntimeState } from '../../threads/runtime/types.ts'
+import type { RuntimeItem, ThreadRuntimeState } from '../../state/conversation/items/types.ts'
 
 export type ErrorDockState = {
   sourceItemId: string

@@ -2,7 +2,7 @@ import { pickedElementSegments } from '../../composer/attachments/pickedElementS
 import type { MessageContentPart, PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import { segmentsToPromptText } from '../../runtime/values/segments.ts'
 import { attachmentSegments } from '../../state/drafts/draftAttachments.ts'
-import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 import { buildDraftFromUserContent } from '../../timeline/revert/buildDraftFromUserContent.ts'
 
 export type ResendCandidate =

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 import {
   isAuthenticationFailure,
   selectErrorDockStates,

@@ -1,4 +1,4 @@
-import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { createDeferredComponent } from '../../shell/deferred/createDeferredComponent.tsx'
 import { Suspense, use, useEffect, useState } from 'react'
 import { DEFAULT_TERMINAL_SIZE } from '../../contracts/wire/names.ts'
 import { memo } from '../../frame/text/memo.ts'

@@ -1,7 +1,7 @@
 import { useHostRight } from '../../projects/machines/useHostRight.ts'
 import { useMemo } from 'react'
 import { useHostAgentStatuses } from '../../agents/statuses/hostAgentStatuses.ts'
-import { useExperimentsStore } from '../../automation/useExperimentsStore.ts'
+import { useExperimentsStore } from '../../state/app/useExperimentsStore.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'

@@ -5,7 +5,7 @@ import { isThreadWaking, isTurnActiveStatus, type Thread } from '../../contracts
 import { Button } from '../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
-import { DeferredItemMarkdownInner } from '../../frame/deferred/deferredFeatures.ts'
+import { DeferredItemMarkdownInner } from '../../shell/deferred/deferredFeatures.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { useIsProjectUnreachable } from '../../projects/machines/useProjectMachines.ts'
@@ -16,7 +16,7 @@ import { reloadThreadHistory } from '../../threads/history/hydration.ts'
 import { loadOlderRuntimeHistory } from '../../threads/history/loadOlderRuntimeHistory.ts'
 import { suspendCompaction } from '../../threads/history/memory/compactionStates.ts'
 import { retainThreadHistory } from '../../threads/history/retainThreadHistory.ts'
-import { selectTimelineEntries } from '../../threads/projection/selectTimelineEntries.ts'
+import { selectTimelineEntries } from '../../state/conversation/projection/selectTimelineEntries.ts'
 import { ItemMarkdownContext } from '../../timeline/ItemMarkdownContext.ts'
 import {
   ConversationTimelineList,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
-import { toHomeProjectFilePath, toProjectRelativePath } from './chatPaths.ts'
+import { toHomeProjectFilePath, toProjectRelativePath } from '../../timeline/chatPaths.ts'
 
 const posix: ProjectLocation = { kind: 'posix', path: '/home/u/proj' }
 const windows: ProjectLocation = { kind: 'windows', path: 'C:\\proj' }

@@ -11,7 +11,7 @@ import { useProjectTreeStore } from '../../state/files/useProjectTreeStore.ts'
 import { openFilesPanel } from '../../threads/actions/panels/openFilesPanel.ts'
 import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
 import type { ChatPaneFileActions } from '../../timeline/ItemMarkdownContext.ts'
-import { toHomeProjectFilePath, toProjectRelativePath } from './chatPaths.ts'
+import { toHomeProjectFilePath, toProjectRelativePath } from '../../timeline/chatPaths.ts'
 
 type Inputs = {
   project: Project

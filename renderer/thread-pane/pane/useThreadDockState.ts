@@ -10,7 +10,7 @@ import { useVisibleThreadGoal, useVisibleThreadPlan } from '../../state/docks/th
 import { selectThreadGoalItem, type ThreadGoalSummary } from '../../state/docks/threadGoal.ts'
 import { useTodoDockStore } from '../../state/docks/useTodoDockStore.ts'
 import { threadsById } from '../../state/selectors/records.ts'
-import type { PlanDockState } from '../../threads/projection/planSteps.ts'
+import type { PlanDockState } from '../../state/conversation/projection/planSteps.ts'
 import {
   type ErrorDockState,
   selectErrorDockStates,

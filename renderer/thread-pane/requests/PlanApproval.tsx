@@ -1,4 +1,4 @@
-import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { createDeferredComponent } from '../../shell/deferred/createDeferredComponent.tsx'
 import { ClipboardList, FileText, MessageSquareText } from 'lucide-react'
 import { Suspense, useState } from 'react'
 import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'

@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react'
 import '../../theme/theme.css'
 import { useAppStore } from '../../state/app/store.ts'
 import { showChat, startFakeHost, stopFakeHosts } from '../../threads/actions/testActions.ts'
-import type { RuntimeRequest } from '../../threads/runtime/types.ts'
+import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
 import { answerRequest } from './requestOutcome.ts'
 import { RuntimeRequestDock } from './RuntimeRequestDock.tsx'
 

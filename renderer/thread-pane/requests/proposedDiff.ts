@@ -1,7 +1,7 @@
 import { fileTextDiff } from '../../contracts/helpers/unifiedDiff.ts'
 import type { RuntimePayload } from '../../contracts/records/threads/runtimeEvent.ts'
-import { editDiffText } from '../../threads/projection/diffs/editDiffText.ts'
-import { argumentsOf } from '../../threads/runtime/payload.ts'
+import { editDiffText } from '../../state/conversation/projection/diffs/editDiffText.ts'
+import { argumentsOf } from '../../state/conversation/items/payload.ts'
 
 /** The change that a call asks to make. Of a new file, agents send only the text. */
 export function proposedDiff(payload: RuntimePayload): string | undefined {

@@ -1,5 +1,5 @@
 import { Suspense } from 'react'
-import { DeferredInlineDiffView } from '../../frame/deferred/deferredFeatures.ts'
+import { DeferredInlineDiffView } from '../../shell/deferred/deferredFeatures.ts'
 import { t } from '../../frame/text/t.ts'
 import { useRuntimeItem } from '../../timeline/useRuntimeItem.ts'
 import { toolLabel } from './agentWords.ts'

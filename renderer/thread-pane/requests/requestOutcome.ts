@@ -3,7 +3,7 @@ import { dropKey, setKey } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { resolveThreadRequest } from '../../threads/actions/input/resolveThreadRequest.ts'
 import { getRuntimeEventPipeline } from '../../threads/events/getRuntimeEventPipeline.ts'
-import type { RuntimeRequest } from '../../threads/runtime/types.ts'
+import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
 import type { RequestOutcome, RequestResolution } from './types.ts'
 
 const RESOLUTION_PATIENCE_MS = 10_000

@@ -1,7 +1,7 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { runtimeRequestPayloadSchema } from '../../contracts/records/threads/runtimeEvent.ts'
 import { t } from '../../frame/text/t.ts'
-import type { RuntimeRequest } from '../../threads/runtime/types.ts'
+import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
 import { type ElicitationParams, readElicitation } from './elicitation/elicitationParams.ts'
 import { readUserInputForm, type UserInputForm } from './questions/userInputForm.ts'
 import type { RequestOption, RequestOutcome } from './types.ts'

@@ -1,5 +1,5 @@
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
-import { settleClientSubmission } from '../../drafts/store/send.ts'
+import { settleClientSubmission } from '../../threads/submissions/send.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { requireAccepted } from '../../threads/actions/input/deliverThreadInput.ts'
 import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'

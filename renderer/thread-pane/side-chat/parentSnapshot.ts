@@ -5,12 +5,12 @@ import {
   type ClientContext,
   QuestionAnswerRecordSchema,
 } from '../../contracts/records/threads/threadInput.ts'
-import { sideChatSnapshotBudget, transcriptEntryForItem } from '../../drafts/store/transcripts.ts'
+import { sideChatSnapshotBudget, transcriptEntryForItem } from '../../threads/submissions/transcripts.ts'
 import { t } from '../../frame/text/t.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { itemsNewestFirst } from '../../threads/history/itemsNewestFirst.ts'
-import { cleanTerminalText } from '../../threads/projection/cleanTerminalText.ts'
-import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import { cleanTerminalText } from '../../state/conversation/projection/cleanTerminalText.ts'
+import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 import { readableValue, toolResultText } from '../../timeline/rows/tools/readableValue.ts'
 
 /* What a side chat's agent is told of the conversation beside it. Agents read it, so it is English in every language. */

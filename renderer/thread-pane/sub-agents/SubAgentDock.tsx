@@ -9,8 +9,8 @@ import {
   isCrossagentToolCall,
   isRunningSubAgentToolCall,
   isWorkflowToolCall,
-} from '../../threads/runtime/toolCalls.ts'
-import type { RuntimeItem } from '../../threads/runtime/types.ts'
+} from '../../state/conversation/items/toolCalls.ts'
+import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 import { useRuntimeItems } from '../../timeline/useRuntimeItem.ts'
 import { ThreadDockSortableProvider } from '../docks/kit/dockContexts.tsx'
 import { ThreadDock } from '../docks/kit/ThreadDock.tsx'

@@ -1,8 +1,8 @@
 import type { RuntimePayload } from '../../contracts/records/threads/runtimeEvent.ts'
 import { t } from '../../frame/text/t.ts'
-import { toolCallTitle } from '../../threads/projection/tools/toolCallTitle.ts'
-import { trimmedText } from '../../threads/runtime/payload.ts'
-import { isCrossagentToolCall } from '../../threads/runtime/toolCalls.ts'
+import { toolCallTitle } from '../../state/conversation/projection/tools/toolCallTitle.ts'
+import { trimmedText } from '../../state/conversation/items/payload.ts'
+import { isCrossagentToolCall } from '../../state/conversation/items/toolCalls.ts'
 import {
   splitSubAgentTitle,
   subAgentProgressChips,

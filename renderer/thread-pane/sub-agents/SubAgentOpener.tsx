@@ -1,4 +1,4 @@
-import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { createDeferredComponent } from '../../shell/deferred/createDeferredComponent.tsx'
 import { type KeyboardEvent, Suspense, use, useState } from 'react'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { HasSidePanelContext } from '../../shell/chrome/panelContexts.ts'

@@ -10,13 +10,13 @@ import { PanelVisibleContext } from '../../shell/chrome/panelContexts.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useThread, useProject } from '../../state/selectors/records.ts'
 import { suspendCompaction } from '../../threads/history/memory/compactionStates.ts'
-import { selectChildTimelineEntries } from '../../threads/projection/selectTimelineEntries.ts'
+import { selectChildTimelineEntries } from '../../state/conversation/projection/selectTimelineEntries.ts'
 import {
   isCrossagentToolCall,
   isRunningSubAgentToolCall,
   isWorkflowToolCall,
-} from '../../threads/runtime/toolCalls.ts'
-import type { RuntimeItem } from '../../threads/runtime/types.ts'
+} from '../../state/conversation/items/toolCalls.ts'
+import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 import { ItemMarkdownContext } from '../../timeline/ItemMarkdownContext.ts'
 import { ConversationTimelineList } from '../../timeline/list/ConversationTimelineList.tsx'
 import { LiveStatusRow, TurnStatusText } from '../../timeline/rows/liveStatus.tsx'
@@ -29,7 +29,10 @@ import { buildSubAgentHeaderText, SubAgentHeaderText } from './SubAgentHeaderTex
 import { subscribeToSubAgent, withoutKnownText } from './subscribeToSubAgent.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
-import { workflowRunView, type WorkflowView } from '../../threads/projection/workflow/workflowRunView.ts'
+import {
+  workflowRunView,
+  type WorkflowView,
+} from '../../state/conversation/projection/workflow/workflowRunView.ts'
 import { subAgentProgressOf } from '../../timeline/rows/subAgentRun/subAgentProgress.ts'
 import { SubAgentSkeleton } from './SubAgentSkeleton.tsx'
 import { WorkflowHeaderCard } from './workflow/WorkflowHeaderCard.tsx'

@@ -8,17 +8,17 @@ import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useSubAgentDockDismissStore } from '../../state/docks/dismissedDocks.ts'
-import { selectChildItemIds } from '../../threads/projection/childItems.ts'
-import { toolCallTitle } from '../../threads/projection/tools/toolCallTitle.ts'
-import { workflowRunView } from '../../threads/projection/workflow/workflowRunView.ts'
-import { argumentsOf, trimmedText } from '../../threads/runtime/payload.ts'
+import { selectChildItemIds } from '../../state/conversation/projection/childItems.ts'
+import { toolCallTitle } from '../../state/conversation/projection/tools/toolCallTitle.ts'
+import { workflowRunView } from '../../state/conversation/projection/workflow/workflowRunView.ts'
+import { argumentsOf, trimmedText } from '../../state/conversation/items/payload.ts'
 import {
   isCrossagentToolCall,
   isRunningSubAgentToolCall,
   isWorkflowToolCall,
   subAgentTypeOfArgs,
-} from '../../threads/runtime/toolCalls.ts'
-import type { RuntimeItem } from '../../threads/runtime/types.ts'
+} from '../../state/conversation/items/toolCalls.ts'
+import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 import { useThreadLiveWorkflowStore } from '../../threads/workflows/useThreadLiveWorkflowStore.ts'
 import { SubAgentProgressLine, WorkflowRunSummary } from '../../timeline/rows/subAgentRun/runStatus.tsx'
 import {

@@ -3,7 +3,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { EventSpace } from '../../contracts/wire/frames.ts'
 import { noteRuntimeHistoryControl, runtimeHistoryAppliedSeq } from '../../runtime/history/historyScans.ts'
 import { ports, type ThreadHostSession } from '../ports.ts'
-import { isItemEvent } from '../runtime/applyItemEvent.ts'
+import { isItemEvent } from '../../state/conversation/items/applyItemEvent.ts'
 import { drainMarksOf, type DrainMarks } from './RuntimeEventQueue.ts'
 
 /*

@@ -1,7 +1,7 @@
 import type { HostEvent, HostEventOf } from '../../contracts/records/hosts/hostEvent.ts'
 import { noteSteerReport, useFollowUpQueueStore } from '../../state/threads/followUpQueue.ts'
 import { settlePendingLaunch } from '../../state/threads/launchTracking.ts'
-import { forgetThreadRuntimeCaches } from '../projection/projectionCache.ts'
+import { forgetThreadRuntimeCaches } from '../../state/conversation/projection/projectionCache.ts'
 import type { ThreadRecoveries } from './createThreadRecoveries.ts'
 import type { HostEventSideEffects, RuntimeEventPipelineOptions } from './pipelineOptions.ts'
 import type { RuntimeEventQueue } from './RuntimeEventQueue.ts'

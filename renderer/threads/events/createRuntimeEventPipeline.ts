@@ -5,7 +5,7 @@ import { omittedRuntimeThreadsOf } from '../../runtime/omittedRuntimeThreads.ts'
 import { createHolders } from '../../state/app/holders.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
 import { FLUSH_BUDGET_MS, RECOVERY_RETRY_DELAYS_MS } from '../limits.ts'
-import { forgetThreadRuntimeCaches } from '../projection/projectionCache.ts'
+import { forgetThreadRuntimeCaches } from '../../state/conversation/projection/projectionCache.ts'
 import {
   abandonPartlyAppliedMessage,
   currentThreadSequence,

@@ -1,4 +1,4 @@
-import type { RuntimeHydrationStatus } from '../runtime/types.ts'
+import type { RuntimeHydrationStatus } from '../../state/conversation/items/types.ts'
 import { createRecoveryRetryScheduler } from './createRecoveryRetryScheduler.ts'
 import type { RuntimeEventQueue } from './RuntimeEventQueue.ts'
 

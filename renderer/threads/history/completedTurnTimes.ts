@@ -1,5 +1,5 @@
 import type { HostCompletedTurn } from '../../contracts/records/threads/runtimeEvent.ts'
-import type { CompletedTurn } from '../runtime/types.ts'
+import type { CompletedTurn } from '../../state/conversation/items/types.ts'
 
 /* Hosts write the times of turns as texts; the timeline counts with them. */
 

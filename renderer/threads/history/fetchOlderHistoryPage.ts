@@ -8,7 +8,7 @@ import { viewedThread } from '../../runtime/history/viewedThreads.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { MAX_PAGES_PER_WALK } from '../limits.ts'
 import type { OlderHistoryPage } from '../ports.ts'
-import type { RuntimeItem } from '../runtime/types.ts'
+import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 import { historyIdentity, olderHistoryCursor } from './paging.ts'
 
 /** Without a position, the newest page is read. */

@@ -2,8 +2,8 @@ import type { HostRuntimeItem } from '../../contracts/records/threads/runtimeEve
 import { getRuntimeHistoryState } from '../../runtime/history/runtimeHistoryState.ts'
 import { isTranscriptAnchorItem } from '../../runtime/history/runtimeItems.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { groupActivityItems } from '../projection/groupActivityItems.ts'
-import { normalizeRuntimeItem } from '../runtime/normalizeRuntimeItem.ts'
+import { groupActivityItems } from '../../state/conversation/projection/groupActivityItems.ts'
+import { normalizeRuntimeItem } from '../../state/conversation/items/normalizeRuntimeItem.ts'
 import { settleInterruptedRuns } from './settleInterruptedRuns.ts'
 
 /** Joins the newest page to what live events brought already. `provisional`: from a copy that may be out of date. */

@@ -11,7 +11,7 @@ import { getRuntimeHistoryState } from '../../runtime/history/runtimeHistoryStat
 import { useAppStore } from '../../state/app/store.ts'
 import { pendingHostThreadCreation } from '../../state/threads/hostThreadCreation.ts'
 import { FIRST_PAGE, MAX_HYDRATED_TURNS } from '../limits.ts'
-import { normalizeRuntimeItem } from '../runtime/normalizeRuntimeItem.ts'
+import { normalizeRuntimeItem } from '../../state/conversation/items/normalizeRuntimeItem.ts'
 import { readCompletedTurns } from './completedTurnTimes.ts'
 import { mergeRuntimeHistoryPage } from './mergeRuntimeHistoryPage.ts'
 import { reportHistoryFailure } from './reportHistoryFailure.ts'

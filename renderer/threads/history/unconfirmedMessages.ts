@@ -2,7 +2,7 @@ import { getRuntimeHistoryState } from '../../runtime/history/runtimeHistoryStat
 import { useAppStore } from '../../state/app/store.ts'
 import { pendingHostThreadCreation } from '../../state/threads/hostThreadCreation.ts'
 import { pendingGuiLaunches } from '../../state/threads/launchTracking.ts'
-import type { RuntimeItem } from '../runtime/types.ts'
+import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 
 /** Messages that the host doesn't have yet, or refused: only this window knows of them. */
 export function unconfirmedMessages(threadId: string): RuntimeItem[] {

@@ -15,7 +15,7 @@ import {
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { t } from '../../frame/text/t.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import type { TimelineEntry } from '../../threads/projection/timelineEntries.ts'
+import type { TimelineEntry } from '../../state/conversation/projection/timelineEntries.ts'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
 import { CheckpointRevertDialog, type CheckpointGuard } from '../revert/CheckpointRevertDialog.tsx'
 import type { CheckpointActions } from '../revert/createCheckpointReverter.ts'

@@ -1,7 +1,7 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
-import { completedTurnOfEntry } from '../../threads/projection/finalAnswers.ts'
-import type { TimelineEntry } from '../../threads/projection/timelineEntries.ts'
-import type { ThreadRuntimeState } from '../../threads/runtime/types.ts'
+import { completedTurnOfEntry } from '../../state/conversation/projection/finalAnswers.ts'
+import type { TimelineEntry } from '../../state/conversation/projection/timelineEntries.ts'
+import type { ThreadRuntimeState } from '../../state/conversation/items/types.ts'
 import { itemPlainText } from '../rows/itemPlainText.ts'
 
 export type RowPlace = { threadId: string; isLive: boolean }

@@ -6,8 +6,8 @@ import {
   readRowMeasurements,
   writeRowMeasurements,
   type RowMeasurement,
-} from '../../threads/projection/rowMeasurements.ts'
-import { entryItemIds, type TimelineEntry } from '../../threads/projection/timelineEntries.ts'
+} from '../../state/conversation/projection/rowMeasurements.ts'
+import { entryItemIds, type TimelineEntry } from '../../state/conversation/projection/timelineEntries.ts'
 import { readRuntimeItem } from '../useRuntimeItem.ts'
 import { CONVERSATION_WIDTH, MAX_CACHED_ROWS } from './limits.ts'
 import { useStableCallback } from './useStableCallback.ts'

@@ -6,7 +6,7 @@ import {
   localPathFromHref,
 } from '../../agents/transcript/localLinks.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import { FileIcon } from '../../files/icons/FileIcon.tsx'
+import { FileIcon } from '../../frame/fileIcons/FileIcon.tsx'
 import { ResponsiveContextMenuTrigger } from '../../frame/controls/menu/ResponsiveContextMenuTrigger.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'

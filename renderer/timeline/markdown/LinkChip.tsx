@@ -1,7 +1,7 @@
 import { Globe, Mail } from 'lucide-react'
 import { useState, type MouseEvent, type ReactNode } from 'react'
 import { parseUrl } from '../../contracts/helpers/parseUrl.ts'
-import { ForgeIcon } from '../../forge/ForgeIcon.tsx'
+import { ForgeIcon } from '../../frame/controls/ForgeIcon.tsx'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'

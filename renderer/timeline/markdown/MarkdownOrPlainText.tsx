@@ -1,7 +1,7 @@
 import { Suspense } from 'react'
 import { memo } from '../../frame/text/memo.ts'
 import { FallbackBoundary } from '../../frame/controls/FallbackBoundary.tsx'
-import { DeferredItemMarkdownInner } from '../../frame/deferred/deferredFeatures.ts'
+import { DeferredItemMarkdownInner } from '../../shell/deferred/deferredFeatures.ts'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
 import { PlainTextWithLinks } from './PlainTextWithLinks.tsx'
 import { chunkPlainText, nestsTooDeep } from './text/plainText.ts'

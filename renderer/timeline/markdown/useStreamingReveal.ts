@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useMediaQuery } from '../../frame/util/useMediaQuery.ts'
-import { surrogateSafeIndex } from '../../threads/runtime/streams.ts'
+import { surrogateSafeIndex } from '../../state/conversation/items/streams.ts'
 import { TextReveal } from './text/TextReveal.ts'
 
 /** As much of a growing text as an even pace has reached. A text that is replaced or has ended shows at once. */

@@ -1,5 +1,5 @@
 import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
-import { DeferredImageLightboxView } from '../../frame/deferred/deferredFeatures.ts'
+import { DeferredImageLightboxView } from '../../shell/deferred/deferredFeatures.ts'
 import { Suspense, useEffect } from 'react'
 import { threadVideosAsLightboxItems, useThreadImages, useThreadVideos } from './collection/threadMedia.ts'
 import {

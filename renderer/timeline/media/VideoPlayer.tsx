@@ -2,7 +2,7 @@ import { useCallback, useState } from 'react'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { t } from '../../frame/text/t.ts'
-import { fileUrlToPath } from '../../threads/projection/fileUrlToPath.ts'
+import { fileUrlToPath } from '../../state/conversation/projection/fileUrlToPath.ts'
 import { useHostMediaSource } from './useHostMediaSource.ts'
 
 type Props = {

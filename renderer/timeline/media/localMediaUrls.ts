@@ -2,8 +2,8 @@ import { isDownloadableAttachment, localPathFromHref } from '../../agents/transc
 import { isAbsolutePath } from '../../frame/util/paths.ts'
 import { isImageFile } from '../../runtime/values/fileTypes.ts'
 import { localFileUrl } from '../../runtime/values/fileUrls.ts'
-import { fileUrlToPath } from '../../threads/projection/fileUrlToPath.ts'
-import { isPlayableVideoUrl, isVideoSource } from '../../threads/projection/videos.ts'
+import { fileUrlToPath } from '../../state/conversation/projection/fileUrlToPath.ts'
+import { isPlayableVideoUrl, isVideoSource } from '../../state/conversation/projection/videos.ts'
 import { mapOutsideFences } from '../markdown/text/fences.ts'
 
 /** Where relative paths are looked for: the project or worktree, and folders of the agent's own. */

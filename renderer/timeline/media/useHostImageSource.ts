@@ -17,7 +17,7 @@ import {
   useManagedImageReadiness,
 } from '../../runtime/images/managedImageReadiness.ts'
 import { localFileUrl } from '../../runtime/values/fileUrls.ts'
-import type { ImageRefResolver } from '../../threads/projection/displayImages.ts'
+import type { ImageRefResolver } from '../../state/conversation/projection/displayImages.ts'
 
 /** Who serves the images of a thread. Addresses are empty while there is none. */
 export type HostImageSource = {

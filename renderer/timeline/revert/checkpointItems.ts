@@ -1,6 +1,6 @@
 import type { AppState } from '../../state/app/types.ts'
 import { threadsById } from '../../state/selectors/records.ts'
-import type { ThreadRuntimeState } from '../../threads/runtime/types.ts'
+import type { ThreadRuntimeState } from '../../state/conversation/items/types.ts'
 
 /* The files are recorded right before a message is sent, under that message's id: it is its own checkpoint item. */
 

@@ -6,7 +6,7 @@ import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { trackCheckpointReverted } from '../../threads/actions/analytics/trackThreadEvents.ts'
-import { itemPayloadOfType } from '../../threads/projection/itemPayload.ts'
+import { itemPayloadOfType } from '../../state/conversation/projection/itemPayload.ts'
 import { readRuntimeItem } from '../useRuntimeItem.ts'
 import { useDraftRestoreStore } from './useDraftRestoreStore.ts'
 

@@ -1,6 +1,6 @@
 import { Suspense, useMemo } from 'react'
-import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
-import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import { createDeferredComponent } from '../../shell/deferred/createDeferredComponent.tsx'
+import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
 import { textMatchOffsets } from '../../contracts/helpers/textMatches.ts'
 import { useChatFindStore } from '../../shell/find/useChatFindStore.ts'

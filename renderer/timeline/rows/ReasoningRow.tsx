@@ -1,7 +1,7 @@
 import { Brain } from 'lucide-react'
 import { usePulsingPathsRef } from '../../agents/icon/useAnimationClock.ts'
 import { msg, t } from '../../frame/text/t.ts'
-import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 import { MarkdownOrPlainText } from '../markdown/MarkdownOrPlainText.tsx'
 import { StreamingMarkdownText } from '../markdown/StreamingMarkdownText.tsx'
 import { useStickToBottomBox } from '../scroll/useStickToBottomBox.ts'

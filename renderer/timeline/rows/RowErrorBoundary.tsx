@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { FallbackBoundary } from '../../frame/controls/FallbackBoundary.tsx'
 import { useAppStore } from '../../state/app/store.ts'
-import { entryItemIds, type TimelineEntry } from '../../threads/projection/timelineEntries.ts'
+import { entryItemIds, type TimelineEntry } from '../../state/conversation/projection/timelineEntries.ts'
 import { useRuntimeItems } from '../useRuntimeItem.ts'
 import { itemPlainText } from './itemPlainText.ts'
 

@@ -1,4 +1,4 @@
-import type { CompletedTurn } from '../../threads/runtime/types.ts'
+import type { CompletedTurn } from '../../state/conversation/items/types.ts'
 import { readRuntimeItem } from '../useRuntimeItem.ts'
 import { ForkFromTurnButton } from './ForkFromTurnButton.tsx'
 import { elapsedText } from './liveStatus.tsx'

@@ -9,7 +9,7 @@ import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { threadsById, useThread } from '../../state/selectors/records.ts'
 import { openForkSource } from '../../threads/actions/openForkSource.ts'
-import { firstText } from '../../threads/runtime/payload.ts'
+import { firstText } from '../../state/conversation/items/payload.ts'
 import { LINE, LineIcon, StatementRow } from './RowLine.tsx'
 import { useAgentOfKind } from './useAgentOfKind.ts'
 

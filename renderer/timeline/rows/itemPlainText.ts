@@ -1,6 +1,6 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
-import { firstText } from '../../threads/runtime/payload.ts'
-import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import { firstText } from '../../state/conversation/items/payload.ts'
+import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 
 /** What an item says, trusting nothing about its shape. */
 export function itemPlainText({

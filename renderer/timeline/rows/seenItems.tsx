@@ -8,7 +8,7 @@ import {
   type ReactNode,
 } from 'react'
 import { useAppStore } from '../../state/app/store.ts'
-import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 
 const ENTER_CLASS = 'animate-tool-call-enter'
 

@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useState } from 'react'
 import { useSearchMatchTargetStore } from '../../shell/find/useSearchMatchTargetStore.ts'
 import { loadRuntimeItemThroughHistory } from '../../threads/history/reachItem.ts'
-import { entryItemIds, type TimelineEntry } from '../../threads/projection/timelineEntries.ts'
+import { entryItemIds, type TimelineEntry } from '../../state/conversation/projection/timelineEntries.ts'
 import type { ScrollToIndex } from '../list/ConversationTimelineList.tsx'
 import { useStableCallback } from '../list/useStableCallback.ts'
 import type { ChatFollowController } from './chatFollowController.ts'

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef, useState, type PointerEvent } from 'react'
 import { Popover } from 'react-aria-components/Popover'
 import { t } from '../../frame/text/t.ts'
-import type { DisplayImage } from '../../threads/projection/displayImages.ts'
+import type { DisplayImage } from '../../state/conversation/projection/displayImages.ts'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
 import { MarkdownImageCard, type ImageCardOptions } from '../media/cards/MarkdownImageCard.tsx'
 import { displayImageAsLightboxItem } from '../media/collection/collectThreadMedia.ts'

@@ -1,4 +1,4 @@
-import type { DisplayImage } from '../../threads/projection/displayImages.ts'
+import type { DisplayImage } from '../../state/conversation/projection/displayImages.ts'
 import { inlineImageHeight, validSize } from '../media/cards/imageDimensions.ts'
 
 export const MAX_TILES = 6

@@ -6,7 +6,7 @@ import { formatFullTime } from '../../frame/controls/formatRelativeTime.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
 import { settingsSectionLabel } from '../../settings/sectionList.tsx'
-import { SETTINGS_HEADING_CLASS, SettingsPage } from '../../settings/SettingsForm.tsx'
+import { SETTINGS_HEADING_CLASS, SettingsPage } from '../../frame/controls/SettingsForm.tsx'
 import {
   areAllCollapsed,
   setProvidersCollapsed,

@@ -4,7 +4,7 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { t } from '../../frame/text/t.ts'
 import { rowProps } from '../../settings/search/defineRows.ts'
 import { USAGE_ROWS as ROWS } from '../../settings/search/rows/usage.ts'
-import { SettingsGroup, SettingsRow } from '../../settings/SettingsForm.tsx'
+import { SettingsGroup, SettingsRow } from '../../frame/controls/SettingsForm.tsx'
 import { ProviderMultiSelect } from '../../settings/widgets/ProviderMultiSelect.tsx'
 import { SwitchRow } from '../../settings/widgets/settingRows.tsx'
 import { usageProviderEntries } from '../usageProviders.ts'

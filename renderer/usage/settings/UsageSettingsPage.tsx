@@ -4,7 +4,7 @@ import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConn
 import { remoteServers } from '../../remote/servers/state.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
-import { SettingsRow } from '../../settings/SettingsForm.tsx'
+import { SettingsRow } from '../../frame/controls/SettingsForm.tsx'
 import { useUsagePanelStore } from '../useUsagePanelStore.ts'
 import { LocalUsagePage } from './LocalUsagePage.tsx'
 import { PairedHostUsagePage } from './PairedHostUsagePage.tsx'

@@ -13,7 +13,7 @@ import {
   PULL_REQUEST_BADGES,
   pullRequestBadgeState,
   pullRequestDisplayState,
-} from '../../../sidebar/pullRequests/badgeState.ts'
+} from '../../../state/git/pullRequests/badgeState.ts'
 import { folderStatus } from '../../../state/git/folderStatus.ts'
 import { worktreeKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'

@@ -7,7 +7,7 @@ import { getProviderComposerControls } from '../../../composer/registries.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import type { ProviderCapabilities } from '../../../contracts/records/agents/capabilities.ts'
 import { t } from '../../../frame/text/t.ts'
-import { resolveFastForModel } from '../../../state/config/threadConfigFields.ts'
+import { resolveFastForModel } from '../../../agents/threadConfig/threadConfigFields.ts'
 import { ScheduleFieldRow, type DraftProps } from './fields.tsx'
 
 /** The composer's own pickers for model, effort, speed and permissions. */

@@ -16,8 +16,8 @@ import {
   applySelectionBindingEdit,
   SELECTION_BINDING_AXES,
   type SelectionBindingEdit,
-} from '../../../state/config/selectionBinding.ts'
-import { isFastAvailable } from '../../../state/config/threadConfigFields.ts'
+} from '../../../agents/threadConfig/selectionBinding.ts'
+import { isFastAvailable } from '../../../agents/threadConfig/threadConfigFields.ts'
 import type { ConfigEditOrigin } from '../../types.ts'
 
 /* From a pick in the controls to the next configuration. */

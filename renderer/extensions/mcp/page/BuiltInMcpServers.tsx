@@ -13,7 +13,7 @@ import { IconButton } from '../../../frame/controls/IconButton.tsx'
 import { Modal, type ModalProps } from '../../../frame/controls/Modal.tsx'
 import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
 import { type Message, msg, t } from '../../../frame/text/t.ts'
-import { SettingsBadge, SettingsGroup } from '../../../settings/SettingsForm.tsx'
+import { SettingsBadge, SettingsGroup } from '../../../frame/controls/SettingsForm.tsx'
 import type { McpToolsDialogProps } from './McpToolsDialog.tsx'
 
 type Settings = Pick<ModalProps, 'size'> & { title: string; actionLabel: string; content: ReactNode }

@@ -15,7 +15,7 @@ import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { offerDownload } from '../../../frame/util/offerDownload.ts'
 import { noteFailedCall, withdrawReports } from '../../../runtime/failureReports.ts'
-import { SETTINGS_HEADING_CLASS } from '../../../settings/SettingsForm.tsx'
+import { SETTINGS_HEADING_CLASS } from '../../../frame/controls/SettingsForm.tsx'
 import { McpServerEditorDialog } from '../editor/McpServerEditorDialog.tsx'
 import { McpImportDialog } from '../import/McpImportDialog.tsx'
 import {

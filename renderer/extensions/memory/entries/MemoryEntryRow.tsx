@@ -9,7 +9,7 @@ import { MobileSheet } from '../../../frame/controls/sheet/MobileSheet.tsx'
 import { useLongPress } from '../../../frame/controls/useLongPress.ts'
 import { t } from '../../../frame/text/t.ts'
 import { useCompactLayout } from '../../../runtime/values/viewport.ts'
-import { SettingsBadge } from '../../../settings/SettingsForm.tsx'
+import { SettingsBadge } from '../../../frame/controls/SettingsForm.tsx'
 
 type Props = {
   entry: MemoryEntry

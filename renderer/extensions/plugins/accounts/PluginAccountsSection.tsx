@@ -5,7 +5,7 @@ import { FormError } from '../../../frame/controls/FormError.tsx'
 import { TextField } from '../../../frame/controls/TextField.tsx'
 import { Tooltip } from '../../../frame/controls/Tooltip.tsx'
 import { t } from '../../../frame/text/t.ts'
-import { SettingsBadge } from '../../../settings/SettingsForm.tsx'
+import { SettingsBadge } from '../../../frame/controls/SettingsForm.tsx'
 import { PluginDetailSection } from '../page/PluginDetailSection.tsx'
 import type { PluginAccounts, PluginServerState } from './usePluginAccounts.ts'
 

@@ -10,7 +10,7 @@ import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
 import { type Message, msg, t } from '../../../frame/text/t.ts'
 import { callHost, isMacPlatform } from '../../../runtime/bridge.ts'
 import { hasClientCapability } from '../../../runtime/clientRuntime.ts'
-import { SettingsRow } from '../../../settings/SettingsForm.tsx'
+import { SettingsRow } from '../../../frame/controls/SettingsForm.tsx'
 import { PluginDetailSection } from '../page/PluginDetailSection.tsx'
 
 const LOCKED_USE = msg('Work while the screen is locked')

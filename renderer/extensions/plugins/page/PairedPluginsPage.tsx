@@ -20,7 +20,7 @@ import {
   updateHostSettings,
   useHostSettings,
 } from '../../../remote/settings/hostSettings.ts'
-import { SettingsPage } from '../../../settings/SettingsForm.tsx'
+import { SettingsPage } from '../../../frame/controls/SettingsForm.tsx'
 import { usePairedHostSettingsView } from '../../../settings/widgets/usePairedHostSettingsView.ts'
 import { HostSettingsStatus } from '../../../settings/widgets/useHostSettingsScope.tsx'
 import { t } from '../../../frame/text/t.ts'

@@ -5,7 +5,7 @@ import { useClosedByBack } from '../../../frame/controls/closedByBack.ts'
 import { FormError } from '../../../frame/controls/FormError.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { PLUGINS_ROWS } from '../../../settings/search/rows/extensions.ts'
-import { anchorProps } from '../../../settings/SettingsForm.tsx'
+import { anchorProps } from '../../../frame/controls/SettingsForm.tsx'
 import type { LocalizedPlugin } from '../localizePlugin.ts'
 import { MarketplaceEntryView } from '../marketplace/MarketplaceEntryView.tsx'
 import {

@@ -19,7 +19,7 @@ import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
 import { useActiveLocale } from '../../../frame/text/useActiveLocale.ts'
 import { toast } from '../../../frame/toast/toast.ts'
-import { SettingsBadge } from '../../../settings/SettingsForm.tsx'
+import { SettingsBadge } from '../../../frame/controls/SettingsForm.tsx'
 import { type SkillTarget, skillTargetLocation } from '../page/skillTarget.ts'
 import { onlyHereLabel, sharedSkillsLabel } from '../page/skillTexts.ts'
 import {

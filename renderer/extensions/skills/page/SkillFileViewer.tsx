@@ -8,7 +8,7 @@ import { FormError } from '../../../frame/controls/FormError.tsx'
 import { Modal } from '../../../frame/controls/Modal.tsx'
 import { SegmentedTabs } from '../../../frame/controls/SegmentedTabs.tsx'
 import { TextArea } from '../../../frame/controls/TextArea.tsx'
-import { createDeferredComponent } from '../../../frame/deferred/createDeferredComponent.tsx'
+import { createDeferredComponent } from '../../../shell/deferred/createDeferredComponent.tsx'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
 

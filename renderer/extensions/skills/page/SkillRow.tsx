@@ -3,7 +3,7 @@ import type { SkillEntry } from '../../../contracts/records/extensions/skill.ts'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
 import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
 import { t } from '../../../frame/text/t.ts'
-import { SettingsBadge } from '../../../settings/SettingsForm.tsx'
+import { SettingsBadge } from '../../../frame/controls/SettingsForm.tsx'
 import type { ListedSkill } from './skillGroups.ts'
 import { INVALID_SKILL_TEXTS, onlyHereLabel } from './skillTexts.ts'
 

@@ -7,7 +7,7 @@ import { TextField } from '../../../frame/controls/TextField.tsx'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
 import { callHost } from '../../../runtime/bridge.ts'
-import { SETTINGS_HEADING_CLASS } from '../../../settings/SettingsForm.tsx'
+import { SETTINGS_HEADING_CLASS } from '../../../frame/controls/SettingsForm.tsx'
 
 type Props = { projectId: string | undefined; onApproved: () => void }
 type Edit = Pick<SkillSuggestion, 'id' | 'name' | 'description' | 'body'>

@@ -13,8 +13,8 @@ import {
   PULL_REQUEST_BADGES,
   pullRequestBadgeState,
   pullRequestDisplayState,
-} from '../../../sidebar/pullRequests/badgeState.ts'
-import { combineChecksStatus } from '../../../sidebar/pullRequests/ciChecks.ts'
+} from '../../../state/git/pullRequests/badgeState.ts'
+import { combineChecksStatus } from '../../../state/git/pullRequests/ciChecks.ts'
 
 /** Everything that the controls for merging need to know. */
 export type PrMergeStateSummary = {

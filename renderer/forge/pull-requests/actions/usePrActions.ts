@@ -14,8 +14,8 @@ import {
   forgePullRequestApi,
   prSourceKey,
   pullRequestApi,
-} from '../../../sidebar/pullRequests/pullRequestApi.ts'
-import { refreshBranchPullRequest } from '../../../sidebar/pullRequests/refreshBranchPullRequest.ts'
+} from '../../../state/git/pullRequests/pullRequestApi.ts'
+import { refreshBranchPullRequest } from '../../../state/git/pullRequests/refreshBranchPullRequest.ts'
 import { listedPrKey, prDetailsKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { isOutcomeUncertainError } from '../../../threads/actions/outcomes/isOutcomeUncertainError.ts'

@@ -6,8 +6,8 @@ import type {
 } from '../../../contracts/records/git/pullRequest.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { parseUrl } from '../../../contracts/helpers/parseUrl.ts'
-import { pullRequestDisplayState } from '../../../sidebar/pullRequests/badgeState.ts'
-import { prSourceKey } from '../../../sidebar/pullRequests/pullRequestApi.ts'
+import { pullRequestDisplayState } from '../../../state/git/pullRequests/badgeState.ts'
+import { prSourceKey } from '../../../state/git/pullRequests/pullRequestApi.ts'
 
 export type PrListEntry = { project: Project; summary: PrListSummary }
 

@@ -7,7 +7,7 @@ import {
   MobilePageBottomActions,
   MobilePageBottomBar,
 } from '../../../shell/phone/pageSlots.tsx'
-import { pullRequestDisplayState } from '../../../sidebar/pullRequests/badgeState.ts'
+import { pullRequestDisplayState } from '../../../state/git/pullRequests/badgeState.ts'
 import { usePrScope } from '../scope/usePrOverlayScope.ts'
 import { useIsOwnPr, usePrSummary } from '../scope/usePrSummary.ts'
 import { useAskSession } from './ask/askSession.ts'

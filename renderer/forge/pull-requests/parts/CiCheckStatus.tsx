@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import type { PrCheck } from '../../../contracts/records/git/pullRequest.ts'
 import { formatDurationSeconds } from '../../../frame/controls/formatDurationSeconds.ts'
 import { type Message, msg, t } from '../../../frame/text/t.ts'
-import { type CiCheckClass, type CiTone, classifyCiCheck } from '../../../sidebar/pullRequests/ciChecks.ts'
+import { type CiCheckClass, type CiTone, classifyCiCheck } from '../../../state/git/pullRequests/ciChecks.ts'
 
 export const CI_TONE_CLASSES: Record<CiTone, string> = {
   success: 'text-success',

@@ -1,5 +1,5 @@
 import { Suspense } from 'react'
-import { createDeferredComponent } from '../../../frame/deferred/createDeferredComponent.tsx'
+import { createDeferredComponent } from '../../../shell/deferred/createDeferredComponent.tsx'
 
 const DocumentMarkdown = createDeferredComponent(() =>
   import('../../../timeline/markdown/DocumentMarkdown.tsx').then((module) => module.DocumentMarkdown),

@@ -17,7 +17,7 @@ import {
   PULL_REQUEST_BADGES,
   pullRequestBadgeState,
   pullRequestDisplayState,
-} from '../../../sidebar/pullRequests/badgeState.ts'
+} from '../../../state/git/pullRequests/badgeState.ts'
 
 /* What a pull request is like, in one sign each. All tell it to a screen reader, too. */
 

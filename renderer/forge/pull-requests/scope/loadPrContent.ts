@@ -8,7 +8,7 @@ import {
 } from '../../../remote/browserClient/reviewCache.ts'
 import { reviewOwner } from '../../../remote/browserClient/reviewOwner.ts'
 import { isTransientHostError, RemoteRequestError } from '../../../runtime/client/errors.ts'
-import { prSourceKey, pullRequestApi } from '../../../sidebar/pullRequests/pullRequestApi.ts'
+import { prSourceKey, pullRequestApi } from '../../../state/git/pullRequests/pullRequestApi.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 
 export type PrContentRequest = {

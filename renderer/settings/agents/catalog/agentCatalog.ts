@@ -1,4 +1,4 @@
-import { cursorInstallCommand } from '../../../agents/providers/cursor/cursorPackages.ts'
+import { cursorInstallCommand } from '../../../composer/providers/cursor/cursorPackages.ts'
 import { getProviderManifest } from '../../../agents/providerManifest.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import { normalizeProviderKind, type ProviderKind } from '../../../contracts/records/agents/providerKind.ts'

@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react'
-import { createDeferredComponent } from '../../../frame/deferred/createDeferredComponent.tsx'
+import { createDeferredComponent } from '../../../shell/deferred/createDeferredComponent.tsx'
 import type { AgentPanelProps } from '../panels/agentPanelProps.ts'
 
 const panel = createDeferredComponent<AgentPanelProps>

@@ -4,7 +4,7 @@ import {
   cursorInstallCommand,
   cursorRuntimeStatus,
   cursorSdkUpdateCommand,
-} from '../../../agents/providers/cursor/cursorPackages.ts'
+} from '../../../composer/providers/cursor/cursorPackages.ts'
 import { msg } from '../../../frame/text/t.ts'
 import { type AgentRuntimeSlots, installSourceLabel } from './runtimeSlots.ts'
 

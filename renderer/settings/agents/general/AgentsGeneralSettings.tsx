@@ -16,7 +16,7 @@ import { IconButton } from '../../../frame/controls/IconButton.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { useHostSetting } from '../../../remote/settings/hostSettings.ts'
-import { SettingsPage } from '../../SettingsForm.tsx'
+import { SettingsPage } from '../../../frame/controls/SettingsForm.tsx'
 import {
   AgentHostAdapterProvider,
   useAgentProfiles,

@@ -7,7 +7,7 @@ import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { rowProps } from '../../search/defineRows.ts'
 import { AGENTS_GENERAL_ROWS } from '../../search/rows/agentsGeneral.ts'
-import { SettingsRow } from '../../SettingsForm.tsx'
+import { SettingsRow } from '../../../frame/controls/SettingsForm.tsx'
 import { RUNTIME_SLOTS_BY_KIND } from '../catalog/agentCatalog.ts'
 import {
   useAgentHostAdapter,

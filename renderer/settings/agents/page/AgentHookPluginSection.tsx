@@ -10,7 +10,7 @@ import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { localEnvironmentLabel } from '../../../projects/machines/machineLabels.ts'
-import { SettingsGroup, SettingsRow } from '../../SettingsForm.tsx'
+import { SettingsGroup, SettingsRow } from '../../../frame/controls/SettingsForm.tsx'
 import { useAgentHostAdapter } from '../host/agentHostContext.tsx'
 import { WarningNote } from '../machines/machineNotices.tsx'
 

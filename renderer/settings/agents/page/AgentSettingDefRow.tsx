@@ -2,7 +2,7 @@ import type { AgentSettingDef } from '../../../contracts/records/agents/capabili
 import { Select } from '../../../frame/controls/select/Select.tsx'
 import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
-import { SettingsRow } from '../../SettingsForm.tsx'
+import { SettingsRow } from '../../../frame/controls/SettingsForm.tsx'
 import {
   useAgentHostAdapter,
   useAgentKindSettings,

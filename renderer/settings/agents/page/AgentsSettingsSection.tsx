@@ -1,5 +1,5 @@
 import { t } from '../../../frame/text/t.ts'
-import { SettingsPage } from '../../SettingsForm.tsx'
+import { SettingsPage } from '../../../frame/controls/SettingsForm.tsx'
 
 export function AgentsSettingsSection() {
   return (

@@ -8,7 +8,7 @@ import {
 } from '../../../contracts/records/agents/agentProfileConfig.ts'
 import { readDevinProfileConfig } from '../../../contracts/records/agents/devinProfile.ts'
 import { t } from '../../../frame/text/t.ts'
-import { SettingsBadge } from '../../SettingsForm.tsx'
+import { SettingsBadge } from '../../../frame/controls/SettingsForm.tsx'
 import { useAgentProfiles } from '../host/agentHostContext.tsx'
 import { profileName, readProfileConfig } from './profileNames.ts'
 

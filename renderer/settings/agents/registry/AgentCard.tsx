@@ -4,7 +4,7 @@ import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.
 import { Button } from '../../../frame/controls/Button.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { openExternalWithToast } from '../../../runtime/values/links.ts'
-import { SettingsBadge } from '../../SettingsForm.tsx'
+import { SettingsBadge } from '../../../frame/controls/SettingsForm.tsx'
 import { AgentActionButtonGroup } from '../actions/AgentActionButtonGroup.tsx'
 import { signIn } from '../actions/signInActions.ts'
 import { type PendingActions, signInSubject } from '../actions/usePendingActions.ts'

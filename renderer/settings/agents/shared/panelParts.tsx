@@ -6,7 +6,7 @@ import { useAskedBeforeLeaving } from '../../../frame/controls/leavePage.ts'
 import { Select } from '../../../frame/controls/select/Select.tsx'
 import type { SelectProps } from '../../../frame/controls/select/selectOption.ts'
 import { t } from '../../../frame/text/t.ts'
-import { SettingsRow } from '../../SettingsForm.tsx'
+import { SettingsRow } from '../../../frame/controls/SettingsForm.tsx'
 
 type SectionProps = { title: ReactNode; description?: ReactNode; actions?: ReactNode; children?: ReactNode }
 

@@ -12,7 +12,7 @@ import { getAppVersion } from '../../../shell/news/useWhatsNewStore.ts'
 import { updateProgressView } from '../../../shell/update/updateProgressView.ts'
 import { useAppUpdateProgressStore } from '../../../shell/update/useAppUpdateProgressStore.ts'
 import { settingsSectionLabel } from '../../sectionList.tsx'
-import { SettingsPage, SettingsRow } from '../../SettingsForm.tsx'
+import { SettingsPage, SettingsRow } from '../../../frame/controls/SettingsForm.tsx'
 import { ExternalLinkButton } from '../../widgets/ExternalLinkButton.tsx'
 
 export function AboutSettingsSection() {

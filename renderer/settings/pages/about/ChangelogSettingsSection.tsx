@@ -7,7 +7,7 @@ import { makerServices } from '../../../shell/makerServices.ts'
 import { ReleaseNotesList } from '../../../shell/news/ReleaseNotesList.tsx'
 import { useWhatsNewStore } from '../../../shell/news/useWhatsNewStore.ts'
 import { settingsSectionLabel } from '../../sectionList.tsx'
-import { SettingsPage } from '../../SettingsForm.tsx'
+import { SettingsPage } from '../../../frame/controls/SettingsForm.tsx'
 import { ExternalLinkButton } from '../../widgets/ExternalLinkButton.tsx'
 
 export function ChangelogSettingsSection() {

@@ -2,7 +2,7 @@ import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettin
 import { t } from '../../../frame/text/t.ts'
 import { DEV_ROWS } from '../../search/rows/dev.ts'
 import { settingsSectionLabel } from '../../sectionList.tsx'
-import { SettingsPage } from '../../SettingsForm.tsx'
+import { SettingsPage } from '../../../frame/controls/SettingsForm.tsx'
 import { SwitchRow } from '../../widgets/settingRows.tsx'
 
 export function DevSettingsSection() {

@@ -20,7 +20,7 @@ import { deleteThreadsAndWorktreesCommand } from '../../../threads/actions/remov
 import { worktreeLosses } from '../../../threads/actions/worktrees/worktreeLosses.ts'
 import type { HostConnectionAdapter } from '../../../threads/hostConnectionAdapter.ts'
 import { PAGE_ROWS } from '../../search/rows/pages.ts'
-import { SettingsPage } from '../../SettingsForm.tsx'
+import { SettingsPage } from '../../../frame/controls/SettingsForm.tsx'
 import { ArchivedMachineSelector } from './ArchivedMachineSelector.tsx'
 import { useArchivedMachineOptions } from './useArchivedMachineOptions.tsx'
 

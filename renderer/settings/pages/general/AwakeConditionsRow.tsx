@@ -8,7 +8,7 @@ import {
 } from '../../../contracts/settings/preventSleepConditions.ts'
 import { msg, t } from '../../../frame/text/t.ts'
 import { isSettingsEntryVisible, rowProps, type SettingsSearchEntry } from '../../search/defineRows.ts'
-import { SettingsRow } from '../../SettingsForm.tsx'
+import { SettingsRow } from '../../../frame/controls/SettingsForm.tsx'
 
 const LABELS = {
   working: msg('While agents work'),

@@ -7,7 +7,7 @@ import { isRemoteHttpWebsocketTransport } from '../../../runtime/clientRuntime.t
 import { rowProps } from '../../search/defineRows.ts'
 import { GENERAL_ROWS as ROWS } from '../../search/rows/general.ts'
 import { settingsSectionLabel } from '../../sectionList.tsx'
-import { SettingsPage, SettingsRow } from '../../SettingsForm.tsx'
+import { SettingsPage, SettingsRow } from '../../../frame/controls/SettingsForm.tsx'
 import { SelectRow, SwitchRow } from '../../widgets/settingRows.tsx'
 import { AwakeConditionsRow } from './AwakeConditionsRow.tsx'
 import { SidebarShortcutsPicker } from './SidebarShortcutsPicker.tsx'

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { ImportableSession } from '../../../contracts/procedures/groups/sessionImport.ts'
-import { outcomeUncertainError } from '../../../drafts/store/errors.ts'
+import { outcomeUncertainError } from '../../../threads/submissions/errors.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { importSessions } from './importSessions.ts'
 

@@ -5,7 +5,7 @@ import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { rowProps } from '../../search/defineRows.ts'
 import { TERMINAL_ROWS as ROWS } from '../../search/rows/terminal.ts'
-import { SettingsGroup, SettingsRow } from '../../SettingsForm.tsx'
+import { SettingsGroup, SettingsRow } from '../../../frame/controls/SettingsForm.tsx'
 import { SelectRow } from '../../widgets/settingRows.tsx'
 import { windowsShellChoice } from './terminalOptions.ts'
 

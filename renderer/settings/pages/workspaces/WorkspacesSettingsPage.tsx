@@ -17,7 +17,7 @@ import {
 } from '../../../threads/actions/projects/removeWorkspaceCommand.ts'
 import { rowProps } from '../../search/defineRows.ts'
 import { PAGE_ROWS } from '../../search/rows/pages.ts'
-import { SettingsBadge, SettingsPage } from '../../SettingsForm.tsx'
+import { SettingsBadge, SettingsPage } from '../../../frame/controls/SettingsForm.tsx'
 import { createWorkspace, fileProject, renameWorkspace } from './workspaceActions.ts'
 import { WorkspaceNameDialog } from './WorkspaceNameDialog.tsx'
 

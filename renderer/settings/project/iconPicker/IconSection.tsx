@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { SETTINGS_HEADING_CLASS } from '../../SettingsForm.tsx'
+import { SETTINGS_HEADING_CLASS } from '../../../frame/controls/SettingsForm.tsx'
 
 export function IconSection({
   title,

@@ -18,7 +18,7 @@ import {
   PULL_REQUEST_BADGES,
   pullRequestBadgeState,
   pullRequestDisplayState,
-} from '../../../sidebar/pullRequests/badgeState.ts'
+} from '../../../state/git/pullRequests/badgeState.ts'
 
 type Props = {
   projectId: string

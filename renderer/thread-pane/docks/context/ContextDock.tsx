@@ -1,4 +1,4 @@
-import { createDeferredComponent } from '../../../frame/deferred/createDeferredComponent.tsx'
+import { createDeferredComponent } from '../../../shell/deferred/createDeferredComponent.tsx'
 import { Gauge, X } from 'lucide-react'
 import { type CSSProperties, Suspense } from 'react'
 import type { CrewBinding } from '../../../contracts/records/threads/threadConfig.ts'

@@ -18,8 +18,8 @@ import {
   loadRuntimeItemThroughHistory,
   readFocusedHistoryWindow,
 } from '../../../threads/history/reachItem.ts'
-import { selectTimelineEntries } from '../../../threads/projection/selectTimelineEntries.ts'
-import { entryItemIds } from '../../../threads/projection/timelineEntries.ts'
+import { selectTimelineEntries } from '../../../state/conversation/projection/selectTimelineEntries.ts'
+import { entryItemIds } from '../../../state/conversation/projection/timelineEntries.ts'
 import type { ScrollToIndex } from '../../../timeline/list/ConversationTimelineList.tsx'
 import { nextFrame } from '../../../timeline/scroll/FrameChain.ts'
 import { itemPlainText } from '../../../timeline/rows/itemPlainText.ts'

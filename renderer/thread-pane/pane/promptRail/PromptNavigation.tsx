@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { FallbackBoundary } from '../../../frame/controls/FallbackBoundary.tsx'
 import { useChatFindStore } from '../../../shell/find/useChatFindStore.ts'
-import type { TimelineEntry } from '../../../threads/projection/timelineEntries.ts'
+import type { TimelineEntry } from '../../../state/conversation/projection/timelineEntries.ts'
 import { readRuntimeItem } from '../../../timeline/useRuntimeItem.ts'
 import { PromptRail } from './PromptRail.tsx'
 import { buildRailPrompts, promptPositionAt } from './railPrompts.ts'

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef } from 'react'
 import { t } from '../../../frame/text/t.ts'
-import { itemPayloadOfType } from '../../../threads/projection/itemPayload.ts'
+import { itemPayloadOfType } from '../../../state/conversation/projection/itemPayload.ts'
 import { InlineUserContent } from '../../../timeline/rows/userMessage/InlineUserContent.tsx'
 import {
   buildPlainPromptSegments,

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { loadRuntimeItemThroughHistory } from '../../../threads/history/reachItem.ts'
-import type { TimelineEntry } from '../../../threads/projection/timelineEntries.ts'
+import type { TimelineEntry } from '../../../state/conversation/projection/timelineEntries.ts'
 import type { ScrollToIndex } from '../../../timeline/list/ConversationTimelineList.tsx'
 import { useStableCallback } from '../../../timeline/list/useStableCallback.ts'
 import { nextFrame } from '../../../timeline/scroll/FrameChain.ts'

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { TimelineEntry } from '../../../threads/projection/timelineEntries.ts'
+import type { TimelineEntry } from '../../../state/conversation/projection/timelineEntries.ts'
 import { FrameChain } from '../../../timeline/scroll/FrameChain.ts'
 
 /** A little more than an anchored prompt leaves to be seen of the row above it. */

@@ -1,12 +1,15 @@
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import type { ExtractedContext } from '../../../contracts/records/threads/threadInput.ts'
-import { buildThreadTranscriptContext } from '../../../drafts/store/heldTranscript.ts'
-import { sideChatSnapshotBudget, transcriptContextFromItems } from '../../../drafts/store/transcripts.ts'
+import { buildThreadTranscriptContext } from '../../../threads/submissions/heldTranscript.ts'
+import {
+  sideChatSnapshotBudget,
+  transcriptContextFromItems,
+} from '../../../threads/submissions/transcripts.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { itemsNewestFirst } from '../../../threads/history/itemsNewestFirst.ts'
 import { olderHistoryCursor } from '../../../threads/history/paging.ts'
-import type { RuntimeItem } from '../../../threads/runtime/types.ts'
+import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
 type Source = { thread: Thread; projectLocation: ProjectLocation; label: string }
 

@@ -1,6 +1,6 @@
 import { PixelLoader } from '../../../frame/controls/PixelLoader.tsx'
 import { t } from '../../../frame/text/t.ts'
-import type { WorkflowView } from '../../../threads/projection/workflow/workflowRunView.ts'
+import type { WorkflowView } from '../../../state/conversation/projection/workflow/workflowRunView.ts'
 import type { SubAgentProgress } from '../../../timeline/rows/subAgentRun/subAgentProgress.ts'
 
 type Props = { workflow: WorkflowView; progress: SubAgentProgress; isRunning: boolean }

@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react'
 import '../../../theme/theme.css'
 import type { WorkflowRun } from '../../../contracts/records/threads/workflowRun.ts'
 import { refused, startFakeHost, stopFakeHosts } from '../../../threads/actions/testActions.ts'
-import type { WorkflowView } from '../../../threads/projection/workflow/workflowRunView.ts'
+import type { WorkflowView } from '../../../state/conversation/projection/workflow/workflowRunView.ts'
 import { WorkflowRunView } from './WorkflowRunView.tsx'
 
 afterEach(stopFakeHosts)

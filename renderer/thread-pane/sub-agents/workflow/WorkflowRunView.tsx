@@ -6,7 +6,7 @@ import type { WorkflowRun, WorkflowRunAgent } from '../../../contracts/records/t
 import { Button } from '../../../frame/controls/Button.tsx'
 import { SegmentedTabs } from '../../../frame/controls/SegmentedTabs.tsx'
 import { t } from '../../../frame/text/t.ts'
-import type { WorkflowView } from '../../../threads/projection/workflow/workflowRunView.ts'
+import type { WorkflowView } from '../../../state/conversation/projection/workflow/workflowRunView.ts'
 import { WorkflowRunSummary } from '../../../timeline/rows/subAgentRun/runStatus.tsx'
 import { useWorkflowRun } from '../../../timeline/rows/subAgentRun/useWorkflowRun.ts'
 import { ThreadDockListItem } from '../../docks/kit/ThreadDockList.tsx'

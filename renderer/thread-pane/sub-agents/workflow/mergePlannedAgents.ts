@@ -1,5 +1,5 @@
 import type { WorkflowRun, WorkflowRunAgent } from '../../../contracts/records/threads/workflowRun.ts'
-import type { WorkflowView } from '../../../threads/projection/workflow/workflowRunView.ts'
+import type { WorkflowView } from '../../../state/conversation/projection/workflow/workflowRunView.ts'
 
 export type WorkflowAgents = Pick<WorkflowRun, 'phases' | 'unphasedAgents'>
 

@@ -1,4 +1,4 @@
-import { useExperimentsStore } from '../../../automation/useExperimentsStore.ts'
+import { useExperimentsStore } from '../../../state/app/useExperimentsStore.ts'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { useAskedQuestion } from '../../../frame/controls/askToConfirm.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'

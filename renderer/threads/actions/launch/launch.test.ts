@@ -3,7 +3,7 @@ import { HOME_PROJECT_ID } from '../../../contracts/records/projects/project.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { recordHostThreadCreation } from '../../../state/threads/hostThreadCreation.ts'
 import { testProject } from '../../../state/app/testStore.ts'
-import { settleClientSubmission } from '../../../drafts/store/send.ts'
+import { settleClientSubmission } from '../../submissions/send.ts'
 import {
   hostGone,
   itemsOf,
@@ -24,7 +24,7 @@ import { launchProjectSubmission } from './launchProjectSubmission.ts'
 import { reportThreadLaunchError } from './reportThreadLaunchError.ts'
 import type { ProjectSubmission } from './submission.ts'
 
-vi.mock('../../../drafts/store/send.ts', { spy: true })
+vi.mock('../../submissions/send.ts', { spy: true })
 
 const accept = () => ({ threadId: 'new' })
 const project = testProject('p1')

@@ -3,7 +3,7 @@ import { clientDraftRetirementError } from '../outcomes/clientDraftRetirementErr
 import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
 import { launchProjectSubmission } from './launchProjectSubmission.ts'
 import type { ProjectSubmission, SubmissionOptions, SubmissionOutcome } from './submission.ts'
-import { settleClientSubmission } from '../../../drafts/store/send.ts'
+import { settleClientSubmission } from '../../submissions/send.ts'
 
 /**
  * Starts a new thread from a draft that is kept on disk, and notes there what became of it: a prompt must be neither lost

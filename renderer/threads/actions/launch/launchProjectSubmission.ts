@@ -1,7 +1,7 @@
 import { isHomeProject, type Project } from '../../../contracts/records/projects/project.ts'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
-import { refreshProjectGitStatus } from '../../../sidebar/gitStatus/refreshProjectGitStatus.ts'
+import { refreshProjectGitStatus } from '../../../state/git/status/refreshProjectGitStatus.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import type { ThreadRowIdentity } from '../../hostConnectionAdapter.ts'
 import { ports } from '../../ports.ts'

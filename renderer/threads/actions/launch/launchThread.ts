@@ -28,7 +28,7 @@ import { warnUncertainThreadCommand } from '../outcomes/warnUncertainThreadComma
 import { newLaunchUserMessageId, showLaunchMessage } from './insertLaunchUserMessage.ts'
 import { isEmptyLaunch, type LaunchRequest } from './launchRequest.ts'
 import { noteMcpServers, startSession } from './startSession.ts'
-import { stageSubmissionAttachments } from '../../../drafts/store/staging.ts'
+import { stageSubmissionAttachments } from '../../submissions/staging.ts'
 
 /**
  * Shows the first message, then asks the owning host to start the thread's agent. Resolves when the host accepted the

@@ -14,7 +14,7 @@ import {
 } from '../../../state/threads/hostThreadCreation.ts'
 import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
 import { ports } from '../../ports.ts'
-import { findExperimentByCandidateThread } from '../../../automation/useExperimentsStore.ts'
+import { findExperimentByCandidateThread } from '../../../state/app/useExperimentsStore.ts'
 import { withThreadConfigSubmission } from '../input/withThreadConfigSubmission.ts'
 import { isEmptyLaunch, type LaunchRequest } from './launchRequest.ts'
 import { startNewThreadOnHost } from './startNewThreadOnHost.ts'

@@ -3,7 +3,7 @@ import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import type { QuestionAnswerRecord } from '../../../contracts/records/threads/threadInput.ts'
 import { segmentsToMessageContent } from '../../../runtime/values/segments.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import type { RuntimeItem } from '../../runtime/types.ts'
+import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
 /** How far a message of this client got. Messages that the host reports have none. */
 export type ClientInputDelivery = 'pending' | 'accepted' | 'uncertain' | 'failed'

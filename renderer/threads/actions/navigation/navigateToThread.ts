@@ -5,7 +5,7 @@ import { useFileEditorStore } from '../../../state/files/useFileEditorStore.ts'
 import type { WorkspaceView } from '../../../state/view/workspaceView.ts'
 import { isHistoryHydrated } from '../../history/historyLoads.ts'
 import { retainThreadHistory } from '../../history/retainThreadHistory.ts'
-import { findExperimentByCandidateThread } from '../../../automation/useExperimentsStore.ts'
+import { findExperimentByCandidateThread } from '../../../state/app/useExperimentsStore.ts'
 import {
   holdAutoResume,
   isAutoResumeOn,

@@ -1,6 +1,6 @@
 import { pathBaseName } from '../../../runtime/values/fileTypes.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { findExperimentByCandidateThread } from '../../../automation/useExperimentsStore.ts'
+import { findExperimentByCandidateThread } from '../../../state/app/useExperimentsStore.ts'
 import { deleteWorktreeGroup } from '../worktrees/deleteWorktreeGroup.ts'
 import { worktreeBranchForPath } from '../worktrees/worktreeBranchForPath.ts'
 import { confirmsThreadDeletes } from './deletePreference.ts'

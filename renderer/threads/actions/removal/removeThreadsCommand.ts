@@ -6,7 +6,7 @@ import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
 import { catalogHostAdapter } from '../catalog/catalogHostAdapter.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { archiveThreadAtOnce } from '../catalog/threadCommands.ts'
-import { findExperimentByCandidateThread } from '../../../automation/useExperimentsStore.ts'
+import { findExperimentByCandidateThread } from '../../../state/app/useExperimentsStore.ts'
 import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
 import { cleanupRemovedWorktreeGroups, deleteWorktreeGroup } from '../worktrees/deleteWorktreeGroup.ts'
 import {

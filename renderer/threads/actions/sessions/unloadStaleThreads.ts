@@ -3,7 +3,7 @@ import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettin
 import { currentSideChatThreadIds } from '../../../state/app/sideChats.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { useThreadWindowsStore } from '../../../state/app/threadWindows.ts'
-import { getExperimentById } from '../../../automation/useExperimentsStore.ts'
+import { getExperimentById } from '../../../state/app/useExperimentsStore.ts'
 import { closeThreadSession } from './closeThreadSession.ts'
 
 /** Ends agents that nobody has needed for as long as the user set. Opening the thread wakes them again. */

@@ -12,7 +12,7 @@ import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import type { ModelSelection } from '../../../contracts/records/threads/threadConfig.ts'
 import { errorText } from '../../../frame/text/errorText.ts'
-import { resolveFastForModel } from '../../../state/config/threadConfigFields.ts'
+import { resolveFastForModel } from '../../../agents/threadConfig/threadConfigFields.ts'
 
 export type TitleRequest = {
   projectLocation: ProjectLocation

@@ -1,4 +1,4 @@
-import { draftChoices, setDraftChoices } from '../../../drafts/store/draftChoices.ts'
+import { draftChoices, setDraftChoices } from '../../submissions/draftChoices.ts'
 import { worktreeKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { closeFolderPanels } from '../panels/closeFolderPanels.ts'

@@ -1,7 +1,7 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { callHost } from '../../../runtime/bridge.ts'
-import { sidebarVisibleWorktreePaths } from '../../../sidebar/gitStatus/visibleWorktrees.ts'
+import { sidebarVisibleWorktreePaths } from '../../../state/git/status/visibleWorktrees.ts'
 import { worktreeKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 

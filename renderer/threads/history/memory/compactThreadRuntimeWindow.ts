@@ -4,12 +4,12 @@ import { noteObsoleteGoalItem } from '../../../runtime/history/runtimeItems.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import type { AppState } from '../../../state/app/types.ts'
 import { COMPACTION, PAGED_ITEMS_BUDGET_BYTES, TAIL_BUDGET_BYTES } from '../../limits.ts'
-import { latestPlanItemIds } from '../../projection/planDock.ts'
-import { forgetThreadRuntimeCaches } from '../../projection/projectionCache.ts'
+import { latestPlanItemIds } from '../../../state/conversation/projection/planDock.ts'
+import { forgetThreadRuntimeCaches } from '../../../state/conversation/projection/projectionCache.ts'
 import { compactionStateOf, forgetCompactionState, type CompactionState } from './compactionStates.ts'
 import { isRuntimeItemLive, liveItemContext } from './isRuntimeItemLive.ts'
 import { planCompaction } from './planCompaction.ts'
-import type { RuntimeItem } from '../../runtime/types.ts'
+import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
 /*
  * A thread that runs for hours gathers items that nobody scrolls back to. They leave memory, and are read from the host

@@ -1,10 +1,10 @@
 import { isWorkflowRunActive } from '../../../contracts/helpers/workflowActivity.ts'
 import { isTurnActiveStatus, type Thread } from '../../../contracts/records/threads/thread.ts'
 import type { AppState } from '../../../state/app/types.ts'
-import { workflowToolInfo } from '../../projection/workflow/workflowToolInfo.ts'
+import { workflowToolInfo } from '../../../state/conversation/projection/workflow/workflowToolInfo.ts'
 import { useWorkflowRunStore } from '../../workflows/useWorkflowRunStore.ts'
-import { isSubAgentToolCall, isWorkflowToolCall } from '../../runtime/toolCalls.ts'
-import type { RuntimeItem } from '../../runtime/types.ts'
+import { isSubAgentToolCall, isWorkflowToolCall } from '../../../state/conversation/items/toolCalls.ts'
+import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
 export type LiveItemContext = {
   thread: Thread | undefined

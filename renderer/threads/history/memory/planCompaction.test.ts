@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { planCompaction } from './planCompaction.ts'
-import type { RuntimeItem } from '../../runtime/types.ts'
+import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
 /**
  * `a goal:g b>a c* d!`: items from old to new, each of size 1. `>` names the parent, `*` marks a live item and `!` a

@@ -1,5 +1,5 @@
 import { isTranscriptAnchorItem } from '../../../runtime/history/runtimeItems.ts'
-import type { RuntimeItem } from '../../runtime/types.ts'
+import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
 export type CompactionPlan = {
   /** Everything before it may go. */

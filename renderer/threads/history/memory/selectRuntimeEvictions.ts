@@ -1,6 +1,6 @@
 import { estimateValueBytes } from '../../../runtime/history/estimateValueBytes.ts'
 import { RUNTIME_MEMORY } from '../../limits.ts'
-import type { ThreadRuntimeState } from '../../runtime/types.ts'
+import type { ThreadRuntimeState } from '../../../state/conversation/items/types.ts'
 
 /** The threads whose runtime should leave memory. They are taken from the front of the order until the rest fits. */
 export function selectRuntimeEvictions(state: ThreadRuntimeState, threadIds: Iterable<string>): string[] {

@@ -7,7 +7,7 @@ import {
   steerReportCount,
   useFollowUpQueueStore,
 } from '../../../state/threads/followUpQueue.ts'
-import type { RuntimeRequest } from '../../runtime/types.ts'
+import type { RuntimeRequest } from '../../../state/conversation/items/types.ts'
 import { readCompletedTurns } from '../completedTurnTimes.ts'
 import type { InstallOptions } from './installThreadSnapshot.ts'
 import { isAwaitingUser, reconcileOpenRequests } from './snapshotRequests.ts'

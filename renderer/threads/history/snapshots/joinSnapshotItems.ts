@@ -1,8 +1,8 @@
 import { getRuntimeHistoryState } from '../../../runtime/history/runtimeHistoryState.ts'
 import { isTranscriptAnchorItem, noteObsoleteGoalItem } from '../../../runtime/history/runtimeItems.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { isRunningSubAgentToolCall, isSubAgentToolCall } from '../../runtime/toolCalls.ts'
-import type { RuntimeItem } from '../../runtime/types.ts'
+import { isRunningSubAgentToolCall, isSubAgentToolCall } from '../../../state/conversation/items/toolCalls.ts'
+import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
 /* What a snapshot still has to offer to a thread that keeps its own, newer items. */
 

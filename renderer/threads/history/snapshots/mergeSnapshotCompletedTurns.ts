@@ -1,6 +1,6 @@
 import type { ThreadSnapshot } from '../../../contracts/records/threads/threadSnapshot.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { mergeCompletedTurns } from '../../runtime/turns.ts'
+import { mergeCompletedTurns } from '../../../state/conversation/items/turns.ts'
 import { readCompletedTurns, writeCompletedTurns } from '../completedTurnTimes.ts'
 
 /** Adds the turns that the thread has of older pages, so that installing the snapshot doesn't drop them. */

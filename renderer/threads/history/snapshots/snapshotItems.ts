@@ -5,7 +5,7 @@ import {
   runtimeItemKey,
 } from '../../../runtime/history/runtimeItems.ts'
 import { isSameData } from '../../../contracts/helpers/isSameData.ts'
-import type { RuntimeItem } from '../../runtime/types.ts'
+import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
 /* How the items of a snapshot meet those that a window has: newer live ones, older pages, a message just sent. */
 

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import { runtimeRequestPayloadSchema } from '../../../contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
-import type { RuntimeItem, RuntimeRequest } from '../../runtime/types.ts'
+import type { RuntimeItem, RuntimeRequest } from '../../../state/conversation/items/types.ts'
 
 /** The request that an item of a snapshot stands for. Such items aren't part of the conversation. */
 export function openRequestOf(

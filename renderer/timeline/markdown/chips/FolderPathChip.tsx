@@ -1,6 +1,6 @@
 import { FolderOpen, FolderTree } from 'lucide-react'
 import { useState, type MouseEvent } from 'react'
-import { FileIcon } from '../../../files/icons/FileIcon.tsx'
+import { FileIcon } from '../../../frame/fileIcons/FileIcon.tsx'
 import type { MenuPosition } from '../../../frame/controls/menu/contextMenuEntry.ts'
 import { ResponsiveContextMenu } from '../../../frame/controls/menu/ResponsiveContextMenu.tsx'
 import { useResponsiveMenuMode } from '../../../frame/controls/useResponsiveMenuMode.ts'

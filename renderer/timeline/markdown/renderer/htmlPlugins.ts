@@ -5,7 +5,7 @@ import { defaultRehypePlugins, defaultUrlTransform, type UrlTransform } from 'st
 import type { PluggableList } from 'unified'
 import { visit } from 'unist-util-visit'
 import { isDownloadableLocalHref } from '../../../agents/transcript/localLinks.ts'
-import { isPlayableVideoUrl } from '../../../threads/projection/videos.ts'
+import { isPlayableVideoUrl } from '../../../state/conversation/projection/videos.ts'
 import { resolveLocalImageUrl } from '../../media/localMediaUrls.ts'
 import { boundPlugin } from './boundPlugin.ts'
 import { nestingSteps } from './htmlNesting.ts'

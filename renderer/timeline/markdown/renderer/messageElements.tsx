@@ -4,8 +4,8 @@ import {
   isLocalPathHref,
   parseLocalLinkUrl,
 } from '../../../agents/transcript/localLinks.ts'
-import { parseProjectPathRef, readPathCandidate } from '../../../files/projectPathRef.ts'
-import { isPlayableVideoUrl } from '../../../threads/projection/videos.ts'
+import { parseProjectPathRef, readPathCandidate } from '../../projectPathRef.ts'
+import { isPlayableVideoUrl } from '../../../state/conversation/projection/videos.ts'
 import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { ChatVideoCard } from '../../media/cards/ChatVideoCard.tsx'
 import { ForeignImageGate } from '../../media/cards/ForeignImageGate.tsx'

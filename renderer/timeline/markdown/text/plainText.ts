@@ -1,4 +1,4 @@
-import { surrogateSafeIndex } from '../../../threads/runtime/streams.ts'
+import { surrogateSafeIndex } from '../../../state/conversation/items/streams.ts'
 
 /** From this length on, a text is shown a window at a time and never parsed. */
 export const WINDOWED_TEXT_THRESHOLD = 65_536

@@ -3,11 +3,7 @@ import {
   LOCAL_FOLDER_LINK_BASE,
   parseLocalLinkUrl,
 } from '../../../agents/transcript/localLinks.ts'
-import {
-  PROJECT_PATH_REF_PATTERN,
-  readPathCandidate,
-  type ProjectPathRef,
-} from '../../../files/projectPathRef.ts'
+import { PROJECT_PATH_REF_PATTERN, readPathCandidate, type ProjectPathRef } from '../../projectPathRef.ts'
 import { splitAtAddresses } from './webAddresses.ts'
 
 export type PlainTextSegment =

@@ -1,6 +1,6 @@
 import { projectLocationPath } from '../../../contracts/records/projects/location.ts'
 import { t } from '../../../frame/text/t.ts'
-import { isPlayableVideoUrl } from '../../../threads/projection/videos.ts'
+import { isPlayableVideoUrl } from '../../../state/conversation/projection/videos.ts'
 import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { resolveLocalImageUrl } from '../localMediaUrls.ts'
 import { VideoPlayer } from '../VideoPlayer.tsx'

@@ -4,7 +4,7 @@ import {
   parseLocalLinkUrl,
 } from '../../../agents/transcript/localLinks.ts'
 import { getProviderTranscriptHooks } from '../../../agents/transcript/providerTranscriptHooks.ts'
-import { parseProjectPathRef } from '../../../files/projectPathRef.ts'
+import { parseProjectPathRef } from '../../projectPathRef.ts'
 import type { MessageLinks } from '../../../state/docks/resolveLinkTarget.ts'
 import { scanMarkdownLinks } from './scanMarkdownLinks.ts'
 

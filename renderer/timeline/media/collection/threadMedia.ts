@@ -4,8 +4,12 @@ import { useAppStore } from '../../../state/app/store.ts'
 import type { AppState } from '../../../state/app/types.ts'
 import { makeFilesRootContext } from '../../../state/files/filesRoot.ts'
 import { threadsById, useThread } from '../../../state/selectors/records.ts'
-import { isSameSeen, seenItems, type SeenItems } from '../../../threads/projection/firstChangedIndex.ts'
-import { selectUserAttachmentImagePaths } from '../../../threads/projection/userAttachmentPaths.ts'
+import {
+  isSameSeen,
+  seenItems,
+  type SeenItems,
+} from '../../../state/conversation/projection/firstChangedIndex.ts'
+import { selectUserAttachmentImagePaths } from '../../../state/conversation/projection/userAttachmentPaths.ts'
 import { itemImageContext } from '../../useItemImageContext.ts'
 import { mediaKeyOf, openImageLightbox, type LightboxItem } from '../lightbox/lightboxStore.ts'
 import { resolveHostImageSource, useHostImageSource, type HostImageSource } from '../useHostImageSource.ts'

@@ -8,8 +8,12 @@ import {
 import { parseUrl } from '../../../contracts/helpers/parseUrl.ts'
 import { pathBasename, stripDriveLetterSlash } from '../../../frame/util/paths.ts'
 import { localFileUrl } from '../../../runtime/values/fileUrls.ts'
-import { fileUrlToPath } from '../../../threads/projection/fileUrlToPath.ts'
-import { isPlayableVideoUrl, isVideoSource, type ToolVideo } from '../../../threads/projection/videos.ts'
+import { fileUrlToPath } from '../../../state/conversation/projection/fileUrlToPath.ts'
+import {
+  isPlayableVideoUrl,
+  isVideoSource,
+  type ToolVideo,
+} from '../../../state/conversation/projection/videos.ts'
 import {
   isWebUrl,
   pathOfMediaTarget,

@@ -5,17 +5,17 @@ import type { RuntimePayload } from '../../../contracts/records/threads/runtimeE
 import { t } from '../../../frame/text/t.ts'
 import { useCompactLayout } from '../../../runtime/values/viewport.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { selectChildItemIds } from '../../../threads/projection/childItems.ts'
-import { toolCallTitle } from '../../../threads/projection/tools/toolCallTitle.ts'
-import { workflowRunView } from '../../../threads/projection/workflow/workflowRunView.ts'
-import { argumentsOf, trimmedText } from '../../../threads/runtime/payload.ts'
+import { selectChildItemIds } from '../../../state/conversation/projection/childItems.ts'
+import { toolCallTitle } from '../../../state/conversation/projection/tools/toolCallTitle.ts'
+import { workflowRunView } from '../../../state/conversation/projection/workflow/workflowRunView.ts'
+import { argumentsOf, trimmedText } from '../../../state/conversation/items/payload.ts'
 import {
   isCrewToolCall,
   isCrossagentToolCall,
   isWorkflowToolCall,
   subAgentTypeOfArgs,
-} from '../../../threads/runtime/toolCalls.ts'
-import type { RuntimeItem } from '../../../threads/runtime/types.ts'
+} from '../../../state/conversation/items/toolCalls.ts'
+import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { ReasoningTextQuote } from '../ReasoningRow.tsx'
 import { LINE, LineButton, LineIcon, useRowDisclosure } from '../RowLine.tsx'

@@ -3,7 +3,7 @@ import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { formatCount } from '../../../frame/text/formatCount.ts'
 import { t } from '../../../frame/text/t.ts'
-import { trimmedText } from '../../../threads/runtime/payload.ts'
+import { trimmedText } from '../../../state/conversation/items/payload.ts'
 
 export type SubAgentProgress = {
   description?: string

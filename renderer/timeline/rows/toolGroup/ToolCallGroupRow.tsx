@@ -9,8 +9,8 @@ import {
   summarizeActivityCategories,
   type ActivitySection,
   type FoldedEntry,
-} from '../../../threads/projection/tools/activitySummary.ts'
-import type { RuntimeItem } from '../../../threads/runtime/types.ts'
+} from '../../../state/conversation/projection/tools/activitySummary.ts'
+import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import { useRuntimeItems } from '../../useRuntimeItem.ts'
 import { ReasoningRow } from '../ReasoningRow.tsx'
 import { LINE, LINE_BODY, LineButton, LineIcon, LineSeparator, RowOpenContext } from '../RowLine.tsx'

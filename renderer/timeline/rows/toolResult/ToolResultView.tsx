@@ -1,7 +1,7 @@
 import { List } from 'lucide-react'
 import { Fragment, useMemo } from 'react'
 import { t } from '../../../frame/text/t.ts'
-import { firstText } from '../../../threads/runtime/payload.ts'
+import { firstText } from '../../../state/conversation/items/payload.ts'
 import { CommandOutputViewport } from '../../CommandOutputViewport.tsx'
 import { MarkdownOrPlainText } from '../../markdown/MarkdownOrPlainText.tsx'
 import { LINE_BODY, LineButton, LineIcon, useRowDisclosure } from '../RowLine.tsx'

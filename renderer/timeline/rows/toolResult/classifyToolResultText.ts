@@ -1,6 +1,6 @@
 import { parseJson } from '../../../contracts/helpers/parseJson.ts'
 import { isRecord } from '../../../contracts/helpers/isRecord.ts'
-import { firstText } from '../../../threads/runtime/payload.ts'
+import { firstText } from '../../../state/conversation/items/payload.ts'
 
 export type ResultList = { items: Record<string, unknown>[]; labelKey?: string; detailKeys: string[] }
 export type ToolResult =

@@ -1,7 +1,7 @@
 import { DiffStatChip } from '../../../frame/controls/DiffStatChip.tsx'
 import { memo } from '../../../frame/text/memo.ts'
 import { t } from '../../../frame/text/t.ts'
-import type { RuntimeItem } from '../../../threads/runtime/types.ts'
+import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import { useRowDisclosure } from '../RowLine.tsx'
 import { DeferredDetailPlaceholder, RowBodyView, ToolDetailSections } from './rowBodies.tsx'
 import { activityRowModel, type CompactRowModel, wasCancelled } from './rowModels.ts'

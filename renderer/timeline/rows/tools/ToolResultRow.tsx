@@ -7,16 +7,16 @@ import {
 } from '../../../contracts/records/extensions/mcpAppResource.ts'
 import { useTextMemo } from '../../../frame/text/memo.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { mayYieldImages } from '../../../threads/projection/groupableItems.ts'
-import { selectChildItemIds } from '../../../threads/projection/childItems.ts'
-import { selectUserAttachmentImagePaths } from '../../../threads/projection/userAttachmentPaths.ts'
+import { mayYieldImages } from '../../../state/conversation/projection/groupableItems.ts'
+import { selectChildItemIds } from '../../../state/conversation/projection/childItems.ts'
+import { selectUserAttachmentImagePaths } from '../../../state/conversation/projection/userAttachmentPaths.ts'
 import {
   isCompactionCall,
   isPlanProposalCall,
   isSubAgentToolCall,
   isWorkflowToolCall,
-} from '../../../threads/runtime/toolCalls.ts'
-import type { RuntimeItem } from '../../../threads/runtime/types.ts'
+} from '../../../state/conversation/items/toolCalls.ts'
+import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { useRuntimeItems } from '../../useRuntimeItem.ts'
 import { HtmlVisualSourceCard } from '../../visuals/HtmlVisualSourceCard.tsx'

@@ -1,5 +1,8 @@
-import { toolItemDisplayImages, type DisplayImage } from '../../../threads/projection/displayImages.ts'
-import type { RuntimeItem } from '../../../threads/runtime/types.ts'
+import {
+  toolItemDisplayImages,
+  type DisplayImage,
+} from '../../../state/conversation/projection/displayImages.ts'
+import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import type { ItemImageContext } from '../../ItemMarkdownContext.ts'
 
 /** The images that a call brought back, without those that the user attached. A failed call shows none. */

@@ -3,7 +3,7 @@ import { hostAdapterFor } from '../../../remote/adapters/hostAdapterFor.ts'
 import { estimateValueBytes } from '../../../runtime/history/estimateValueBytes.ts'
 import { getThread } from '../../../state/selectors/records.ts'
 import type { HostConnectionAdapter } from '../../../threads/hostConnectionAdapter.ts'
-import type { RuntimeItem } from '../../../threads/runtime/types.ts'
+import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
 const MAX_ENTRIES = 32
 const MAX_BYTES = 16 * 1024 * 1024

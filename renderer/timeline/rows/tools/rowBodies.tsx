@@ -1,7 +1,7 @@
 import { Suspense, useEffect, useState, type ReactNode } from 'react'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
-import { DeferredInlineDiffView } from '../../../frame/deferred/deferredFeatures.ts'
+import { DeferredInlineDiffView } from '../../../shell/deferred/deferredFeatures.ts'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { msg, t } from '../../../frame/text/t.ts'
 import { isAbsolutePath } from '../../../frame/util/paths.ts'

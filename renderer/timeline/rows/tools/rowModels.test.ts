@@ -2,10 +2,10 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import type { RuntimeEvent, RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { isActivityItem } from '../../../threads/projection/itemPayload.ts'
+import { isActivityItem } from '../../../state/conversation/projection/itemPayload.ts'
 import { activityRowModel, describeWebSearchCall } from './rowModels.ts'
 
-const recordings = new URL('../../../threads/runtime/recordings/', import.meta.url)
+const recordings = new URL('../../../state/conversation/items/recordings/', import.meta.url)
 
 test.each(readdirSync(recordings))('every step of %s has a line, and details in words', (name) => {
   const lines = readFileSync(new URL(name, recordings), 'utf8').trim().split('\n')

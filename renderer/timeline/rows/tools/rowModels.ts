@@ -2,29 +2,32 @@ import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { formatDurationSeconds } from '../../../frame/controls/formatDurationSeconds.ts'
 import { t } from '../../../frame/text/t.ts'
-import { cleanTerminalText } from '../../../threads/projection/cleanTerminalText.ts'
-import { addedFileContentFromPatch } from '../../../threads/projection/diffs/applyPatch.ts'
-import { editDiffText } from '../../../threads/projection/diffs/editDiffText.ts'
-import { editLineStats, type LineStats } from '../../../threads/projection/diffs/lineStats.ts'
-import { readToolFileContent } from '../../../threads/projection/diffs/readToolFileContent.ts'
-import { isToolLikeItem } from '../../../threads/projection/itemPayload.ts'
-import type { CommandSummary } from '../../../threads/projection/shell/commandSummary.ts'
-import { commandSummaryOf } from '../../../threads/projection/shell/commandSummaryOf.ts'
-import { commandTitleLabels } from '../../../threads/projection/shell/commandTitleLabels.ts'
-import { renderCommandTitle, viewPrefix } from '../../../threads/projection/shell/renderCommandTitle.ts'
-import { activityCategory } from '../../../threads/projection/tools/activityCategory.ts'
-import { editedPath } from '../../../threads/projection/tools/editedPath.ts'
-import { isFileEditToolCall } from '../../../threads/projection/tools/fileEdits.ts'
-import { runTitle } from '../../../threads/projection/tools/knownToolTitle.ts'
-import { toolCallTitle } from '../../../threads/projection/tools/toolCallTitle.ts'
+import { cleanTerminalText } from '../../../state/conversation/projection/cleanTerminalText.ts'
+import { addedFileContentFromPatch } from '../../../state/conversation/projection/diffs/applyPatch.ts'
+import { editDiffText } from '../../../state/conversation/projection/diffs/editDiffText.ts'
+import { editLineStats, type LineStats } from '../../../state/conversation/projection/diffs/lineStats.ts'
+import { readToolFileContent } from '../../../state/conversation/projection/diffs/readToolFileContent.ts'
+import { isToolLikeItem } from '../../../state/conversation/projection/itemPayload.ts'
+import type { CommandSummary } from '../../../state/conversation/projection/shell/commandSummary.ts'
+import { commandSummaryOf } from '../../../state/conversation/projection/shell/commandSummaryOf.ts'
+import { commandTitleLabels } from '../../../state/conversation/projection/shell/commandTitleLabels.ts'
+import {
+  renderCommandTitle,
+  viewPrefix,
+} from '../../../state/conversation/projection/shell/renderCommandTitle.ts'
+import { activityCategory } from '../../../state/conversation/projection/tools/activityCategory.ts'
+import { editedPath } from '../../../state/conversation/projection/tools/editedPath.ts'
+import { isFileEditToolCall } from '../../../state/conversation/projection/tools/fileEdits.ts'
+import { runTitle } from '../../../state/conversation/projection/tools/knownToolTitle.ts'
+import { toolCallTitle } from '../../../state/conversation/projection/tools/toolCallTitle.ts'
 import {
   labelledTitle,
   pathTitle,
   type ToolIcon,
   type ToolTitle,
-} from '../../../threads/projection/tools/toolTitle.ts'
-import { argumentsOf, firstText, trimmedText } from '../../../threads/runtime/payload.ts'
-import type { RuntimeItem } from '../../../threads/runtime/types.ts'
+} from '../../../state/conversation/projection/tools/toolTitle.ts'
+import { argumentsOf, firstText, trimmedText } from '../../../state/conversation/items/payload.ts'
+import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import { languageOfPath, readableValue, toolResultText } from './readableValue.ts'
 
 export type ToolDetailSection = { label: string; text: string; renderAsMarkdown?: boolean }

@@ -16,7 +16,7 @@ import {
   Wrench,
   type LucideIcon,
 } from 'lucide-react'
-import type { ToolIcon } from '../../../threads/projection/tools/toolTitle.ts'
+import type { ToolIcon } from '../../../state/conversation/projection/tools/toolTitle.ts'
 
 export const toolIcons: Readonly<Record<ToolIcon, LucideIcon>> = {
   file: FileText,

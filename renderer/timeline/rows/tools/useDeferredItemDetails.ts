@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
-import { normalizeRuntimeItem } from '../../../threads/runtime/normalizeRuntimeItem.ts'
-import type { RuntimeItem } from '../../../threads/runtime/types.ts'
+import { normalizeRuntimeItem } from '../../../state/conversation/items/normalizeRuntimeItem.ts'
+import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { loadHistoryItemDetail } from './loadHistoryItemDetail.ts'
 

@@ -4,7 +4,7 @@ import { describeAgentFailure } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { sendAgain } from '../../../threads/actions/input/sendAgain.ts'
-import type { RuntimeItem } from '../../../threads/runtime/types.ts'
+import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import { FailureMark } from '../tools/ToolRowFrame.tsx'
 
 /** Under a message that no agent got. What this window alone has is back in the composer; the rest can be sent again. */

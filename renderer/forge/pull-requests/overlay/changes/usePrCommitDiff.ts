@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { translateErrorMessage } from '../../../../frame/text/describeError.ts'
-import { forgePullRequestApi } from '../../../../sidebar/pullRequests/pullRequestApi.ts'
+import { forgePullRequestApi } from '../../../../state/git/pullRequests/pullRequestApi.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 
 export type CommitDiffState =

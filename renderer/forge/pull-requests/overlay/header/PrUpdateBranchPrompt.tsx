@@ -1,7 +1,7 @@
 import { Button } from '../../../../frame/controls/Button.tsx'
 import { t } from '../../../../frame/text/t.ts'
 import { useCompactLayout } from '../../../../runtime/values/viewport.ts'
-import { pullRequestDisplayState } from '../../../../sidebar/pullRequests/badgeState.ts'
+import { pullRequestDisplayState } from '../../../../state/git/pullRequests/badgeState.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 import { usePrDetails, usePrSummary } from '../../scope/usePrSummary.ts'
 

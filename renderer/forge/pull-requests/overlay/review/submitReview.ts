@@ -1,7 +1,7 @@
 import type { PrReview, PrReviewDecision, PrSource } from '../../../../contracts/records/git/pullRequest.ts'
 import type { ProjectLocation } from '../../../../contracts/records/projects/location.ts'
 import { t } from '../../../../frame/text/t.ts'
-import { forgePullRequestApi, pullRequestApi } from '../../../../sidebar/pullRequests/pullRequestApi.ts'
+import { forgePullRequestApi, pullRequestApi } from '../../../../state/git/pullRequests/pullRequestApi.ts'
 import { isOutcomeUncertainError } from '../../../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import type { PrDraftComment } from './usePrDraftCommentStore.ts'
 

@@ -2,7 +2,7 @@ import { ArrowDownNarrowWide, ArrowUpNarrowWide, ChevronDown } from 'lucide-reac
 import { useMemo, useState } from 'react'
 import { Button } from '../../../../frame/controls/Button.tsx'
 import { type Message, msg, t } from '../../../../frame/text/t.ts'
-import { prSourceKey } from '../../../../sidebar/pullRequests/pullRequestApi.ts'
+import { prSourceKey } from '../../../../state/git/pullRequests/pullRequestApi.ts'
 import { choiceSection } from '../../list/listMenus.tsx'
 import { ResponsiveActionMenu } from '../../parts/ResponsiveActionMenu.tsx'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'

@@ -1,5 +1,5 @@
 import { t } from '../../../../frame/text/t.ts'
-import { pullRequestIsActive } from '../../../../sidebar/pullRequests/badgeState.ts'
+import { pullRequestIsActive } from '../../../../state/git/pullRequests/badgeState.ts'
 import { usePrMergeState } from '../../actions/usePrMergeState.ts'
 import { ChangeCounts } from '../../parts/ChangeCounts.tsx'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'

@@ -1,6 +1,6 @@
 import { CenteredLoader } from '../../../../frame/controls/CenteredLoader.tsx'
 import { t } from '../../../../frame/text/t.ts'
-import { prSourceKey } from '../../../../sidebar/pullRequests/pullRequestApi.ts'
+import { prSourceKey } from '../../../../state/git/pullRequests/pullRequestApi.ts'
 import { PrErrorCard } from '../../parts/PrErrorCard.tsx'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 import { usePrDetails } from '../../scope/usePrSummary.ts'

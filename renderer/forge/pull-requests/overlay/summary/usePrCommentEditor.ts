@@ -2,7 +2,7 @@ import type { PrComment } from '../../../../contracts/records/git/pullRequest.ts
 import { t } from '../../../../frame/text/t.ts'
 import { showFailure } from '../../../../frame/toast/showFailure.ts'
 import { toast } from '../../../../frame/toast/toast.ts'
-import { pullRequestApi } from '../../../../sidebar/pullRequests/pullRequestApi.ts'
+import { pullRequestApi } from '../../../../state/git/pullRequests/pullRequestApi.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 import { usePrScopeCurrent } from './usePrScopeCurrent.ts'
 

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { showFailure } from '../../../../frame/toast/showFailure.ts'
-import { forgePullRequestApi } from '../../../../sidebar/pullRequests/pullRequestApi.ts'
+import { forgePullRequestApi } from '../../../../state/git/pullRequests/pullRequestApi.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 import { usePrScopeCurrent } from './usePrScopeCurrent.ts'
 

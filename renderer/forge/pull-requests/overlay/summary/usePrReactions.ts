@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { PrComment, PrDetails, PrReaction } from '../../../../contracts/records/git/pullRequest.ts'
 import { showFailure } from '../../../../frame/toast/showFailure.ts'
-import { forgePullRequestApi } from '../../../../sidebar/pullRequests/pullRequestApi.ts'
+import { forgePullRequestApi } from '../../../../state/git/pullRequests/pullRequestApi.ts'
 import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 import { usePrDetails } from '../../scope/usePrSummary.ts'

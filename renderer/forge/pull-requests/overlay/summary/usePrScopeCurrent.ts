@@ -1,4 +1,4 @@
-import { prSourceKey } from '../../../../sidebar/pullRequests/pullRequestApi.ts'
+import { prSourceKey } from '../../../../state/git/pullRequests/pullRequestApi.ts'
 import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 

@@ -1,7 +1,7 @@
 import { GitCommitVertical, type LucideIcon, MessageSquare } from 'lucide-react'
 import { type ReactNode, Suspense, useMemo } from 'react'
 import type { PrAuthor } from '../../../../contracts/records/git/pullRequest.ts'
-import { createDeferredComponent } from '../../../../frame/deferred/createDeferredComponent.tsx'
+import { createDeferredComponent } from '../../../../shell/deferred/createDeferredComponent.tsx'
 import { RelativeTime } from '../../../../frame/controls/RelativeTime.tsx'
 import { rich } from '../../../../frame/text/rich.ts'
 import { t } from '../../../../frame/text/t.ts'

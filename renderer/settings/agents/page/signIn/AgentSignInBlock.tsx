@@ -1,6 +1,6 @@
 import type { AgentStatus } from '../../../../contracts/records/agents/agentStatus.ts'
 import { t } from '../../../../frame/text/t.ts'
-import { SettingsRow } from '../../../SettingsForm.tsx'
+import { SettingsRow } from '../../../../frame/controls/SettingsForm.tsx'
 import { PendingNote } from '../../actions/AgentActionButtonGroup.tsx'
 import { signInSubject } from '../../actions/usePendingActions.ts'
 import { WarningNote } from '../../machines/machineNotices.tsx'

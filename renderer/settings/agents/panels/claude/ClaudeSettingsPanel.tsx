@@ -6,7 +6,7 @@ import {
 import { CLAUDE_CONTEXT_WINDOWS } from '../../../../contracts/records/agents/contextWindows.ts'
 import { SwitchLabel } from '../../../../frame/controls/SwitchLabel.tsx'
 import { t } from '../../../../frame/text/t.ts'
-import { SettingsRow } from '../../../SettingsForm.tsx'
+import { SettingsRow } from '../../../../frame/controls/SettingsForm.tsx'
 import {
   useAgentHostAdapter,
   useAgentKindSettings,

@@ -6,7 +6,7 @@ import { IconButton } from '../../../../frame/controls/IconButton.tsx'
 import { t } from '../../../../frame/text/t.ts'
 import { showFailure } from '../../../../frame/toast/showFailure.ts'
 import { toast } from '../../../../frame/toast/toast.ts'
-import { SettingsRow } from '../../../SettingsForm.tsx'
+import { SettingsRow } from '../../../../frame/controls/SettingsForm.tsx'
 import { PanelForm, PlainInput } from '../../shared/panelParts.tsx'
 import { usePendingAction } from '../../shared/usePendingAction.ts'
 

@@ -7,7 +7,7 @@ import {
   cursorSdkUpdateCommand,
   sdkPackageOperationKey,
   useSdkPackageOperationStore,
-} from '../../../../agents/providers/cursor/cursorPackages.ts'
+} from '../../../../composer/providers/cursor/cursorPackages.ts'
 import {
   runAgentInstallCommand,
   runAgentUpdateCommand,
@@ -21,7 +21,7 @@ import { Button } from '../../../../frame/controls/Button.tsx'
 import { t } from '../../../../frame/text/t.ts'
 import { showFailure } from '../../../../frame/toast/showFailure.ts'
 import { toast } from '../../../../frame/toast/toast.ts'
-import { SettingsRow } from '../../../SettingsForm.tsx'
+import { SettingsRow } from '../../../../frame/controls/SettingsForm.tsx'
 import { useAgentHostAdapter, useAgentProfiles } from '../../host/agentHostContext.tsx'
 import { useHostAnswer } from '../../shared/useHostAnswer.ts'
 import type { AgentPanelProps } from '../agentPanelProps.ts'

@@ -1,13 +1,13 @@
 import { Check } from 'lucide-react'
 import { type ReactNode, useId, useState } from 'react'
-import { cursorRuntimeStatus } from '../../../../agents/providers/cursor/cursorPackages.ts'
+import { cursorRuntimeStatus } from '../../../../composer/providers/cursor/cursorPackages.ts'
 import type { AgentProfile } from '../../../../contracts/records/agents/agentProfile.ts'
 import type { AgentStatus } from '../../../../contracts/records/agents/agentStatus.ts'
 import { useSharedSettingsStore } from '../../../../contracts/settings/sharedSettingsStore.ts'
 import { IconButton } from '../../../../frame/controls/IconButton.tsx'
 import { t } from '../../../../frame/text/t.ts'
 import { showFailure } from '../../../../frame/toast/showFailure.ts'
-import { SettingsBadge, SettingsRow } from '../../../SettingsForm.tsx'
+import { SettingsBadge, SettingsRow } from '../../../../frame/controls/SettingsForm.tsx'
 import {
   useAgentHostAdapter,
   useAgentKindSettings,

@@ -16,7 +16,7 @@ import { SwitchLabel } from '../../../../frame/controls/SwitchLabel.tsx'
 import { t } from '../../../../frame/text/t.ts'
 import { showFailure } from '../../../../frame/toast/showFailure.ts'
 import { toast } from '../../../../frame/toast/toast.ts'
-import { SettingsGroup, SettingsRow } from '../../../SettingsForm.tsx'
+import { SettingsGroup, SettingsRow } from '../../../../frame/controls/SettingsForm.tsx'
 import {
   useAgentHostAdapter,
   useAgentKindSettings,

@@ -1,9 +1,0 @@
-import { registerProviderConfigResolver, resolveApprovalPolicyAlias } from '../providerConfigResolvers.ts'
-import { registerUtilityTaskDefaults } from '../utilityTaskDefaults.ts'
-import { registerGlyph } from './shared/registerGlyph.ts'
-import { registerStandardComposer } from './shared/registerStandardComposer.ts'
-
-registerGlyph('antigravity', 'M12 2l9 12H3zM6 18h12v3H6z')
-registerUtilityTaskDefaults('antigravity', { label: 'Antigravity' })
-registerStandardComposer('antigravity')
-registerProviderConfigResolver('antigravity', resolveApprovalPolicyAlias)

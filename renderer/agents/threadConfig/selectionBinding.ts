@@ -1,0 +1,185 @@
+import { findFamilyMember, listModelFamilies } from '../modelFamilies.ts'
+import {
+  type ModelFamily,
+  ModelFamilySchema,
+  type ProviderCapabilities,
+} from '../../contracts/records/agents/capabilities.ts'
+import {
+  InertValuesSchema,
+  type SelectionBinding,
+  SelectionBindingSchema,
+  SelectionOwnerSchema,
+  type ThreadConfig,
+} from '../../contracts/records/threads/threadConfig.ts'
+
+/*
+ * A model chosen through a family may imply values of its own: the member that is "fast" makes the switch for fast
+ * mode meaningless. The binding records such inert values, and holds only while agent, model and values stay.
+ */
+
+/** The settings that a binding can hold inert. */
+export const SELECTION_BINDING_AXES = ['effort', 'fast', 'thinking', 'contextSize'] as const
+export type SelectionBindingAxis = (typeof SELECTION_BINDING_AXES)[number]
+
+/** A model family as an agent declares it. */
+export type ModelFamilyRelation = ModelFamily
+
+export type SelectionBindingEdit =
+  | { type: 'family-member-edit'; relation: ModelFamilyRelation }
+  /** The model was picked directly. */
+  | { type: 'exact-model-edit' }
+  /** Another agent, or another presentation mode of it. */
+  | { type: 'owner-retarget' }
+  | { type: 'independent-carrier-edit'; axes: readonly SelectionBindingAxis[] }
+  /** The live session took these values over by itself. */
+  | { type: 'native-ack'; axes: readonly SelectionBindingAxis[] }
+  | { type: 'unrelated-edit' }
+
+export type SelectionBindingRefusal = 'unresolved-relation' | 'unresolved-member' | 'invalid-owner'
+
+/** The edit must not be applied; the caller keeps its configuration. */
+export class SelectionBindingRefusalError extends Error {
+  override name = 'SelectionBindingRefusalError'
+  readonly reason: SelectionBindingRefusal
+
+  constructor(reason: SelectionBindingRefusal, message: string) {
+    super(message)
+    this.reason = reason
+  }
+}
+
+type Owner = SelectionBinding['owner']
+type Selection = Partial<ThreadConfig>
+
+/** The next configuration with the binding that holds after the edit, if any. */
+export function applySelectionBindingEdit<Config extends Selection>(edit: {
+  previous: Selection
+  next: Config
+  owner: Owner
+  event: SelectionBindingEdit
+}): Config {
+  const { selectionBinding: _old, ...rest } = edit.next
+  const next = rest as Config
+  const binding = bindingAfter({ ...edit, next })
+  return binding ? { ...next, selectionBinding: binding } : next
+}
+
+function bindingAfter({
+  previous,
+  next,
+  owner,
+  event,
+}: Parameters<typeof applySelectionBindingEdit>[0]): SelectionBinding | undefined {
+  if (event.type === 'exact-model-edit' || event.type === 'owner-retarget') return undefined
+  if (event.type === 'family-member-edit') {
+    const family = projectFamilyRelation(event.relation)
+    if (!findFamilyMember([family], next.model)) {
+      const model = JSON.stringify(next.model)
+      throw new SelectionBindingRefusalError(
+        'unresolved-member',
+        `Family event target ${model} does not resolve to a member of the validated relation`,
+      )
+    }
+    return buildFamilyMemberBinding(family, next, owner)
+  }
+  const held = parseSelectionBinding(previous.selectionBinding)
+  if (!held || !selectionBindingMatches(held, owner, previous)) return undefined
+  const axes = event.type === 'unrelated-edit' ? [] : event.axes
+  const inertValues = { ...held.inertValues }
+  for (const axis of axes) delete inertValues[axis]
+  const binding = { ...held, owner: { ...held.owner }, inertValues }
+  const isHeld = InertValuesSchema.safeParse(inertValues).success
+  return isHeld && selectionBindingMatches(binding, owner, next) ? binding : undefined
+}
+
+/** The family as the pickers see it, all of its members being there. */
+function projectFamilyRelation(relation: ModelFamilyRelation): ModelFamily {
+  const declared = ModelFamilySchema.safeParse(relation)
+  if (!declared.success) {
+    throw new SelectionBindingRefusalError(
+      'unresolved-relation',
+      'Family event relation failed strict declaration validation',
+    )
+  }
+  const capabilities = {
+    models: declared.data.members.map(({ model }) => ({ id: model, label: model })),
+    modelFamilies: [declared.data],
+  } as ProviderCapabilities
+  const [family] = listModelFamilies(capabilities)
+  if (family) return family
+  throw new SelectionBindingRefusalError(
+    'unresolved-relation',
+    'Family event relation is an intrinsically invalid graph under the shared family algorithm',
+  )
+}
+
+/** None when the member implies none of the selection's values. */
+function buildFamilyMemberBinding(
+  { redundantValues }: ModelFamily,
+  selection: Selection,
+  owner: Owner,
+): SelectionBinding | undefined {
+  const inertValues: SelectionBinding['inertValues'] = {}
+  for (const axis of SELECTION_BINDING_AXES) {
+    const value = selection[axis]
+    const redundant: readonly unknown[] = redundantValues?.[axis] ?? []
+    if (value !== undefined && redundant.includes(value)) Object.assign(inertValues, { [axis]: value })
+  }
+  const { agentKind, agentInstanceId, presentationMode } = checkOwner(owner)
+  if (!InertValuesSchema.safeParse(inertValues).success) return undefined
+  return {
+    version: 1,
+    kind: 'family-member',
+    owner: { agentKind, ...(agentInstanceId && { agentInstanceId }), presentationMode },
+    model: selection.model ?? '',
+    inertValues,
+  }
+}
+
+/** A member that the owner merely inherits says nothing about who made the selection. */
+function checkOwner(owner: Owner): Owner {
+  if (!hasOwnFields(owner)) {
+    throw new SelectionBindingRefusalError('invalid-owner', 'Family event owner requires own fields')
+  }
+  const checked = SelectionOwnerSchema.safeParse(owner)
+  if (checked.success) return checked.data
+  throw new SelectionBindingRefusalError(
+    'invalid-owner',
+    'Family event owner does not satisfy the strict v1 owner shape',
+  )
+}
+
+function hasOwnFields(owner: Owner): boolean {
+  return (
+    Object.hasOwn(owner, 'agentKind') &&
+    Object.hasOwn(owner, 'presentationMode') &&
+    (!('agentInstanceId' in owner) || Object.hasOwn(owner, 'agentInstanceId'))
+  )
+}
+
+/** Stored bindings come from any client; what isn't exactly one counts as none. */
+export function parseSelectionBinding(value: unknown): SelectionBinding | undefined {
+  const parsed = SelectionBindingSchema.safeParse(value)
+  if (!parsed.success) return undefined
+  const { owner, inertValues } = value as SelectionBinding
+  const holdsAbsent = [owner, inertValues].some((record: object) => Object.values(record).includes(undefined))
+  return holdsAbsent ? undefined : parsed.data
+}
+
+export function selectionBindingMatches(
+  binding: SelectionBinding,
+  owner: Owner,
+  selection: Selection,
+): boolean {
+  return (
+    hasOwnFields(owner) &&
+    binding.owner.agentKind === owner.agentKind &&
+    binding.owner.presentationMode === owner.presentationMode &&
+    binding.owner.agentInstanceId === owner.agentInstanceId &&
+    Boolean(selection.model) &&
+    binding.model === selection.model &&
+    SELECTION_BINDING_AXES.every(
+      (axis) => binding.inertValues[axis] === undefined || binding.inertValues[axis] === selection[axis],
+    )
+  )
+}

@@ -1,0 +1,93 @@
+import { findModelFamily } from '../modelFamilies.ts'
+import { resolveAgentStatusForPresentation } from '../presentationStatus.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import type { ProviderCapabilities } from '../../contracts/records/agents/capabilities.ts'
+import type { ModelPreference } from '../../contracts/records/agents/modelPicks.ts'
+import type {
+  DraftSelection,
+  PresentationMode,
+  ThreadConfig,
+} from '../../contracts/records/threads/threadConfig.ts'
+import { withFields } from '../../state/app/recordKeys.ts'
+import { isFastAvailable } from './threadConfigFields.ts'
+
+/* What a new thread starts with: the last choice in the project, else the agent's defaults from the settings. */
+
+type StartConfig = Partial<DraftSelection>
+/** Agent kind to its default configuration. */
+type ProviderConfigs = Partial<Record<string, StartConfig>>
+/** Agent kind to model to what was last chosen for it. */
+type ModelPreferences = Partial<Record<string, Partial<Record<string, ModelPreference>>>>
+
+export function resolveAgentStartSelection(
+  agentKind: string,
+  last: StartConfig | undefined,
+  providerConfigs: ProviderConfigs,
+  modelPreferences: ModelPreferences,
+  capabilities?: ProviderCapabilities,
+): StartConfig | undefined {
+  const defaults = outOfPlanMode(providerConfigs[agentKind])
+  const used = outOfPlanMode(last)
+  const recall = (config: StartConfig): StartConfig => {
+    const remembered = recallModelPreference(agentKind, config.model ?? '', providerConfigs, modelPreferences)
+    return {
+      ...config,
+      ...(remembered?.effort !== undefined && { effort: remembered.effort }),
+      ...(remembered?.fast !== undefined && { fast: remembered.fast }),
+    }
+  }
+  if (used?.agentKind === agentKind && used.model?.trim()) {
+    if (isFamilyMember(capabilities, used.model)) {
+      return withFields(used, { contextSize: used.contextSize ?? defaults?.contextSize })
+    }
+    const contextSize = used.contextSize || defaults?.contextSize
+    return recall(withFields(used, { effort: undefined, fast: undefined, contextSize }))
+  }
+  if (!defaults || isFamilyMember(capabilities, defaults.model)) return defaults
+  return recall(defaults)
+}
+
+/** What the user last chose for a model of an agent. */
+export function recallModelPreference(
+  agentKind: string,
+  model: string,
+  providerConfigs: ProviderConfigs,
+  modelPreferences: ModelPreferences,
+): ModelPreference | undefined {
+  const remembered = modelPreferences[agentKind]?.[model]
+  if (remembered) return remembered
+  const defaults = providerConfigs[agentKind]
+  if (!defaults || defaults.model !== model) return undefined
+  return {
+    ...(defaults.effort && { effort: defaults.effort }),
+    ...(defaults.fast !== undefined && { fast: defaults.fast }),
+  }
+}
+
+/** The part of a configuration that says which model runs, and how. */
+export function toModelSelection(config: ThreadConfig, capabilities?: ProviderCapabilities): ThreadConfig {
+  const { model, effort, contextSize, fast, thinking, selectionBinding } = config
+  if (isFamilyMember(capabilities, model)) {
+    return withFields<ThreadConfig>({ model }, { effort, contextSize, fast, thinking, selectionBinding })
+  }
+  return {
+    model,
+    ...(effort && { effort }),
+    ...(contextSize && { contextSize }),
+    ...(capabilities && isFastAvailable(capabilities, model) && { fast: fast ?? false }),
+    ...(thinking && { thinking }),
+  }
+}
+
+export function resolveAgentForPresentation(agent: AgentStatus, mode: PresentationMode): AgentStatus {
+  return resolveAgentStatusForPresentation(agent, mode)
+}
+
+/** A plan is made once; the next thread is to do the work. */
+function outOfPlanMode(config: StartConfig | undefined): StartConfig | undefined {
+  return config?.mode === 'plan' ? { ...config, mode: 'agent' } : config
+}
+
+function isFamilyMember(capabilities: ProviderCapabilities | undefined, model: string | undefined): boolean {
+  return capabilities !== undefined && findModelFamily(capabilities, model ?? '') !== undefined
+}

@@ -1,0 +1,135 @@
+import { describe, expect, it } from 'vitest'
+import { testAgent, testCapabilities, testFamily } from '../testAgent.ts'
+import type { ProviderCapabilities } from '../../contracts/records/agents/capabilities.ts'
+import type { ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
+import { normalizeThreadConfig } from './normalizeThreadConfig.ts'
+import { applySelectionBindingEdit, type SelectionBindingEdit } from './selectionBinding.ts'
+import { resolveAgentStartSelection } from './startSelection.ts'
+
+const option = (id: string) => ({ id, label: id })
+
+describe('a requested configuration', () => {
+  it.each<
+    [string, string, string[], Partial<ProviderCapabilities>, Partial<ThreadConfig>, Partial<ThreadConfig>]
+  >([
+    ['takes the first model for one that is gone', 'codex', ['a', 'b'], {}, { model: 'x' }, { model: 'a' }],
+    ['has no model when there is none', 'codex', [], {}, { model: 'x' }, { model: '' }],
+    [
+      'may always be read-only',
+      'codex',
+      ['a'],
+      {},
+      { approvalPolicy: 'read-only' },
+      { approvalPolicy: 'read-only' },
+    ],
+    [
+      'falls back to the default approval policy, but to no sandbox mode',
+      'codex',
+      ['a'],
+      {
+        approvalPolicies: [option('all'), option('ask')],
+        defaultApprovalPolicy: 'ask',
+        sandboxModes: [option('open')],
+      },
+      { approvalPolicy: 'gone', sandboxMode: 'gone' },
+      { approvalPolicy: 'ask', sandboxMode: '' },
+    ],
+    [
+      'reads the options that Cursor wrote into model ids',
+      'cursor',
+      ['gpt-5'],
+      { modelEfforts: { 'gpt-5': ['low', 'high'] } },
+      { model: 'gpt-5-high' },
+      { model: 'gpt-5', effort: 'high' },
+    ],
+  ])('%s', (_name, kind, models, fields, requested, expected) => {
+    const agent = testAgent(kind, testCapabilities(models, fields))
+    expect(normalizeThreadConfig(agent, requested)).toMatchObject(expected)
+  })
+
+  it('says nothing of fast mode and thinking for a model without them', () => {
+    const agent = testAgent('codex', testCapabilities(['a'], { fastModels: ['b'], thinkingModels: ['b'] }))
+    const config = normalizeThreadConfig(agent, { model: 'a', fast: true, thinking: true })
+    expect(config).not.toHaveProperty('fast')
+    expect(config).not.toHaveProperty('thinking')
+  })
+
+  it('leaves the values that a family member fixes to the member', () => {
+    const members = ['quick-high', 'quick-low']
+    const capabilities = testCapabilities(members, {
+      modelFamilies: [testFamily(members)],
+      efforts: ['low', 'high'],
+    })
+    expect(normalizeThreadConfig(testAgent('devin', capabilities), { model: 'quick-low' }).effort).toBe('')
+  })
+})
+
+describe('the selection of a new thread', () => {
+  const last = { agentKind: 'codex', model: 'm1', effort: 'low', mode: 'plan' } as const
+  const configs = { codex: { agentKind: 'codex', model: 'm2', effort: 'high', contextSize: '1m' } }
+
+  it('is the last one, out of plan mode, with the effort remembered for its model', () => {
+    const preferences = { codex: { m1: { effort: 'max' } } }
+    expect(resolveAgentStartSelection('codex', last, configs, preferences)).toEqual({
+      agentKind: 'codex',
+      model: 'm1',
+      mode: 'agent',
+      effort: 'max',
+      contextSize: '1m',
+    })
+  })
+
+  it("is the agent's default when another agent was used last", () => {
+    const other = { ...last, agentKind: 'claude' }
+    expect(resolveAgentStartSelection('codex', other, configs, {})).toEqual(configs.codex)
+    expect(resolveAgentStartSelection('gemini', other, configs, {})).toBeUndefined()
+  })
+})
+
+describe('the binding of a family member', () => {
+  const owner = { agentKind: 'devin', presentationMode: 'gui' } as const
+  const relation = testFamily(['quick-high', 'quick-low'], {
+    redundantValues: { effort: ['high'], fast: [true] },
+  })
+  const chosen: Partial<ThreadConfig> = { model: 'quick-high', effort: 'high', fast: true }
+  const edit = (previous: Partial<ThreadConfig>, next: Partial<ThreadConfig>, event: SelectionBindingEdit) =>
+    applySelectionBindingEdit({ previous, next, owner, event }).selectionBinding
+  const bound = applySelectionBindingEdit({
+    previous: {},
+    next: chosen,
+    owner,
+    event: { type: 'family-member-edit', relation },
+  })
+
+  it('records the values that the member implies', () => {
+    expect(bound.selectionBinding).toEqual({
+      version: 1,
+      kind: 'family-member',
+      owner,
+      model: 'quick-high',
+      inertValues: { effort: 'high', fast: true },
+    })
+    expect(edit({}, { model: 'quick-low' }, { type: 'family-member-edit', relation })).toBeUndefined()
+  })
+
+  it.each<[string, Partial<ThreadConfig>, SelectionBindingEdit, object | undefined]>([
+    [
+      'keeps what the user left alone',
+      { effort: 'low' },
+      { type: 'independent-carrier-edit', axes: ['effort'] },
+      { fast: true },
+    ],
+    ['ends with its last value', {}, { type: 'native-ack', axes: ['effort', 'fast'] }, undefined],
+    ['survives other edits', { mode: 'plan' }, { type: 'unrelated-edit' }, { effort: 'high', fast: true }],
+    ['ends when a value changed unannounced', { fast: false }, { type: 'unrelated-edit' }, undefined],
+    ['ends with another agent', {}, { type: 'owner-retarget' }, undefined],
+  ])('%s', (_name, change, event, inertValues) => {
+    expect(edit(bound, { ...bound, ...change }, event)?.inertValues).toEqual(inertValues)
+  })
+
+  it('refuses a model that is no member', () => {
+    expect(() => edit({}, { model: 'x' }, { type: 'family-member-edit', relation })).toThrow(
+      'Family event target "x" does not resolve to a member of the validated relation',
+    )
+  })
+})

@@ -1,0 +1,13 @@
+import { buildDefaultComposerControls } from '../controls/builders.ts'
+import { t } from '../../frame/text/t.ts'
+import { relabelPolicies } from './shared/permissionControls.ts'
+import { registerStandardComposer } from './shared/registerStandardComposer.ts'
+
+// Other agents' modes keep the names that their makers gave them.
+registerStandardComposer('acp-generic:practice', (context) => {
+  const labels = { ask: t('Ask first'), bypass: t('Full access') }
+  return buildDefaultComposerControls({
+    ...context,
+    capabilities: relabelPolicies(context.capabilities, labels),
+  })
+})

@@ -1,0 +1,150 @@
+import { FolderOpen, Plug, X } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { FormError } from '../../../frame/controls/FormError.tsx'
+import { IconButton } from '../../../frame/controls/IconButton.tsx'
+import { useAskedBeforeLeaving } from '../../../frame/controls/leavePage.ts'
+import { TextField } from '../../../frame/controls/TextField.tsx'
+import { msg, t } from '../../../frame/text/t.ts'
+import { useAsyncOperation } from '../../../frame/util/useAsyncOperation.ts'
+import { useRemoteServersStore } from '../../../remote/servers/store.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { requireSshTarget } from './requireSshTarget.ts'
+
+const ALIASES_ID = 'quorvane-ssh-hosts'
+/** Addresses of cloud machines can be longer. */
+const MAX_LABEL_LENGTH = 100
+
+const AUTHENTICATION = [
+  { id: 'default', label: msg('System default') },
+  { id: 'identity', label: msg('Identity file') },
+] as const
+
+type Props = { onConnected: () => void; onCancel: () => void }
+
+/** Adds a machine that this desktop reaches over SSH, where it starts a host. */
+export function SshConnectionForm({ onConnected, onCancel }: Props) {
+  const [label, setLabel] = useState('')
+  const [target, setTarget] = useState('')
+  const [portText, setPortText] = useState('')
+  const [authentication, setAuthentication] = useState<'default' | 'identity'>('default')
+  const [identityFile, setIdentityFile] = useState('')
+  const [aliases, setAliases] = useState<string[]>([])
+  const { busy, error, run } = useAsyncOperation()
+  useAskedBeforeLeaving([label, target, portText, identityFile].some(Boolean))
+  useEffect(() => {
+    // Without suggestions a name can still be typed.
+    ignoreFailure(callHost('sshDiscoverHosts').then((hosts) => setAliases(hosts.map(({ alias }) => alias))))
+  }, [])
+
+  const port = portText === '' ? undefined : Number(portText)
+  const isPortValid = port === undefined || (port >= 1 && port <= 65_535)
+  const usesFile = authentication === 'identity'
+  const canConnect = !busy && target.trim() !== '' && isPortValid && (!usesFile || identityFile.trim() !== '')
+
+  function connect(): void {
+    if (!canConnect) return
+    run(async () => {
+      await useRemoteServersStore.getState().pairSshServer({
+        // A failed attempt may have left its connection half open.
+        id: crypto.randomUUID(),
+        label: (label.trim() || target.trim()).slice(0, MAX_LABEL_LENGTH),
+        target: requireSshTarget(target),
+        ...(port !== undefined && { port }),
+        ...(usesFile && { identityFile: identityFile.trim() }),
+      })
+      onConnected()
+    })
+  }
+
+  async function browse(): Promise<void> {
+    const [file] = (await callHost('pickFiles', { title: t('Choose an identity file') })) ?? []
+    if (file) setIdentityFile(file)
+  }
+
+  return (
+    <div className="flex flex-col gap-2">
+      <div className="grid grid-cols-[minmax(0,2fr)_minmax(0,3fr)_minmax(0,1fr)] gap-2">
+        <TextField
+          label={t('Name')}
+          placeholder={t('Build machine')}
+          maxLength={MAX_LABEL_LENGTH}
+          value={label}
+          onChange={setLabel}
+          onEnter={connect}
+        />
+        <TextField
+          autoFocus
+          label={t('Machine')}
+          placeholder={t('user@machine or an alias')}
+          list={ALIASES_ID}
+          isCode
+          value={target}
+          onChange={setTarget}
+          onEnter={connect}
+        />
+        <datalist id={ALIASES_ID}>
+          {aliases.map((alias) => (
+            <option key={alias} value={alias}>
+              {alias}
+            </option>
+          ))}
+        </datalist>
+        <TextField
+          label={t('Port')}
+          placeholder={t('22')}
+          inputMode="numeric"
+          value={portText}
+          onChange={(text) => setPortText(text.replace(/\D/g, ''))}
+          onEnter={connect}
+        />
+      </div>
+      {!isPortValid && <FormError text={t('The port must be between 1 and 65535.')} />}
+      <div className="flex items-center gap-2">
+        {AUTHENTICATION.map(({ id, label: name }) => (
+          <Button
+            key={id}
+            size="sm"
+            variant={authentication === id ? 'secondary' : 'ghost'}
+            aria-pressed={authentication === id}
+            onPress={() => setAuthentication(id)}
+          >
+            {t(name)}
+          </Button>
+        ))}
+      </div>
+      {usesFile && (
+        <div className="flex items-end gap-1">
+          <TextField
+            label={t('Path of the identity file')}
+            placeholder={t('Path of the identity file')}
+            isCode
+            value={identityFile}
+            onChange={setIdentityFile}
+            onEnter={connect}
+          />
+          <IconButton label={t('Browse')} onPress={() => ignoreFailure(browse())}>
+            <FolderOpen />
+          </IconButton>
+        </div>
+      )}
+      <p role="status" className="text-xs text-muted">
+        {busy
+          ? t('The first time, Quorvane installs itself on that machine. This can take some minutes.')
+          : t('Quorvane uses the SSH settings of this computer, aliases and jump hosts included.')}
+      </p>
+      <div className="flex gap-2">
+        <Button isDisabled={!canConnect} isPending={busy} onPress={connect}>
+          <Plug />
+          {t(busy ? 'Connecting…' : 'Connect')}
+        </Button>
+        <Button variant="ghost" isDisabled={busy} onPress={onCancel}>
+          <X />
+          {t('Cancel')}
+        </Button>
+      </div>
+      <FormError text={error} />
+    </div>
+  )
+}

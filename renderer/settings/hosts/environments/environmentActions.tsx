@@ -1,0 +1,169 @@
+import {
+  ArrowUpCircle,
+  Import,
+  Link2,
+  Pencil,
+  Plug,
+  Power,
+  PowerOff,
+  ShieldCheck,
+  Trash2,
+  Unplug,
+} from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import type { ManagedEnvironment } from '../../../contracts/records/hosts/managedEnvironment.ts'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { RemoteRequestError } from '../../../runtime/client/errors.ts'
+import { type EnvironmentController, environmentStateLabel } from './useManagedEnvironments.ts'
+
+const PAIR_OFFER_MS = 20_000
+
+/** What a row asks its section to open. */
+export type EnvironmentAsk = 'edit' | 'delete' | 'upgrade' | 'adopt'
+
+export type EnvironmentAction = {
+  id: string
+  label: string
+  /** On the desktop's bar, where the row says the rest. */
+  shortLabel: string
+  icon: ReactNode
+  isDisabled: boolean
+  isPending: boolean
+  isDanger?: boolean
+  run: () => void
+}
+
+type Options = {
+  ask: (what: EnvironmentAsk) => void
+  /** For rows that don't show why an environment isn't connected. */
+  onRefused?: (reason: { message: string }) => void
+}
+
+/** What can be done with one environment, in the order of phones. */
+export function useEnvironmentActions(
+  environment: ManagedEnvironment,
+  controller: EnvironmentController,
+  { ask, onRefused }: Options,
+) {
+  const { environmentId: id, state, desired } = environment
+  const { canUse, canManage } = controller
+  const [running, setRunning] = useState<string>()
+  const [fingerprint, setFingerprint] = useState<string>()
+  const isConnected = state === 'connected'
+  const isEnabled = desired === 'enabled'
+
+  const during = (action: string, work: () => Promise<unknown>) => () => {
+    setRunning(action)
+    work()
+      .catch((error: unknown) => toast.danger(translateErrorMessage(error)))
+      .finally(() => setRunning(undefined))
+  }
+  /** The host answers the environment as it is then, connected or not. */
+  async function connect(work: Promise<ManagedEnvironment>): Promise<void> {
+    const { state: outcome, lastError } = await work
+    if (outcome !== 'connected' && lastError) onRefused?.(lastError)
+    if (outcome !== 'connected' || !canUse || controller.isPaired(id)) return
+    // Without that its projects are nowhere to be seen, and a connected environment no longer offers it.
+    toast.success(environmentStateLabel(outcome), {
+      description: environment.label,
+      timeout: PAIR_OFFER_MS,
+      actionProps: { children: t('Pair this device'), onPress: during('pair', pair) },
+    })
+  }
+  async function pair(): Promise<void> {
+    const { label } = await controller.pairDevice(id)
+    toast.success(t('Paired with {name}', { name: label }))
+    // The host has connected it for that.
+    await controller.refresh()
+  }
+  async function trust(): Promise<void> {
+    if (fingerprint === undefined) return setFingerprint((await controller.probeTrust(id)).fingerprint)
+    try {
+      await controller.acceptTrust(id, fingerprint)
+    } catch (error) {
+      // The machine shows another key by now. Only a new look can help.
+      if (error instanceof RemoteRequestError && error.code === 'ssh_host_key_changed') {
+        setFingerprint(undefined)
+      }
+      throw error
+    }
+    setFingerprint(undefined)
+    toast.success(t('Fingerprint accepted'))
+  }
+
+  const toggle = t(isEnabled ? 'Disable' : 'Enable')
+  const connection = t(isConnected ? 'Disconnect' : 'Connect')
+  const trustLabel = t(fingerprint === undefined ? 'Check fingerprint' : 'Accept fingerprint')
+  const actions: (false | Omit<EnvironmentAction, 'isDisabled' | 'isPending'>)[] = [
+    canManage && {
+      id: 'toggle',
+      label: toggle,
+      shortLabel: toggle,
+      icon: isEnabled ? <PowerOff /> : <Power />,
+      run: during('toggle', () =>
+        isEnabled ? controller.setDesired(id, 'disabled') : connect(controller.setDesired(id, 'enabled')),
+      ),
+    },
+    { id: 'edit', label: t('Edit'), shortLabel: t('Edit'), icon: <Pencil />, run: () => ask('edit') },
+    canUse && {
+      id: 'connection',
+      label: connection,
+      shortLabel: connection,
+      icon: isConnected ? <Unplug /> : <Plug />,
+      run: during('connection', () =>
+        isConnected ? controller.disconnect(id) : connect(controller.connect(id)),
+      ),
+    },
+    canUse &&
+      !isConnected && {
+        id: 'pair',
+        label: t('Pair this device'),
+        shortLabel: t('Pair this device'),
+        icon: <Link2 />,
+        run: during('pair', pair),
+      },
+    canManage && {
+      id: 'trust',
+      label: trustLabel,
+      shortLabel: trustLabel,
+      icon: <ShieldCheck />,
+      run: during('trust', trust),
+    },
+    canManage && {
+      id: 'adopt',
+      label: t('Adopt an earlier connection'),
+      shortLabel: t('Adopt'),
+      icon: <Import />,
+      run: () => ask('adopt'),
+    },
+    canManage && {
+      id: 'upgrade',
+      label: t('Upgrade helper'),
+      shortLabel: t('Upgrade'),
+      icon: <ArrowUpCircle />,
+      run: () => ask('upgrade'),
+    },
+    canManage && {
+      id: 'delete',
+      label: t('Delete'),
+      shortLabel: t('Delete'),
+      icon: <Trash2 />,
+      isDanger: true,
+      run: () => ask('delete'),
+    },
+  ]
+  const connects = running === 'connection' || running === 'pair' || (running === 'toggle' && !isEnabled)
+  return {
+    fingerprint,
+    isConnecting: connects && !isConnected,
+    actions: actions
+      .filter((action) => action !== false)
+      .map((action): EnvironmentAction => ({
+        ...action,
+        isPending: running === action.id,
+        isDisabled: running !== undefined || (action.id === 'edit' && !canManage),
+      })),
+  }
+}

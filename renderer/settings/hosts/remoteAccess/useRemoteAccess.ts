@@ -1,0 +1,105 @@
+import { useCallback, useEffect, useState } from 'react'
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import type { RemoteAccessPairingInfo } from '../../../contracts/records/hosts/remoteAccess.ts'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { callHost, readBridge } from '../../../runtime/bridge.ts'
+
+export type PairingRole = 'operator' | 'viewer'
+
+/** A link lives for minutes. Whoever starts to scan just before its end should still get in. */
+const RENEW_AHEAD_MS = 60_000
+
+export type RemoteAccess = ReturnType<typeof useRemoteAccess>
+
+/** Whether other devices can reach this host, as it stands and as the user changes it. */
+export function useRemoteAccess() {
+  const [info, setInfo] = useState<RemoteAccessPairingInfo>()
+  const [error, setError] = useState<string>()
+  const [isToggling, setToggling] = useState(false)
+  const [isRefreshing, setRefreshing] = useState(false)
+  /** What the next link is to allow, until the host has made it. */
+  const [wantedRole, setWantedRole] = useState<PairingRole>()
+
+  const take = useCallback((next: RemoteAccessPairingInfo) => {
+    setInfo(next)
+    setError(undefined)
+  }, [])
+  useEffect(() => {
+    let isCurrent = true
+    const stop = readBridge()?.onRemoteAccessPairingChanged?.((next) => {
+      isCurrent = false
+      take(next as RemoteAccessPairingInfo)
+    })
+    callHost('getRemoteAccessPairing').then(
+      (next) => isCurrent && take(next),
+      (failure: unknown) => isCurrent && setError(translateErrorMessage(failure) || loadFailure()),
+    )
+    return () => {
+      isCurrent = false
+      stop?.()
+    }
+  }, [take])
+
+  const ready = info?.status === 'ready' ? info : undefined
+  const role = wantedRole ?? ready?.pairingRole ?? 'operator'
+  const expiresAt = ready?.pairingExpiresAt
+  useEffect(() => {
+    if (!expiresAt || isRefreshing) return undefined
+    const renew = () => ignoreFailure(callHost('refreshRemoteAccessPairing', { preset: role }).then(take))
+    const timer = setTimeout(renew, Math.max(0, Date.parse(expiresAt) - Date.now() - RENEW_AHEAD_MS))
+    return () => clearTimeout(timer)
+  }, [expiresAt, isRefreshing, role, take])
+
+  async function refresh(wanted: PairingRole = role): Promise<void> {
+    setWantedRole(wanted)
+    setRefreshing(true)
+    try {
+      take(await callHost('refreshRemoteAccessPairing', { preset: wanted }))
+    } catch (failure) {
+      const text = translateErrorMessage(failure) || loadFailure()
+      setInfo(undefined)
+      setError(text)
+      toast.danger(text)
+    }
+    setWantedRole(undefined)
+    setRefreshing(false)
+  }
+
+  async function toggle(enabled: boolean): Promise<void> {
+    setToggling(true)
+    take({ status: enabled ? 'starting' : 'disabled' })
+    try {
+      take(await callHost('setRemoteAccessEnabled', { enabled }))
+    } catch (failure) {
+      const text = reportToggleFailure(failure, () => void toggle(true))
+      try {
+        take(await callHost('getRemoteAccessPairing'))
+      } catch {
+        setInfo(undefined)
+        setError(text)
+      }
+    }
+    setToggling(false)
+  }
+
+  // Nobody may take a link for one that allows less.
+  const hasLink = ready?.pairingRole === role
+  return { info, ready, error, isToggling, isRefreshing, role, hasLink, take, refresh, toggle }
+}
+
+const loadFailure = () => t("The state of remote access couldn't be loaded.")
+
+function reportToggleFailure(failure: unknown, retry: () => void): string {
+  const isTaken = failure instanceof Error && 'code' in failure && failure.code === 'port_in_use'
+  if (!isTaken) {
+    const text = translateErrorMessage(failure) || t("Remote access couldn't be turned on or off.")
+    toast.danger(text)
+    return text
+  }
+  const [occupiedPort = ''] = /\d+/.exec(failure.message) ?? []
+  const text = t('Port {occupiedPort} is already taken. Free it, then try again.', { occupiedPort })
+  toast.danger(text, { actionProps: { children: t('Retry'), variant: 'danger', onPress: retry } })
+  return text
+}

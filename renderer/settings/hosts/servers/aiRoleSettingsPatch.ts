@@ -1,0 +1,25 @@
+import { type ModelRole, modelRoleKeys, readModelRoleValues } from '../../../agents/roles/modelRole.ts'
+import { isSameData } from '../../../contracts/helpers/isSameData.ts'
+import type { DesktopSettingsPatch } from '../../../contracts/settings/desktopSettings.ts'
+
+const ROLES: readonly ModelRole[] = ['titleGen', 'commitGen', 'conflictResolver']
+const MODE_KEYS = ['conflictResolverPresentationMode', 'wslConflictResolverPresentationMode'] as const
+
+/**
+ * What was changed about a host's small tasks, in both of its environments. Empty when nothing was. The settings of one
+ * role belong together, so they go together.
+ */
+export function aiRoleSettingsPatch(
+  loaded: DesktopSettingsPatch,
+  edited: DesktopSettingsPatch,
+): DesktopSettingsPatch {
+  const roles = ROLES.flatMap((role) => [modelRoleKeys(role, false), modelRoleKeys(role, true)])
+  const changed = roles.filter(
+    (keys) => !isSameData(readModelRoleValues(loaded, keys), readModelRoleValues(edited, keys)),
+  )
+  const keys = [
+    ...changed.flatMap((role) => Object.values(role)),
+    ...MODE_KEYS.filter((key) => edited[key] !== loaded[key]),
+  ]
+  return Object.fromEntries(keys.flatMap((key) => (edited[key] === undefined ? [] : [[key, edited[key]]])))
+}

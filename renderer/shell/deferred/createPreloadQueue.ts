@@ -1,0 +1,57 @@
+import { whenIdle } from '../../frame/util/whenIdle.ts'
+
+type PreloadStep = () => Promise<unknown>
+
+export const LONGEST_PRELOAD_WAIT_MS = 250
+
+/**
+ * Loads code in the background: one step at a time, each when the main thread is idle. A later start goes on where
+ * the last one stopped; a step is taken once, even if it failed.
+ */
+export function createPreloadQueue(steps: readonly PreloadStep[]) {
+  let next = 0
+  let currentRun: object | undefined
+
+  return function start({ requiresOnline = false } = {}): () => void {
+    if (currentRun || next >= steps.length) return () => {}
+    const run = {}
+    currentRun = run
+    let isStepInFlight = false
+    let cancelIdle: (() => void) | undefined
+
+    const end = () => {
+      cancelIdle?.()
+      cancelIdle = undefined
+      if (requiresOnline) window.removeEventListener('online', schedule)
+      if (currentRun === run) currentRun = undefined
+    }
+    const mayLoad = () => !requiresOnline || navigator.onLine
+
+    function schedule() {
+      if (currentRun !== run) return
+      if (next >= steps.length && !isStepInFlight) end()
+      else if (mayLoad() && !isStepInFlight && !cancelIdle)
+        cancelIdle = whenIdle(takeStep, LONGEST_PRELOAD_WAIT_MS)
+    }
+
+    async function takeStep() {
+      cancelIdle = undefined
+      // Coming online schedules again.
+      if (currentRun !== run || !mayLoad()) return
+      const step = steps[next++]
+      if (!step) return end()
+      isStepInFlight = true
+      try {
+        await step()
+      } catch {
+        // The screen loads on first use, which then reports the failure.
+      }
+      isStepInFlight = false
+      schedule()
+    }
+
+    if (requiresOnline) window.addEventListener('online', schedule)
+    schedule()
+    return end
+  }
+}

@@ -1,0 +1,167 @@
+import { isBrowserHost } from '../../runtime/clientRuntime.ts'
+import { createDeferredComponent } from './createDeferredComponent.tsx'
+import { createPreloadQueue } from './createPreloadQueue.ts'
+
+/*
+ * The heavy screens, which no window loads at start. Render them inside a loading boundary.
+ */
+
+export const DeferredThreadPaneContainer = createDeferredComponent(() =>
+  import('../../thread-pane/pane/ThreadPaneContainer.tsx').then(
+    ({ ThreadPaneContainer }) => ThreadPaneContainer,
+  ),
+)
+export const DeferredDraftViewHost = createDeferredComponent(() =>
+  import('../panes/DraftViewHost.tsx').then(({ DraftViewHost }) => DraftViewHost),
+)
+export const DeferredMobileHomeDraft = createDeferredComponent(() =>
+  import('../../sidebar/phone/MobileHomeDraft.tsx').then(({ MobileHomeDraft }) => MobileHomeDraft),
+)
+export const DeferredImageLightboxView = createDeferredComponent(() =>
+  import('../../timeline/media/lightbox/ImageLightboxView.tsx').then(
+    ({ ImageLightboxView }) => ImageLightboxView,
+  ),
+)
+export const DeferredThreadTerminalHost = createDeferredComponent(() =>
+  import('../../thread-pane/pane/ThreadTerminalHost.tsx').then(
+    ({ ThreadTerminalHost }) => ThreadTerminalHost,
+  ),
+)
+export const DeferredFeedbackDialog = createDeferredComponent(() =>
+  import('../feedback/FeedbackDialog.tsx').then(({ FeedbackDialog }) => FeedbackDialog),
+)
+export const DeferredThreadForkDialog = createDeferredComponent(() =>
+  import('../../threads/actions/ThreadForkDialog.tsx').then(({ ThreadForkDialog }) => ThreadForkDialog),
+)
+export const DeferredMoveThreadDialog = createDeferredComponent(() =>
+  import('../../threads/transfer/MoveThreadDialog.tsx').then(({ MoveThreadDialog }) => MoveThreadDialog),
+)
+export const DeferredDeviceWorkspace = createDeferredComponent(() =>
+  import('../../browser/DeviceWorkspace.tsx').then(({ DeviceWorkspace }) => DeviceWorkspace),
+)
+export const DeferredPairingScreen = createDeferredComponent(() =>
+  import('../pairing/PairingScreen.tsx').then(({ PairingScreen }) => PairingScreen),
+)
+export const DeferredSidebarUsageRail = createDeferredComponent(() =>
+  import('../../usage/rail/SidebarUsageRail.tsx').then(({ SidebarUsageRail }) => SidebarUsageRail),
+)
+export const DeferredCommandPalette = createDeferredComponent(() =>
+  import('../palette/CommandPaletteBody.tsx').then(({ CommandPaletteBody }) => CommandPaletteBody),
+)
+export const DeferredItemMarkdownInner = createDeferredComponent(() =>
+  import('../../timeline/markdown/ItemMarkdownInner.tsx').then(({ ItemMarkdownInner }) => ItemMarkdownInner),
+)
+export const DeferredSettingsOverlay = createDeferredComponent(() =>
+  import('../../settings/overlay/SettingsOverlay.tsx').then(({ SettingsOverlay }) => SettingsOverlay),
+)
+export const DeferredProjectSettingsOverlay = createDeferredComponent(() =>
+  import('../../settings/project/ProjectSettingsOverlay.tsx').then(
+    ({ ProjectSettingsOverlay }) => ProjectSettingsOverlay,
+  ),
+)
+export const DeferredCreateProjectModal = createDeferredComponent(() =>
+  import('../../projects/dialogs/CreateProjectModal.tsx').then(
+    ({ CreateProjectModal }) => CreateProjectModal,
+  ),
+)
+export const DeferredCloneProjectModal = createDeferredComponent(() =>
+  import('../../projects/dialogs/CloneProjectModal.tsx').then(({ CloneProjectModal }) => CloneProjectModal),
+)
+export const DeferredAddRemoteFolderModal = createDeferredComponent(() =>
+  import('../../projects/dialogs/AddRemoteFolderModal.tsx').then(
+    ({ AddRemoteFolderModal }) => AddRemoteFolderModal,
+  ),
+)
+export const DeferredProjectAuxiliaryPanel = createDeferredComponent(() =>
+  import('../../files/ProjectAuxiliaryPanel.tsx').then(({ ProjectAuxiliaryPanel }) => ProjectAuxiliaryPanel),
+)
+export const DeferredMobileWorkspacePage = createDeferredComponent(() =>
+  import('../phone/MobileWorkspacePage.tsx').then(({ MobileWorkspacePage }) => MobileWorkspacePage),
+)
+export const DeferredDevTerminalPanel = createDeferredComponent(() =>
+  import('../../terminal/DevTerminalPanel.tsx').then(({ DevTerminalPanel }) => DevTerminalPanel),
+)
+export const DeferredBrowserHost = createDeferredComponent(() =>
+  import('../../browser/BrowserHost.tsx').then(({ BrowserHost }) => BrowserHost),
+)
+export const DeferredLoginTerminalOverlay = createDeferredComponent(() =>
+  import('../../terminal/LoginTerminalOverlay.tsx').then(({ LoginTerminalOverlay }) => LoginTerminalOverlay),
+)
+export const DeferredGlobalTerminalPanel = createDeferredComponent(() =>
+  import('../../terminal/GlobalTerminalPanel.tsx').then(({ GlobalTerminalPanel }) => GlobalTerminalPanel),
+)
+export const DeferredFileEditorPanel = createDeferredComponent(() =>
+  import('../../files/FileEditorPanel.tsx').then(({ FileEditorPanel }) => FileEditorPanel),
+)
+export const DeferredFileEditorOverlay = createDeferredComponent(() =>
+  import('../../files/FileEditorOverlay.tsx').then(({ FileEditorOverlay }) => FileEditorOverlay),
+)
+export const DeferredGitReviewPanel = createDeferredComponent(() =>
+  import('../../git/GitReviewPanel.tsx').then(({ GitReviewPanel }) => GitReviewPanel),
+)
+export const DeferredGitReviewOverlay = createDeferredComponent(() =>
+  import('../../git/GitReviewOverlay.tsx').then(({ GitReviewOverlay }) => GitReviewOverlay),
+)
+export const DeferredPullRequestsOverlay = createDeferredComponent(() =>
+  import('../../forge/pull-requests/overlay/PullRequestsOverlay.tsx').then(
+    ({ PullRequestsOverlay }) => PullRequestsOverlay,
+  ),
+)
+export const DeferredGitHubActionsView = createDeferredComponent(() =>
+  import('../../forge/ci/GitHubActionsView.tsx').then(({ GitHubActionsView }) => GitHubActionsView),
+)
+export const DeferredInlineDiffView = createDeferredComponent(() =>
+  import('../../git/InlineDiffView.tsx').then(({ InlineDiffView }) => InlineDiffView),
+)
+
+/** Fonts and glyphs of terminals take the longest to get ready. */
+async function warmTerminal() {
+  if (document.documentElement.dataset.windowKind === 'quickComposer') return
+  const { prewarmTerminalSurface } = await import('../../terminal/prewarmTerminalSurface.ts')
+  await prewarmTerminalSurface()
+}
+
+const startQueue = {
+  desktop: createPreloadQueue([
+    DeferredThreadPaneContainer.preload,
+    DeferredItemMarkdownInner.preload,
+    DeferredDraftViewHost.preload,
+    warmTerminal,
+    DeferredDevTerminalPanel.preload,
+    DeferredProjectAuxiliaryPanel.preload,
+    DeferredCommandPalette.preload,
+    DeferredImageLightboxView.preload,
+    DeferredSettingsOverlay.preload,
+    DeferredCreateProjectModal.preload,
+    DeferredCloneProjectModal.preload,
+    DeferredAddRemoteFolderModal.preload,
+    DeferredProjectSettingsOverlay.preload,
+    DeferredBrowserHost.preload,
+    DeferredLoginTerminalOverlay.preload,
+    DeferredFileEditorPanel.preload,
+    DeferredFileEditorOverlay.preload,
+    DeferredGitReviewPanel.preload,
+    DeferredGitReviewOverlay.preload,
+    DeferredPullRequestsOverlay.preload,
+    DeferredGitHubActionsView.preload,
+    DeferredInlineDiffView.preload,
+  ]),
+  compact: createPreloadQueue([
+    DeferredThreadPaneContainer.preload,
+    DeferredItemMarkdownInner.preload,
+    DeferredDraftViewHost.preload,
+    DeferredMobileWorkspacePage.preload,
+    DeferredSettingsOverlay.preload,
+    DeferredProjectSettingsOverlay.preload,
+    DeferredGitReviewPanel.preload,
+    DeferredGitReviewOverlay.preload,
+    DeferredPullRequestsOverlay.preload,
+    DeferredGitHubActionsView.preload,
+    DeferredInlineDiffView.preload,
+  ]),
+}
+
+/** Loads the screens ahead of time, in the order in which a layout needs them. Returns the end of that. */
+export function preloadDeferredFeatures(layout: 'desktop' | 'compact' = 'desktop'): () => void {
+  return startQueue[layout]({ requiresOnline: isBrowserHost() })
+}

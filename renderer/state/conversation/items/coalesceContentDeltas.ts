@@ -1,0 +1,31 @@
+import type { RuntimeEvent, RuntimeEventOf } from '../../../contracts/records/threads/runtimeEvent.ts'
+
+/** Joins neighbouring deltas of one stream, as long as the joined text stays within the limit. */
+export function coalesceContentDeltas(events: readonly RuntimeEvent[], maxLength = Infinity): RuntimeEvent[] {
+  const joined: RuntimeEvent[] = []
+  // The last event when it is a copy made here, which may therefore grow in place.
+  let growing: RuntimeEventOf<'content.delta'> | undefined
+  for (const event of events) {
+    const last = joined.at(-1)
+    if (event.type !== 'content.delta' || last?.type !== 'content.delta' || !isSameStream(last, event)) {
+      joined.push(event)
+      growing = undefined
+    } else if (event.replace) {
+      joined[joined.length - 1] = event
+      growing = undefined
+    } else if (last.delta.length + event.delta.length > maxLength) {
+      joined.push(event)
+      growing = undefined
+    } else if (growing) {
+      growing.delta += event.delta
+    } else {
+      growing = { ...last, delta: last.delta + event.delta }
+      joined[joined.length - 1] = growing
+    }
+  }
+  return joined
+}
+
+function isSameStream(a: RuntimeEventOf<'content.delta'>, b: RuntimeEventOf<'content.delta'>): boolean {
+  return a.itemId === b.itemId && a.stream === b.stream
+}

@@ -1,0 +1,27 @@
+import type { RuntimeEvent } from '../../../contracts/records/threads/runtimeEvent.ts'
+
+/*
+ * Calls to agents of other providers that this window saw at work. Their agent may outlive the session that called
+ * it, so a session's end doesn't end them, while those known only from history are long over.
+ */
+
+const marks = new Map<string, Set<string>>()
+
+export function markLiveCrossagentItems(threadId: string, events: readonly RuntimeEvent[]): void {
+  for (const event of events) {
+    const isToolEvent =
+      event.type === 'item.updated' || (event.type === 'item.started' && event.itemType === 'tool_call')
+    if (!isToolEvent || event.payload.isCrossagent !== true) continue
+    const ids = marks.get(threadId)
+    if (ids) ids.add(event.itemId)
+    else marks.set(threadId, new Set([event.itemId]))
+  }
+}
+
+export function wasCrossagentSeenLive(threadId: string, itemId: string): boolean {
+  return marks.get(threadId)?.has(itemId) ?? false
+}
+
+export function forgetLiveCrossagentMarks(matchesThread: (threadId: string) => boolean): void {
+  for (const threadId of marks.keys()) if (matchesThread(threadId)) marks.delete(threadId)
+}

@@ -1,0 +1,41 @@
+import { setKey } from '../../app/recordKeys.ts'
+import type { FileCheckpoint } from '../../../contracts/records/threads/fileCheckpoint.ts'
+import type { ThreadRuntimeState } from './types.ts'
+
+type CheckpointState = Pick<ThreadRuntimeState, 'fileCheckpointsByThread' | 'fileCheckpointTurnsByThread'>
+
+/**
+ * Stores checkpoints, and the turns that end at one. A turn is the newest checkpoint of its item too. Records of a
+ * known commit are left alone.
+ */
+export function storeCheckpoints(
+  state: CheckpointState,
+  threadId: string,
+  checkpoints: readonly FileCheckpoint[],
+  turns: readonly FileCheckpoint[],
+): CheckpointState {
+  const heldCheckpoints = state.fileCheckpointsByThread[threadId] ?? {}
+  const heldTurns = state.fileCheckpointTurnsByThread[threadId] ?? {}
+  const newTurns = newRecords(heldTurns, turns)
+  const newCheckpoints = [...newRecords(heldCheckpoints, checkpoints), ...newTurns]
+  return {
+    fileCheckpointsByThread: withRecords(state.fileCheckpointsByThread, threadId, newCheckpoints),
+    fileCheckpointTurnsByThread: withRecords(state.fileCheckpointTurnsByThread, threadId, newTurns),
+  }
+}
+
+type Records = Record<string, FileCheckpoint>
+
+function newRecords(held: Records, records: readonly FileCheckpoint[]): FileCheckpoint[] {
+  return records.filter(({ checkpointItemId, commit }) => held[checkpointItemId]?.commit !== commit)
+}
+
+function withRecords(
+  byThread: Record<string, Records>,
+  threadId: string,
+  records: readonly FileCheckpoint[],
+): Record<string, Records> {
+  if (records.length === 0) return byThread
+  const added = Object.fromEntries(records.map((record) => [record.checkpointItemId, record]))
+  return setKey(byThread, threadId, { ...byThread[threadId], ...added })
+}

@@ -1,0 +1,244 @@
+import { describe, expect, it } from 'vitest'
+import type { RuntimeEvent } from '../../../contracts/records/threads/runtimeEvent.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import { changedThreadsSince, readStructuralChange } from './lineage.ts'
+import { reduceRuntimeEventBatches } from './reduce.ts'
+import {
+  done,
+  itemLines,
+  itemsOf,
+  play,
+  say,
+  start,
+  think,
+  threadState,
+  turnEnded,
+  turnStarted,
+  update,
+  whole,
+} from './testEvents.ts'
+
+const threadId = 't'
+const truncated = (itemId: string): RuntimeEvent => ({
+  type: 'runtime.truncated',
+  threadId,
+  itemId,
+  removedCompletedTurnAnchors: ['b'],
+})
+
+describe('what events leave in the timeline', () => {
+  it.each<[string, RuntimeEvent[], string[]]>([
+    [
+      'an answer that grows and ends',
+      [start('a', 'assistant_message'), say('a', 'Hel'), say('a', 'lo'), done('a')],
+      ['a assistant_message completed: Hello'],
+    ],
+    ['events for items that nobody started', [say('x', 'lost'), update('x', {}), done('x')], []],
+    [
+      'an item started twice',
+      [start('a', 'assistant_message'), say('a', 'first'), start('a', 'reasoning')],
+      ['a assistant_message updated: first'],
+    ],
+    [
+      'a message of this window that the host took after others',
+      [
+        start('m', 'user_message', { clientInputDelivery: 'uncertain' }),
+        ...whole('a', 'assistant_message'),
+        start('m', 'user_message', { message: 'Hi' }),
+      ],
+      ['a assistant_message completed', 'm user_message started: Hi'],
+    ],
+    [
+      'news of an item that has ended',
+      [...whole('a', 'assistant_message'), say('a', 'late'), update('a', { more: 1 })],
+      ['a assistant_message completed: late'],
+    ],
+    [
+      'thoughts with and without words',
+      [
+        start('r', 'reasoning'),
+        think('r', ' \n'),
+        done('r'),
+        start('s', 'reasoning'),
+        think('s', 'Hm'),
+        done('s'),
+      ],
+      ['s reasoning completed: Hm'],
+    ],
+    [
+      'a stream written anew',
+      [
+        start('a', 'assistant_message'),
+        say('a', 'draft'),
+        { ...say('a', 'final'), replace: true } as RuntimeEvent,
+      ],
+      ['a assistant_message updated: final'],
+    ],
+    [
+      'an interrupted turn',
+      [
+        turnStarted,
+        ...whole('c', 'command_execution'),
+        start('r', 'reasoning'),
+        think('r', 'And now'),
+        start('p', 'plan'),
+        start('sub', 'command_execution', {}, 'c'),
+        start('s', 'reasoning'),
+        think('s', 'Or'),
+        turnEnded('interrupted'),
+      ],
+      ['c command_execution completed', 'p plan started', 'sub command_execution started'],
+    ],
+    [
+      'a completed turn, which keeps its last thoughts',
+      [start('r', 'reasoning'), think('r', 'Done'), turnEnded()],
+      ['r reasoning updated: Done'],
+    ],
+    [
+      'a way back to an earlier item',
+      [
+        ...whole('a', 'user_message'),
+        ...whole('b', 'assistant_message'),
+        ...whole('c', 'user_message'),
+        truncated('a'),
+      ],
+      ['a user_message completed'],
+    ],
+    [
+      'a way back to an item that is not there',
+      [...whole('a', 'user_message'), ...whole('b', 'assistant_message'), truncated('x')],
+      ['a user_message completed', 'b assistant_message completed'],
+    ],
+    [
+      'errors and warnings',
+      [
+        { type: 'error', threadId, message: 'No quota' },
+        { type: 'warning', threadId, message: 'Slow', presentation: 'notice' },
+        { type: 'warning', threadId, message: 'for logs' },
+      ],
+      ['err error completed: No quota', 'err error completed: Slow'],
+    ],
+  ])('%s', (_name, events, lines) => {
+    expect(itemLines(play(threadState(), events))).toEqual(lines)
+    // Events come in batches of any size.
+    expect(itemLines(play(threadState(), ...events.map((event) => [event])))).toEqual(lines)
+  })
+
+  it('drops the turns that a way back undid', () => {
+    const turn = (anchorItemId: string | null) => ({ startedAt: 1, endedAt: 2, anchorItemId })
+    const state = threadState(
+      {},
+      { runtimeCompletedTurnsByThread: { t: [turn('a'), turn('b'), turn(null)] } },
+    )
+    expect(play(state, [truncated('a')]).runtimeCompletedTurnsByThread.t).toEqual([turn('a'), turn(null)])
+  })
+})
+
+describe('work that arrives after a thread came to rest', () => {
+  const startedAt = '2026-03-01T11:00:00.000Z'
+  const endedAt = '2026-03-01T11:05:00.000Z'
+  const turn = { startedAt: Date.parse(startedAt), endedAt: Date.parse(endedAt), anchorItemId: 'a' }
+  const atRest = (thread: Partial<Thread> = {}) =>
+    threadState(
+      { status: 'idle', lastTurnStartedAt: startedAt, lastTurnEndedAt: endedAt, ...thread },
+      { runtimeCompletedTurnsByThread: { t: [turn] } },
+    )
+
+  it('resumes the turn that seemed to be over', () => {
+    const state = play(atRest({ status: 'finished' }), [start('c', 'command_execution')])
+    expect(state.threads[0]).toMatchObject({
+      status: 'working',
+      attention: 'working',
+      activeTurnStartedAt: startedAt,
+    })
+    expect(state.threads[0]).not.toHaveProperty('lastTurnEndedAt')
+    expect(state.runtimeCompletedTurnsByThread).toEqual({})
+  })
+
+  it.each<[string, RuntimeEvent[], Partial<Thread>, string]>([
+    ['an answer', [start('a', 'assistant_message')], {}, 'working'],
+    ['a message of the user', [start('u', 'user_message')], {}, 'idle'],
+    ['a plan', [start('p', 'plan')], {}, 'idle'],
+    ['work beside turns', [start('c', 'command_execution', { turnIndependent: true })], {}, 'idle'],
+    ['the end of a turn, then work', [turnEnded(), start('c', 'command_execution')], {}, 'idle'],
+    ['the next turn', [turnEnded(), turnStarted, start('c', 'command_execution')], {}, 'working'],
+    ['work in a terminal', [start('c', 'command_execution')], { presentationMode: 'terminal' }, 'idle'],
+    ['work while the user is asked', [start('c', 'tool_call')], { status: 'needs_reply' }, 'needs_reply'],
+  ])('%s', (_name, events, thread, status) => {
+    expect(play(atRest(thread), events).threads[0]?.status).toBe(status)
+  })
+})
+
+describe('what stands beside the timeline', () => {
+  const request = (requestId: string): RuntimeEvent => ({
+    type: 'request.opened',
+    threadId,
+    requestId,
+    requestType: 'command',
+    payload: {},
+  })
+  const context = (usage: object) => ({ type: 'context.updated', threadId, usage }) as RuntimeEvent
+  const tasks = (list: object[] | null) =>
+    ({ type: 'background_tasks.changed', threadId, tasks: list }) as RuntimeEvent
+  const task = { taskId: '1', kind: 'command', category: 'command', description: 'Serve' }
+
+  it('lists open requests once, the latest at the end', () => {
+    const state = play(threadState(), [request('a'), request('b'), request('a')])
+    expect(state.runtimeRequestsByThread.t?.map(({ requestId }) => requestId)).toEqual(['b', 'a'])
+    const resolved = play(state, [{ type: 'request.resolved', threadId, requestId: 'b' }])
+    expect(resolved.runtimeRequestsByThread.t?.map(({ requestId }) => requestId)).toEqual(['a'])
+  })
+
+  it.each<[string, RuntimeEvent, boolean]>([
+    ['more tokens', context({ usedTokens: 2 }), true],
+    ['the same tokens', context({ usedTokens: 1, note: 'new' }), false],
+    ['no word on tasks', tasks(null), false],
+    ['the same tasks', tasks([{ ...task }]), false],
+    ['a task that got on', tasks([{ ...task, progress: '50 %' }]), true],
+    ['a turn that is open already', turnStarted, false],
+    ['an answer to nothing', { type: 'request.resolved', threadId, requestId: 'x' }, false],
+  ])('%s: changes something = %s', (_name, event, changes) => {
+    const state = play(threadState(), [context({ usedTokens: 1 }), tasks([task]), turnStarted])
+    const patch = reduceRuntimeEventBatches(state, [{ threadId, events: [event] }])
+    expect(Object.keys(patch).length > 0).toBe(changes)
+  })
+
+  it('ends background tasks with their session', () => {
+    const state = play(threadState(), [tasks([task])], [{ type: 'session.exited', threadId }])
+    expect(state.runtimeBackgroundTasksByThread).toEqual({})
+  })
+})
+
+describe('traces for projections', () => {
+  it('names the items that a change touched, and says nothing of streamed text', () => {
+    const before = play(threadState(), [start('a', 'tool_call')])
+    const after = play(before, [start('b', 'tool_call', {}, 'a'), say('b', 'x')])
+    expect(after.runtimeStructuralVersionByThread.t).toBe(2)
+    expect(readStructuralChange('t', 2)?.touchedIds).toEqual(new Set(['a', 'b']))
+    expect(changedThreadsSince(before.runtimeItemsByIdByThread, after.runtimeItemsByIdByThread)).toEqual(
+      new Set(['t']),
+    )
+    const streamed = play(after, [say('b', 'y')])
+    expect(streamed.runtimeStructuralVersionByThread.t).toBe(2)
+    expect(streamed.runtimeItemIdsByThread).toBe(after.runtimeItemIdsByThread)
+    expect(changedThreadsSince(before.runtimeItemsByIdByThread, streamed.runtimeItemsByIdByThread)).toBe(
+      undefined,
+    )
+  })
+
+  it('admits that a removal touched more than it can name', () => {
+    play(threadState(), [start('r', 'reasoning'), done('r')])
+    expect(readStructuralChange('t', 1)?.touchedIds).toBe(null)
+  })
+
+  it('times calls of sub-agents only', () => {
+    const state = play(threadState(), [
+      ...whole('a', 'tool_call', { name: 'Task', args: { subagent_type: 'reviewer' } }),
+      ...whole('b', 'tool_call', { name: 'Read' }),
+    ])
+    expect(itemsOf(state).map(({ startedAt, completedAt }) => [!!startedAt, !!completedAt])).toEqual([
+      [true, true],
+      [false, false],
+    ])
+  })
+})

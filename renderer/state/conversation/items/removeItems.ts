@@ -1,0 +1,72 @@
+import type { RuntimeEventOf } from '../../../contracts/records/threads/runtimeEvent.ts'
+import { forgetThreadPromptIndex } from '../../../runtime/history/threadPromptIndex.ts'
+import { dropKeys, setKey } from '../../app/recordKeys.ts'
+import type { RuntimeItem, ThreadRuntimeState } from './types.ts'
+
+export type ItemsState = Pick<ThreadRuntimeState, 'runtimeItemIdsByThread' | 'runtimeItemsByIdByThread'>
+
+/** Puts a list and a record of items in place of the thread's old ones. */
+export function replaceItems(
+  state: ItemsState,
+  threadId: string,
+  ids: string[],
+  items: Record<string, RuntimeItem>,
+): ItemsState {
+  return {
+    runtimeItemIdsByThread: { ...state.runtimeItemIdsByThread, [threadId]: ids },
+    runtimeItemsByIdByThread: { ...state.runtimeItemsByIdByThread, [threadId]: items },
+  }
+}
+
+export function removeItems(
+  state: ItemsState,
+  threadId: string,
+  removed: ReadonlySet<string>,
+): Partial<ItemsState> {
+  const ids = state.runtimeItemIdsByThread[threadId]
+  if (!ids || removed.size === 0) return {}
+  const items = dropKeys(state.runtimeItemsByIdByThread[threadId] ?? {}, removed)
+  return replaceItems(
+    state,
+    threadId,
+    ids.filter((id) => !removed.has(id)),
+    items,
+  )
+}
+
+/** The user went back to an earlier point of the conversation. */
+export function truncateRuntimeAfterItem(
+  state: ItemsState & Pick<ThreadRuntimeState, 'runtimeCompletedTurnsByThread'>,
+  threadId: string,
+  event: RuntimeEventOf<'runtime.truncated'>,
+): Partial<ThreadRuntimeState> {
+  forgetThreadPromptIndex(threadId)
+  const byThread = state.runtimeCompletedTurnsByThread
+  const turns = byThread[threadId] ?? []
+  const removedAnchors = new Set(event.removedCompletedTurnAnchors)
+  const keptTurns = turns.filter(({ anchorItemId }) => !anchorItemId || !removedAnchors.has(anchorItemId))
+  const patch: Partial<ThreadRuntimeState> =
+    keptTurns.length < turns.length
+      ? { runtimeCompletedTurnsByThread: setKey(byThread, threadId, keptTurns) }
+      : {}
+
+  const ids = state.runtimeItemIdsByThread[threadId] ?? []
+  const lastKept = ids.indexOf(event.itemId)
+  if (lastKept < 0 || lastKept === ids.length - 1) return patch
+  return { ...patch, ...removeItems(state, threadId, new Set(ids.slice(lastKept + 1))) }
+}
+
+/** Thoughts that an interrupted turn left without a deed. */
+export function dropTrailingReasoning(state: ItemsState, threadId: string): Partial<ItemsState> {
+  const ids = state.runtimeItemIdsByThread[threadId] ?? []
+  const items = state.runtimeItemsByIdByThread[threadId] ?? {}
+  const reasoning = new Set<string>()
+  for (let index = ids.length - 1; index >= 0; index--) {
+    const item = items[ids[index]!]
+    if (!item) break
+    if (item.parentItemId || item.type === 'plan' || item.type === 'error') continue
+    if (item.type !== 'reasoning') break
+    reasoning.add(item.id)
+  }
+  return removeItems(state, threadId, reasoning)
+}

@@ -1,0 +1,96 @@
+import { isRecord } from '../../../contracts/helpers/isRecord.ts'
+import { BUILT_IN_MCP_SERVER_NAMES } from '../../../contracts/records/extensions/builtInMcp.ts'
+import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
+import { argumentsOf, firstText } from './payload.ts'
+import type { RuntimeItem } from './types.ts'
+
+/*
+ * What kind of work a tool call is. A call may run another agent: a sub-agent of the provider's own, a workflow of
+ * several, or (a crossagent call) an agent of another provider.
+ */
+
+const mcpToolName = /^mcp__(.+?)__(.+)$|^(.+?)-mcp-server-(.+)$/s
+
+export function parseMcpToolName(payload: RuntimePayload): { server: string; tool: string } | null {
+  const name = typeof payload.name === 'string' ? payload.name : ''
+  const match = mcpToolName.exec(name)
+  if (match) return { server: match[1] ?? match[3]!, tool: match[2] ?? match[4]! }
+  const server = firstText(payload, 'serverId')
+  return server === undefined ? null : { server, tool: name }
+}
+
+export function isWorkflowToolCall(payload: RuntimePayload | undefined): boolean {
+  return payload?.name === 'Workflow'
+}
+
+export function isProviderSubAgentCall(payload: RuntimePayload | undefined): boolean {
+  if (!payload || payload.isCrossagent === true || parseMcpToolName(payload)) return false
+  return (
+    payload.isSubAgent === true || isWorkflowToolCall(payload) || subAgentTypeOfArgs(payload) !== undefined
+  )
+}
+
+export function isCrossagentToolCall(payload: RuntimePayload | undefined): boolean {
+  return payload?.isCrossagent === true && !parseMcpToolName(payload)
+}
+
+export function isSubAgentToolCall(payload: RuntimePayload | undefined): boolean {
+  return payload?.isCrossagent === true ? isCrossagentToolCall(payload) : isProviderSubAgentCall(payload)
+}
+
+/** Which kind of sub-agent the arguments ask for. */
+export function subAgentTypeOfArgs(payload: RuntimePayload): string | undefined {
+  return firstText(argumentsOf(payload), 'subagent_type', 'agent_type', 'agentType')
+}
+
+/** A call that runs a member of the thread's crew. */
+export function isCrewToolCall(payload: RuntimePayload): boolean {
+  return payload.isCrew === true || firstText(payload, 'crewRole', 'crewRoleId') !== undefined
+}
+
+const launchTools = ['spawn_agent', 'run_agent']
+const launchToolNames = new Set(
+  launchTools.flatMap((tool) => [`crossagents_${tool}`, `crossagents__${tool}`]),
+)
+
+/** The call that merely asks for another agent. That agent's run gets an item of its own. */
+export function isCrossagentLaunchTool(payload: RuntimePayload): boolean {
+  const mcp = parseMcpToolName(payload)
+  if (mcp?.server.toLowerCase() === BUILT_IN_MCP_SERVER_NAMES.crossagents) {
+    return launchTools.includes(mcp.tool.toLowerCase())
+  }
+  return typeof payload.name === 'string' && launchToolNames.has(payload.name.toLowerCase())
+}
+
+/** Also what agents make of the name for people: "Ask user 3 questions: …". */
+const askUserQuestion = /^ask[ _]?user(?:[ _]?question)?\b/i
+
+export function isAskUserQuestionName(name: unknown): boolean {
+  return typeof name === 'string' && askUserQuestion.test(name.trim())
+}
+
+/** The agent sums up the conversation to make room in its context. */
+export function isCompactionCall({ name }: RuntimePayload): boolean {
+  return (
+    typeof name === 'string' && /^(?:auto[ _-]?)?(?:context[ _-]?)?compact(?:ion|ing)?$/i.test(name.trim())
+  )
+}
+
+/** The agent shows a plan and asks whether to go on with it. */
+export function isPlanProposalCall(payload: RuntimePayload): boolean {
+  if (typeof payload.name !== 'string' || !/^exit[ _]?plan[ _]?mode$/i.test(payload.name.trim())) return false
+  return firstText(argumentsOf(payload), 'plan', 'planFilePath', 'plan_filename') !== undefined
+}
+
+export function isRunningSubAgentToolCall(item: RuntimeItem): boolean {
+  return (
+    item.type === 'tool_call' &&
+    isSubAgentToolCall(item.payload) &&
+    (item.state !== 'completed' || item.payload.status === 'running')
+  )
+}
+
+/** Payloads merge field by field; whatever is no object replaces the old one. */
+export function mergePayload(before: RuntimePayload, next: RuntimePayload): RuntimePayload {
+  return isRecord(before) && isRecord(next) ? { ...before, ...next } : next
+}

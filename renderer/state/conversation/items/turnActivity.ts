@@ -1,0 +1,62 @@
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import { setOrDrop } from '../../app/recordKeys.ts'
+import type { ItemEvent } from './applyItemEvent.ts'
+import type { RuntimeItem, ThreadRuntimeState } from './types.ts'
+
+type ActivityState = Pick<ThreadRuntimeState, 'runtimeOpenTurnByThread' | 'runtimeCompletedTurnsByThread'> & {
+  threads: Thread[]
+}
+
+/** Whether work of the agent would turn the thread back to working. Only a turn known as closed prevents that. */
+export function isAtRest(state: ActivityState, threadId: string): boolean {
+  if (state.runtimeOpenTurnByThread[threadId] === false) return false
+  const thread = state.threads.find(({ id }) => id === threadId)
+  return thread?.presentationMode === 'gui' && (thread.status === 'idle' || thread.status === 'finished')
+}
+
+/**
+ * An agent may go on after its thread came to rest. Takes an event that changed something in such a thread, with
+ * its item as it is afterwards; opens the last turn again, or answers null when the event is no work of the agent.
+ */
+export function markTurnActivity(
+  state: ActivityState,
+  threadId: string,
+  event: ItemEvent,
+  item: RuntimeItem | undefined,
+  now: () => number,
+): Partial<ActivityState> | null {
+  const thread = state.threads.find(({ id }) => id === threadId)
+  if (!thread || !isAgentWork(event, item)) return null
+  const { lastTurnEndedAt, ...others } = thread
+  const resumed: Thread = {
+    ...others,
+    status: 'working',
+    attention: 'working',
+    activeTurnStartedAt: thread.lastTurnStartedAt || thread.updatedAt || new Date(now()).toISOString(),
+  }
+  const byThread = state.runtimeCompletedTurnsByThread
+  const turns = byThread[threadId] ?? []
+  const startedAt = Date.parse(thread.lastTurnStartedAt ?? '')
+  const endedAt = Date.parse(lastTurnEndedAt ?? '')
+  const earlier = turns.filter((turn) => turn.startedAt !== startedAt || turn.endedAt !== endedAt)
+  return {
+    threads: state.threads.map((held) => (held === thread ? resumed : held)),
+    ...(earlier.length < turns.length && {
+      runtimeCompletedTurnsByThread: setOrDrop(byThread, threadId, earlier.length > 0 ? earlier : null),
+    }),
+  }
+}
+
+const besideTurns: ReadonlySet<string> = new Set([
+  'user_message',
+  'plan',
+  'goal',
+  'provider_handoff',
+  'model_switch',
+])
+
+function isAgentWork(event: ItemEvent, item: RuntimeItem | undefined): boolean {
+  if (!item || event.type === 'item.completed' || besideTurns.has(item.type)) return false
+  if (item.payload.turnIndependent === true) return false
+  return event.type === 'item.started' ? item.type !== 'error' : item.state !== 'completed'
+}

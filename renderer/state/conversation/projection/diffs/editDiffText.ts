@@ -1,0 +1,89 @@
+import { isRecord, type Fields } from '../../../../contracts/helpers/isRecord.ts'
+import type { RuntimePayload } from '../../../../contracts/records/threads/runtimeEvent.ts'
+import { argumentsOf, firstText } from '../../items/payload.ts'
+import { applyPatchText, parseApplyPatch } from './applyPatch.ts'
+import { changeDiff, namedPath, structuredChangesDiff } from './structuredChangesDiff.ts'
+import {
+  fileDiffHeader,
+  fileTextDiff,
+  hunkHeader,
+  splitLines,
+} from '../../../../contracts/helpers/unifiedDiff.ts'
+
+/** What a call did to files, as one unified diff, however its agent reports edits. */
+export function editDiffText(payload: RuntimePayload): string | undefined {
+  return structuredChangesDiff(payload) ?? payloadDiff(payload) ?? argumentsDiff(payload)
+}
+
+/** Whole diffs that came with the call: as text, as old and new texts of files, or as a patch it was given. */
+function payloadDiff(payload: RuntimePayload): string | undefined {
+  const path = namedPath(payload)
+  const diff = firstText(payload, 'diff', 'patch')
+  if (diff && (path || diff.startsWith('diff --git '))) return `${changeDiff(path ?? '', { diff })}\n`
+  return joinDiffs(contentDiffs(payload)) ?? joinDiffs(patchDiffs(payload))
+}
+
+function contentDiffs(payload: RuntimePayload): string[] {
+  const { content, result } = payload
+  const entries = [content, result, isRecord(result) ? result.content : undefined].find(Array.isArray) ?? []
+  return entries.flatMap((entry: unknown) => {
+    if (!isRecord(entry) || entry.type !== 'diff' || typeof entry.newText !== 'string') return []
+    const path = firstText(entry, 'path')
+    const oldText = typeof entry.oldText === 'string' ? entry.oldText : ''
+    return (path && fileTextDiff(path, oldText, entry.newText)) || []
+  })
+}
+
+const kindTypes = { Add: 'add', Update: 'update', Delete: 'delete' }
+
+function patchDiffs(payload: RuntimePayload): string[] {
+  return parseApplyPatch(applyPatchText(payload) ?? '').map(({ operation, path, lines }) =>
+    changeDiff(path, { diff: lines.join('\n'), kindType: kindTypes[operation] }),
+  )
+}
+
+function argumentsDiff(payload: RuntimePayload): string | undefined {
+  const args = argumentsOf(payload)
+  const path = namedPath(payload)
+  if (!path) return undefined
+  const oldString = textField(args, 'oldString', 'old_string')
+  const newString = textField(args, 'newString', 'new_string')
+  if (oldString !== undefined && newString !== undefined) return replacementDiff(path, oldString, newString)
+
+  const oldText = textField(args, 'oldText', 'old_text')
+  const newText = textField(args, 'newText', 'new_text')
+  if (oldText !== undefined && newText !== undefined) return joinDiffs(fileTextDiff(path, oldText, newText))
+
+  if (!Array.isArray(args.edits)) return undefined
+  return joinDiffs(
+    args.edits.flatMap((edit: unknown) => {
+      if (!isRecord(edit)) return []
+      const before = textField(edit, 'oldText', 'oldString', 'old_string')
+      const after = textField(edit, 'newText', 'newString', 'new_string')
+      if (before === undefined || after === undefined) return []
+      return fileTextDiff(path, before, after)?.trimEnd() ?? []
+    }),
+  )
+}
+
+/** One passage taken out and another put in its place. */
+function replacementDiff(path: string, oldText: string, newText: string): string {
+  const [oldLines, newLines] = [splitLines(oldText), splitLines(newText)]
+  const lines = [
+    ...fileDiffHeader(path),
+    hunkHeader(1, oldLines.length, 1, newLines.length),
+    ...oldLines.map((line) => `-${line}`),
+    ...newLines.map((line) => `+${line}`),
+  ]
+  return `${lines.join('\n')}\n`
+}
+
+/** Empty texts count here: an edit may insert or delete. */
+function textField(fields: Fields, ...keys: string[]): string | undefined {
+  return keys.map((key) => fields[key]).find((value) => typeof value === 'string')
+}
+
+function joinDiffs(diffs: string | readonly string[] | undefined): string | undefined {
+  const list = typeof diffs === 'string' ? [diffs] : (diffs ?? [])
+  return list.length > 0 ? `${list.join('\n')}\n` : undefined
+}

@@ -1,0 +1,70 @@
+import type { ProjectionSource } from '../../../../contracts/records/threads/toolPresentation.ts'
+import { valueAtPath } from '../../../../contracts/helpers/valueAtPath.ts'
+import type { RuntimeItem } from '../../items/types.ts'
+import { cleanTerminalText } from '../cleanTerminalText.ts'
+
+export type PresentedText = { text: string; language: 'plain' | 'json' }
+
+/** The text that a host's description of an item type picks out of an item. */
+export function evaluatePresentationSource(
+  source: ProjectionSource,
+  item: Pick<RuntimeItem, 'payload' | 'streams'>,
+): PresentedText | undefined {
+  const value = valueAtPath(item[source.root], source.path)
+  if (value == null || !isAccepted(value, source.accept)) return undefined
+  switch (source.format) {
+    case 'terminal':
+      return typeof value === 'string' ? { text: cleanTerminalText(value), language: 'plain' } : undefined
+    case 'text-list':
+      return textList(value, source.eachPath ?? [])
+    case 'json':
+      return jsonText(value)
+    case 'value':
+      if (typeof value === 'object') return jsonText(value)
+      return typeof value === 'string' ? readText(value) : { text: JSON.stringify(value), language: 'plain' }
+  }
+}
+
+function isAccepted(value: unknown, accept: ProjectionSource['accept']): boolean {
+  switch (accept) {
+    case undefined:
+      return true
+    case 'string':
+      return typeof value === 'string'
+    case 'non-string':
+      return typeof value !== 'string'
+    case 'scalar':
+      return typeof value !== 'object'
+    case 'object':
+      return typeof value === 'object'
+  }
+}
+
+function textList(value: unknown, eachPath: readonly (string | number)[]): PresentedText | undefined {
+  if (!Array.isArray(value)) return undefined
+  const texts = value
+    .map((element) => valueAtPath(element, eachPath))
+    .filter((text) => typeof text === 'string' && text !== '')
+    .map((text) => readText(text as string))
+  if (texts.length === 0) return undefined
+  return {
+    text: texts.map(({ text }) => text).join('\n\n'),
+    language: texts.every(({ language }) => language === 'json') ? 'json' : 'plain',
+  }
+}
+
+function jsonText(value: unknown): PresentedText {
+  return { text: JSON.stringify(value, null, 2), language: 'json' }
+}
+
+/** Agents often send JSON on one line. */
+function readText(text: string): PresentedText {
+  if (/^\s*[[{]/.test(text)) {
+    try {
+      return jsonText(JSON.parse(text))
+    } catch {
+      // Text that merely begins like JSON.
+    }
+  }
+  return { text: text.replace(/\r\n/g, '\n').trimEnd(), language: 'plain' }
+}

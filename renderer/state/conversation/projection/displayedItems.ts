@@ -1,0 +1,105 @@
+import { isSameList } from '../../../contracts/helpers/isSameList.ts'
+import { errorDockState, isFailure } from '../../../thread-pane/compose/errorDockStates.ts'
+import type { RuntimeItem, ThreadRuntimeState } from '../items/types.ts'
+import { firstChangedIndex, isSameSeen, seenItems, type SeenItems } from './firstChangedIndex.ts'
+import { isActivityItem } from './itemPayload.ts'
+import { isSubstantiveAgentItem } from './isSubstantiveAgentItem.ts'
+import { planDockStateOf } from './planSteps.ts'
+import { createProjectionCache } from './projectionCache.ts'
+
+export type DisplayedItems = {
+  seen: SeenItems
+  ids: readonly string[]
+  /** For each displayed item its position in the thread's list. */
+  positions: readonly number[]
+  /** So many displayed items are the same, and look the same, as one structural version earlier. */
+  stableLength: number
+}
+
+const cache = createProjectionCache<DisplayedItems>()
+const noIds: readonly string[] = []
+
+/**
+ * The items that the conversation shows, in their order. A dock may show one of them already, and names it as the
+ * hidden one. The list stays the same object while it holds the same ids.
+ */
+export function selectDisplayedItemIds(
+  state: ThreadRuntimeState,
+  threadId: string,
+  hiddenItemId = '',
+): readonly string[] {
+  return selectDisplayedItems(state, threadId, hiddenItemId).ids
+}
+
+export function selectDisplayedItems(
+  state: ThreadRuntimeState,
+  threadId: string,
+  hiddenItemId: string,
+): DisplayedItems {
+  const seen = seenItems(state, threadId)
+  const cached = cache.get(threadId, hiddenItemId)
+  if (cached && isSameSeen(cached.seen, seen)) return cached
+
+  const start = firstChangedIndex(threadId, cached?.seen, seen)
+  const stableLength = cached ? countBefore(cached.positions, start) : 0
+  const ids = cached ? cached.ids.slice(0, stableLength) : []
+  const positions = cached ? cached.positions.slice(0, stableLength) : []
+  const items = state.runtimeItemsByIdByThread[threadId] ?? {}
+  for (let position = start; position < seen.ids.length; position++) {
+    const id = seen.ids[position]!
+    const item = items[id]
+    if (!item || id === hiddenItemId || !isDisplayed(item)) continue
+    ids.push(id)
+    positions.push(position)
+  }
+  const displayed = { seen, ids: sameList(cached?.ids, seen.ids, ids), positions, stableLength }
+  cache.set(threadId, displayed, hiddenItemId)
+  return displayed
+}
+
+/** Types that have a row, besides errors and all that agents do. Goals and requests are shown in docks. */
+const rowTypes: ReadonlySet<string> = new Set([
+  'user_message',
+  'question_answer',
+  'assistant_message',
+  'reasoning',
+  'plan',
+  'provider_handoff',
+  'model_switch',
+])
+
+/**
+ * Must not depend on other items, nor on the streams of one that still runs: deltas don't bring us here again.
+ */
+function isDisplayed(item: RuntimeItem): boolean {
+  // The steps of a sub-agent are shown with it.
+  if (item.parentItemId) return false
+  // Its row stays empty as long as a dock tells of it.
+  if (item.type === 'error') return isFailure(errorDockState(item))
+  if (!rowTypes.has(item.type) && !isActivityItem(item)) return false
+  const isComplete = item.state === 'completed' && !item.detailsDeferred
+  if (item.type === 'plan') return !isComplete || planDockStateOf(item) !== undefined
+  if (item.type === 'reasoning') return !isComplete || /\S/.test(item.streams.reasoning_text ?? '')
+  return isSubstantiveAgentItem(item)
+}
+
+function sameList(
+  cached: readonly string[] | undefined,
+  all: readonly string[],
+  ids: readonly string[],
+): readonly string[] {
+  if (ids.length === 0) return noIds
+  if (cached && isSameList(cached, ids)) return cached
+  return ids.length === all.length ? all : ids
+}
+
+/** How many of the rising numbers lie below the limit. */
+function countBefore(numbers: readonly number[], limit: number): number {
+  let [low, high] = [0, numbers.length]
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (numbers[middle]! < limit) low = middle + 1
+    else high = middle
+  }
+  return low
+}

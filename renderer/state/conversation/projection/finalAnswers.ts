@@ -1,0 +1,136 @@
+import type { CompletedTurn, RuntimeItem, ThreadRuntimeState } from '../items/types.ts'
+import { anchorCompletedTurns, type AnchoredTurns } from './anchorCompletedTurns.ts'
+import { selectDisplayedItemIds } from './displayedItems.ts'
+import { firstChangedIndex, isSameSeen, seenItems, type SeenItems } from './firstChangedIndex.ts'
+import { createProjectionCache } from './projectionCache.ts'
+import { entryItemIds, type TimelineEntry } from './timelineEntries.ts'
+
+/** `candidate`: nothing came after the message so far. `confirmed`: the user spoke next, so it was the answer. */
+export type FinalAnswerStatus = 'none' | 'candidate' | 'confirmed'
+
+export type FinalAnswerProjection = {
+  completedTurnsByAnchor: ReadonlyMap<string, CompletedTurn>
+  latestCompletedAnswerId: string | null
+  finalAnswerStatusByItemId: ReadonlyMap<string, FinalAnswerStatus>
+}
+
+export type ItemTurnInfo = {
+  completedTurnStartedAt?: number
+  completedTurnEndedAt?: number
+  latestCompletedAnswerId: string | null
+  finalAnswerStatus: FinalAnswerStatus
+}
+
+type Cached = FinalAnswerProjection & {
+  seen: SeenItems
+  turns: CompletedTurn[]
+  anchored: AnchoredTurns
+  /** The position of the last item that a turn is anchored at. */
+  lastAnchorPosition: number
+}
+
+const cache = createProjectionCache<Cached>()
+const noTurns: CompletedTurn[] = []
+
+export function selectFinalAnswerProjection(
+  state: ThreadRuntimeState,
+  threadId: string,
+): FinalAnswerProjection {
+  return selectTurnProjection(state, threadId)
+}
+
+/** The times of the thread's turns, joined to what the conversation shows of them. */
+export function selectAnchoredTurns(state: ThreadRuntimeState, threadId: string): AnchoredTurns {
+  return selectTurnProjection(state, threadId).anchored
+}
+
+/** What a row tells about the turn that its item belongs to. */
+export function itemTurnInfo(
+  state: ThreadRuntimeState,
+  threadId: string,
+  item: RuntimeItem,
+  isTurnActive: boolean,
+): ItemTurnInfo {
+  if (item.parentItemId) return { latestCompletedAnswerId: null, finalAnswerStatus: 'none' }
+  const { completedTurnsByAnchor, latestCompletedAnswerId, finalAnswerStatusByItemId } =
+    selectFinalAnswerProjection(state, threadId)
+  const turn = completedTurnsByAnchor.get(item.id)
+  const status = finalAnswerStatusByItemId.get(item.id) ?? 'none'
+  return {
+    ...(turn && { completedTurnStartedAt: turn.startedAt, completedTurnEndedAt: turn.endedAt }),
+    latestCompletedAnswerId,
+    finalAnswerStatus: status === 'candidate' && !isTurnActive ? 'confirmed' : status,
+  }
+}
+
+/** The turn whose time is shown below the row. */
+export function completedTurnOfEntry(
+  state: ThreadRuntimeState,
+  threadId: string,
+  entry: TimelineEntry,
+): CompletedTurn | undefined {
+  const { completedTurnsByAnchor } = selectFinalAnswerProjection(state, threadId)
+  if (completedTurnsByAnchor.size === 0) return undefined
+  const anchor = entryItemIds(entry).findLast((id) => completedTurnsByAnchor.has(id))
+  return anchor === undefined ? undefined : completedTurnsByAnchor.get(anchor)
+}
+
+function selectTurnProjection(state: ThreadRuntimeState, threadId: string): Cached {
+  const seen = seenItems(state, threadId)
+  const turns = state.runtimeCompletedTurnsByThread[threadId] ?? noTurns
+  const cached = cache.get(threadId)
+  if (cached && cached.turns === turns && isSameSeen(cached.seen, seen)) return cached
+
+  const items = state.runtimeItemsByIdByThread[threadId] ?? {}
+  const start = firstChangedIndex(threadId, cached?.seen, seen)
+  const finalAnswerStatusByItemId = answerStatuses(seen.ids, items, start, cached?.finalAnswerStatusByItemId)
+  // Work of a running turn comes after all anchors, and leaves them where they are.
+  const keepsAnchors = cached !== undefined && cached.turns === turns && start > cached.lastAnchorPosition
+  const made = keepsAnchors
+    ? { ...cached, seen, finalAnswerStatusByItemId }
+    : { seen, turns, finalAnswerStatusByItemId, ...anchorTurns(state, threadId, turns) }
+  cache.set(threadId, made)
+  return made
+}
+
+function anchorTurns(
+  state: ThreadRuntimeState,
+  threadId: string,
+  turns: CompletedTurn[],
+): Omit<Cached, 'seen' | 'turns' | 'finalAnswerStatusByItemId'> {
+  const items = state.runtimeItemsByIdByThread[threadId] ?? {}
+  const anchored = anchorCompletedTurns(state, threadId, turns, selectDisplayedItemIds(state, threadId))
+  const answer = [...anchored.byAnchor.keys()].findLast(
+    (id) => items[id]?.type === 'assistant_message' && items[id].state === 'completed',
+  )
+  const anchors = new Set(turns.map(({ anchorItemId }) => anchorItemId))
+  const ids = state.runtimeItemIdsByThread[threadId] ?? []
+  return {
+    anchored,
+    completedTurnsByAnchor: anchored.byAnchor,
+    latestCompletedAnswerId: answer ?? null,
+    lastAnchorPosition: turns.length === 0 ? -1 : ids.findLastIndex((id) => anchors.has(id)),
+  }
+}
+
+/** Only the last message before the change can get another status, as a message's status hangs on what follows. */
+function answerStatuses(
+  ids: readonly string[],
+  items: Readonly<Record<string, RuntimeItem>>,
+  start: number,
+  before: ReadonlyMap<string, FinalAnswerStatus> | undefined,
+): ReadonlyMap<string, FinalAnswerStatus> {
+  const statuses = new Map(start > 0 ? before : undefined)
+  let next: RuntimeItem | undefined
+  for (let position = ids.length - 1; position >= 0; position--) {
+    const item = items[ids[position]!]
+    if (!item || item.parentItemId) continue
+    if (item.type === 'assistant_message') {
+      const isAnswer = next?.type === 'user_message'
+      statuses.set(item.id, next ? (isAnswer ? 'confirmed' : 'none') : 'candidate')
+    }
+    if (position < start) break
+    next = item
+  }
+  return statuses
+}

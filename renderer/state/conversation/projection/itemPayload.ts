@@ -1,0 +1,65 @@
+import { isRecord } from '../../../contracts/helpers/isRecord.ts'
+import type { MessageContentPart } from '../../../contracts/records/threads/promptSegment.ts'
+import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
+import type { QuestionAnswerRecord } from '../../../contracts/records/threads/threadInput.ts'
+import type { RuntimeItem } from '../items/types.ts'
+import type { ReplyForm } from './replyForms.ts'
+
+export type AssistantMessagePayload = RuntimePayload & {
+  content: MessageContentPart[]
+  /** The content is the final text, whatever was streamed before. */
+  displayAuthoritative?: boolean
+  replyForm?: ReplyForm
+}
+export type UserMessagePayload = RuntimePayload & {
+  content: MessageContentPart[]
+  questionAnswer?: QuestionAnswerRecord
+}
+
+type PayloadOf<T extends string> = T extends 'assistant_message'
+  ? AssistantMessagePayload
+  : T extends 'user_message'
+    ? UserMessagePayload
+    : RuntimePayload
+
+/** The item's payload, when the item is of that type. Messages always have a list of content. */
+export function itemPayloadOfType<T extends string>(
+  item: RuntimeItem | undefined,
+  type: T,
+): PayloadOf<T> | undefined {
+  if (item?.type !== type || !isRecord(item.payload)) return undefined
+  const isMessage = type === 'assistant_message' || type === 'user_message'
+  const payload = isMessage && !Array.isArray(item.payload.content) ? withContent(item.payload) : item.payload
+  return payload as PayloadOf<T>
+}
+
+const withEmptyContent = new WeakMap<RuntimePayload, RuntimePayload>()
+
+/** The same copy every time, so that whoever compares payloads sees no change. */
+function withContent(payload: RuntimePayload): RuntimePayload {
+  let copy = withEmptyContent.get(payload)
+  if (!copy) withEmptyContent.set(payload, (copy = { ...payload, content: [] }))
+  return copy
+}
+
+const toolLikeTypes: ReadonlySet<string> = new Set([
+  'tool_call',
+  'mcp_tool_call',
+  'image_view',
+  'dynamic_tool_call',
+])
+
+export function isToolLikeItem(item: RuntimeItem): boolean {
+  return toolLikeTypes.has(item.type)
+}
+
+const otherActivityTypes: ReadonlySet<string> = new Set(['command_execution', 'file_change', 'web_search'])
+
+/** Whether the item is something that the agent did, by whatever tool. */
+export function isActivityItem(item: RuntimeItem): boolean {
+  return isToolLikeItem(item) || otherActivityTypes.has(item.type)
+}
+
+export function toolPayloadOf(item: RuntimeItem | undefined): RuntimePayload | undefined {
+  return item && isToolLikeItem(item) ? item.payload : undefined
+}

@@ -1,0 +1,66 @@
+import { beforeEach, describe, expect, it } from 'vitest'
+import type { RuntimeEvent } from '../../../contracts/records/threads/runtimeEvent.ts'
+import { play, say, start, threadState } from '../items/testEvents.ts'
+import { latestPlanItemIds, selectThreadPlanDock } from './planDock.ts'
+import { forgetThreadRuntimeCaches } from './projectionCache.ts'
+
+const words = { '.': 'pending', '>': 'in_progress', x: 'completed' } as Record<string, string>
+/** "x Look, > Change": steps with their marks. */
+const plan = (id: string, steps: string): RuntimeEvent =>
+  start(id, 'plan', {
+    steps: steps.split(', ').map((step) => ({ step: step.slice(2), status: words[step[0]!] })),
+  })
+const marks = (events: RuntimeEvent[]) => {
+  const dock = selectThreadPlanDock(play(threadState(), events), 't')
+  const markOf = (status: string) => Object.keys(words).find((mark) => words[mark] === status)!
+  return dock && dock.steps.map(({ text, status }) => `${markOf(status)} ${text}`).join(', ')
+}
+
+beforeEach(() => forgetThreadRuntimeCaches('t'))
+
+it.each<[string, RuntimeEvent[], string | null]>([
+  ['the latest plan', [plan('a', '. Look'), plan('b', '. Ask')], '. Ask'],
+  [
+    'what earlier versions say is done',
+    [plan('a', 'x Look, > Change, . Test'), plan('b', '. Look, > Change, . Test, . Ship')],
+    'x Look, > Change, . Test, . Ship',
+  ],
+  [
+    'as many equal steps as were done',
+    [plan('a', 'x Run, . Fix, . Run'), plan('b', '. Run, . Fix, . Run')],
+    'x Run, . Fix, . Run',
+  ],
+  ['nothing of another plan', [plan('a', 'x Look, x Change'), plan('b', '. Look, . Ship')], '. Look, . Ship'],
+  ['no plan that is done', [plan('a', '. Look, . Change'), plan('b', 'x Look, x Change')], null],
+  ['no plan of an earlier agent', [plan('a', '. Look'), start('h', 'provider_handoff')], null],
+  [
+    'a plan written as a list',
+    [start('a', 'plan'), say('a', 'My plan:\n1) [x]  Look   up\n[~] Change\n- [ ] Test\n* ', 'plan_text')],
+    'x Look up, > Change, . Test',
+  ],
+])('shows %s', (_name, events, steps) => {
+  expect(marks(events)).toBe(steps)
+})
+
+it('follows a plan that is being written', () => {
+  let state = play(threadState(), [start('a', 'plan'), say('a', '- Look\n', 'plan_text')])
+  expect(selectThreadPlanDock(state, 't')?.steps).toHaveLength(1)
+  state = play(state, [say('a', '- Change', 'plan_text')])
+  expect(selectThreadPlanDock(state, 't')).toMatchObject({ activeIndex: 0, steps: [{}, {}] })
+  expect(selectThreadPlanDock(state, 't')?.sourceItemId).toBe('a')
+  expect(selectThreadPlanDock(state, 't', 'a')).toBe(null)
+})
+
+describe('the items that a plan is made of', () => {
+  it.each([
+    ['the last one alone', ['x Look, . Change', 'x Look, x Change, . Test'], 'b'],
+    ['those that know of more done', ['x Look, . Change', '. Look, . Change', '. Look, x Change'], 'abc'],
+    ['none of another plan', ['x Look, . Change', '. Fly, . Land', '. Fly, . Land'], 'c'],
+  ])('%s', (_name, plans, ids) => {
+    const events = plans.map((steps, index) => plan('abc'[index]!, steps))
+    const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = play(threadState(), events)
+    expect(
+      [...latestPlanItemIds(runtimeItemIdsByThread.t!, runtimeItemsByIdByThread.t!)].sort().join(''),
+    ).toBe(ids)
+  })
+})

@@ -1,0 +1,141 @@
+import { isSameList } from '../../../contracts/helpers/isSameList.ts'
+import type { RuntimeItem, ThreadRuntimeState } from '../items/types.ts'
+import { firstChangedIndex, seenItems, type SeenItems } from './firstChangedIndex.ts'
+import { activeStepIndex, planDockStateOf, type PlanDockState, type PlanStep } from './planSteps.ts'
+import { createProjectionCache } from './projectionCache.ts'
+
+/*
+ * Agents send their plan again and again, often without the marks of what is done. The plan to show is the latest
+ * one since the thread came to its present agent, with everything that earlier versions of it say is done.
+ */
+
+type Items = Readonly<Record<string, RuntimeItem>>
+type CachedPlan = { seen: SeenItems; plans: readonly RuntimeItem[]; dock: PlanDockState | null }
+
+const cache = createProjectionCache<CachedPlan>(200)
+
+/** Null without a plan, and once all of it is done. A plan that the user put away doesn't count either. */
+export function selectThreadPlanDock(
+  state: ThreadRuntimeState,
+  threadId: string,
+  retiredSourceItemId?: string,
+): PlanDockState | null {
+  const { dock } = currentPlan(state, threadId)
+  return dock?.sourceItemId === retiredSourceItemId ? null : dock
+}
+
+export function indexAfterLastProviderHandoff(ids: readonly string[], items: Items): number {
+  return ids.findLastIndex((id) => items[id]?.type === 'provider_handoff') + 1
+}
+
+/** Every item that the current plan is made of. When memory gets short, these stay. */
+export function latestPlanItemIds(ids: readonly string[], items: Items): Set<string> {
+  const start = indexAfterLastProviderHandoff(ids, items)
+  const latest = ids.findLast((id, index) => index >= start && items[id]?.type === 'plan')
+  const current = new Set(latest === undefined ? [] : [latest])
+  const plans = ids.slice(start).flatMap((id) => planDockStateOf(items[id]) ?? [])
+  const last = plans.at(-1)
+  if (!last) return current
+
+  // Earlier versions count only if they know of something done that no later one tells.
+  const done = countCompleted(last.steps)
+  let first = plans.length - 1
+  for (
+    let index = first - 1;
+    index >= 0 && areSimilar(plans[index]!.steps, plans[index + 1]!.steps);
+    index--
+  ) {
+    for (const [text, count] of countCompleted(plans[index]!.steps)) {
+      if (count <= (done.get(text) ?? 0)) continue
+      done.set(text, count)
+      first = index
+    }
+  }
+  for (const plan of plans.slice(first)) current.add(plan.sourceItemId)
+  return current
+}
+
+function currentPlan(state: ThreadRuntimeState, threadId: string): CachedPlan {
+  const seen = seenItems(state, threadId)
+  const cached = cache.get(threadId)
+  const plans = planItems(threadId, seen, state.runtimeItemsByIdByThread[threadId] ?? {}, cached)
+  if (cached && isSameList(cached.plans, plans)) {
+    cached.seen = seen
+    return cached
+  }
+  const made = { seen, plans, dock: mergedPlan(plans) }
+  cache.set(threadId, made)
+  return made
+}
+
+/** The plans since the thread came to its agent. Looks only at items that are new since the last time. */
+function planItems(
+  threadId: string,
+  seen: SeenItems,
+  items: Items,
+  cached: CachedPlan | undefined,
+): RuntimeItem[] {
+  const start = firstChangedIndex(threadId, cached?.seen, seen)
+  const found: RuntimeItem[] = []
+  for (let index = seen.ids.length - 1; index >= start; index--) {
+    const item = items[seen.ids[index]!]
+    if (item?.type === 'provider_handoff') return found.reverse()
+    // A sub-agent's plan is no plan of the thread.
+    if (item?.type === 'plan' && !item.parentItemId) found.push(item)
+  }
+  const known = start > 0 && cached ? cached.plans : []
+  const earlier = known.flatMap(({ id }) => (found.some((item) => item.id === id) ? [] : (items[id] ?? [])))
+  return [...earlier, ...found.reverse()]
+}
+
+function mergedPlan(plans: readonly RuntimeItem[]): PlanDockState | null {
+  let merged: PlanDockState | null = null
+  for (const plan of plans.flatMap((item) => planDockStateOf(item) ?? [])) {
+    const steps: PlanStep[] =
+      merged && areSimilar(merged.steps, plan.steps) ? carryCompletion(merged.steps, plan.steps) : plan.steps
+    merged = steps === plan.steps ? plan : { ...plan, steps, activeIndex: activeStepIndex(steps) }
+  }
+  return merged?.steps.every(({ status }) => status === 'completed') ? null : merged
+}
+
+/** The k-th step of a text is done when the earlier plan had k done steps of that text. */
+function carryCompletion(earlier: readonly PlanStep[], later: PlanStep[]): PlanStep[] {
+  const done = countCompleted(earlier)
+  const met = new Map<string, number>()
+  let hasChanged = false
+  const steps = later.map((step): PlanStep => {
+    const occurrence = (met.get(step.text) ?? 0) + 1
+    met.set(step.text, occurrence)
+    if (step.status === 'completed' || occurrence > (done.get(step.text) ?? 0)) return step
+    hasChanged = true
+    return { text: step.text, status: 'completed' }
+  })
+  return hasChanged ? steps : later
+}
+
+function countCompleted(steps: readonly PlanStep[]): Map<string, number> {
+  const counts = new Map<string, number>()
+  for (const { text, status } of steps) {
+    if (status === 'completed') counts.set(text, (counts.get(text) ?? 0) + 1)
+  }
+  return counts
+}
+
+/** Two versions of one plan share at least two steps in order; a plan of one step must keep it first. */
+function areSimilar(a: readonly PlanStep[], b: readonly PlanStep[]): boolean {
+  if (a.length === 0 || b.length === 0) return false
+  if (a.length === 1 || b.length === 1) return a[0]!.text === b[0]!.text
+  return commonSteps(a, b) >= 2
+}
+
+function commonSteps(a: readonly PlanStep[], b: readonly PlanStep[]): number {
+  let row = Array.from<number>({ length: b.length + 1 }).fill(0)
+  for (const { text } of a) {
+    const next = [0]
+    for (const [index, step] of b.entries()) {
+      next.push(step.text === text ? row[index]! + 1 : Math.max(row[index + 1]!, next[index]!))
+    }
+    row = next
+  }
+  return row.at(-1)!
+}

@@ -1,0 +1,50 @@
+import type { CommandHeader, CommandTitle } from '../../../../contracts/records/threads/toolHeader.ts'
+
+/** What a command does, in a few words. Hosts send the same for items whose details they keep back. */
+export type CommandSummary = CommandHeader
+export type { CommandTitle }
+export type CommandLabel = Extract<CommandTitle, { kind: 'label' }>['label']
+
+const MAX_TEXT = 72
+
+export function labelSummary(
+  kind: CommandSummary['kind'],
+  label: CommandLabel,
+  text?: string,
+): CommandSummary {
+  return { kind, title: { kind: 'label', label, ...(text && { text: shorten(text) }) } }
+}
+
+export function viewSummary(
+  text: string,
+  { path, lines }: { path?: string; lines?: string } = {},
+): CommandSummary {
+  return {
+    kind: 'view',
+    title: { kind: 'view', text: shorten(text), ...(lines && { lines }) },
+    // A path that only the shell can complete can't be opened.
+    ...(path && { path: { path, filePath: !/[$*?]/.test(path) } }),
+  }
+}
+
+export function searchSummary(query: string, scope?: string, additionalPatterns = 0): CommandSummary {
+  return {
+    kind: 'search',
+    title: {
+      kind: 'search',
+      query: shorten(query),
+      ...(scope && scope !== '.' && { scope: shortScope(scope) }),
+      ...(additionalPatterns > 0 && { additionalPatterns }),
+    },
+  }
+}
+
+export function shorten(text: string): string {
+  return text.length > MAX_TEXT ? `${text.slice(0, MAX_TEXT - 1)}…` : text
+}
+
+/** Of a full path only its end tells where a search looks. */
+export function shortScope(scope: string): string {
+  if (!/^(?:\/|~\/|[a-z]:[/\\])/i.test(scope) || /\s/.test(scope)) return scope
+  return scope.split(/[/\\]/).filter(Boolean).slice(-2).join('/')
+}

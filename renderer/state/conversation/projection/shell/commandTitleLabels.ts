@@ -1,0 +1,33 @@
+import { t } from '../../../../frame/text/t.ts'
+import type { CommandTitleLabels } from './renderCommandTitle.ts'
+
+/** The words for what a command does, the same ones that tool calls use. */
+export const commandTitleLabels: CommandTitleLabels = {
+  label: (name) => {
+    switch (name) {
+      case 'check':
+        return t('Check')
+      case 'format-files':
+        return t('Format files')
+      case 'install-packages':
+        return t('Install packages')
+      case 'list':
+        return t('List')
+      case 'list-packages':
+        return t('List packages')
+      case 'package-config':
+        return t('Package settings')
+      case 'package-manager':
+        return t('Package manager')
+      // The text begins with the word "git".
+      case 'git':
+      case 'run':
+        return t('Run')
+      case 'search':
+        return t('Search')
+      case 'view':
+        return t('Read')
+    }
+  },
+  searchIn: (query, scope) => t('Search for “{query}” in {scope}', { query, scope }),
+}

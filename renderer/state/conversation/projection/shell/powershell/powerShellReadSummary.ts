@@ -1,0 +1,74 @@
+import { pathBaseName } from '../../../../../runtime/values/fileTypes.ts'
+import { isValidPath, powerShellContentRead, type ContentRead } from './powerShellContentRead.ts'
+import { resolvePowerShellPath, type PathVariables } from './resolvePowerShellPath.ts'
+import { splitPowerShellTopLevel } from './splitPowerShellTopLevel.ts'
+
+export type PowerShellRead = { path: string; lines?: string; aggregateLabel?: string }
+
+type Statement =
+  | (ContentRead & { kind: 'read'; variable?: string })
+  | { kind: 'assignment'; variable: string; path: string }
+  | { kind: 'expression' }
+
+/** The files that a script shows; nothing for a script that does anything else. */
+export function powerShellReadSummary(script: string): PowerShellRead | undefined {
+  const statements = splitPowerShellTopLevel(script, (char) => char === ';' || char === '\n', true)
+    .map((statement) => statement.trim())
+    .filter(Boolean)
+  const variables = new Map<string, string>()
+  const paths: string[] = []
+  let lines: string | undefined
+  let contentVariable: string | undefined
+  for (const text of statements) {
+    const statement = classifyPowerShellStatement(text, variables)
+    if (!statement) return undefined
+    if (statement.kind === 'assignment') variables.set(statement.variable.toLowerCase(), statement.path)
+    if (statement.kind !== 'read') continue
+    paths.push(...statement.paths)
+    lines ??= statement.lines
+    contentVariable = statement.variable ?? contentVariable
+  }
+  const [path] = paths
+  if (!path) return undefined
+  if (paths.length > 1) return { path: '', aggregateLabel: paths.map(pathBaseName).join(', ') }
+  lines ??= indexedLines(script, contentVariable)
+  return { path, ...(lines && { lines }) }
+}
+
+/** Nothing for a statement that may do more than show a file. */
+export function classifyPowerShellStatement(text: string, variables: PathVariables): Statement | undefined {
+  const [, variable, value] = /^\$(\w+)\s*=(?!=)\s*(.+)$/s.exec(text) ?? []
+  const expression = unwrapIndexed(value ?? text)
+  const read = powerShellContentRead(expression, variables)
+  if (read) return { kind: 'read', ...read, ...(variable && { variable }) }
+  if (read === null) return undefined
+  if (!variable || value === undefined) return isBareExpression(text) ? { kind: 'expression' } : undefined
+  const path = resolvePowerShellPath(value, variables)
+  return path !== undefined && isValidPath(path) && !isOtherValue(value)
+    ? { kind: 'assignment', variable, path }
+    : undefined
+}
+
+const indexes = String.raw`\[\s*(\d+)\s*\.\.\s*(\d+)\s*\]`
+
+/** `(Get-Content file)[9..19]` */
+function unwrapIndexed(expression: string): string {
+  return new RegExp(`^\\((.*)\\)\\s*(?:${indexes})?$`, 's').exec(expression)?.[1]?.trim() ?? expression
+}
+
+/** Lines picked by their indexes, which count from zero. */
+function indexedLines(script: string, contentVariable: string | undefined): string | undefined {
+  const picked = contentVariable ? `(?:\\)|\\$${contentVariable})` : '\\)'
+  const match = new RegExp(`${picked}\\s*${indexes}`, 'i').exec(script)
+  return match ? `${Number(match[1]) + 1}-${Number(match[2]) + 1}` : undefined
+}
+
+/** Naming a variable, or lines of it, prints them. */
+function isBareExpression(text: string): boolean {
+  return new RegExp(`^\\$\\w+\\s*(?:${indexes})?$`).test(text)
+}
+
+/** Numbers, truth values and lists are no paths. */
+function isOtherValue(value: string): boolean {
+  return /^(?:[\d.]+|\$(?:true|false|null)|@.*)$/is.test(value.trim())
+}

@@ -1,0 +1,59 @@
+import { type Fields } from '../../../../contracts/helpers/isRecord.ts'
+import { t } from '../../../../frame/text/t.ts'
+import { firstText, trimmedText } from '../../items/payload.ts'
+
+export type SubAgentTitleOptions = {
+  /** The fallback says more than the arguments do. */
+  preferFallback?: boolean
+  isCrossagent?: boolean
+  isCrew?: boolean
+  isResume?: boolean
+  /** Leaves out that it is an agent, where that is plain. */
+  bare?: boolean
+  subAgentType?: string | undefined
+}
+
+/** What a call to another agent is about, and which agent takes it. */
+export function subAgentTitle(
+  args: Fields,
+  fallback: string | undefined,
+  options: SubAgentTitleOptions = {},
+): string {
+  const { preferFallback, isCrossagent, isCrew, isResume, bare } = options
+  const description = (preferFallback && fallback) || trimmedText(args.description) || fallback
+  const subagent =
+    firstText(args, 'subagent_type', 'agent_type', 'agentType') ?? trimmedText(options.subAgentType)
+  const values = { subagent, description }
+
+  if (isCrew && subagent && !bare) {
+    if (isResume)
+      return description
+        ? t('{subagent} (crew) continues: {description}', values)
+        : t('{subagent} (crew) continues', values)
+    return description ? t('{subagent} (crew): {description}', values) : t('{subagent} (crew)', values)
+  }
+  if (bare && (isCrossagent || !isResume)) {
+    return description || subagent || (isCrossagent ? t('Other agent') : t('Agent'))
+  }
+  if (isResume && isCrossagent) {
+    if (subagent)
+      return description
+        ? t('{subagent} continues: {description}', values)
+        : t('{subagent} continues', values)
+    return description ? t('Other agent continues: {description}', values) : t('Other agent continues')
+  }
+  if (isResume) {
+    if (subagent)
+      return description
+        ? t('{subagent} agent continues: {description}', values)
+        : t('{subagent} agent continues', values)
+    return description ? t('Agent continues: {description}', values) : t('Agent continues')
+  }
+  if (isCrossagent) {
+    if (subagent) return description ? t('{subagent}: {description}', values) : t('{subagent}', values)
+    return description ? t('Other agent: {description}', values) : t('Other agent')
+  }
+  if (subagent)
+    return description ? t('{subagent} agent: {description}', values) : t('{subagent} agent', values)
+  return description ? t('Agent: {description}', values) : t('Agent')
+}

@@ -1,0 +1,43 @@
+import type { Project } from '../../../contracts/records/projects/project.ts'
+import { prDetailsKey } from '../prKeys.ts'
+import { useGitStatusStore } from '../useGitStatusStore.ts'
+import { pullRequestIsActive } from './badgeState.ts'
+import { type BranchTarget, shownBranches } from './branchTargets.ts'
+import { combineChecksStatus } from './ciChecks.ts'
+import { refreshBranchPullRequest } from './refreshBranchPullRequest.ts'
+
+const INTERVAL_MS = 20_000
+
+let targets = new Map<string, BranchTarget>()
+let timer: ReturnType<typeof setInterval> | undefined
+
+/** Reads the pull requests on screen again and again while their checks run. Call it whenever they change. */
+export function watchPendingChecks(projects: readonly Project[]): void {
+  targets = collectPendingCheckTargets(projects)
+  if (targets.size === 0) return stopPendingCheckWatch()
+  timer ??= setInterval(() => {
+    for (const target of targets.values()) void refreshBranchPullRequest(target)
+  }, INTERVAL_MS)
+}
+
+export function stopPendingCheckWatch(): void {
+  clearInterval(timer)
+  timer = undefined
+}
+
+/** By the key of their details. */
+function collectPendingCheckTargets(projects: readonly Project[]): Map<string, BranchTarget> {
+  const { prData, prDetails, ghAvailable } = useGitStatusStore.getState()
+  const pending = new Map<string, BranchTarget>()
+  for (const { id: projectId, location: projectLocation } of projects) {
+    if (!ghAvailable[projectId]) continue
+    for (const [prKey, branch] of shownBranches(projectId)) {
+      const summary = prData[prKey]
+      if (!summary || !pullRequestIsActive(summary.state)) continue
+      const detailsKey = prDetailsKey(projectId, summary.number)
+      if (combineChecksStatus(prDetails[detailsKey]?.checks, summary.checksStatus) !== 'PENDING') continue
+      pending.set(detailsKey, { projectId, projectLocation, prKey, branch })
+    }
+  }
+  return pending
+}

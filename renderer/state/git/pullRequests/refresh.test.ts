@@ -1,0 +1,148 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { PrSummary } from '../../../contracts/records/git/pullRequest.ts'
+import { t } from '../../../frame/text/t.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { RemoteRequestError } from '../../../runtime/client/errors.ts'
+import { useAppStore } from '../../app/store.ts'
+import { testProject, testThread } from '../../app/testStore.ts'
+import { listedPrKey } from '../prKeys.ts'
+import { useGitStatusStore } from '../useGitStatusStore.ts'
+import { forgetGitPollingState } from '../status/refreshProjectGitStatus.ts'
+import { stopPendingCheckWatch, watchPendingChecks } from './pendingChecks.ts'
+import { startPushRepoll } from './pushRepoll.ts'
+import { readShownPullRequests } from './readShownPullRequests.ts'
+import { refreshBranchPullRequest } from './refreshBranchPullRequest.ts'
+import { refreshProjectPullRequests } from './refreshProjectPullRequests.ts'
+
+vi.mock('../../../runtime/bridge.ts', { spy: true })
+
+const project = testProject('p1')
+const target = { projectId: 'p1', projectLocation: project.location, prKey: '/w', branch: 'fix' }
+const git = useGitStatusStore.getState
+const held = () => git().prData['/w']
+const readShown = () => readShownPullRequests(project, { isUrgent: true, isCurrent: () => true })
+
+const pr = (fields: Partial<PrSummary> = {}): PrSummary => ({
+  number: 7,
+  state: 'open',
+  isDraft: false,
+  title: 'Fix',
+  url: 'https://forge.test/7',
+  headSha: 'a',
+  baseBranch: 'main',
+  isCrossRepository: false,
+  updatedAt: '',
+  ...fields,
+})
+
+/** Answers each poll with what `answer` gives for the branch `fix`. */
+function forge(answer: () => PrSummary | null | Promise<PrSummary>) {
+  const poll = vi.fn<typeof answer>(answer)
+  vi.mocked(callHost).mockImplementation(async (...[name]) => {
+    if (name === 'ghGetPrDetails') return { details: { checks: [] } } as never
+    const fix = await poll()
+    return { status: 'ready', prs: fix ? { fix } : {} } as never
+  })
+  return poll
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  const threads = [testThread('t1', { worktreePath: '/w', worktreeBranch: 'fix' })]
+  useAppStore.setState({ projects: [project], threads, view: { kind: 'thread', panes: ['t1'] } })
+  useGitStatusStore.setState({ ghAvailable: { p1: true }, prData: {}, githubPollingProblems: {} })
+})
+
+afterEach(() => {
+  forgetGitPollingState('p1')
+  stopPendingCheckWatch()
+  vi.useRealTimers()
+})
+
+it("asks nothing where the forge's tool isn't there", async () => {
+  const poll = forge(pr)
+  git().setGhAvailable('p1', false)
+  await Promise.all([readShown(), refreshProjectPullRequests(project)])
+  expect(poll).not.toHaveBeenCalled()
+})
+
+it('asks once for all callers of a minute, and never puts the old list over a newer read', async () => {
+  const poll = forge(() => pr({ checksStatus: 'PENDING' }))
+  await Promise.all([refreshProjectPullRequests(project), refreshProjectPullRequests(project)])
+  git().setPrData('/w', pr({ checksStatus: 'SUCCESS' }))
+  await refreshProjectPullRequests(project)
+  expect([poll.mock.calls.length, held()?.checksStatus]).toEqual([1, 'SUCCESS'])
+})
+
+it("writes a pull request's number on its threads, and takes it off again", async () => {
+  forge(pr)
+  await readShown()
+  expect(useAppStore.getState().threads[0]?.prNumber).toBe(7)
+  forge(() => null)
+  await readShown()
+  expect([held(), useAppStore.getState().threads[0]?.prNumber]).toEqual([null, undefined])
+})
+
+it('keeps what it knows while the forge is blocked, and reads a host that refuses polls the old way', async () => {
+  git().setPrData('/w', pr())
+  vi.mocked(callHost).mockResolvedValue({ status: 'blocked', prs: {}, problem: { kind: 'auth' } } as never)
+  await readShown()
+  expect([held()?.number, Boolean(git().githubPollingProblems.p1)]).toEqual([7, true])
+
+  vi.mocked(callHost).mockImplementation(async (...[name]) => {
+    if (name === 'ghListPrs') return { prs: { fix: pr({ number: 8 }) } } as never
+    throw new RemoteRequestError('No', 403, 'git_procedure_not_allowed')
+  })
+  await readShown()
+  expect([held()?.number, Boolean(git().githubPollingProblems.p1)]).toEqual([8, false])
+})
+
+it('lets only the later of two reads write', async () => {
+  forge(() => new Promise((resolve) => setTimeout(resolve, 10, pr({ title: 'Old' }))))
+  const first = refreshBranchPullRequest(target)
+  forge(() => new Promise((resolve) => setTimeout(resolve, 20, pr({ title: 'New' }))))
+  const second = refreshBranchPullRequest(target)
+  await vi.advanceTimersByTimeAsync(20)
+  await Promise.all([first, second])
+  expect(held()?.title).toBe('New')
+})
+
+it.each([
+  ['The network is down.', 7],
+  [t('forge.accountMismatch'), undefined],
+])('after the failure "%s" holds %s', async (message, number) => {
+  git().setPrData('/w', pr())
+  forge(() => Promise.reject(new Error(message)))
+  await refreshBranchPullRequest(target)
+  expect(held()?.number).toBe(number)
+})
+
+it('follows a push until its checks show, and the checks until they end', async () => {
+  git().setPrData('/w', pr({ checksStatus: 'FAILURE' }))
+  const states = ['FAILURE', 'PENDING', 'PENDING', 'SUCCESS']
+  const poll = forge(() => pr({ checksStatus: states.shift() }))
+  const stop = useGitStatusStore.subscribe(() => watchPendingChecks([project]))
+  startPushRepoll(target)
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(held()?.checksStatus).toBe('PENDING')
+  await vi.advanceTimersByTimeAsync(600_000)
+  stop()
+  expect([held()?.checksStatus, poll.mock.calls.length]).toEqual(['SUCCESS', 4])
+})
+
+it('gives up on a push once the worktree has another branch', async () => {
+  git().setPrData('/w', pr())
+  const poll = forge(pr)
+  startPushRepoll(target)
+  useAppStore.setState({ threads: [testThread('t1', { worktreePath: '/w', worktreeBranch: 'other' })] })
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(poll).not.toHaveBeenCalled()
+})
+
+it('tells one that was opened from the list its news, and leaves an earlier one of the same branch alone', async () => {
+  const [opened, earlier] = [7, 3].map((number) => listedPrKey('p1', 'fix', number)) as [string, string]
+  git().setPrDataBatch({ [opened]: pr(), [earlier]: pr({ number: 3, state: 'closed' }) })
+  forge(() => pr({ headSha: 'b' }))
+  await refreshProjectPullRequests(project)
+  expect(git().prData).toMatchObject({ [opened]: { headSha: 'b' }, [earlier]: { number: 3 } })
+})

@@ -1,0 +1,73 @@
+import type { PrSummary } from '../../../contracts/records/git/pullRequest.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
+import { branchPrKey, listedPrKey, mainBranchPrKey, worktreeKey } from '../prKeys.ts'
+import { useGitStatusStore } from '../useGitStatusStore.ts'
+import { worktreeBranches } from './branchTargets.ts'
+import { pollProjectPullRequests, pullRequestOfBranch } from './pollPullRequests.ts'
+
+const THROTTLE_MS = 60_000
+
+export type PullRequestsByBranch = Record<string, PrSummary>
+type Listing = {
+  prs?: PullRequestsByBranch
+  startedAt?: number
+  running?: Promise<PullRequestsByBranch | null>
+}
+
+const listings = new Map<string, Listing>()
+
+/**
+ * Gives each branch of the project its pull request. Cheap to call often: the forge is asked once a minute unless
+ * `isUrgent`. Null when it can't be asked; never rejects.
+ */
+export async function refreshProjectPullRequests(
+  { id, location }: Pick<Project, 'id' | 'location'>,
+  { isUrgent = false } = {},
+): Promise<PullRequestsByBranch | null> {
+  const listing = listings.get(id) ?? {}
+  if (listing.prs) applyList(id, listing.prs, true)
+  if (listing.running) return listing.running
+  if (!isUrgent && Date.now() - (listing.startedAt ?? -Infinity) < THROTTLE_MS) return listing.prs ?? null
+  if (!useGitStatusStore.getState().ghAvailable[id]) return null
+
+  listings.set(id, listing)
+  listing.startedAt = Date.now()
+  listing.running = pollProjectPullRequests({ projectLocation: location }, id)
+    .then(({ status, prs }) => {
+      if (status === 'blocked' || listings.get(id) !== listing) return null
+      listing.prs = prs
+      applyList(id, prs, false)
+      return prs
+    })
+    .catch(() => null)
+    .finally(() => delete listing.running)
+  return listing.running
+}
+
+export function forgetProjectPullRequests(projectId: string): void {
+  listings.delete(projectId)
+}
+
+function applyList(projectId: string, prs: PullRequestsByBranch, isCached: boolean): void {
+  const { prData, statuses, setPrDataBatch } = useGitStatusStore.getState()
+  const branches = new Map<string, string>()
+  for (const [path, branch] of worktreeBranches(projectId)) branches.set(worktreeKey(projectId, path), branch)
+  for (const [branch, { number }] of Object.entries(prs)) {
+    branches.set(branchPrKey(projectId, branch), branch)
+    const listed = listedPrKey(projectId, branch, number)
+    if (prData[listed]) branches.set(listed, branch)
+  }
+  branches.set(mainBranchPrKey(projectId), statuses[projectId]?.branch ?? '')
+
+  const taken: Record<string, PrSummary> = {}
+  for (const [key, branch] of branches) {
+    const offered = pullRequestOfBranch(prs, branch)
+    const held = prData[key]
+    // An old list only fills gaps: whatever is held was learnt later.
+    if (!offered || (isCached && held !== undefined)) continue
+    // Lists leave out what a single read tells. That holds until there is a new commit.
+    const isSameHead = held?.url === offered.url && held.headSha === offered.headSha
+    taken[key] = isSameHead ? { ...held, ...offered } : offered
+  }
+  setPrDataBatch(taken)
+}

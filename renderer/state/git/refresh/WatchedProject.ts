@@ -1,0 +1,159 @@
+import { shallow } from 'zustand/shallow'
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
+import { runKeyedAction } from '../../../remote/keyedActions.ts'
+import { callHost, isSideChatOrThreadWindow } from '../../../runtime/bridge.ts'
+import { readWorktreeSources, readWorktreeStatuses } from '../status/gitReads.ts'
+import {
+  fetchRemotes,
+  forgetGitPollingState,
+  refreshProjectGitStatus,
+} from '../status/refreshProjectGitStatus.ts'
+import { type Checkouts, mergeCheckouts } from '../status/refreshRequest.ts'
+import { sidebarVisibleWorktreePaths } from '../status/visibleWorktrees.ts'
+import { refreshProjectPullRequests } from '../pullRequests/refreshProjectPullRequests.ts'
+import { useGitStatusStore } from '../useGitStatusStore.ts'
+
+/** After the last event of a burst. */
+const QUICK_REFRESH_MS = 250
+/** After its first event, so that line counts follow an agent that never rests. */
+const DETAILS_REFRESH_MS = 2000
+/** Timers are a little early at times, which must not cost a whole interval. */
+const FETCH_SLACK_MS = 10_000
+
+type WatcherReason = 'watcher' | 'watcher-details'
+type PendingGitRefresh = { checkouts: Checkouts; timer: ReturnType<typeof setTimeout> }
+
+/** One project for as long as its host can be reached. Nothing that it began has any effect once it is stopped. */
+export class WatchedProject {
+  readonly project: Project
+  readonly #pending = new Map<WatcherReason, PendingGitRefresh>()
+  readonly #isActive = () => !this.#isStopped
+  #isStopped = false
+  #isRegistered = false
+  /** None before the first refresh. */
+  #worktreePaths: readonly string[] | undefined
+  #branches: unknown
+  #lastFetchAt = -Infinity
+  #isFetching = false
+
+  constructor(project: Project) {
+    this.project = project
+    this.#inTurn('initial', () => this.#start())
+  }
+
+  stop({ isReachable }: { isReachable: boolean }): void {
+    const projectId = this.project.id
+    this.#isStopped = true
+    for (const { timer } of this.#pending.values()) clearTimeout(timer)
+    forgetGitPollingState(projectId)
+    // In the queue of the watches, so that it can overtake neither the one before nor the next.
+    this.#inTurn('initial', async () => {
+      if (isReachable && this.#isRegistered) await callHost('gitUnwatchProject', { projectId })
+    })
+  }
+
+  /** The host saw a change in that worktree, or else in the project's folder. */
+  changed(worktreePath: string | undefined): void {
+    const checkouts = {
+      includeMainStatus: !worktreePath,
+      worktreePaths: worktreePath ? [worktreePath] : undefined,
+    }
+    const quick = this.#pending.get('watcher')
+    clearTimeout(quick?.timer)
+    this.#schedule('watcher', quick ? mergeCheckouts(quick.checkouts, checkouts) : checkouts)
+    const details = this.#pending.get('watcher-details')
+    if (details) details.checkouts = mergeCheckouts(details.checkouts, checkouts)
+    else this.#schedule('watcher-details', checkouts)
+  }
+
+  /** Has the host watch the worktrees that are on screen, and reads those that have just come. */
+  syncWorktrees(): void {
+    const before = this.#worktreePaths
+    if (!before) return
+    const { project } = this
+    const read = { project, isCurrent: this.#isActive }
+    const paths = this.#watchVisibleWorktrees()
+    const added = paths.filter((path) => !before.includes(path))
+    if (added.length > 0) {
+      void readWorktreeStatuses(read, added)
+      void refreshProjectPullRequests(project)
+    }
+    // A paired host sends its branches by itself, but not what a commit means for the worktrees' sources.
+    const branches = useGitStatusStore.getState().branches[project.id]
+    const hasMoved = Boolean(project.remoteServerId) && branches !== this.#branches
+    this.#branches = branches
+    if (hasMoved || added.length > 0) void readWorktreeSources(read, hasMoved ? paths : added)
+  }
+
+  fetchIfOlderThan(milliseconds: number): void {
+    const { project } = this
+    const isDue = Date.now() - this.#lastFetchAt >= milliseconds - FETCH_SLACK_MS
+    if (!isDue || this.#isFetching || !useGitStatusStore.getState().statuses[project.id]?.hasRemote) return
+    this.#isFetching = true
+    this.#inTurn('background-fetch', async () => {
+      if (this.#isStopped) return
+      this.#lastFetchAt = Date.now()
+      await fetchRemotes(project)
+      this.#isFetching = false
+      void refreshProjectGitStatus(project, 'fetch', 'full', { isActive: this.#isActive })
+    })
+  }
+
+  /** No watcher sees what happens inside WSL. */
+  pollIfWsl(): void {
+    const { project } = this
+    if (project.location.kind !== 'wsl' || !useGitStatusStore.getState().statuses[project.id]?.isRepo) return
+    void refreshProjectGitStatus(project, 'poll', 'status', { isActive: this.#isActive })
+  }
+
+  async #start(): Promise<void> {
+    const { id: projectId, location: projectLocation } = this.project
+    if (this.#isStopped) return
+    // The host keeps one list of worktrees for all windows of a desktop, and the main window's covers the others.
+    if (!isSideChatOrThreadWindow()) {
+      const watch = callHost('gitWatchProject', { projectId, projectLocation })
+      this.#isRegistered = await watch.then(
+        () => true,
+        () => false,
+      )
+    }
+    if (this.#isStopped) return
+    forgetGitPollingState(projectId)
+    this.#watchVisibleWorktrees()
+    await refreshProjectGitStatus(this.project, 'initial', 'full', { isActive: this.#isActive })
+  }
+
+  #watchVisibleWorktrees(): readonly string[] {
+    const projectId = this.project.id
+    const worktreePaths = sidebarVisibleWorktreePaths(projectId)
+    if (this.#isRegistered && !shallow(worktreePaths, this.#worktreePaths ?? [])) {
+      ignoreFailure(callHost('gitWatchWorktrees', { projectId, worktreePaths })) // They then follow the project alone.
+    }
+    this.#worktreePaths = worktreePaths
+    return worktreePaths
+  }
+
+  #schedule(reason: WatcherReason, checkouts: Checkouts): void {
+    const { project } = this
+    const run = () => {
+      this.#pending.delete(reason)
+      // Branches and worktrees belong to the project's folder. Inside WSL each read starts a process.
+      const isFull =
+        reason === 'watcher' && pending.checkouts.includeMainStatus && project.location.kind !== 'wsl'
+      const options = { ...pending.checkouts, isActive: this.#isActive }
+      void refreshProjectGitStatus(project, reason, isFull ? 'full' : 'status', options)
+    }
+    const pending = {
+      checkouts,
+      timer: setTimeout(run, reason === 'watcher' ? QUICK_REFRESH_MS : DETAILS_REFRESH_MS),
+    }
+    this.#pending.set(reason, pending)
+  }
+
+  /** The projects of one host take turns, so that thirty of them don't flood it. */
+  #inTurn(queue: 'initial' | 'background-fetch', work: () => Promise<void>): void {
+    const key = `git:${queue}:${this.project.remoteServerId ?? 'local'}`
+    ignoreFailure(runKeyedAction(key, work, { queue: true }))
+  }
+}

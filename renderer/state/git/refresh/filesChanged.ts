@@ -1,0 +1,16 @@
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import { lookForMissingPaths } from '../../../files/foundPaths.ts'
+import { useFileEditorStore } from '../../files/useFileEditorStore.ts'
+import { projectTreeRootKey, useProjectTreeStore } from '../../files/useProjectTreeStore.ts'
+
+/** Has the tree and the open files read anew when they show that folder. */
+export function filesChanged(projectId: string, worktreePath?: string): void {
+  lookForMissingPaths()
+  const { rootContext, bumpRefreshToken, refreshOpenBuffers } = useFileEditorStore.getState()
+  const isInEditor =
+    rootContext?.projectId === projectId && (!worktreePath || worktreePath === rootContext.worktreePath)
+  // A file opened from a conversation may have led the editor away from the tree's folder.
+  const isInTree = useProjectTreeStore.getState().rootKey === projectTreeRootKey(projectId, worktreePath)
+  if (isInEditor || isInTree) bumpRefreshToken()
+  if (isInEditor) ignoreFailure(refreshOpenBuffers()) // A file that can't be read now stays as it is shown.
+}

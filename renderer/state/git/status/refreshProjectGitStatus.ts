@@ -1,0 +1,119 @@
+import { trackedRemoteOfBranch } from '../../../contracts/records/git/gitStatus.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { folderStatus } from '../folderStatus.ts'
+import { useGitStatusStore } from '../useGitStatusStore.ts'
+import { cancelPushRepolls } from '../pullRequests/pushRepoll.ts'
+import { readShownPullRequests } from '../pullRequests/readShownPullRequests.ts'
+import { cancelBranchRefreshes } from '../pullRequests/refreshBranchPullRequest.ts'
+import { forgetProjectPullRequests } from '../pullRequests/refreshProjectPullRequests.ts'
+import {
+  type GitRead,
+  readMainStatus,
+  readSnapshot,
+  readWorktreeSources,
+  readWorktreeStatuses,
+} from './gitReads.ts'
+import {
+  type Checkouts,
+  mergeRefreshRequests,
+  type RefreshReason,
+  type RefreshRequest,
+  type RefreshScope,
+} from './refreshRequest.ts'
+import { sidebarVisibleWorktreePaths } from './visibleWorktrees.ts'
+
+type Options = Partial<Checkouts> & {
+  /** Whether the caller still wants the result. */
+  isActive?: () => boolean
+  fetchRemote?: boolean | undefined
+}
+
+type Run = { waiting?: RefreshRequest | undefined; ended: Promise<void> }
+
+const runs = new Map<string, Run>()
+
+/**
+ * Brings what is known of a project's repository up to date. One refresh runs at a time; the changes told of meanwhile
+ * become a single further one. Resolves once what was asked for is read, and never rejects.
+ */
+export async function refreshProjectGitStatus(
+  project: GitRead['project'],
+  reason: RefreshReason,
+  scope: RefreshScope = 'full',
+  {
+    isActive = () => true,
+    fetchRemote = false,
+    worktreePaths,
+    includeMainStatus = !worktreePaths,
+  }: Options = {},
+): Promise<void> {
+  if (!isActive()) return
+  const request = { reason, scope, fetchRemote, includeMainStatus, worktreePaths }
+  const running = runs.get(project.id)
+  if (running) {
+    running.waiting = mergeRefreshRequests(running.waiting, request)
+    return running.ended
+  }
+
+  const run: Run = { ended: Promise.resolve() }
+  runs.set(project.id, run)
+  const isCurrent = () => runs.get(project.id) === run && isActive()
+  const refreshed = refresh({ project, isCurrent, isQuick: reason === 'watcher' }, request)
+  run.ended = refreshed.then(() => {
+    if (runs.get(project.id) !== run) return undefined
+    runs.delete(project.id)
+    const { waiting } = run
+    return waiting && refreshProjectGitStatus(project, waiting.reason, waiting.scope, waiting)
+  })
+  return refreshed
+}
+
+/** Ends all that runs or waits for a project that is no longer followed. What the store holds stays. */
+export function forgetGitPollingState(projectId: string): void {
+  runs.delete(projectId)
+  forgetProjectPullRequests(projectId)
+  cancelBranchRefreshes(projectId)
+  cancelPushRepolls(projectId)
+}
+
+/** Never rejects: offline, what is known of the remotes stays. */
+export async function fetchRemotes({ id, location: projectLocation }: GitRead['project']): Promise<void> {
+  for (const remote of new Set(['origin', ...trackedRemotes(id)])) {
+    await callHost('gitFetch', { projectLocation, remote, prune: true }).catch(() => undefined)
+  }
+}
+
+/** In the clone of a fork, branches often follow the repository that it was forked from. */
+function trackedRemotes(projectId: string): string[] {
+  const state = useGitStatusStore.getState()
+  return [undefined, ...sidebarVisibleWorktreePaths(projectId)].flatMap((path) => {
+    const status = folderStatus(state, projectId, path)
+    return (status && trackedRemoteOfBranch(status, status.branch)) ?? []
+  })
+}
+
+async function refresh(read: GitRead, request: RefreshRequest): Promise<void> {
+  const { project, isCurrent } = read
+  const { reason, worktreePaths } = request
+  if (request.fetchRemote) await fetchRemotes(project)
+  if (!isCurrent()) return
+
+  if (request.scope === 'status') {
+    const visible = sidebarVisibleWorktreePaths(project.id)
+    const paths = visible.filter((path) => worktreePaths?.includes(path) ?? true)
+    await Promise.all([request.includeMainStatus && readMainStatus(read), readWorktreeStatuses(read, paths)])
+    return
+  }
+
+  const knowsWorktrees = await readSnapshot(read)
+  if (!isCurrent()) return
+  // Outside WSL the host's watcher tells what a fetch did to the worktrees.
+  const readsStatuses = knowsWorktrees && (reason !== 'fetch' || project.location.kind === 'wsl')
+  const isUrgent = reason === 'manual' || reason === 'fetch'
+  await Promise.all([
+    readsStatuses && readWorktreeStatuses(read, sidebarVisibleWorktreePaths(project.id)),
+    knowsWorktrees && readWorktreeSources(read),
+    // Saving files must not use up what the forge allows an account to ask.
+    !read.isQuick && readShownPullRequests(project, { isUrgent, isCurrent }),
+  ])
+}

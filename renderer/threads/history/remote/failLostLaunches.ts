@@ -1,0 +1,52 @@
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { hostUnreachableError } from '../../../runtime/client/errors.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import {
+  markHostThreadCreationFailed,
+  pendingHostThreadCreation,
+} from '../../../state/threads/hostThreadCreation.ts'
+import { pendingGuiLaunches } from '../../../state/threads/launchTracking.ts'
+import { showThreadStatus } from '../../actions/messages/showThreadStatus.ts'
+import { probeHostThreadPresence } from '../../actions/outcomes/probeHostThreadPresence.ts'
+import { hostAdapterFor } from '../../../remote/adapters/hostAdapterFor.ts'
+
+/**
+ * Call when a host is back. A new thread whose first message got lost on the way there would seem to work forever.
+ * Goes on by itself.
+ */
+export function failLostLaunches(connectionKey: string): void {
+  for (const thread of useAppStore.getState().threads) {
+    if (thread.remoteServerId === connectionKey && isInDoubt(thread)) ignoreFailure(failWhenLost(thread))
+  }
+}
+
+/** Whether nobody knows if the host has the thread, and nobody is at work on it. */
+function isInDoubt({ id }: Thread): boolean {
+  const { metadataCreationUncertain, replay } = pendingHostThreadCreation(id) ?? {}
+  return (metadataCreationUncertain === true || replay !== undefined) && pendingGuiLaunches(id).size === 0
+}
+
+async function failWhenLost(thread: Thread): Promise<void> {
+  const { id: threadId } = thread
+  const host = hostAdapterFor(thread)
+  if (!host || (await probeHostThreadPresence(host, threadId)) !== 'absent' || !isInDoubt(thread)) return
+  markHostThreadCreationFailed(threadId, { metadataCreated: false })
+  const { runtimeItemsByIdByThread, applyRuntimeEvents } = useAppStore.getState()
+  const messages = Object.values(runtimeItemsByIdByThread[threadId] ?? {}).filter(
+    ({ type }) => type === 'user_message',
+  )
+  const payload = { clientInputDelivery: 'failed' }
+  applyRuntimeEvents(
+    threadId,
+    messages.map(({ id: itemId }) => ({ type: 'item.updated', threadId, itemId, payload })),
+  )
+  const errorMessage = translateErrorMessage(hostUnreachableError())
+  showThreadStatus(threadId, {
+    status: 'error',
+    attention: 'error',
+    errorMessage,
+    forceCloseActiveTurn: true,
+  })
+}

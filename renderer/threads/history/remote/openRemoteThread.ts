@@ -1,0 +1,43 @@
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { projectRemoteThread, remoteThreadId } from '../../../runtime/values/remoteIds.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { startRemoteServerEventStream } from '../../../remote/connect/eventSocket.ts'
+import { findRemoteServer } from '../../../remote/servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../../../remote/servers/state.ts'
+import { installRemoteThreadHistory } from './installRemoteThreadHistory.ts'
+import { beginOpeningRemoteThread } from './closeRemoteThread.ts'
+import { loadAgentSlashCommands } from '../../../remote/browserClient/loadAgentSlashCommands.ts'
+
+/** Opens a thread of a host by the host's own id, also when no list has it yet. False when that was not possible. */
+export async function openRemoteThread(
+  key: string,
+  hostThreadId: string,
+  { focus = true, quiet = false, signal }: { focus?: boolean; quiet?: boolean; signal?: AbortSignal } = {},
+): Promise<boolean> {
+  const isNewest = beginOpeningRemoteThread()
+  const threadId = remoteThreadId(key, hostThreadId)
+  const outcome = await installRemoteThreadHistory(
+    { id: threadId, remoteServerId: key, remoteId: hostThreadId },
+    signal ? { signal } : {},
+  )
+  const server = findRemoteServer(remoteServers.getState(), key)
+  if (outcome.kind !== 'installed' || !server) {
+    const isWorthTelling = outcome.kind === 'failed' || outcome.kind === 'offline'
+    if (isNewest() && isWorthTelling && !quiet) {
+      toast.danger(translateErrorMessage(outcome.error) || t("The thread couldn't be opened."))
+    }
+    return false
+  }
+  const { thread } = outcome.hostSnapshot
+  // The composer works without them.
+  ignoreFailure(loadAgentSlashCommands(key, thread.agentKind))
+  await startRemoteServerEventStream(server)
+  if (!isNewest()) return !focus
+  const openThread = { desktopId: key, threadId: hostThreadId, thread: projectRemoteThread(key, thread) }
+  remoteServers.setState({ openThread })
+  if (focus) useAppStore.getState().openThread(threadId)
+  return true
+}

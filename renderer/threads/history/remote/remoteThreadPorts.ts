@@ -1,0 +1,45 @@
+import { isCatalogSyncRetired } from '../../../runtime/catalogSync/catalogSync.ts'
+import { requestCatalogOrderRefresh } from '../../../runtime/catalogSync/paintPass.ts'
+import { getThread } from '../../../state/selectors/records.ts'
+import { loadOlderRemoteTurns } from '../loadOlderRemoteTurns.ts'
+import type { HistoryLoadOutcome, HistoryLoadOptions, ThreadPorts } from '../../ports.ts'
+import { hostAdapterForThreadId } from '../../../remote/adapters/hostAdapterFor.ts'
+import { browserThreadSnapshots } from '../../../remote/browserClient/threadSnapshots.ts'
+import { markHostRowsForReapply } from '../../../remote/rows/reapplyMarks.ts'
+import { installRemoteThreadHistory } from './installRemoteThreadHistory.ts'
+import { resumeThreadHistoryChanges } from './resumeThreadHistoryChanges.ts'
+import { scheduleServerRefresh } from '../../../remote/connect/refresh.ts'
+
+/** Reads that found the connection replaced. The next one may begin under the new connection. */
+const MAX_ATTEMPTS = 3
+
+/** What the thread runtime needs to read histories from the hosts that own the threads. */
+export const remoteThreadPorts = {
+  loadThreadHistoryFromHost: loadThreadHistory,
+  historyResumeProvider: {
+    resume: resumeThreadHistoryChanges,
+    resumeAuthority: (threadId) => hostAdapterForThreadId(threadId)?.historyResumeAuthority,
+  },
+  loadOlderTurns: loadOlderRemoteTurns,
+  browserThreadSnapshots,
+  requestCatalogOrderRefresh: (connectionKey, kind) => {
+    if (!isCatalogSyncRetired(connectionKey)) return requestCatalogOrderRefresh(connectionKey, kind)
+    // A refused move left the list in an order that the host's rows don't tell of.
+    markHostRowsForReapply(connectionKey)
+    scheduleServerRefresh(connectionKey, { includeAgentStatuses: false })
+  },
+} satisfies Partial<ThreadPorts>
+
+async function loadThreadHistory(
+  threadId: string,
+  options: HistoryLoadOptions & { signal: AbortSignal },
+): Promise<HistoryLoadOutcome> {
+  let outcome: HistoryLoadOutcome = { kind: 'stale' }
+  for (let attempt = 0; attempt < MAX_ATTEMPTS && outcome.kind === 'stale'; attempt++) {
+    const thread = getThread(threadId)
+    if (!thread || options.signal.aborted) return { kind: 'stale' }
+    const { page, ...again } = options
+    outcome = await installRemoteThreadHistory(thread, attempt === 0 && page ? options : again)
+  }
+  return outcome
+}

@@ -1,0 +1,155 @@
+import type { HistoryResume } from '../../../contracts/records/threads/historyPages.ts'
+import type { RuntimeEvent } from '../../../contracts/records/threads/runtimeEvent.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import type { ThreadSnapshot } from '../../../contracts/records/threads/threadSnapshot.ts'
+import type { RemoteHostClient } from '../../../runtime/client/remoteHostClient.ts'
+import {
+  advanceRuntimeHistoryScan,
+  usableRuntimeHistoryScan,
+  type CompletedHistoryScan,
+} from '../../../runtime/history/historyScans.ts'
+import { recordThreadRuntimeNotice } from '../../../runtime/history/runtimeNotices.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { takeFollowUpQueueGuard, type FollowUpQueueGuard } from '../../../state/threads/followUpQueue.ts'
+import { writeCompletedTurns } from '../completedTurnTimes.ts'
+import { installThreadSnapshot } from '../snapshots/installThreadSnapshot.ts'
+import { failLostMessages } from '../unconfirmedMessages.ts'
+import { FIRST_PAGE } from '../../limits.ts'
+import type { HistoryResumeAnswer } from '../../ports.ts'
+import { isBulkRuntimeEvent } from '../../events/appliedSequences.ts'
+import { parseRuntimeEventMessage } from '../../events/parseRuntimeEventMessage.ts'
+import type { SequenceArbitration } from '../../events/RuntimeEventQueue.ts'
+import { hostAdapterForThreadId } from '../../../remote/adapters/hostAdapterFor.ts'
+import type { HostAdapter } from '../../../remote/adapters/types.ts'
+import { lastSeenSequence } from './lastSeenSequence.ts'
+
+export interface ResumeContext {
+  /** Knows which events of the thread still wait. */
+  arbitration: SequenceArbitration
+  isCurrent: () => boolean
+  lastSeenEventSeq: () => number | undefined
+  client?: RemoteHostClient
+}
+
+/**
+ * Brings a thread that was read before up to date with what changed since. Nothing when that can't be done now, and the
+ * history has to be read anew.
+ */
+export function resumeThreadHistoryChanges(
+  { id }: Pick<Thread, 'id'>,
+  context: ResumeContext,
+): Promise<HistoryResumeAnswer | undefined> | undefined {
+  const adapter = hostAdapterForThreadId(id)
+  const resumeAuthority = adapter?.historyResumeAuthority
+  const scan = resumeAuthority === undefined ? undefined : usableRuntimeHistoryScan(id, resumeAuthority)
+  const hasItems = useAppStore.getState().runtimeItemIdsByThread[id] !== undefined
+  if (!adapter?.authority || !scan || !hasItems || context.arbitration.hasUnsequenced(id)) return undefined
+  return readChanges(id, adapter, scan, context)
+}
+
+async function readChanges(
+  threadId: string,
+  adapter: HostAdapter,
+  scan: CompletedHistoryScan,
+  { arbitration, isCurrent, lastSeenEventSeq, client }: ResumeContext,
+): Promise<HistoryResumeAnswer | undefined> {
+  const { hostId, session, omitsHistoryScrollback: omitScrollback } = adapter
+  const fence = session.resumeFence
+  const followUpQueueSnapshotGuard = takeFollowUpQueueGuard(threadId)
+  const read = (from: RemoteHostClient) =>
+    from.resumeThreadHistory(hostId, scan.cursor, {
+      afterSeq: scan.appliedSeq,
+      targetTimelineEntryCount: FIRST_PAGE.targetTimelineEntryCount,
+      omitScrollback,
+    })
+  const response = await (client ? read(client) : adapter.withClient(read))
+  if (!isCurrent() || !adapter.isCurrent() || session.resumeFence !== fence) return { kind: 'stale' }
+  if (response.kind === 'snapshot') return { kind: 'snapshot', page: response.snapshot }
+  if (arbitration.hasUnsequenced(threadId)) return undefined
+
+  const { snapshotSeq } = response
+  const applied = applyThreadHistoryChanges({
+    threadId,
+    adapter,
+    captured: scan,
+    response,
+    lastSeenEventSeq: maxOf(lastSeenEventSeq(), lastSeenSequence(adapter)),
+    discardThrough: (sequence) => arbitration.discardThroughSequence(threadId, sequence, 'loopback'),
+    followUpQueueSnapshotGuard,
+  })
+  if (applied) session.recordApplied(snapshotSeq, [hostId])
+  session.advanceResume(snapshotSeq, fence)
+  return { kind: 'applied', applied, snapshotSeq }
+}
+
+interface HistoryChanges {
+  threadId: string
+  adapter: HostAdapter
+  /** What the changes were asked for with. */
+  captured: CompletedHistoryScan
+  response: Extract<HistoryResume, { kind: 'events' }>
+  lastSeenEventSeq: number
+  /** Drops waiting events that the changes have. */
+  discardThrough: (sequence: number) => void
+  followUpQueueSnapshotGuard: FollowUpQueueGuard
+}
+
+/** False when the thread was read anew meanwhile: the changes belong to the history that it had before. */
+export function applyThreadHistoryChanges(changes: HistoryChanges): boolean {
+  const { threadId, adapter, captured, response, discardThrough } = changes
+  const { snapshotSeq, runtimeResumeCursor, runtimeNotice } = response
+  const isCaptured = usableRuntimeHistoryScan(threadId, captured.authority) === captured
+  const { runtimeItemIdsByThread, applyRuntimeEvents } = useAppStore.getState()
+  if (!isCaptured || !runtimeItemIdsByThread[threadId]) return false
+
+  for (const { seq, events } of response.batches) {
+    if (seq <= captured.appliedSeq) continue
+    const [batch] = parseRuntimeEventMessage({
+      type: 'thread-runtime-events',
+      threadId: adapter.hostId,
+      events,
+    })
+    // Up to there, the window has seen everything but the conversation itself.
+    const missing = seq > captured.controlSeq ? batch?.events : batch?.events.filter(isBulkRuntimeEvent)
+    if (missing?.length)
+      applyRuntimeEvents(threadId, [...adapter.projectRuntimeEvents<RuntimeEvent>(missing)])
+  }
+  failLostMessages(threadId)
+  discardThrough(snapshotSeq)
+
+  const lastSeenEventSeq = Math.max(captured.appliedSeq, changes.lastSeenEventSeq)
+  if (lastSeenEventSeq <= snapshotSeq) {
+    const snapshot = adapter.projectSnapshot(snapshotOfRow(threadId, response))
+    installThreadSnapshot(snapshot, {
+      fromServer: true,
+      preserveRuntimeHistory: true,
+      lastSeenEventSeq,
+      followUpQueueSnapshotGuard: changes.followUpQueueSnapshotGuard,
+    })
+  }
+  recordThreadRuntimeNotice(threadId, adapter.authority ?? '', runtimeNotice)
+  return advanceRuntimeHistoryScan(threadId, captured, runtimeResumeCursor ?? captured.cursor, snapshotSeq)
+}
+
+/** The host's row of the thread. What belongs to the conversation stays as the changes left it. */
+function snapshotOfRow(
+  threadId: string,
+  { thread, snapshotSeq }: Extract<HistoryResume, { kind: 'events' }>,
+): ThreadSnapshot {
+  const { runtimeCompletedTurnsByThread, runtimeBackgroundTasksByThread } = useAppStore.getState()
+  return {
+    thread,
+    runtimeItems: [],
+    runtimeNextCursor: null,
+    completedTurns: writeCompletedTurns(runtimeCompletedTurnsByThread[threadId] ?? []),
+    completedTurnsNextCursor: null,
+    contextUsage: null,
+    backgroundTasks: [...(runtimeBackgroundTasksByThread[threadId] ?? [])],
+    snapshotSeq,
+    updatedAt: new Date().toISOString(),
+  }
+}
+
+function maxOf(...sequences: (number | undefined)[]): number {
+  return Math.max(0, ...sequences.map((sequence) => sequence ?? 0))
+}

@@ -1,0 +1,175 @@
+import { useEffect, useState } from 'react'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { Button } from '../../frame/controls/Button.tsx'
+import { clientDraftPersistenceError } from '../../frame/text/clientDraftPersistenceError.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import type { DraftOwnerKind } from '../../state/app/env.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import type { DraftContent } from '../../state/drafts/draftContent.ts'
+import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
+import { restoreDraftCandidates } from '../../drafts/experiment/restoreDraftCandidates.ts'
+import { readLiveAttempts } from './attempts.ts'
+import { subscribeClientSubmissions } from './changes.ts'
+import { failToPersist, outcomeUnknownMessage } from './errors.ts'
+import { findOutWhetherArrived } from './findOutWhetherArrived.ts'
+import { reclaimClientDraftAssets } from './reclaim.ts'
+import { retireClientSubmission } from './send.ts'
+import {
+  type ClientSubmission,
+  clientSubmissionRecoveryContent,
+  isLocalCheckpoint,
+  mayHaveReachedHost,
+  submissionMatchesDraftContent,
+  submissionScope,
+} from './submissionRecord.ts'
+import { deleteClientSubmission, listOpenClientSubmissions, setClientSubmissionState } from './submissions.ts'
+
+type Props = {
+  kind: DraftOwnerKind
+  ownerId: string
+  /** The composer is sending. */
+  pending: boolean
+  /** The composer joins the content with what it holds, unless it is merged already. */
+  onRestore: (content: DraftContent, isMerged?: boolean) => void
+}
+
+/** Above a composer: what was sent from it, or written in it, and has got neither here nor there. */
+export function ClientSubmissionRecoveryNotice(props: Props) {
+  // Not even mounted meanwhile: its reads would stand in line with the send's writes.
+  return props.pending ? null : <OpenSubmission {...props} />
+}
+
+function OpenSubmission(props: Props) {
+  const record = useOpenSubmission(props.kind, props.ownerId)
+  const isAsking = useAskingHost(record)
+  if (!record || isAsking) return null
+  return <Notice key={[record.id, record.revision, record.fingerprint].join()} record={record} {...props} />
+}
+
+function Notice({ record, kind, ownerId, onRestore }: Props & { record: ClientSubmission }) {
+  const [isBusy, setBusy] = useState(false)
+  const [isRestored, setRestored] = useState(false)
+  const draft = useAppStore(
+    (state) => (kind === 'project' ? state.draftContents : state.threadDraftContents)[ownerId],
+  )
+  const isUncertain = mayHaveReachedHost(record)
+  const held = draft ?? getComposerDraftStore()?.currentDraft(kind, ownerId)
+  if (!isUncertain && submissionMatchesDraftContent(record, held)) return null
+
+  async function remove(force: boolean) {
+    if (await deleteClientSubmission(record.id, force, record)) reclaimClientDraftAssets(record.assets)
+  }
+  async function restore() {
+    onRestore(clientSubmissionRecoveryContent(record))
+    restoreDraftCandidates(record)
+    await (getComposerDraftStore() ?? failToPersist()).recover(kind, ownerId, (merged) =>
+      onRestore(merged, true),
+    )
+    // What a host may have stays on record until the user has looked.
+    if (isUncertain) setRestored(true)
+    else await remove(false)
+  }
+  function run(action: Promise<void>) {
+    setBusy(true)
+    void action
+      .catch((error: unknown) => showFailure(clientDraftPersistenceError(error)))
+      .finally(() => setBusy(false))
+  }
+  return (
+    <div role="status" className="flex flex-wrap items-center gap-x-1 px-3 py-1 text-xs text-muted">
+      <span className="min-w-0 flex-1">
+        {isUncertain ? outcomeUnknownMessage() : t("An earlier draft wasn't sent.")}
+      </span>
+      <Button size="sm" variant="ghost" isDisabled={isBusy || isRestored} onPress={() => run(restore())}>
+        {t(isUncertain ? 'Restore a copy' : 'Restore')}
+      </Button>
+      <Button size="sm" variant="ghost" isDisabled={isBusy} onPress={() => run(remove(true))}>
+        {t('Discard')}
+      </Button>
+    </div>
+  )
+}
+
+function useOpenSubmission(kind: DraftOwnerKind, ownerId: string): ClientSubmission | undefined {
+  const [found, setFound] = useState<{ scope: string; record: ClientSubmission | undefined }>()
+  useEffect(() => {
+    let newest = 0
+    function refresh() {
+      const run = ++newest
+      const scope = submissionScope(kind, ownerId)
+      // What is shown stays when the database fails.
+      ignoreFailure(
+        findOpenSubmission(kind, ownerId).then((record) => run === newest && setFound({ scope, record })),
+      )
+    }
+    refresh()
+    const unsubscribe = subscribeClientSubmissions(refresh)
+    window.addEventListener('focus', refresh)
+    return () => {
+      newest += 1
+      unsubscribe()
+      window.removeEventListener('focus', refresh)
+    }
+  }, [kind, ownerId])
+  return found?.scope === submissionScope(kind, ownerId) ? found.record : undefined
+}
+
+async function findOpenSubmission(
+  kind: DraftOwnerKind,
+  ownerId: string,
+): Promise<ClientSubmission | undefined> {
+  const isLive = await readLiveAttempts()
+  const draftId = getComposerDraftStore()?.currentIdentity(kind, ownerId)?.draftId
+  const find = async (isWanted: (record: ClientSubmission) => boolean) =>
+    (
+      await listOpenClientSubmissions(
+        submissionScope(kind, ownerId),
+        draftId,
+        (one) => one.state !== 'staged' && !isLive(one) && isWanted(one),
+      )
+    ).at(-1)
+  if (kind === 'thread') return find(() => true)
+  // A launch that hasn't gone out has left its draft where it was.
+  const hasTakenDraft = (one: ClientSubmission) => !isLocalCheckpoint(one) && one.state !== 'prepared'
+  return (await find(hasTakenDraft)) ?? find(isLocalCheckpoint)
+}
+
+/** While its host is away, nobody can tell. */
+const ASK_AGAIN_MS = 5000
+
+/**
+ * Settles a send whose window didn't live to hear the answer, as soon as its host can tell. Until the first answer there
+ * is nothing to say.
+ */
+function useAskingHost(record: ClientSubmission | undefined): boolean {
+  const [asked, setAsked] = useState<string>()
+  const open = record && !isLocalCheckpoint(record) && mayHaveReachedHost(record) ? record : undefined
+  useEffect(() => {
+    if (!open) return undefined
+    let timer: ReturnType<typeof setTimeout> | undefined
+    let isOver = false
+    async function ask(submission: ClientSubmission) {
+      const hasArrived = await findOutWhetherArrived(submission)
+      if (isOver) return
+      if (hasArrived === undefined) {
+        setAsked(submission.id)
+        timer = setTimeout(() => void ask(submission), ASK_AGAIN_MS)
+      } else await (hasArrived ? finishArrived(submission) : failLost(submission)).catch(showFailure)
+    }
+    void ask(open)
+    return () => {
+      isOver = true
+      clearTimeout(timer)
+    }
+  }, [open])
+  return open !== undefined && asked !== open.id
+}
+
+function finishArrived({ id, content: { checkpoint } }: ClientSubmission): Promise<unknown> {
+  const { clearDraftContent, clearThreadDraftContent } = useAppStore.getState()
+  const clear = checkpoint.kind === 'project' ? clearDraftContent : clearThreadDraftContent
+  return retireClientSubmission({ id, checkpoint }, () => clear(checkpoint.ownerId))
+}
+
+const failLost = ({ id }: ClientSubmission) => setClientSubmissionState(id, 'failed', { isCertain: true })

@@ -1,0 +1,71 @@
+import * as z from 'zod'
+import { create } from 'zustand'
+import { lazy } from '../../contracts/kit.ts'
+import { PresentationModeSchema, ThreadConfigSchema } from '../../contracts/records/threads/threadConfig.ts'
+import { dropKey, setKey, withFields } from '../../state/app/recordKeys.ts'
+import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
+import { keepInSession } from '../../terminal/shell/keepInSession.ts'
+import type { DraftExperimentCandidate } from '../../drafts/experiment/useDraftExperiment.ts'
+
+export type DraftChoices = {
+  /** None outside experiment mode. */
+  candidates?: readonly DraftExperimentCandidate[] | undefined
+  /** Those of an experiment that was called off. */
+  endedCandidates?: readonly DraftExperimentCandidate[] | undefined
+  worktree?: DraftWorktreeSelection | undefined
+}
+
+const KeptSchema = lazy(() =>
+  z.record(
+    z.string(),
+    z.object({
+      candidates: z
+        .array(
+          z.object({
+            id: z.string(),
+            agentKind: z.string(),
+            agentInstanceId: z.string().optional(),
+            agentLabel: z.string().optional(),
+            config: ThreadConfigSchema,
+            presentationMode: PresentationModeSchema.optional(),
+            icon: z.string().optional(),
+            modelLabel: z.string(),
+          }),
+        )
+        .optional(),
+      worktree: z
+        .object({
+          branch: z.string().optional(),
+          baseBranch: z.string().optional(),
+          isWorktree: z.boolean(),
+          worktreePath: z.string().optional(),
+        })
+        .optional(),
+    }),
+  ),
+)
+
+const none: DraftChoices = {}
+
+/**
+ * By project. They stay while the user looks at something else and over a reload, as the draft's text does: without its
+ * candidates an experiment would start as one thread in the project's folder.
+ */
+const useChoicesStore = create<Record<string, DraftChoices>>()(() => ({}))
+keepInSession(useChoicesStore, 'quorvane-draft-choices', KeptSchema)
+
+export const useDraftChoices = (projectId: string | undefined): DraftChoices =>
+  useChoicesStore((all) => (projectId === undefined ? undefined : all[projectId]) ?? none)
+
+export const draftChoices = (projectId: string): DraftChoices => useChoicesStore.getState()[projectId] ?? none
+
+export function setDraftChoices(
+  projectId: string,
+  choices: { [Key in keyof DraftChoices]: DraftChoices[Key] | undefined },
+): void {
+  useChoicesStore.setState((all) => setKey(all, projectId, withFields(all[projectId] ?? none, choices)), true)
+}
+
+export function forgetDraftChoices(projectId: string): void {
+  useChoicesStore.setState((all) => dropKey(all, projectId), true)
+}

@@ -1,0 +1,62 @@
+import { parseJson } from '../../contracts/helpers/parseJson.ts'
+import { HISTORY_PROBE_LIMITS } from '../../contracts/wire/readLimits.ts'
+import { hostAdapterFor } from '../../remote/adapters/hostAdapterFor.ts'
+import { RemoteRequestError } from '../../runtime/client/errors.ts'
+import { getThread } from '../../state/selectors/records.ts'
+import { hostTakesFirstMessages } from '../actions/outcomes/startThreadOnHost.ts'
+import type { HostConnectionAdapter } from '../hostConnectionAdapter.ts'
+import { type ClientSubmission, submissionMessageId } from './submissionRecord.ts'
+
+/** A request of a window that is gone may still be on its way. */
+const LATE_REQUEST_MS = 1500
+
+/** Asks the host about a send whose answer nobody heard. Says nothing as long as the host can't tell. */
+export async function findOutWhetherArrived(record: ClientSubmission): Promise<boolean | undefined> {
+  const host = hostOf(record)
+  if (!host) return undefined
+  try {
+    const hasIt = await hasMessage(host, record)
+    if (hasIt !== false) return hasIt
+    await new Promise((resolve) => setTimeout(resolve, LATE_REQUEST_MS))
+    return host.isCurrent() ? await hasMessage(host, record) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** A launch gives its thread the id of its record. */
+function hostOf({ id, target, content }: ClientSubmission): HostConnectionAdapter | undefined {
+  const [server, ownerId] = (parseJson(target) ?? []) as unknown[]
+  if (typeof server !== 'string' || typeof ownerId !== 'string') return undefined
+  if (content.intent !== 'launch') return hostAdapterFor(getThread(ownerId))
+  return hostAdapterFor({ id, ...(server !== 'managed' && { remoteServerId: server, remoteId: id }) })
+}
+
+async function hasMessage(
+  host: HostConnectionAdapter,
+  { id, content: { intent } }: ClientSubmission,
+): Promise<boolean | undefined> {
+  const read = host.withClient(async (client) => {
+    const { prompts } = await client.threadPromptIndex(host.hostId)
+    if (intent === 'launch') return prompts.length > 0
+    const itemId = submissionMessageId(id)
+    if (prompts.some((prompt) => prompt.itemId === itemId)) return true
+    const { page } = await client.boundedThreadHistory(host.hostId, {
+      completedTurnsLimit: 1,
+      compactDetails: true,
+      omitScrollback: true,
+      ...HISTORY_PROBE_LIMITS,
+    })
+    const waiting = [page.pendingSteer, ...(page.followUpQueue?.items ?? [])]
+    return waiting.some((followUp) => followUp?.userMessageItemId === itemId)
+  })
+  const isThere = await read.catch((error: unknown) => {
+    if (error instanceof RemoteRequestError && error.status === 404) return false
+    throw error
+  })
+  if (!host.isCurrent()) return undefined
+  // Older hosts gave an id of their own to what waited for the agent.
+  if (!isThere && intent !== 'launch' && intent !== 'send' && !(await hostTakesFirstMessages(host)))
+    return undefined
+  return isThere
+}

@@ -1,0 +1,15 @@
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import type { RuntimeItem } from '../../state/conversation/items/types.ts'
+import { transcriptContextFromItems } from './transcripts.ts'
+
+/** As much of a conversation as this window has. */
+export function listHeldItems(threadId: string): RuntimeItem[] {
+  const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()
+  return (runtimeItemIdsByThread[threadId] ?? []).flatMap(
+    (id) => runtimeItemsByIdByThread[threadId]?.[id] ?? [],
+  )
+}
+
+export const buildThreadTranscriptContext = (thread: Thread, sessionLabel: string, budget?: number) =>
+  transcriptContextFromItems(thread, sessionLabel, listHeldItems(thread.id), budget)

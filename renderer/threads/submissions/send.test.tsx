@@ -1,0 +1,194 @@
+import { afterEach, beforeAll, expect, it, vi } from 'vitest'
+import { initializeClientDraftRecovery } from '../../boot/draftRecovery.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import type { DraftContent } from '../../state/drafts/draftContent.ts'
+import { DRAFT_SAVE_FAILED_EVENT, getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
+import { outcomeOf } from '../actions/input/deliverThreadInput.ts'
+import { readClientDraftAsset, stageClientDraftAsset } from './assets.ts'
+import { endAttempt } from './attempts.ts'
+import { draftChoices, setDraftChoices } from './draftChoices.ts'
+import { outcomeUncertainError } from './errors.ts'
+import { reclaimClientDraftAssetBatch, retainClientDraftAsset } from './reclaim.ts'
+import {
+  createClientSubmission,
+  discardClientSubmission,
+  dispatchClientSubmission,
+  retireClientSubmission,
+  settleClientSubmission,
+  type SubmissionRequest,
+} from './send.ts'
+import { startDraftStorage } from './startDraftStorage.ts'
+import { takeDraftAlong } from './takeDraftAlong.ts'
+import type { ClientSubmissionState } from './submissionRecord.ts'
+import { deleteClientSubmission, listClientSubmissions, readClientSubmission } from './submissions.ts'
+import { waitForClientSubmission } from './waitForClientSubmission.ts'
+import { CLIENT_DRAFT_WINDOW_KEY_PREFIX, clearStaleClientDraftWindows } from './windows.ts'
+
+const drafts = () => getComposerDraftStore()!
+const draftOf = (text: string): DraftContent => ({
+  segments: [{ kind: 'text', content: text }],
+  attachments: [],
+})
+const stateOf = async (id: string) => (await readClientSubmission(id))?.state
+
+function request(content = draftOf('Bake'), more: Partial<SubmissionRequest> = {}): SubmissionRequest {
+  const ownerId = crypto.randomUUID()
+  const files = content.attachments.map(({ path }) => ({ kind: 'attachment' as const, path }))
+  const segments = [...files, ...content.segments]
+  const target = { id: ownerId } as Thread
+  return { kind: 'thread', ownerId, target, content, segments, intent: 'send', configuration: {}, ...more }
+}
+
+beforeAll(startDraftStorage)
+afterEach(async () => {
+  for (const { id } of await listClientSubmissions()) await deleteClientSubmission(id, true)
+})
+
+it('sends one revision of a draft once, and again only after a failure', async () => {
+  const same = request()
+  const first = await createClientSubmission(same)
+  await expect(createClientSubmission(same)).rejects.toThrow("isn't known")
+  const refused = { kind: 'refused', error: new Error('No') } as const
+  expect(await dispatchClientSubmission(first, async () => refused)).toBe(refused)
+
+  const second = await createClientSubmission(same)
+  expect(await stateOf(first.id)).toBeUndefined()
+  await dispatchClientSubmission(second, () => outcomeOf(Promise.reject(outcomeUncertainError())))
+  await settleClientSubmission(second.id, 'failed')
+  expect(await stateOf(second.id)).toBe('uncertain')
+  const send = vi.fn(async () => ({ kind: 'accepted' as const }))
+  await expect(dispatchClientSubmission(second, send)).rejects.toThrow("couldn't be saved")
+  expect(send).not.toHaveBeenCalled()
+})
+
+it('takes over from a window that ended before it had sent anything, but not afterwards', async () => {
+  const same = request()
+  const abandoned = await createClientSubmission(same)
+  endAttempt(abandoned.id)
+  const second = await vi.waitFor(() => createClientSubmission(same))
+  expect(await stateOf(abandoned.id)).toBeUndefined()
+
+  await dispatchClientSubmission(second, async () => {
+    endAttempt(second.id)
+    return { kind: 'accepted' }
+  })
+  await expect(createClientSubmission(same)).rejects.toThrow("isn't known")
+})
+
+it('clears the draft that was sent, but not what was typed since', async () => {
+  const [untouched, edited] = [request(), request()]
+  const sends = [await createClientSubmission(untouched), await createClientSubmission(edited)]
+  drafts().save('thread', edited.ownerId, draftOf('Bake more'))
+  for (const send of sends) await retireClientSubmission(send)
+  expect(drafts().currentDraft('thread', untouched.ownerId)).toBeNull()
+  expect(drafts().currentDraft('thread', edited.ownerId)).toEqual(draftOf('Bake more'))
+  expect(await listClientSubmissions()).toEqual([])
+})
+
+const refusal = new Error('The oven is cold')
+it.each([
+  ['gives back', { error: refusal, written: undefined }, { draft: 'Bake', offered: [] }],
+  [
+    'offers, beside what was written since,',
+    { error: refusal, written: 'Rest' },
+    { draft: 'Rest', offered: ['failed'] },
+  ],
+  [
+    'offers, since it may have arrived,',
+    { error: outcomeUncertainError(), written: undefined },
+    { draft: undefined, offered: ['uncertain'] },
+  ],
+])('%s the text of a launch that fails late', async (_what, { error, written }, { draft, offered }) => {
+  const sent = request(undefined, { kind: 'project', intent: 'launch' })
+  const { ownerId, content } = sent
+  const shown = () => useAppStore.getState().draftContents[ownerId]
+  const candidates: [] = []
+  useAppStore.getState().saveDraftContent(ownerId, content)
+  setDraftChoices(ownerId, { candidates })
+
+  const submission = await createClientSubmission(sent)
+  const taken = takeDraftAlong(ownerId, content)
+  const launch = dispatchClientSubmission(submission, async () => {
+    taken.leave(submission)
+    await vi.waitFor(() => expect(shown()).toBeUndefined())
+    if (written) useAppStore.getState().saveDraftContent(ownerId, draftOf(written))
+    return outcomeOf(Promise.reject(error))
+  })
+  expect(await launch).toMatchObject({ error })
+  await taken.comeBack(submission)
+  await initializeClientDraftRecovery()
+  expect(shown()).toEqual(draft && draftOf(draft))
+  expect(draftChoices(ownerId).candidates).toBe(draft === 'Bake' ? candidates : undefined)
+  expect((await listClientSubmissions()).map(({ state }) => state)).toEqual(offered)
+})
+
+it.each([
+  ['accepted', undefined],
+  ['failed', "couldn't be sent"],
+  ['uncertain', "isn't known"],
+] as const)('tells who waits that a send is %s', async (state, message) => {
+  const { id } = await createClientSubmission(request())
+  const outcome = waitForClientSubmission(id).catch((error: Error) => error.message)
+  await settleClientSubmission(id, state)
+  expect(await outcome).toEqual(message && expect.stringContaining(message))
+})
+
+it('keeps a file for as long as a send, a composer or another window may need it', async () => {
+  const { path, saved } = stageClientDraftAsset(new Blob(['rye']), 'a loaf.txt')
+  await saved
+  const reclaim = () => reclaimClientDraftAssetBatch([path], () => new Set())
+  const attachments = [{ id: 'a', path, name: 'a loaf.txt', isImage: false }]
+  const { id } = await createClientSubmission(request({ segments: [], attachments }))
+  expect(await reclaim()).toEqual([])
+
+  const release = retainClientDraftAsset(path)
+  await discardClientSubmission(id)
+  expect(await reclaim()).toEqual([])
+  release()
+
+  const crashed = { formatVersion: 1, lockName: 'quorvane.client-draft.window.other' }
+  localStorage.setItem(`${CLIENT_DRAFT_WINDOW_KEY_PREFIX}other`, JSON.stringify(crashed))
+  expect(await reclaim()).toEqual([])
+  expect(await (await readClientDraftAsset(path)).blob.text()).toBe('rye')
+
+  await clearStaleClientDraftWindows()
+  expect(await reclaim()).toEqual([path])
+  await expect(readClientDraftAsset(path)).rejects.toThrow('transaction failed')
+})
+
+it('throws away at start-up the sends whose text is safe, and keeps the others', async () => {
+  async function leftBehind(state: ClientSubmissionState, more?: Partial<SubmissionRequest>, typed?: string) {
+    const sent = request(undefined, more)
+    const { id } = await createClientSubmission(sent)
+    await settleClientSubmission(id, state)
+    if (typed) drafts().save(sent.kind, sent.ownerId, draftOf(typed))
+    return { id, ownerId: sent.ownerId }
+  }
+  const launch = { kind: 'project', intent: 'launch' } as const
+  const kept = [
+    await leftBehind('failed', {}, 'Something else'),
+    await leftBehind('uncertain'),
+    await leftBehind('dispatching', launch),
+    // Another window is still uploading for this one.
+    await createClientSubmission(request(undefined, launch)),
+  ]
+  const failed = await leftBehind('failed')
+  const accepted = await leftBehind('accepted')
+  endAttempt((await createClientSubmission(request(undefined, launch))).id)
+
+  await initializeClientDraftRecovery()
+  const ids = (records: { id: string }[]) => new Set(records.map(({ id }) => id))
+  expect(ids(await listClientSubmissions())).toEqual(ids(kept))
+  const { threadDraftContents } = useAppStore.getState()
+  expect(threadDraftContents[failed.ownerId]).toEqual(draftOf('Bake'))
+  expect(threadDraftContents[accepted.ownerId]).toBeUndefined()
+})
+
+it('lets the window start when drafts can not be settled, and says so', async () => {
+  const onSaveFailed = vi.fn()
+  window.addEventListener(DRAFT_SAVE_FAILED_EVENT, onSaveFailed, { once: true })
+  vi.spyOn(drafts(), 'recoverJournals').mockRejectedValueOnce(new Error('The disk is full.'))
+  await initializeClientDraftRecovery()
+  expect(onSaveFailed).toHaveBeenCalledOnce()
+})

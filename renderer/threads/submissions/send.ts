@@ -1,0 +1,188 @@
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import type { DraftOwnerKind } from '../../state/app/env.ts'
+import { type DraftContent, listDraftAssetPaths } from '../../state/drafts/draftContent.ts'
+import type { DraftCheckpoint } from '../../state/drafts/draftRecord.ts'
+import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
+import type { InputOutcome } from '../actions/input/deliverThreadInput.ts'
+import { clientDraftRetirementError } from '../actions/outcomes/clientDraftRetirementError.ts'
+import { beginAttempt, endAttempt, readLiveAttempts } from './attempts.ts'
+import { hasClientDraftDatabase } from './database.ts'
+import { failToPersist, outcomeUnknownMessage, targetChangedError } from './errors.ts'
+import { findOutWhetherArrived } from './findOutWhetherArrived.ts'
+import { reclaimClientDraftAssets } from './reclaim.ts'
+import { resolveDraftAttachmentsForTarget, type SubmissionTarget, watchTarget } from './staging.ts'
+import {
+  type ClientSubmission,
+  type ClientSubmissionState,
+  isPendingLaunchSubmission,
+  mayHaveReachedHost,
+  type SubmissionIntent,
+  submissionScope,
+} from './submissionRecord.ts'
+import {
+  addClientSubmission,
+  ClientSubmissionConflictError,
+  deleteClientSubmission,
+  listClientSubmissions,
+  markClientSubmissionDispatching,
+  readClientSubmission,
+  setClientSubmissionState,
+} from './submissions.ts'
+
+/* The life of one send: on record before any host hears of it, and off the record only when its draft is cleared. */
+
+export type SubmissionRequest = {
+  kind: DraftOwnerKind
+  ownerId: string
+  target: SubmissionTarget
+  content: DraftContent
+  /** With those of the attachments. */
+  segments: PromptSegment[]
+  intent: SubmissionIntent
+  /** What it takes to repeat the send. */
+  configuration: unknown
+}
+
+export type PreparedSubmission = {
+  id: string
+  checkpoint: DraftCheckpoint
+  segments: PromptSegment[]
+  isTargetCurrent: () => boolean
+}
+
+/** Uploads nothing yet. The caller ends it by retiring, discarding or settling it. */
+export async function createClientSubmission(request: SubmissionRequest): Promise<PreparedSubmission> {
+  const { kind, ownerId, target, intent, configuration } = request
+  const isTargetCurrent = watchTarget(target)
+  const id = crypto.randomUUID()
+  const checkpoint = await (getComposerDraftStore() ?? failToPersist())
+    .checkpoint(kind, ownerId, request.content)
+    .catch(failToPersist)
+  const { content, draftId, revision } = checkpoint
+
+  if (!isTargetCurrent()) throw targetChangedError()
+  const resolved = await resolveDraftAttachmentsForTarget(content, target)
+  if (!isTargetCurrent()) throw targetChangedError()
+
+  const byPath = new Map(content.attachments.map(({ path }, index) => [path, resolved[index]]))
+  const resolve = (segment: PromptSegment) =>
+    (segment.kind === 'attachment' && byPath.get(segment.path)) || segment
+  const segments = request.segments.map(resolve)
+  const recoveryContent = {
+    segments: content.segments.map(resolve),
+    attachments: content.attachments.map((one) => ({ ...one, path: byPath.get(one.path)?.path ?? one.path })),
+  }
+  const targetKey = JSON.stringify([target.remoteServerId ?? 'managed', target.id])
+  await beginAttempt(id)
+  await addInPlaceOfAbandoned({
+    formatVersion: 1,
+    id,
+    draftId,
+    revision,
+    scope: submissionScope(kind, ownerId),
+    target: targetKey,
+    fingerprint: JSON.stringify({ content, target: targetKey, ownerId: target.id, intent, configuration }),
+    state: 'prepared',
+    content: { checkpoint, segments, intent, configuration, recoveryContent },
+    assets: listDraftAssetPaths({ segments, attachments: [] }),
+  }).catch((cause: unknown) => {
+    endAttempt(id)
+    if (cause instanceof ClientSubmissionConflictError) throw new Error(outcomeUnknownMessage(), { cause })
+    failToPersist(cause)
+  })
+  return { id, checkpoint, segments, isTargetCurrent }
+}
+
+/** Of this very text: what a window that has ended hadn't sent, or never got to its host, must not keep others from it. */
+async function addInPlaceOfAbandoned(record: ClientSubmission): Promise<void> {
+  try {
+    await addClientSubmission(record)
+  } catch (error) {
+    if (!(error instanceof ClientSubmissionConflictError)) throw error
+    const earlier = (await listClientSubmissions()).filter(
+      ({ draftId, revision }) => draftId === record.draftId && revision === record.revision,
+    )
+    const isLive = await readLiveAttempts()
+    for (const one of earlier.filter((each) => !isLive(each))) {
+      await deleteClientSubmission(one.id, false, one, 'prepared')
+      if (mayHaveReachedHost(one) && (await findOutWhetherArrived(one)) === false)
+        await setClientSubmissionState(one.id, 'failed', { isCertain: true })
+    }
+    await addClientSubmission(record)
+  }
+}
+
+type Dispatched = Pick<PreparedSubmission, 'id' | 'isTargetCurrent'>
+
+/** Fails while nothing was sent. Failures of the send are noted; its success is noted by whoever learns of it. */
+export async function dispatchClientSubmission(
+  { id, isTargetCurrent }: Dispatched,
+  send: () => Promise<InputOutcome>,
+): Promise<InputOutcome> {
+  if (!isTargetCurrent()) throw targetChangedError()
+  await markClientSubmissionDispatching(id).catch(failToPersist)
+  if (!isTargetCurrent()) {
+    await noteFailure(id, 'failed')
+    throw targetChangedError()
+  }
+  const outcome = await send()
+  if (outcome.kind !== 'accepted')
+    await noteFailure(id, outcome.kind === 'uncertain' ? 'uncertain' : 'failed')
+  return outcome
+}
+
+/** The send's own error says more than one of this. */
+const noteFailure = (id: string, state: ClientSubmissionState) =>
+  settleClientSubmission(id, state).catch(() => undefined)
+
+/** Answers whether the draft was cleared, which it is not when something was typed since. */
+export async function retireClientSubmission(
+  { id, checkpoint }: Pick<PreparedSubmission, 'id' | 'checkpoint'>,
+  onDraftRemoved?: () => void,
+): Promise<boolean> {
+  try {
+    await setClientSubmissionState(id, 'accepted')
+    const isCleared = (await getComposerDraftStore()?.acknowledge(checkpoint, onDraftRemoved)) ?? false
+    const record = await readClientSubmission(id)
+    await deleteClientSubmission(id)
+    reclaimClientDraftAssets(record?.assets ?? [])
+    return isCleared
+  } catch (error) {
+    throw clientDraftRetirementError(error)
+  } finally {
+    endAttempt(id)
+  }
+}
+
+export async function retireAcceptedClientSubmission(
+  id: string,
+  onDraftRemoved?: () => void,
+): Promise<boolean> {
+  const record = await readClientSubmission(id)
+  if (record?.state !== 'accepted') return false
+  return retireClientSubmission({ id, checkpoint: record.content.checkpoint }, onDraftRemoved)
+}
+
+export async function settleClientSubmission(
+  id: string | undefined,
+  state: ClientSubmissionState,
+): Promise<void> {
+  if (!id || !hasClientDraftDatabase()) return
+  try {
+    await setClientSubmissionState(id, state)
+  } catch (error) {
+    throw state === 'accepted' ? clientDraftRetirementError(error) : error
+  } finally {
+    endAttempt(id)
+  }
+}
+
+/** Never fails: a record that stays is offered to the user, or cleared at the next start. */
+export async function discardClientSubmission(id: string | undefined): Promise<void> {
+  if (!id || !hasClientDraftDatabase()) return
+  endAttempt(id)
+  const record = await readClientSubmission(id).catch(() => undefined)
+  if (!record || record.state === 'accepted' || isPendingLaunchSubmission(record)) return
+  const isDeleted = await deleteClientSubmission(id, true, undefined, record.state).catch(() => false)
+  if (isDeleted) reclaimClientDraftAssets(record.assets)
+}

@@ -1,0 +1,48 @@
+import { expect, it } from 'vitest'
+import type { RuntimeItem } from '../../state/conversation/items/types.ts'
+import { buildThreadTranscript, sideChatSnapshotBudget } from './transcripts.ts'
+
+const item = (type: string, payload: object, more = {}) =>
+  ({ id: crypto.randomUUID(), type, state: 'completed', streams: {}, payload, ...more }) as RuntimeItem
+const said = (type: string, text: string, more = {}) =>
+  item(type, { content: [{ kind: 'text', text }] }, more)
+
+const conversation = [
+  said('user_message', 'Bake'),
+  said('assistant_message', 'x'.repeat(80)),
+  item('command_execution', { command: 'make' }),
+  said('assistant_message', 'Of a helper', { parentItemId: 'task' }),
+  item('plan', { steps: [{ step: 'Knead' }] }),
+  said('assistant_message', 'Done'),
+]
+
+it.each([
+  [
+    1000,
+    `User:\nBake\n\nAssistant:\n${'x'.repeat(80)}\n\nCommand: make\n\nPlan:\n- [pending] Knead\n\nAssistant:\nDone`,
+  ],
+  [200, 'User:\nBake\n\n[turns omitted]\n\nCommand: make\n\nPlan:\n- [pending] Knead\n\nAssistant:\nDone'],
+  [130, 'User:\nBake\n\n[turns omitted]\n\nPlan:\n- [pending] Knead\n\nAssistant:\nDone'],
+])('keeps the first request and the newest turns within %i characters', (budget, expected) => {
+  expect(buildThreadTranscript(conversation, budget)).toBe(expected)
+})
+
+it('tells all that a message held', () => {
+  const content = [
+    { kind: 'image', path: '/tmp/a.png', source: 'attachment' },
+    { kind: 'diff_comment', path: 'a.ts', lineNumber: 5, side: 'new', staged: false, body: 'Round it' },
+    { kind: 'skill', name: 'audit', invocation: '$audit' },
+    { kind: 'text', text: ' what ' },
+    { kind: 'file', path: 'src/cart.ts', source: 'mention' },
+    { kind: 'text', text: ' does' },
+  ]
+  expect(buildThreadTranscript([item('user_message', { content })])).toBe(
+    'User:\n@/tmp/a.png\nReview comment on a.ts:+5 (unstaged):\nRound it\n$audit what @src/cart.ts does',
+  )
+})
+
+it('gives a side chat a share of the context, whatever its size is called', () => {
+  expect(['200k', '1M', 'default', undefined].map(sideChatSnapshotBudget)).toEqual([
+    280_000, 1_400_000, 400_000, 400_000,
+  ])
+})

@@ -1,0 +1,58 @@
+import { parseUrl } from '../contracts/helpers/parseUrl.ts'
+import type { ProjectLocation } from '../contracts/records/projects/location.ts'
+import { stripDriveLetterSlash } from '../frame/util/paths.ts'
+import { joinLocationPath } from '../state/files/editorPaths.ts'
+
+/* Agents write paths in every form: relative, absolute, as Windows names those of WSL, and as addresses. */
+
+/** The path inside the project, or the whole one for a file elsewhere. */
+export function toProjectRelativePath(path: string, location: ProjectLocation): string {
+  return pathWithinProject(path, location) ?? normalizeChatPath(path, { preserveAbsolute: true })
+}
+
+export function toProjectRelativeLabel(path: string, location: ProjectLocation): string {
+  const within = pathWithinProject(path, location)
+  return within === undefined ? stripDriveLetterSlash(path) : within || '.'
+}
+
+export function normalizeChatPath(text: string, { preserveAbsolute = false } = {}): string {
+  const trimmed = text.trim()
+  const url = trimmed.startsWith('file://') ? parseUrl(trimmed) : undefined
+  const path = stripDriveLetterSlash(url?.pathname ?? trimmed)
+    .replace(/^\.\//, '')
+    .replaceAll('\\', '/')
+  const collapsed = path.replace(/\/+/g, '/')
+  if (!preserveAbsolute) return collapsed.replace(/^\//, '')
+  return /^\/\/[^/]/.test(path) ? `/${collapsed}` : collapsed
+}
+
+/** The home project has no folder of its own, so its links lead to whole paths. */
+export function toHomeProjectFilePath(text: string, location: ProjectLocation): string {
+  const url = /^file:/i.test(text) ? parseUrl(text) : undefined
+  const path = stripDriveLetterSlash(
+    url ? `${url.hostname && `//${url.hostname}`}${decodePath(url.pathname)}` : text,
+  )
+  const isWindowsPath =
+    /^(?:[A-Za-z]:[/\\]|\\\\)/.test(path) || (path.startsWith('/') && location.kind === 'windows')
+  if (isWindowsPath) return path.replaceAll('\\', '/')
+  return path.startsWith('/') ? path : joinLocationPath(location, path)
+}
+
+function pathWithinProject(text: string, location: ProjectLocation): string | undefined {
+  const path = normalizeChatPath(text, { preserveAbsolute: true })
+  for (const given of location.kind === 'wsl' ? [location.linuxPath, location.uncPath] : [location.path]) {
+    const root = normalizeChatPath(given, { preserveAbsolute: true }).replace(/\/+$/, '')
+    if (root && `${path}/`.toLowerCase().startsWith(`${root}/`.toLowerCase()))
+      return path.slice(root.length + 1)
+  }
+  return undefined
+}
+
+export function decodePath(path: string): string {
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    // A percent sign that encodes nothing is part of the name.
+    return path
+  }
+}
