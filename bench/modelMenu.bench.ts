@@ -82,7 +82,7 @@ async function providerModulesCode(): Promise<string> {
     return loaded
   }
   const anyway = loadedBy('/index.html', '/boot/start.tsx', '/MainWindowApp.tsx')
-  return [...loadedBy('/agents/providerModules.ts')]
+  return [...loadedBy('/composer/providerModules.ts')]
     .flatMap((chunk) => (anyway.has(chunk) ? [] : chunk.code))
     .join('')
 }

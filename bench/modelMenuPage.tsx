@@ -1,7 +1,7 @@
 import { createRoot } from 'react-dom/client'
 import '../renderer/theme/theme.css'
 import { ModelMenu } from '../renderer/agents/menu/ModelMenu.tsx'
-import '../renderer/agents/providerModules.ts'
+import '../renderer/composer/providerModules.ts'
 import { testCapabilities } from '../renderer/agents/testAgent.ts'
 import { PROVIDER_KINDS } from '../renderer/contracts/records/agents/providerKind.ts'
 

@@ -5,7 +5,7 @@ import { addWithImports, chunkOf } from './pagePreloads.ts'
 
 /** Loaded later than the page's own files: what it needs before it shows anything of use, and while its host is away. */
 const STARTUP_MODULES = [
-  'agents/providerModules.ts',
+  'composer/providerModules.ts',
   'boot/draftRecovery.ts',
   'settings/hosts/servers/RemoteServersSection.tsx',
   'settings/overlay/SettingsOverlay.tsx',

@@ -9,7 +9,7 @@ const STEPS = {
   desktop: 'runtime/startup.ts',
   stores: 'boot/start.tsx',
   window: 'shell/windows/MainWindowApp.tsx',
-  providers: 'agents/providerModules.ts',
+  providers: 'composer/providerModules.ts',
   draft: 'shell/panes/DraftViewHost.tsx',
   thread: 'thread-pane/pane/ThreadPaneContainer.tsx',
 }

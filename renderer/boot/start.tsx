@@ -70,7 +70,7 @@ renderApp().catch((error: unknown) => {
 async function renderApp() {
   const [App] = await Promise.all([
     loadWindowRoot(),
-    import('../agents/providerModules.ts'),
+    import('../composer/providerModules.ts'),
     bootstrapAppLocaleFromCache(),
   ])
   const { initializeClientDraftRecovery, watchUnsavedDrafts } = await import('./draftRecovery.ts')

@@ -7,7 +7,7 @@ import type { ThreadConfig } from '../../contracts/records/threads/threadConfig.
 import { getProviderIconComponent } from '../../agents/icon/providerIconRegistry.ts'
 import { getProviderPrimaryModels, parseModelPrice } from '../../agents/menu/modelMenuRegistries.ts'
 import { startProviderLoginWatcher } from '../../agents/providerLoginWatchers.ts'
-import '../../agents/providerModules.ts'
+import '../providerModules.ts'
 import { testAgent, testCapabilities } from '../../agents/testAgent.ts'
 
 const refreshAgentStatusOn = vi.hoisted(() => vi.fn())
