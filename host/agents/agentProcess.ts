@@ -13,6 +13,7 @@ import {
   type InitializeResponse,
 } from '@agentclientprotocol/sdk/unstable'
 import { endGroup, endWithHost, groupEnds, OWN_GROUP, signalGroup } from '../processGroup.ts'
+import { noteRunning } from '../runningPrograms.ts'
 import { spawnProgram } from '../spawnProgram.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
 import type { AgentHandlers } from './agentHandlers.ts'
@@ -62,6 +63,8 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
     ...OWN_GROUP,
   })
   endWithHost(child)
+  const forget = noteRunning(definition.command)
+  child.once('exit', forget).once('error', forget)
   let log = ''
   child.stderr.setEncoding('utf8').on('data', (text: string) => (log = (log + text).slice(-KEPT_LOG_LENGTH)))
   const logged = new Promise((resolve) => child.stderr.once('close', resolve))

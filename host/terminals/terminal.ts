@@ -3,6 +3,7 @@ import type { Readable } from 'node:stream'
 import { spawn, type IPty } from '@lydell/node-pty'
 import { TerminalColumnHistory } from '../../renderer/contracts/wire/columnHistory.ts'
 import type { TerminalSize, TerminalSnapshot } from '../../renderer/contracts/wire/terminalWatch.ts'
+import { noteRunning } from '../runningPrograms.ts'
 import { OutputTail } from './outputTail.ts'
 
 export type TerminalCommand = {
@@ -38,11 +39,13 @@ export class Terminal {
     this.#listeners = listeners
     this.#size = size
     this.#pty = spawn(file, args, { name: 'xterm-256color', cwd, env, cols: size.cols, rows: size.rows })
+    const forget = noteRunning(file)
     const release = holdOpen(this.#pty)
     readToTheEnd(this.#pty)
     this.#pty.onData((text) => this.#append(text))
     this.#pty.onExit(({ exitCode }) => {
       release()
+      forget()
       this.#exited = true
       listeners.exit(exitCode)
     })

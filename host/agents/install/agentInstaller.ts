@@ -13,6 +13,7 @@ import {
   writeRegistryAgent,
 } from '../acpRegistry/registryAgents.ts'
 import type { ListedAgent } from '../acpRegistry/registryIndex.ts'
+import { runsFrom } from '../../runningPrograms.ts'
 import { agentErrorMessage } from '../agentErrorMessage.ts'
 import { startAgentProcess } from '../agentProcess.ts'
 import type { AgentDefinition } from '../agentTable.ts'
@@ -136,7 +137,9 @@ async function addCopy(
     await discardFolder(folder)
     throw error
   }
-  // Threads may still run on the one before.
-  const older = (await readdir(copies)).filter((entry) => entry !== basename(folder) && entry !== inUse)
-  await Promise.all(older.map((entry) => discardFolder(join(copies, entry))))
+  // Threads may still run on any of them, and others are about to start on the one before.
+  const older = (await readdir(copies))
+    .filter((entry) => entry !== basename(folder) && entry !== inUse)
+    .map((entry) => join(copies, entry))
+  await Promise.all(older.filter((copy) => !runsFrom(copy)).map(discardFolder))
 }

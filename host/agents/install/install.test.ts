@@ -49,6 +49,8 @@ async function statusOf(agentKind: string) {
   return windows.find(({ kind }) => kind === agentKind)
 }
 
+const conversations: Awaited<ReturnType<typeof startConversation>>[] = []
+
 async function runInThread(line: string): Promise<string | undefined> {
   const project = await mkdtemp(join(folder, 'project-'))
   const thread = await startConversation(host.client, {
@@ -57,6 +59,7 @@ async function runInThread(line: string): Promise<string | undefined> {
     config: { model: 'quick' },
     prompt: line,
   })
+  conversations.push(thread)
   await expect.poll(thread.status).toMatch(/finished|error/)
   return (await thread.lines()).at(-1)
 }
@@ -98,7 +101,17 @@ it('offers the adapter for a program that turns up, installs it, and keeps it wh
   publishAdapter('3.0.0', {}, 'echo It is broken. >&2; exit 1')
   expect(await update()).toEqual({ ok: false, output: expect.stringContaining('It is broken.') })
   expect(await versionThatRuns()).toBe('2.0.0')
-  expect((await readdir(copies)).join()).not.toContain('3.0.0')
+  const versions = async () => (await readdir(copies)).map((name) => name.split('-')[0]).toSorted()
+  expect(await versions()).toEqual(['1.0.0', '2.0.0'])
+
+  // The agents of the threads above still run.
+  publishAdapter('4.0.0')
+  expect(await update()).toEqual({ ok: true })
+  expect(await versions()).toEqual(['1.0.0', '2.0.0', '4.0.0'])
+  await Promise.all(conversations.splice(0).map((thread) => thread.post('close')))
+  publishAdapter('5.0.0')
+  expect(await update()).toEqual({ ok: true })
+  expect(await versions()).toEqual(['4.0.0', '5.0.0'])
 })
 
 it("runs an agent's own interface from the copy that it installed", async () => {
