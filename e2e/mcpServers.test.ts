@@ -96,16 +96,25 @@ journey(
 
 journey(
   'shows the app of a tool, which asks its server for more',
-  { on: ['browser', 'phone'] },
+  { on: ['browser', 'phone'], expectedErrors: [/ERR_/] },
   async (app) => {
     const { page, press, world } = app
     await addMcpServer(world, { name: 'dough', transport: program(DOUGH) })
     const prompt = scripted('Look', { mcp: 'dough', tool: 'show-dough', input: { loaves: 4 } })
-    await app.openThread(await world.addThread({ title: 'Look at the dough', prompt }))
+    const thread = await world.addThread({ title: 'Look at the dough', prompt })
+    await app.openThread(thread)
     const shown = page.frameLocator('[data-quorvane-mcp-app] iframe').frameLocator('iframe')
     await shown.getByText('Dough for 4 loaves').waitFor()
     await press(shown.getByRole('button', { name: 'How warm is it?' }))
     await shown.getByText('27 °C').waitFor()
+
+    // One that comes into view while its host is away.
+    await app.openThread(world.threads.finished)
+    await app.restartHost(async () => {
+      await app.openThread(thread)
+      await page.getByText("The preview can't be shown.").waitFor()
+    })
+    await shown.getByText('Dough for 4 loaves').waitFor()
   },
 )
 

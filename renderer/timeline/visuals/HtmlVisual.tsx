@@ -10,6 +10,7 @@ import { HtmlVisualSourceCard } from './HtmlVisualSourceCard.tsx'
 import { fitsHtmlVisualSource, MIN_VISUAL_HEIGHT, readHtmlVisualTheme } from './sandbox/htmlVisualDocument.ts'
 import { mountHtmlVisual } from './sandbox/mountHtmlVisual.ts'
 import { useSandboxEndpoint } from './sandbox/useSandboxEndpoint.ts'
+import { useFailedPreview } from './useFailedPreview.ts'
 import {
   ExpandButton,
   SourceToggle,
@@ -22,11 +23,11 @@ import {
 export function HtmlVisual(props: VisualProps) {
   const { source: html, title, complete, isStreaming } = props
   const endpoint = useSandboxEndpoint()
-  const [failed, setFailed] = useState<{ endpoint: string; html: string }>()
+  const [hasFailed, noteFailure] = useFailedPreview(`${endpoint} ${html}`, useItemMarkdownContext()?.threadId)
   if (isStreaming || !complete)
     return <HtmlVisualSourceCard html={html} title={title} complete={complete} isStreaming={isStreaming} />
   const status = refusalOf(props)
-  if (status || !endpoint || (failed?.endpoint === endpoint && failed.html === html)) {
+  if (status || !endpoint || hasFailed) {
     return (
       <HtmlVisualSourceCard html={html} title={title} status={status ?? t("The preview can't be shown.")} />
     )
@@ -37,7 +38,7 @@ export function HtmlVisual(props: VisualProps) {
       html={html}
       title={title || t('Preview')}
       endpoint={endpoint}
-      onUnavailable={() => setFailed({ endpoint, html })}
+      onUnavailable={noteFailure}
     />
   )
 }

@@ -15,6 +15,7 @@ import { CopyButton } from '../markdown/CopyButton.tsx'
 import { HtmlVisualSourceCard } from './HtmlVisualSourceCard.tsx'
 import type { McpAppMountOptions } from './sandbox/mountMcpApp.ts'
 import { useSandboxEndpoint } from './sandbox/useSandboxEndpoint.ts'
+import { useFailedPreview } from './useFailedPreview.ts'
 import { VisualCard, VisualSource, VisualStatus } from './VisualCard.tsx'
 
 type Props = {
@@ -28,14 +29,12 @@ type Props = {
 
 export function McpAppFrame(props: Props) {
   const endpoint = useSandboxEndpoint()
-  const [isUnavailable, setUnavailable] = useState(false)
-  if (!endpoint || isUnavailable)
+  const [hasFailed, noteFailure] = useFailedPreview(`${endpoint}`, props.threadId)
+  if (!endpoint || hasFailed)
     return (
       <HtmlVisualSourceCard html={props.html} title={props.title} status={t("The preview can't be shown.")} />
     )
-  return (
-    <RunningApp key={endpoint} {...props} endpoint={endpoint} onUnavailable={() => setUnavailable(true)} />
-  )
+  return <RunningApp key={endpoint} {...props} endpoint={endpoint} onUnavailable={noteFailure} />
 }
 
 function RunningApp({

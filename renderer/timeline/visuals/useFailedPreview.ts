@@ -1,0 +1,15 @@
+import { useState } from 'react'
+import { useOnlineGeneration } from '../../remote/servers/useOnlineGeneration.ts'
+import { useThread } from '../../state/selectors/records.ts'
+
+/** Whether a preview has failed, which is forgotten when its host goes or comes back: that may have been all that was wrong. */
+export function useFailedPreview(preview: string, threadId = ''): [boolean, () => void] {
+  const connection = useOnlineGeneration(useThread(threadId)?.remoteServerId)
+  const [lastConnection, setLastConnection] = useState(connection)
+  const [failed, setFailed] = useState<string>()
+  if (connection !== lastConnection) {
+    setLastConnection(connection)
+    setFailed(undefined)
+  }
+  return [failed === preview, () => setFailed(preview)]
+}
