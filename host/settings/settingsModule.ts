@@ -6,12 +6,13 @@ import {
 } from '../../renderer/contracts/settings/agentSecrets.ts'
 import { withoutKey } from '../../renderer/contracts/settings/collections.ts'
 import {
-  DesktopSettingsPatchSchema,
   DesktopSettingsSchema,
+  DesktopSettingsWriteSchema,
   patchSharedSettings,
 } from '../../renderer/contracts/settings/desktopSettings.ts'
 import { parseSharedSettings } from '../../renderer/contracts/settings/parseSharedSettings.ts'
 import { pickSettings } from '../../renderer/contracts/settings/settingsSync.ts'
+import { rebaseWrite } from '../../renderer/contracts/settings/settingsWrite.ts'
 import type { SharedSettings } from '../../renderer/contracts/settings/sharedSettings.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
@@ -48,8 +49,9 @@ export function createSettingsModule(host: HostContext): HostModule {
   return {
     procedures: [
       procedure('getSharedSettings', () => settings.read()),
-      procedure('setSharedSettings', (change) => {
+      procedure('setSharedSettings', (write) => {
         const stored = settings.read()
+        const change = rebaseWrite(write, stored)
         const written = parseSharedSettings({ ...stored, ...change })
         const agentInstances = acceptWrittenProfiles(written.agentInstances, stored.agentInstances)
         save({
@@ -101,8 +103,9 @@ export function createSettingsModule(host: HostContext): HostModule {
         },
       ),
       get('/api/settings', 'session:read', visible),
-      post('/api/settings', 'session:operate', '16 MB', DesktopSettingsPatchSchema, ({ body }) => {
-        save(patchSharedSettings(settings.read(), body))
+      post('/api/settings', 'session:operate', '16 MB', DesktopSettingsWriteSchema, ({ body }) => {
+        const stored = settings.read()
+        save(patchSharedSettings(stored, rebaseWrite(body, stored)))
         return visible()
       }),
     ],

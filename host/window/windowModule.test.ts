@@ -2,6 +2,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { DEFAULT_KEYBINDINGS } from '../../renderer/contracts/settings/keybindings.ts'
+import { pickSettings } from '../../renderer/contracts/settings/settingsSync.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 
 let host: TestHost
@@ -41,6 +42,25 @@ it('keeps what another client changed in the meantime', async () => {
   await host.client.post('/api/settings', { prMergeMethod: 'rebase' })
   await call('setSharedSettings', { locale: 'de' })
   expect(host.settings()).toMatchObject({ scrollSpeed: 7, prMergeMethod: 'rebase', locale: 'de' })
+})
+
+it('keeps what two windows change in one group or list in the same moment', async () => {
+  const changedFrom = pickSettings(host.settings(), (key) => key === 'usage' || key === 'disabledAgents')
+  const { usage } = host.settings()
+  await call('setSharedSettings', {
+    usage: { ...usage, showInSidebar: false },
+    disabledAgents: ['grok'],
+    changedFrom,
+  })
+  await host.client.post('/api/settings', {
+    usage: { ...usage, autoRefresh: false },
+    disabledAgents: ['pi'],
+    changedFrom,
+  })
+  expect(host.settings()).toMatchObject({
+    usage: { ...usage, showInSidebar: false, autoRefresh: false },
+    disabledAgents: ['grok', 'pi'],
+  })
 })
 
 it('has the default shortcuts until there is a file, and does not take a broken one for them', async () => {

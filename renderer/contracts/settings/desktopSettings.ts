@@ -47,6 +47,11 @@ export const DesktopSettingsPatchSchema = z.object({
 })
 export type DesktopSettingsPatch = z.infer<typeof DesktopSettingsPatchSchema>
 
+/** Such a change as it is sent. Hosts of earlier builds overlook the second member. */
+export const DesktopSettingsWriteSchema = DesktopSettingsPatchSchema.extend({
+  changedFrom: DesktopSettingsPatchSchema.optional(),
+})
+
 export const DESKTOP_SETTINGS_PATCH_KEYS = keysOf('shared', 'optional')
 
 /** Hosts of earlier builds lack these: they are sent only to a host whose settings have them. */

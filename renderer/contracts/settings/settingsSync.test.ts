@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { SettingsHost } from './ports.ts'
+import { rebaseWrite } from './settingsWrite.ts'
 import { SettingsSync } from './settingsSync.ts'
 import { DEFAULT_SHARED_SETTINGS, type SharedSettings } from './sharedSettings.ts'
 
@@ -12,10 +13,10 @@ function setUp(stored: Partial<SharedSettings> = {}) {
   const answers: { read?: () => Promise<unknown>; write?: () => Promise<unknown> } = {}
   const host: SettingsHost = {
     getSharedSettings: () => answers.read?.() ?? Promise.resolve(document),
-    async setSharedSettings(change) {
-      written.push(change)
+    async setSharedSettings(write) {
+      written.push(write)
       await answers.write?.()
-      document = { ...(document as SharedSettings), ...change }
+      document = { ...(document as SharedSettings), ...rebaseWrite(write, document as SharedSettings) }
     },
     setAgentSecretSetting: () => Promise.resolve(),
     onSharedSettingsChanged(listener) {
@@ -57,7 +58,8 @@ it('makes early changes again on top of the stored document', async () => {
   await sync.start()
   await flushed
   expect(read()).toMatchObject({ dismissedPromotions: ['old', 'new'], locale: 'de' })
-  expect(written).toEqual([{ dismissedPromotions: ['old', 'new'] }])
+  expect(written).toMatchObject([{ dismissedPromotions: ['old', 'new'] }])
+  expect(written[0]).not.toHaveProperty('locale')
 })
 
 it('writes nothing while the stored document cannot be read, and reads it again later', async () => {
@@ -150,6 +152,24 @@ it('takes over changes made elsewhere without losing its own', async () => {
   expect(read()).toMatchObject({ scrollSpeed: 9, locale: 'ja' })
 })
 
+it('keeps both of two changes to one group, whichever comes first', async () => {
+  const { sync, read, storeElsewhere } = setUp()
+  await sync.start()
+  const { usage } = DEFAULT_SHARED_SETTINGS
+  const changed = { ...usage, showInSidebar: false, autoRefresh: false }
+  const changeMine = (change: Partial<typeof usage>) =>
+    sync.change((settings) => ({ usage: { ...settings.usage, ...change } }))
+  changeMine({ showInSidebar: false })
+  storeElsewhere({ usage: { ...usage, autoRefresh: false } })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(read().usage).toEqual(changed)
+  changeMine({ showEstimatedCost: true })
+  await sync.flush()
+  storeElsewhere({})
+  await vi.advanceTimersByTimeAsync(0)
+  expect(read().usage).toEqual({ ...changed, showEstimatedCost: true })
+})
+
 it('sends no credentials of agents, and the host keeps its own', async () => {
   const { sync, written } = setUp({ agentSettings: { cursor: { sdkApiKey: 'secret', runtime: 'sdk' } } })
   await sync.start()
@@ -157,5 +177,6 @@ it('sends no credentials of agents, and the host keeps its own', async () => {
     agentSettings: { cursor: { ...agentSettings.cursor, runtime: 'cli' } },
   }))
   await sync.flush()
-  expect(written).toEqual([{ agentSettings: { cursor: { runtime: 'cli' } } }])
+  expect(written).toMatchObject([{ agentSettings: { cursor: { runtime: 'cli' } } }])
+  expect(JSON.stringify(written)).not.toContain('secret')
 })

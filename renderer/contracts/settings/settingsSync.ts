@@ -1,6 +1,7 @@
-import { withoutAgentSecrets } from './agentSecrets.ts'
 import { parseSharedSettings } from './parseSharedSettings.ts'
 import type { SettingsHost } from './ports.ts'
+import { rebaseChange } from './rebaseChange.ts'
+import { settingsWrite } from './settingsWrite.ts'
 import { DEFAULT_SHARED_SETTINGS, SHARED_SETTINGS_KEYS, type SharedSettings } from './sharedSettings.ts'
 
 /** From the settings as they are to those that change. */
@@ -108,8 +109,7 @@ export class SettingsSync {
   #write(settings: SharedSettings, requireSuccess: boolean): Promise<void> {
     this.#revision++
     const change = pickSettings(settings, (key) => !sameValue(settings[key], this.#saved[key]))
-    if (change.agentSettings) change.agentSettings = withoutAgentSecrets(change.agentSettings)
-    const done = Promise.resolve(change)
+    const done = Promise.resolve(settingsWrite(change, this.#saved))
       .then((written) => this.#requireHost().setSharedSettings(written))
       .then(
         () => {
@@ -139,7 +139,12 @@ export class SettingsSync {
   /** What was changed again while the write was under way stays. */
   #undo(refused: SharedSettings): void {
     const current = this.#local.read()
-    this.#apply(pickSettings(this.#saved, (key) => current[key] === refused[key]))
+    const changed = SHARED_SETTINGS_KEYS.filter((key) => !sameValue(refused[key], this.#saved[key]))
+    this.#apply(
+      Object.fromEntries(
+        changed.map((key) => [key, undoChange(current[key], refused[key], this.#saved[key])]),
+      ),
+    )
   }
 
   #read(): Promise<void> {
@@ -174,7 +179,7 @@ export class SettingsSync {
     const isFirst = !this.#hydrated
     const settings = isFirst
       ? this.#earlyChanges.reduce((changed, change) => ({ ...changed, ...change(changed) }), document)
-      : { ...document, ...pickSettings(local, (key) => !sameValue(local[key], this.#saved[key])) }
+      : { ...document, ...this.#unsavedChanges(document) }
     this.#saved = document
     this.#earlyChanges = []
     this.#hydrated = true
@@ -184,12 +189,24 @@ export class SettingsSync {
     this.#noteHydration()
   }
 
+  /** What was changed here and is not with the host yet, on top of what it has now. */
+  #unsavedChanges(document: SharedSettings): Partial<SharedSettings> {
+    const local = this.#local.read()
+    const changed = SHARED_SETTINGS_KEYS.filter((key) => !sameValue(local[key], this.#saved[key]))
+    return Object.fromEntries(
+      changed.map((key) => [key, rebaseChange(local[key], this.#saved[key], document[key])]),
+    )
+  }
+
   #apply(values: Partial<SharedSettings>): void {
     const current = this.#local.read()
     const change = pickSettings(values, (key) => key in values && !sameValue(values[key], current[key]))
     if (Object.keys(change).length > 0) this.#local.write(change, this.#hydrated)
   }
 }
+
+const undoChange = (current: unknown, refused: unknown, saved: unknown) =>
+  sameValue(current, refused) ? saved : rebaseChange(current, refused, saved)
 
 /** Absent settings are picked too, as undefined, so that one can be taken away. */
 export function pickSettings(

@@ -12,13 +12,14 @@ import {
   SETTINGS_COPY_KEY,
   SETTINGS_NOT_COPIED,
 } from '../../contracts/settings/settingsCopy.ts'
+import { rebaseChange } from '../../contracts/settings/rebaseChange.ts'
 import { SETTINGS } from '../../contracts/settings/settingsTable.ts'
+import { settingsWrite, type SettingsWrite } from '../../contracts/settings/settingsWrite.ts'
 import type { SharedSettings, SharedSettingsKey } from '../../contracts/settings/sharedSettings.ts'
 import { applyDesktopSettingsPatch } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
-import { rebaseChange } from './rebaseChange.ts'
 
 /*
  * Settings screens of a page in a browser work on the window's own store. Most of those settings are the bound host's:
@@ -82,15 +83,19 @@ export async function refreshDesktopSettings(
 export function applyDesktopSettings(settings: DesktopSettings, sequence = ++readSequence): void {
   if (sending || sequence < appliedReadSequence) return
   appliedReadSequence = sequence
-  const theirs: Settings = settings
+  rebaseUnsent(lastMirror, settings)
+  mirror = lastMirror = settings
+  applyLocally(settings)
+}
+
+/** What the user changed since builds on `before`, and so would take back what others have changed. */
+function rebaseUnsent(before: Settings, theirs: Settings): void {
   unsent = Object.fromEntries(
     Object.entries(unsent).map(([key, mine]) => {
       const name = key as SharedSettingsKey
-      return [key, rebaseChange(mine, lastMirror[name], theirs[name])]
+      return [key, rebaseChange(mine, before[name], theirs[name])]
     }),
   )
-  mirror = lastMirror = settings
-  applyLocally(settings)
 }
 
 /** Takes in a change that another screen made directly on the host. `generation` was read before it. */
@@ -114,7 +119,10 @@ export function resetDesktopSettings({ isOtherHost = false }: { isOtherHost?: bo
 }
 
 /** Sends the host what the user changed. Changes made before its settings are known follow later. */
-export function pushDesktopSettings(client: SettingsClient | undefined, change: Settings): void {
+export function pushDesktopSettings(
+  client: SettingsClient | undefined,
+  { changedFrom: _mirrored, ...change }: SettingsWrite,
+): void {
   unsent = { ...unsent, ...change }
   // Each tells the user itself when the host refuses.
   if (client) ignoreFailure(mirror ? sendChanges(client) : refreshDesktopSettings(client))
@@ -133,9 +141,10 @@ async function sendChanges(client: SettingsClient): Promise<void> {
     sending = changes
     const sequence = appliedReadSequence
     try {
-      const settings = await client.updateSettings(changes as DesktopSettingsPatch)
+      const settings = await client.updateSettings(settingsWrite(changes as DesktopSettingsPatch, known))
       if (generation !== resetGeneration) return
       sending = undefined
+      rebaseUnsent({ ...known, ...changes }, settings)
       // The answer may be older than a change that was taken in meanwhile.
       takeIn(sequence === appliedReadSequence ? settings : pick(settings, (key) => key in changes))
     } catch {

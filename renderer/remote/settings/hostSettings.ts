@@ -3,6 +3,7 @@ import { create } from 'zustand'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { DesktopSettings, DesktopSettingsPatch } from '../../contracts/settings/desktopSettings.ts'
 import { DEFAULT_SHARED_SETTINGS, type SharedSettings } from '../../contracts/settings/sharedSettings.ts'
+import { settingsWrite } from '../../contracts/settings/settingsWrite.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
 import { connectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
@@ -84,7 +85,7 @@ export function updateHostSettings(
       const before = await client.settings()
       assertCurrent()
       const change = patch(before)
-      const settings = change ? await client.updateSettings(change) : before
+      const settings = change ? await client.updateSettings(settingsWrite(change, before)) : before
       remember(hostId, { generation, settings })
       if (boundHost()?.connectionKey !== hostId) return
       if (change) mirrorDesktopSettingsEdit(settings, Object.keys(change), mirrorGeneration)

@@ -11,6 +11,7 @@ import {
   type DesktopSettings,
   type DesktopSettingsPatch,
 } from '../../contracts/settings/desktopSettings.ts'
+import type { SettingsWrite } from '../../contracts/settings/settingsWrite.ts'
 import {
   isCatalogProjectCommand,
   ProjectCommandResultSchema,
@@ -90,7 +91,7 @@ export class HostProjects extends HostProcedureCalls {
   }
 
   /** Answers the whole settings after the change. */
-  async updateSettings(patch: DesktopSettingsPatch): Promise<DesktopSettings> {
+  async updateSettings(patch: SettingsWrite<DesktopSettingsPatch>): Promise<DesktopSettings> {
     const answer = await this.ask({
       method: 'POST',
       path: '/api/settings',

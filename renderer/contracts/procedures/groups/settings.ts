@@ -17,13 +17,13 @@ import {
   SettingsMutationSchema,
   SettingsSnapshotSchema,
 } from '../../settings/settingsTransaction.ts'
-import type { SharedSettings } from '../../settings/sharedSettings.ts'
+import type { SettingsWrite } from '../../settings/settingsWrite.ts'
 import { defineProcedureGroup, unchecked } from '../define.ts'
 
 export const settingsProcedures = defineProcedureGroup('main-local', {
   getSharedSettings: { result: unchecked<unknown>() },
   /** Not checked here: who reads the stored document checks it key by key. */
-  setSharedSettings: { payload: () => z.custom<Partial<SharedSettings>>() },
+  setSharedSettings: { payload: () => z.custom<SettingsWrite>() },
   settingsTransactionMutate: {
     payload: SettingsMutationSchema,
     result: SettingsMutationOutcomeSchema,

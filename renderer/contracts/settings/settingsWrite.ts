@@ -1,0 +1,43 @@
+import { withoutAgentSecrets } from './agentSecrets.ts'
+import { rebaseChange } from './rebaseChange.ts'
+import { SETTINGS } from './settingsTable.ts'
+import { SHARED_SETTINGS_KEYS, type SharedSettings } from './sharedSettings.ts'
+
+/**
+ * Changed settings, each whole. `changedFrom` has the groups and lists among them as their writer knew them before, so
+ * that the host can tell its change from what somebody else has changed in them since.
+ */
+export type SettingsWrite<Settings = Partial<SharedSettings>> = Settings & { changedFrom?: Settings }
+
+/** Agents' credentials stay out of both. */
+export function settingsWrite<Settings extends Partial<SharedSettings>>(
+  given: Settings,
+  known: Partial<SharedSettings>,
+): SettingsWrite<Settings> {
+  const [change, before] = [withoutSecrets(given), withoutSecrets(known)]
+  const composed = SHARED_SETTINGS_KEYS.filter(
+    (key) => typeof change[key] === 'object' && typeof before[key] === 'object',
+  )
+  if (composed.length === 0) return change
+  return { ...change, changedFrom: Object.fromEntries(composed.map((key) => [key, before[key]])) as Settings }
+}
+
+/** The change as it is to be stored, now that `stored` may be newer than what its writer knew. */
+export function rebaseWrite<Settings extends Partial<SharedSettings>>(
+  { changedFrom, ...write }: SettingsWrite<Settings>,
+  stored: SharedSettings,
+): Partial<SharedSettings> {
+  const change: Partial<Record<keyof SharedSettings, unknown>> = write
+  for (const key of SHARED_SETTINGS_KEYS) {
+    if (!changedFrom?.[key] || change[key] === undefined) continue
+    const rebased = rebaseChange(change[key], changedFrom[key], stored[key])
+    // Two who each add the last entry that a list has room for.
+    if (SETTINGS[key].schema.safeParse(rebased).success) change[key] = rebased
+  }
+  return change as Partial<SharedSettings>
+}
+
+function withoutSecrets<Settings extends Partial<SharedSettings>>(settings: Settings): Settings {
+  if (!settings.agentSettings) return settings
+  return { ...settings, agentSettings: withoutAgentSecrets(settings.agentSettings) }
+}
