@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished } from 'vitest'
 import { journey } from './harness/journey.ts'
-import { treeRow } from './steps/files.ts'
+import { openThreadTool, treeRow } from './steps/files.ts'
 import { scripted } from './world/world.ts'
 
 const ANSWER = '[data-assistant-message]'
@@ -80,7 +80,8 @@ journey(
 journey(
   "plays a project's video, shows its picture and downloads its archive",
   { on: ['desktop', 'browser'] },
-  async ({ page, press, world, openThread, setting }) => {
+  async (app) => {
+    const { page, press, world, openThread, setting } = app
     const clip = await page.evaluate(async () => {
       const canvas = document.createElement('canvas')
       const recorder = new MediaRecorder(canvas.captureStream())
@@ -121,9 +122,14 @@ journey(
       )
       .toBe(80)
     if (setting === 'desktop') return
-    const download = page.waitForEvent('download')
-    await press(page.locator(ANSWER).getByRole('button', { name: 'All' }))
-    expect((await download).suggestedFilename()).toBe('all.zip')
+    const inAnswer = page.locator(ANSWER).getByRole('button', { name: 'All' })
+    const inPanel = page.getByRole('button', { name: 'all.zip' })
+    for (const link of [inAnswer, inPanel]) {
+      if (link === inPanel) await openThreadTool(app, 'Thread info')
+      const download = page.waitForEvent('download')
+      await press(link)
+      expect((await download).suggestedFilename()).toBe('all.zip')
+    }
   },
 )
 

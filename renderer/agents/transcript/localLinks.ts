@@ -1,4 +1,4 @@
-import { pathBasename } from '../../frame/util/paths.ts'
+import { mediaKindForPath, pathBasename } from '../../frame/util/paths.ts'
 import { fileUrlToPath } from '../../state/conversation/projection/fileUrlToPath.ts'
 
 /* Files and folders of the project's machine as web addresses, which every renderer and sanitiser leaves alone. */
@@ -57,6 +57,15 @@ const DOWNLOADED_NAME =
 /** Files that are offered as a download, since the editor has nothing to show of them. */
 export function isDownloadableAttachment(path: string, mimeType = ''): boolean {
   return DOWNLOADED_TYPES.includes(mimeType) || DOWNLOADED_NAME.test(pathBasename(path))
+}
+
+/** The editor shows text, PDF and media. Anything else can only be taken away. */
+export function isOnlyDownloadable(path: string, mimeType?: string): boolean {
+  return (
+    isDownloadableAttachment(path, mimeType) &&
+    !/\.(?:txt|[ct]sv|pdf)$/i.test(path) &&
+    !mediaKindForPath(path)
+  )
 }
 
 export function isDownloadableLocalHref(href: string, mimeType?: string): boolean {

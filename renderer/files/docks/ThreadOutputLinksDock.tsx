@@ -1,7 +1,9 @@
-import { ExternalLink, type LucideIcon } from 'lucide-react'
+import { Download, ExternalLink, type LucideIcon } from 'lucide-react'
 import { useState } from 'react'
+import { isOnlyDownloadable } from '../../agents/transcript/localLinks.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { Button } from '../../frame/controls/Button.tsx'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
@@ -9,6 +11,7 @@ import type { ThreadFileOutputGroups } from '../../state/docks/threadFileOutputs
 import { makeFilesRootContext } from '../../state/files/filesRoot.ts'
 import { useProject } from '../../state/selectors/records.ts'
 import { createChatPaneFileActions } from '../../thread-pane/pane/createChatPaneFileActions.ts'
+import { downloadChatFile } from '../../timeline/media/chatMediaSource.ts'
 import { CollapsibleDock } from './CollapsibleDock.tsx'
 
 const FIRST_ROWS = 5
@@ -27,6 +30,11 @@ export function ThreadOutputLinksDock({ items, thread, title, icon, rowIcon }: P
     if (!project) return
     const { worktreePath, worktreeBranch: branch } = thread
     const targetContext = makeFilesRootContext(project, worktreePath, branch)
+    if (isOnlyDownloadable(target)) {
+      return void downloadChatFile(targetContext.projectLocation, target).catch((error: unknown) =>
+        toast.danger(t("The file couldn't be downloaded"), { description: translateErrorMessage(error) }),
+      )
+    }
     const actions = createChatPaneFileActions({ project, targetContext, worktreePath, branch })
     Promise.resolve(actions.openProjectRelativePath?.(target)).catch(() =>
       toast.danger(t("{path} couldn't be opened.", { path: target })),
@@ -35,7 +43,7 @@ export function ThreadOutputLinksDock({ items, thread, title, icon, rowIcon }: P
   return (
     <CollapsibleDock icon={icon} title={title} count={items.length}>
       {(showsAll ? items : items.slice(0, FIRST_ROWS)).map((item) => {
-        const Icon = item.external ? ExternalLink : rowIcon
+        const Icon = item.external ? ExternalLink : isOnlyDownloadable(item.target) ? Download : rowIcon
         return (
           <button
             key={item.target}

@@ -1,10 +1,6 @@
 import { Download } from 'lucide-react'
 import { useEffect, useState, type MouseEvent } from 'react'
-import {
-  isDownloadableAttachment,
-  localLinkLabel,
-  localPathFromHref,
-} from '../../agents/transcript/localLinks.ts'
+import { isOnlyDownloadable, localLinkLabel, localPathFromHref } from '../../agents/transcript/localLinks.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { FileIcon } from '../../frame/fileIcons/FileIcon.tsx'
 import { ResponsiveContextMenuTrigger } from '../../frame/controls/menu/ResponsiveContextMenuTrigger.tsx'
@@ -13,7 +9,7 @@ import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { mediaKindForPath, pathBasename } from '../../frame/util/paths.ts'
+import { pathBasename } from '../../frame/util/paths.ts'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
 import { resolveBareBasename } from '../../thread-pane/pane/createChatPaneFileActions.ts'
 import { useItemMarkdownContext, type ItemContext } from '../ItemMarkdownContext.ts'
@@ -67,11 +63,7 @@ function FileChip({
   isStatic,
   context,
 }: Props & { context: ItemContext }) {
-  // The editor shows text, PDF and media. Anything else can only be taken away.
-  const isAttachment =
-    isDownloadableAttachment(path, mimeType) &&
-    !/\.(?:txt|[ct]sv|pdf)$/i.test(path) &&
-    !mediaKindForPath(path)
+  const isAttachment = isOnlyDownloadable(path, mimeType)
   const { download, isBusy } = useDownload(path, isAttachment, context)
   // Nobody is sent into the same failure twice.
   const [isInert, setInert] = useState(false)
