@@ -18,6 +18,7 @@ import { isCharacter } from './keyInput.ts'
 import { createMirrorTyping, MIRROR_KEY_NAMES } from './mirrorTyping.ts'
 import { PageQuestionDialog } from './PageQuestionDialog.tsx'
 import { mirrorPointToPage, wheelPixels } from './pagePoint.ts'
+import { commandLetter } from '../../runtime/values/commandLetter.ts'
 
 const MIRROR_TAP_SLOP = 8
 const MIRROR_TAP_MAX_MS = 600
@@ -138,7 +139,7 @@ export function BrowserMirrorView({
   useEffect(() => (field.current ? createMirrorTyping(field.current, sendBrowserMirrorInput) : undefined), [])
 
   const pressKey = (event: KeyboardEvent) => {
-    const action = (event.ctrlKey || event.metaKey) && EDITS[event.key.toLowerCase()]
+    const action = (event.ctrlKey || event.metaKey) && EDITS[commandLetter(event)]
     if (action) {
       event.preventDefault()
       return void sendBrowserMirrorInput({ kind: 'edit', action })

@@ -10,6 +10,7 @@ import { browserShortcut } from '../panel/browserShortcut.ts'
 import { keyInput, modifierBits } from './keyInput.ts'
 import { mirrorPointToPage, type PagePoint, wheelPixels } from './pagePoint.ts'
 import { PageQuestionDialog } from './PageQuestionDialog.tsx'
+import { commandLetter } from '../../runtime/values/commandLetter.ts'
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const
 
@@ -120,7 +121,7 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
     const input = browserShortcut(event) ? undefined : keyInput(event)
     if (!input) return
     event.preventDefault()
-    const isCopy = (event.ctrlKey || event.metaKey) && ['c', 'x'].includes(event.key.toLowerCase())
+    const isCopy = (event.ctrlKey || event.metaKey) && ['c', 'x'].includes(commandLetter(event))
     if (isCopy && input.action === 'down') {
       const copied = callHost('readPageSelection', viewId).then((text) => (text ? copyText(text) : undefined))
       // Only then may the page cut it out.

@@ -1,4 +1,5 @@
 import type { PageInput } from '../../contracts/shell/pageView.ts'
+import { commandLetter } from '../../runtime/values/commandLetter.ts'
 
 type Modifiers = Pick<KeyboardEvent, 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKey'>
 
@@ -10,7 +11,7 @@ export function keyInput(event: KeyboardEvent): Extract<PageInput, { kind: 'key'
   const { key, code, keyCode, repeat, type } = event
   const isCommand = event.ctrlKey || event.metaKey
   if (event.isComposing || key === 'Process' || key === 'Dead' || key === 'Unidentified') return undefined
-  if (isCommand && key.toLowerCase() === 'v') return undefined
+  if (isCommand && commandLetter(event) === 'v') return undefined
   const typed = key === 'Enter' ? '\r' : isCharacter(key) ? key : undefined
   return {
     kind: 'key',

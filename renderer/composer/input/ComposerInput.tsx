@@ -25,6 +25,7 @@ import { insertMentionResult } from './mentions/insertMentionResult.ts'
 import { MentionPopoverList } from './mentions/MentionPopoverList.tsx'
 import { useMentionResults } from './mentions/useMentionResults.ts'
 import { pasteIntoEditor } from './pasteIntoEditor.ts'
+import { commandLetter } from '../../runtime/values/commandLetter.ts'
 
 export type ComposerInputProps = MentionCandidates & {
   ref?: Ref<ComposerInputHandle>
@@ -226,17 +227,10 @@ function useComposerEditor(props: Omit<ComposerInputProps, 'ref'>) {
   return { editor, rootRef, editorRef, mention, closeMention: () => setMention(undefined) }
 }
 
-function historyChord({
-  key,
-  code,
-  ctrlKey,
-  metaKey,
-  altKey,
-  shiftKey,
-}: KeyboardEvent): HistoryDirection | undefined {
+function historyChord(event: KeyboardEvent): HistoryDirection | undefined {
+  const { ctrlKey, metaKey, altKey, shiftKey } = event
   if (altKey || !(ctrlKey || metaKey)) return undefined
-  // On a keyboard without Latin letters the chord goes by the key's place.
-  const letter = /^[a-z]$/i.test(key) ? key.toLowerCase() : code.replace('Key', '').toLowerCase()
+  const letter = commandLetter(event)
   if (letter === 'z') return shiftKey ? 'redo' : 'undo'
   return letter === 'y' && ctrlKey && !shiftKey ? 'redo' : undefined
 }

@@ -21,6 +21,14 @@ export function writeStoredText(key: string, text: string): void {
   }
 }
 
+export function forgetStored(key: string): void {
+  try {
+    webStorage()?.removeItem(key)
+  } catch {
+    // Forbidden storage holds nothing.
+  }
+}
+
 /** The fallback also stands in for text that is no number. */
 export function readStoredNumber(key: string, fallback: number): number {
   const text = readStoredText(key)?.trim()

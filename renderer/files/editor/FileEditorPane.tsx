@@ -10,6 +10,7 @@ import {
 } from './FileEditorToolbar.tsx'
 import { saveOpenFile } from './saveOpenFile.ts'
 import { closeEditorTab, guardUnsavedChanges } from './unsavedChanges.ts'
+import { commandLetter } from '../../runtime/values/commandLetter.ts'
 
 export type FileEditorPaneProps = FileEditorToolbarProps & {
   /** In place of the row of tabs. */
@@ -52,8 +53,9 @@ export function FileEditorPane({
 function handleWindowKey(event: KeyboardEvent): void {
   const { activePath } = useFileEditorStore.getState()
   if (event.defaultPrevented || !activePath || !(event.ctrlKey || event.metaKey) || event.altKey) return
-  if (event.key !== 'w' && event.key !== 's') return
+  const letter = event.shiftKey ? undefined : commandLetter(event)
+  if (letter !== 'w' && letter !== 's') return
   event.preventDefault()
-  if (event.key === 'w') void closeEditorTab(activePath)
+  if (letter === 'w') void closeEditorTab(activePath)
   else saveOpenFile()
 }

@@ -39,7 +39,12 @@ const texts = (todos: ProjectTodo[] = []) => todos.map(({ text }) => text).join(
 let id: string
 
 async function open(isReadable = true) {
-  Object.assign(host, { doc: null, todos: [{ id: 't', text: 'theirs' }], saves: 0, isReadable })
+  Object.assign(host, {
+    doc: null,
+    todos: [{ id: 't', text: 'theirs', done: false, createdAt: '2026-01-05' }],
+    saves: 0,
+    isReadable,
+  })
   notes().refresh((id = crypto.randomUUID()))
   await vi.advanceTimersByTimeAsync(HOST_MS)
 }
@@ -110,6 +115,26 @@ it('takes no offence at its own save, whose answer was lost', async () => {
   notes().addTodo(id, 'more')
   await vi.runAllTimersAsync()
   expect(texts(host.todos)).toBe('theirs mine more')
+})
+
+it('saves what a window could not before it closed, with what others wrote since', async () => {
+  const stored = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, text: string) => stored.set(key, text),
+    removeItem: (key: string) => stored.delete(key),
+  })
+  await open()
+  notes().addTodo(id, 'mine')
+  notes().flushAll()
+  vi.clearAllTimers()
+  Object.assign(host, { revision: host.revision + 1, doc: 'Theirs' })
+  vi.resetModules()
+  const later = await import('./useProjectNotesStore.ts')
+  later.useProjectNotesStore.getState().refresh(id)
+  await vi.runAllTimersAsync()
+  expect([host.doc, texts(host.todos)]).toEqual(['Theirs', 'theirs mine'])
+  expect(stored.size).toBe(0)
 })
 
 it('never saves over notes that it could not read', async () => {

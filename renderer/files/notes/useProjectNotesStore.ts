@@ -7,9 +7,12 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import { mergeNotes } from './mergeNotes.ts'
+import { forgetUnsavedNotes, keepUnsavedNotes, readUnsavedNotes } from './unsavedNotes.ts'
 
 const SAVE_DELAY_MS = 600
 const RETRY_DELAY_MS = 500
+/** While the host is away. */
+const LATER_TRY_MS = 10_000
 
 export type ProjectNotesEntry = Pick<ProjectNotes, 'doc' | 'todos'> & {
   status: 'loading' | 'ready'
@@ -75,6 +78,8 @@ type Books = {
   timer?: ReturnType<typeof setTimeout>
   isSaving: boolean
   savesAgain: boolean
+  /** The user knows of it. */
+  isHostAway?: boolean
 }
 const booksByProject = new Map<string, Books>()
 
@@ -115,7 +120,9 @@ async function saveProjectNotes(projectId: string): Promise<void> {
   const books = booksOf(projectId)
   const entry = entryOf(projectId)
   clearTimeout(books.timer)
-  if (entry?.status !== 'ready' || entry.conflict || entry === books.confirmed) return
+  if (entry?.status !== 'ready' || entry === books.confirmed) return
+  keepUnsavedNotes(projectId, books.confirmed ?? NO_NOTES, entry)
+  if (entry.conflict) return
   books.savesAgain = books.isSaving
   if (books.isSaving) return
 
@@ -133,10 +140,15 @@ async function saveProjectNotes(projectId: string): Promise<void> {
     else if (notes?.projectId === projectId)
       Object.assign(books, { confirmed: entry, revision: notes.revision ?? null })
     else throw new Error(t('The host did not confirm the guarded Notes save.'))
+    books.isHostAway = false
   } catch (error) {
-    showFailure(error)
+    if (!books.isHostAway) showFailure(error)
+    books.isHostAway = isHostConnectionError(error)
+    if (books.isHostAway && !books.savesAgain)
+      books.timer = setTimeout(() => void saveProjectNotes(projectId), LATER_TRY_MS)
   }
   books.isSaving = false
+  if (entryOf(projectId) === books.confirmed) forgetUnsavedNotes(projectId)
   if (books.savesAgain) await saveProjectNotes(projectId)
 }
 
@@ -144,7 +156,7 @@ async function saveProjectNotes(projectId: string): Promise<void> {
 function takeOver(projectId: string, notes: ProjectNotes | null): void {
   const books = booksOf(projectId)
   const mine = entryOf(projectId)!
-  const theirs: ProjectNotesEntry = { status: 'ready', doc: notes?.doc ?? null, todos: notes?.todos ?? [] }
+  const theirs = entryFrom(notes)
   const merged = books.confirmed && mergeNotes(books.confirmed, mine, theirs)
   if (!merged) return put(projectId, { ...mine, conflict: true })
   Object.assign(books, { confirmed: theirs, revision: notes?.revision ?? null, savesAgain: true })
@@ -154,23 +166,38 @@ function takeOver(projectId: string, notes: ProjectNotes | null): void {
   )
 }
 
+const entryFrom = (notes: ProjectNotes | null): ProjectNotesEntry => ({
+  status: 'ready',
+  doc: notes?.doc ?? null,
+  todos: notes?.todos ?? [],
+})
+
 async function loadProjectNotes(projectId: string, force: boolean): Promise<void> {
   const books = booksOf(projectId)
   const before = entryOf(projectId)
   if (books.isSaving || before?.status === 'loading' || (!force && before && before !== books.confirmed))
     return
   clearTimeout(books.timer)
+  if (force) forgetUnsavedNotes(projectId)
+  // Of a window that closed before the host had them.
+  const unsaved = before ? undefined : readUnsavedNotes(projectId)
   put(projectId, { status: 'loading', doc: before?.doc ?? null, todos: before?.todos ?? [] })
   try {
     const notes = await withOneRetry(() => callHost('dbGetProjectNotes', projectId))
-    books.confirmed = { status: 'ready', doc: notes?.doc ?? null, todos: notes?.todos ?? [] }
+    books.confirmed = entryFrom(notes)
     books.revision = notes?.revision ?? null
     put(projectId, books.confirmed)
+    if (!unsaved) return
+    books.confirmed = { status: 'ready', ...unsaved.base }
+    put(projectId, { status: 'ready', ...unsaved.mine })
+    takeOver(projectId, notes)
+    if (entryOf(projectId) === books.confirmed) forgetUnsavedNotes(projectId)
+    else await saveProjectNotes(projectId)
   } catch (error) {
     showFailure(error)
     // Without a revision, a save over notes that could not be read is refused.
-    books.confirmed ??= NO_NOTES
-    put(projectId, before ?? NO_NOTES)
+    books.confirmed ??= unsaved ? { status: 'ready', ...unsaved.base } : NO_NOTES
+    put(projectId, before ?? (unsaved ? { status: 'ready', ...unsaved.mine } : NO_NOTES))
   }
 }
 
@@ -180,7 +207,8 @@ async function catchUpWithHost(projectId: string): Promise<void> {
   const { revision } = books
   const notes = await callHost('dbGetProjectNotes', projectId)
   const entry = entryOf(projectId)
-  if (entry?.status !== 'ready' || entry.conflict || (notes?.revision ?? null) === revision) return
+  if (entry?.status !== 'ready' || entry.conflict) return
+  if ((notes?.revision ?? null) === revision) return saveProjectNotes(projectId)
   // A save since then has its own answer, and may have overtaken this one.
   if (books.isSaving || books.revision !== revision) return
   takeOver(projectId, notes)

@@ -2,6 +2,7 @@ import type { Terminal } from '@xterm/xterm'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { copyText } from '../../frame/util/copyText.ts'
 import { isMacPlatform } from '../../runtime/bridge.ts'
+import { commandLetter } from '../../runtime/values/commandLetter.ts'
 
 /** A second Control+C this soon after a copy is meant for the program. */
 const INTERRUPT_WITHIN_MS = 500
@@ -23,7 +24,7 @@ export function createKeyFilter(widget: Terminal): (event: KeyboardEvent) => boo
     const isMac = isMacPlatform()
     const isPrimary = isMac ? event.metaKey && !event.ctrlKey : event.ctrlKey && !event.metaKey
     if (event.type !== 'keydown' || event.shiftKey || event.altKey || !isPrimary) return true
-    const key = event.key.toLowerCase()
+    const key = commandLetter(event)
     // The browser's own paste reaches the widget, needs no permission and also works over plain HTTP.
     if (key === 'v' || key === 'w') return false
     if (key !== 'c' || !widget.hasSelection()) return true

@@ -9,6 +9,7 @@ import { callHost, readBridge } from '../../runtime/bridge.ts'
 import { useKeybindingStore } from '../../shell/keys/useKeybindingStore.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 import { hasModifier, isComposing, stopKey } from '../requests/formKit/handleOptionKeys.ts'
+import { commandLetter } from '../../runtime/values/commandLetter.ts'
 
 export type ComposerKeyContext = ComposerActionContext & {
   thread: Thread
@@ -51,7 +52,7 @@ const isCommandChord = ({ ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent) =
 /** The keys with which agents change their mode in their own interface. */
 function forwardToTerminal(event: KeyboardEvent, { id, status }: Thread): boolean {
   const isBackTab = event.key === 'Tab' && event.shiftKey && !event.ctrlKey && !event.metaKey
-  const isControlT = event.key.toLowerCase() === 't' && isCommandChord(event)
+  const isControlT = isCommandChord(event) && commandLetter(event) === 't'
   if (status === 'inactive' || status === 'launching' || (!isBackTab && !isControlT)) return false
   stopKey(event)
   callHost('writeTerminal', { threadId: id, data: isBackTab ? '\x1b[Z' : '\x14' }).catch(reportCommandFailure)

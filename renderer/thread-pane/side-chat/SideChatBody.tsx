@@ -1,5 +1,5 @@
 import { MessagesSquare, Minus, PictureInPicture, PictureInPicture2, X } from 'lucide-react'
-import { useCallback, useEffect, useMemo } from 'react'
+import { useCallback, useEffect, useEffectEvent, useMemo } from 'react'
 import { ClientContextCaptureProvider } from '../../composer/clientContextCapture.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
@@ -9,12 +9,14 @@ import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { hostAdapterFor, hostAdapterForConnection } from '../../remote/adapters/hostAdapterFor.ts'
 import { PanelActivity } from '../../shell/chrome/PanelActivity.tsx'
 import { StaticDndProvider } from '../../shell/drag/StaticDndProvider.tsx'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useProjectAgentStatuses } from '../../state/selectors/agentStatuses.ts'
 import { resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
+import { probeHostThreadPresence } from '../../threads/actions/outcomes/probeHostThreadPresence.ts'
 import { resumeThread } from '../../threads/actions/sessions/resumeThread.ts'
 import { ThreadPaneContainer } from '../pane/ThreadPaneContainer.tsx'
 import { ConversationPending } from '../windows/ConversationPending.tsx'
@@ -41,7 +43,12 @@ export function SideChatBody({ entry, surface = 'window', visible = true }: Prop
         <PanelActivity visible={visible}>
           <StaticDndProvider>
             {threadId ? (
-              <BoundThread threadId={threadId} source={entry.source} isWindow={surface === 'window'} />
+              <BoundThread
+                threadId={threadId}
+                source={entry.source}
+                isWindow={surface === 'window'}
+                onLost={chat.returnToDraft}
+              />
             ) : project ? (
               <Draft project={project} worktreePath={entry.source.worktreePath} chat={chat} />
             ) : (
@@ -160,17 +167,30 @@ function BoundThread({
   threadId,
   source,
   isWindow,
+  onLost,
 }: {
   threadId: string
   source: Thread
   isWindow: boolean
+  onLost: () => void
 }) {
   const presence = useThreadPresence(
     threadId,
     source.remoteServerId,
     t("The side chat isn't available. Check the connection to the host and try again."),
   )
-  const { present } = presence
+  const { present, error } = presence
+  const handleLost = useEffectEvent(onLost)
+  useEffect(() => {
+    if (error === undefined) return undefined
+    let isCurrent = true
+    void isUnknownToHost(threadId, source.remoteServerId).then((isUnknown) => {
+      if (isUnknown && isCurrent) handleLost()
+    })
+    return () => {
+      isCurrent = false
+    }
+  }, [error, threadId, source.remoteServerId])
   useEffect(() => {
     if (!present) return
     const { openThreadStandalone, requestComposerFocus } = useAppStore.getState()
@@ -187,4 +207,13 @@ function BoundThread({
       <ThreadPaneContainer threadId={threadId} paneCount={1} chatOnly />
     </ClientContextCaptureProvider>
   )
+}
+
+async function isUnknownToHost(threadId: string, remoteServerId: string | undefined): Promise<boolean> {
+  const remoteId = hostAdapterForConnection(remoteServerId)?.hostThreadId(threadId)
+  const host = hostAdapterFor({
+    id: threadId,
+    ...(remoteServerId && remoteId !== undefined && { remoteServerId, remoteId }),
+  })
+  return host !== undefined && (await probeHostThreadPresence(host, threadId)) === 'absent'
 }

@@ -33,7 +33,8 @@ export function useSideChatSurfaceState(entry: SideChatEntry, surface: SideChatS
   const [selection, setSelection] = useState(() => initialSideChatSelection(entry))
   const [createdId, setCreatedId] = useState<string>()
   const [busy, setBusy] = useState(false)
-  const threadId = createdId ?? entry.existingThreadId
+  const [isThreadLost, setThreadLost] = useState(false)
+  const threadId = createdId ?? (isThreadLost ? undefined : entry.existingThreadId)
   /** A second Enter, or an effect that runs twice, may come before the next render. */
   const hasStarted = useRef(threadId !== undefined)
   const readDraft = () => ({ ...sideChatPromptFromDraft(draftContent), selection })
@@ -100,6 +101,11 @@ export function useSideChatSurfaceState(entry: SideChatEntry, surface: SideChatS
     threadId,
     busy,
     start,
+    /** The window closed before the host got the question: the user can send it again. */
+    returnToDraft() {
+      hasStarted.current = false
+      setThreadLost(true)
+    },
     readDraft,
     draftContent,
     setDraftContent(content: DraftContent) {
