@@ -20,9 +20,9 @@ import { toHostThreadMentions } from '../../runtime/routing/payloadRewrite.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { getProject } from '../../state/selectors/records.ts'
 import { pinThread } from '../../state/threads/holds.ts'
+import { mergeIncomingThreadRow } from '../../state/threads/mergeIncomingThreadRow.ts'
 import { makeThreadOrderFence } from '../../threads/actions/catalog/makeThreadOrderFence.ts'
 import { withClient } from '../clients/withClient.ts'
-import { mergeIncomingThreadRow } from '../rows/mergeIncomingThreadRow.ts'
 import { runProjectCommand, sendThreadCommand } from '../servers/serverActions.ts'
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
@@ -110,13 +110,14 @@ export function pairedHostAdapter(connectionKey: string, hostId: string): HostAd
 
 /** The row as it stands in the store afterwards. */
 function adoptRow(row: Thread): Thread {
-  const { threads, pendingThreadConfigByThreadId: pendingConfigs } = useAppStore.getState()
-  const existing = threads.find(({ id }) => id === row.id)
-  const merged = mergeIncomingThreadRow(existing, row, pendingConfigs[row.id])
+  const state = useAppStore.getState()
+  const existing = state.threads.find(({ id }) => id === row.id)
+  const { thread: merged, pending } = mergeIncomingThreadRow(state, existing, row)
   useAppStore.setState({
     threads: existing
-      ? threads.map((thread) => (thread === existing ? merged : thread))
-      : [...threads, merged],
+      ? state.threads.map((thread) => (thread === existing ? merged : thread))
+      : [...state.threads, merged],
+    pendingByThreadId: pending,
   })
   return merged
 }

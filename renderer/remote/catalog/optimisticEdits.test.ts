@@ -1,17 +1,19 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
+import { overlayOptimisticPatch, pickPatchedFields } from '../../state/app/pendingEdits.ts'
+import { useAppStore } from '../../state/app/store.ts'
 import { testThread } from '../../state/app/testStore.ts'
+import { withPending } from '../../state/threads/pendingThread.ts'
 import { takeReapplyMark } from '../rows/reapplyMarks.ts'
 import { commitOptimisticCatalogEdit } from './optimisticEdits.ts'
-import { clearCatalogPatch, overlayOptimisticPatch, patchRecordOf, pickPatchedFields } from './patches.ts'
 
 const row = testThread('a', { title: 'old', remoteServerId: 'desk' })
 /** The thread as this window shows it. */
 let shown: Thread
 
 beforeEach(() => {
-  clearCatalogPatch('thread', 'a')
+  useAppStore.setState({ pendingByThreadId: {} })
   shown = row
 })
 
@@ -41,8 +43,12 @@ function edit(patch: Partial<Thread>, write: () => Promise<unknown>, coalesceKey
 }
 
 /** What the host says of the thread now. */
-const receive = (fields: Partial<Thread> = {}) =>
-  (shown = overlayOptimisticPatch('thread', { ...row, ...fields }))
+function receive(fields: Partial<Thread> = {}) {
+  const { pendingByThreadId: pending } = useAppStore.getState()
+  const told = overlayOptimisticPatch(pending.a?.edits, { ...row, ...fields })
+  useAppStore.setState({ pendingByThreadId: withPending(pending, 'a', { edits: told.edits }) })
+  return (shown = told.row)
+}
 
 const settle = () => new Promise((resolve) => setTimeout(resolve))
 const refusal = new RemoteRequestError('no', 409, 'refused', { requestMayHaveCommitted: false })
@@ -131,7 +137,7 @@ it('lets a row decide that came while the change was on its way', async () => {
   // Whether "elsewhere" is older or newer only the next row tells.
   expect(receive({ title: 'elsewhere' }).title).toBe('new')
   expect(receive({ title: 'new' }).title).toBe('new')
-  expect(patchRecordOf('thread:a')).toBeUndefined()
+  expect(useAppStore.getState().pendingByThreadId).toEqual({})
 })
 
 it('takes over what another window made of the row before it ever came as it is here', async () => {

@@ -1,14 +1,10 @@
-import { withFields } from '../../state/app/recordKeys.ts'
+import { addEdit, confirmEdit, type PendingEdits, withdrawEdit } from '../../state/app/pendingEdits.ts'
+import { setOrDrop } from '../../state/app/recordKeys.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { withPending } from '../../state/threads/pendingThread.ts'
 import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import type { CatalogEdit, CatalogRow, CatalogRowKind } from '../../threads/hostConnectionAdapter.ts'
 import { markHostRowsForReapply } from '../rows/reapplyMarks.ts'
-import {
-  catalogRowKey,
-  dropPatchRecord,
-  ensurePatchRecord,
-  patchRecordOf,
-  type PatchRecord,
-} from './patches.ts'
 
 interface QueuedWrite {
   coalesceKey: string | undefined
@@ -29,13 +25,11 @@ const latestWrites = new Map<string, QueuedWrite>()
 export function commitOptimisticCatalogEdit<Kind extends CatalogRowKind>(
   edit: CatalogEdit<Kind>,
 ): Promise<void> {
-  const rowKey = catalogRowKey(edit.kind, edit.row.id)
-  const record = ensurePatchRecord(rowKey, edit.row)
-  const fields = Object.keys(edit.patch)
-  const revision = ++record.revision
-  Object.assign(record.patch, edit.patch)
-  for (const field of fields) record.fieldRevisions[field] = revision
-  for (const field of edit.serverGeneratedFields ?? []) record.serverGeneratedFields.add(field)
+  const { kind, row, patch } = edit
+  const rowKey = `${kind}:${row.id}`
+  const begun = addEdit(pendingEdits(kind, row.id), row, patch, edit.serverGeneratedFields)
+  const { revision } = begun
+  setPendingEdits(kind, row.id, begun)
   edit.apply()
 
   const previous = latestWrites.get(rowKey)
@@ -49,30 +43,26 @@ export function commitOptimisticCatalogEdit<Kind extends CatalogRowKind>(
     isSuperseded: false,
     settled: Promise.resolve(),
   }
-  const isCurrent = () => patchRecordOf(rowKey) === record
+  /** None when the row went away, or another one took its place. */
+  const current = () => {
+    const edits = pendingEdits(kind, row.id)
+    return edits?.id === begun.id ? edits : undefined
+  }
 
   async function write(): Promise<void> {
-    // The row went away, or a later change carries the value.
-    if (queued.isSuperseded || !isCurrent()) return
+    const sent = current()
+    // A later change may carry the value.
+    if (queued.isSuperseded || !sent) return
     queued.isStarted = true
-    const observationsBefore = { ...record.fieldObservations }
     try {
       await edit.write()
     } catch (error) {
-      if (isCurrent()) takeBack(edit, rowKey, record, revision, isOutcomeUncertainError(error))
+      const edits = current()
+      if (edits) takeBack(edit, edits, revision, isOutcomeUncertainError(error))
       throw error
     }
-    if (!isCurrent()) return
-    for (const field of fields) {
-      // A row that came meanwhile with another value is newer than this edit, or older: the next one tells.
-      if (record.fieldObservations[field] !== observationsBefore[field]) continue
-      record.base = withFields(record.base, { [field]: edit.patch[field as keyof typeof edit.patch] })
-    }
-    record.confirmedRevision = revision
-    record.confirmedAt = Date.now()
-    if (record.observedMatchRevision === record.revision && revision === record.revision) {
-      dropPatchRecord(rowKey)
-    }
+    const edits = current()
+    if (edits) setPendingEdits(kind, row.id, confirmEdit(edits, patch, revision, sent))
   }
 
   const run = previous ? previous.settled.then(write) : write()
@@ -87,25 +77,34 @@ export function commitOptimisticCatalogEdit<Kind extends CatalogRowKind>(
   return run
 }
 
-/** Only the fields that no later change has set again. */
 function takeBack<Kind extends CatalogRowKind>(
-  { row, patch, restore }: CatalogEdit<Kind>,
-  rowKey: string,
-  record: PatchRecord,
+  { kind, row, patch, restore }: CatalogEdit<Kind>,
+  edits: PendingEdits<CatalogRow<Kind>>,
   revision: number,
   isUnknown: boolean,
 ): void {
-  const fields = Object.keys(patch).filter((field) => record.fieldRevisions[field] === revision)
-  for (const field of fields) {
-    delete record.patch[field]
-    delete record.fieldRevisions[field]
-  }
-  if (Object.keys(record.fieldRevisions).length === 0) dropPatchRecord(rowKey)
-  if (fields.length === 0) return
+  const withdrawn = withdrawEdit(edits, patch, revision)
+  setPendingEdits(kind, row.id, withdrawn.edits)
+  if (withdrawn.fields.length === 0) return
   // The host may have it: the change stays on screen until the host's row, read again, says what became of it.
   if (isUnknown) {
     if (row.remoteServerId) markHostRowsForReapply(row.remoteServerId)
     return
   }
-  restore(withFields(record.base, record.patch) as unknown as CatalogRow<Kind>)
+  restore(withdrawn.row)
+}
+
+type Edits<Kind extends CatalogRowKind> = PendingEdits<CatalogRow<Kind>> | undefined
+
+function pendingEdits<Kind extends CatalogRowKind>(kind: Kind, id: string): Edits<Kind> {
+  const { pendingByThreadId, pendingEditsByProjectId } = useAppStore.getState()
+  return (kind === 'thread' ? pendingByThreadId[id]?.edits : pendingEditsByProjectId[id]) as Edits<Kind>
+}
+
+function setPendingEdits<Kind extends CatalogRowKind>(kind: Kind, id: string, edits: Edits<Kind>): void {
+  useAppStore.setState(({ pendingByThreadId, pendingEditsByProjectId }) =>
+    kind === 'thread'
+      ? { pendingByThreadId: withPending(pendingByThreadId, id, { edits: edits as Edits<'thread'> }) }
+      : { pendingEditsByProjectId: setOrDrop(pendingEditsByProjectId, id, edits as Edits<'project'>) },
+  )
 }

@@ -2,7 +2,6 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject, testThread } from '../../state/app/testStore.ts'
 import { archiveThreadsOptimistically, removeProjectOptimistically } from './optimisticRemovals.ts'
-import { clearCatalogPatch } from './patches.ts'
 import { absorbPendingProjectRows, settlePendingProject } from './removalPendingProjects.ts'
 
 const [shop, site, blog] = ['shop', 'site', 'blog'].map((id) => testProject(id))
@@ -10,10 +9,10 @@ const threads = ['a', 'b'].map((id) => testThread(id, { projectId: 'site' }))
 const state = useAppStore.getState
 
 beforeEach(() => {
-  for (const { id } of threads) clearCatalogPatch('thread', id)
   useAppStore.setState({
     projects: [shop!, site!, blog!],
     threads,
+    pendingByThreadId: {},
     view: { kind: 'draft', projectId: 'site' },
   })
 })

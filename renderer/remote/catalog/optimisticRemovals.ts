@@ -1,10 +1,10 @@
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { pickPatchedFields } from '../../state/app/pendingEdits.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { homeView, type WorkspaceView } from '../../state/view/workspaceView.ts'
 import { runKeyedAction } from '../keyedActions.ts'
 import { commitOptimisticCatalogEdit } from './optimisticEdits.ts'
-import { clearCatalogPatch, pickPatchedFields } from './patches.ts'
 import { beginProjectRemoval, cancelProjectRemoval } from './removalPendingProjects.ts'
 
 type Write = () => Promise<unknown>
@@ -71,8 +71,6 @@ export async function removeProjectOptimistically(project: Project, write: Write
     }
     throw error
   }
-  clearCatalogPatch('project', project.id)
-  for (const id of threadIds) clearCatalogPatch('thread', id)
   useAppStore.getState().deleteProject(project.id, { alreadyHidden: true })
 }
 

@@ -27,12 +27,12 @@ const mirrored = [
  * and bring the old state back.
  */
 export function mirrorThreadState(connectionKey: string, hostThreadId: string): void {
-  const { threads, pendingThreadConfigByThreadId } = useAppStore.getState()
+  const { threads, pendingByThreadId } = useAppStore.getState()
   const threadId = remoteThreadId(connectionKey, hostThreadId)
   const shown = threads.find(({ id }) => id === threadId)
   if (!shown) return
   const fields: Partial<Thread> = Object.fromEntries(mirrored.map((field) => [field, shown[field]]))
-  if (!pendingThreadConfigByThreadId[threadId]) fields.config = shown.config
+  if (!pendingByThreadId[threadId]?.config) fields.config = shown.config
   fields.errorMessage = shown.status === 'error' ? shown.errorMessage : undefined
 
   remoteServers.setState(({ runtime }) => {

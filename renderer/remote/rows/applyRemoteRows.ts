@@ -4,6 +4,7 @@ import { isHomeProject, type Project } from '../../contracts/records/projects/pr
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { mergeRowsById } from '../../runtime/catalogSync/rows.ts'
 import { remoteProjectId } from '../../runtime/values/remoteIds.ts'
+import { setOrDropAll } from '../../state/app/recordKeys.ts'
 import type { AppState } from '../../state/app/types.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -56,7 +57,8 @@ function applyRows(
   const { excludedProjectIds, runtime } = remoteServers.getState()
   const excluded = new Set(excludedProjectIds[key])
   const isSynced = ({ id }: Project) => !excluded.has(id)
-  const projectRows = projects && buildRemoteProjectRows(key, projects.filter(isSynced))
+  const builtProjects = projects && buildRemoteProjectRows(key, projects.filter(isSynced))
+  const projectRows = builtProjects?.rows
 
   const syncedIds = new Set(
     [...(runtime[key]?.projects ?? []), ...(projects ?? [])].flatMap((project) =>
@@ -64,7 +66,7 @@ function applyRows(
     ),
   )
   const isUnconfirmed = unconfirmedThreads(key, useAppStore.getState())
-  const threadRows =
+  const builtThreads =
     threads &&
     buildRemoteThreadRows(
       key,
@@ -75,6 +77,7 @@ function applyRows(
         hostThreadIds: partial ? undefined : threads.map(({ id }) => id),
       },
     )
+  const threadRows = builtThreads?.rows
 
   if (projectRows && !partial) {
     for (const { id } of missingRows(useAppStore.getState().projects, isOwn, projectRows))
@@ -96,17 +99,20 @@ function applyRows(
 
   useAppStore.setState((state) => {
     const patch: Partial<AppState> = {}
-    if (projectRows) {
+    if (builtProjects) {
+      const { rows, pendingEdits } = builtProjects
       patch.projects = partial
-        ? (mergeRowsById(state.projects, projectRows) as Project[])
-        : replaceHostRows(state.projects, isOwn, projectRows)
+        ? (mergeRowsById(state.projects, rows) as Project[])
+        : replaceHostRows(state.projects, isOwn, rows)
+      patch.pendingEditsByProjectId = setOrDropAll(state.pendingEditsByProjectId, pendingEdits)
     }
-    if (threadRows) {
+    if (builtThreads) {
+      const { rows, pending } = builtThreads
       patch.threads = partial
-        ? (mergeRowsById(state.threads, threadRows) as Thread[])
-        : replaceHostRows(state.threads, isOwn, [...spared, ...threadRows])
-      patch.pendingThreadConfigByThreadId = prunePendingThreadConfigs(
-        state.pendingThreadConfigByThreadId,
+        ? (mergeRowsById(state.threads, rows) as Thread[])
+        : replaceHostRows(state.threads, isOwn, [...spared, ...rows])
+      patch.pendingByThreadId = prunePendingThreadConfigs(
+        setOrDropAll(state.pendingByThreadId, pending),
         patch.threads,
       )
     }

@@ -3,10 +3,10 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { mergeCatalogRow } from '../../runtime/catalogSync/rows.ts'
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { projectRemoteProject } from '../../runtime/values/remoteIds.ts'
+import { overlayOptimisticPatch, type PendingEdits } from '../../state/app/pendingEdits.ts'
 import { withFields } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { projectsById } from '../../state/selectors/records.ts'
-import { overlayOptimisticPatch } from '../catalog/patches.ts'
 import { absorbPendingProjectRows } from '../catalog/removalPendingProjects.ts'
 import { remoteServers } from '../servers/state.ts'
 import { currentWorkspaceId } from './activeWorkspace.ts'
@@ -17,10 +17,17 @@ import {
   type ProjectWorkspaceAssignment,
 } from './projectWorkspaces.ts'
 
+/** By project. None when its host has caught up with the user's changes. */
+type ProjectEdits = Map<string, PendingEdits<Project> | undefined>
+
 /** The host's projects as this client shows them: with its own ids, and the names and workspaces chosen here. */
-export function buildRemoteProjectRows(key: string, projects: readonly Project[]): readonly Project[] {
+export function buildRemoteProjectRows(
+  key: string,
+  projects: readonly Project[],
+): { rows: readonly Project[]; pendingEdits: ProjectEdits } {
   const choices = remoteServers.getState()
-  const held = useAppStore.getState().projects
+  const { projects: held, pendingEditsByProjectId } = useAppStore.getState()
+  const pendingEdits: ProjectEdits = new Map()
   const heldById = projectsById(held)
   const { workspaces } = useSharedSettingsStore.getState()
   const known = new Set(workspaces.map(({ id }) => id))
@@ -50,8 +57,11 @@ export function buildRemoteProjectRows(key: string, projects: readonly Project[]
     // A host may leave them out. Where it tells them, another window may have changed them.
     const mcpServers = row.mcpServers ?? existing?.mcpServers
     const shown = withFields(row, { name, workspaceId, ...(mcpServers && { mcpServers }) })
-    return mergeCatalogRow(existing, overlayOptimisticPatch('project', shown))
+    const edits = pendingEditsByProjectId[row.id]
+    const edited = overlayOptimisticPatch(edits, shown)
+    if (edits) pendingEdits.set(row.id, edited.edits)
+    return mergeCatalogRow(existing, edited.row)
   })
   recordProjectWorkspaces(assignments)
-  return absorbPendingProjectRows(rows)
+  return { rows: absorbPendingProjectRows(rows), pendingEdits }
 }

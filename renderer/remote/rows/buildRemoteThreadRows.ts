@@ -2,9 +2,8 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { projectRemoteThread, remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
-import { pendingGuiLaunches } from '../../state/threads/launchTracking.ts'
-import { hasCatalogPatch, overlayOptimisticPatch } from '../catalog/patches.ts'
-import { mergeIncomingThreadRow } from './mergeIncomingThreadRow.ts'
+import { mergeIncomingThreadRow } from '../../state/threads/mergeIncomingThreadRow.ts'
+import type { PendingThread } from '../../state/threads/pendingThread.ts'
 import { remoteThreadWorkspace } from './remoteThreadWorkspace.ts'
 
 /** By connection key: the host ids of threads that were shown here. One that is gone since was deleted here. */
@@ -20,32 +19,36 @@ interface ThreadRowOptions {
   hostThreadIds: readonly string[] | undefined
 }
 
-/** The host's threads as this client shows them: with what the user just did, which the host may not have yet. */
+/**
+ * The host's threads as this client shows them: with what the user just did, which the host may not have yet. `pending`
+ * tells of which threads the host has caught up with some of that, and what is left.
+ */
 export function buildRemoteThreadRows(
   key: string,
   threads: readonly Thread[],
   { preserveThreadIds, servedThreadIds, hostThreadIds }: ThreadRowOptions,
-): Thread[] {
-  const { threads: held, pendingThreadConfigByThreadId: pendingConfigs } = useAppStore.getState()
-  const heldById = threadsById(held)
+): { rows: Thread[]; pending: ReadonlyMap<string, PendingThread | undefined> } {
+  const state = useAppStore.getState()
+  const heldById = threadsById(state.threads)
+  const pending = new Map<string, PendingThread | undefined>()
   const delivered = deliveredThreads(key)
   const rows = threads.flatMap((thread) => {
     const id = remoteThreadId(key, thread.id)
     const existing = heldById.get(id)
-    const isSettled =
-      !pendingConfigs[id] && !hasCatalogPatch('thread', id) && pendingGuiLaunches(id).size === 0
+    const isSettled = !state.pendingByThreadId[id]
     if (existing && isSettled && settledRows.get(thread) === existing) return existing
     if (!existing && delivered.has(thread.id) && servedThreadIds && !servedThreadIds.has(thread.id)) return []
     if (existing && preserveThreadIds?.has(thread.id)) return existing
-    const row = overlayOptimisticPatch('thread', projectRemoteThread(key, thread))
-    const merged = mergeIncomingThreadRow(existing, remoteThreadWorkspace(row, existing), pendingConfigs[id])
-    if (isSettled) settledRows.set(thread, merged)
-    return merged
+    const row = remoteThreadWorkspace(projectRemoteThread(key, thread), existing)
+    const merged = mergeIncomingThreadRow(state, existing, row)
+    if (isSettled) settledRows.set(thread, merged.thread)
+    else pending.set(id, merged.pending[id])
+    return merged.thread
   })
   const shownIds = rows.flatMap(({ remoteId }) => remoteId ?? [])
   const kept = hostThreadIds ? hostThreadIds.filter((id) => delivered.has(id)) : delivered
   deliveredThreadIds.set(key, new Set([...kept, ...shownIds]))
-  return rows
+  return { rows, pending }
 }
 
 /** The host ids of threads that the host's last lists had. */

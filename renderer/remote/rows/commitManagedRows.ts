@@ -2,16 +2,16 @@ import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { mergeCatalogRow } from '../../runtime/catalogSync/rows.ts'
-import { setKey, withFields } from '../../state/app/recordKeys.ts'
+import { setKey, setOrDrop, withFields } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { overlayOptimisticPatch } from '../../state/app/pendingEdits.ts'
+import { mergeIncomingThreadRow } from '../../state/threads/mergeIncomingThreadRow.ts'
 import { prunePendingThreadConfigs } from '../../state/threads/pendingConfig.ts'
 import { runAsHostOriginated } from '../catalog/hostOriginated.ts'
-import { overlayOptimisticPatch } from '../catalog/patches.ts'
 import { absorbPendingProjectRows } from '../catalog/removalPendingProjects.ts'
 import { applyManualOrder } from './applyManualOrder.ts'
 import { closeThreadPanes } from './forgetRows.ts'
 import { isLocalRow } from './localRows.ts'
-import { mergeIncomingThreadRow } from './mergeIncomingThreadRow.ts'
 
 /*
  * Rows of a desktop window's own back end, as they come page by page. Pages come often and mostly say what is known: a
@@ -20,51 +20,44 @@ import { mergeIncomingThreadRow } from './mergeIncomingThreadRow.ts'
 
 /** `staleThreadIds`: this window has seen more of them than the page. */
 export function commitManagedThreadRows(rows: readonly Thread[], staleThreadIds: ReadonlySet<string>): void {
-  const incoming = new Map(
-    rows.flatMap((row) =>
-      staleThreadIds.has(row.id)
-        ? []
-        : [[row.id, overlayOptimisticPatch('thread', normalizeThreadRow(row))] as const],
-    ),
-  )
-  if (incoming.size === 0) return
-  const { threads: held, pendingThreadConfigByThreadId: pendingConfigs } = useAppStore.getState()
+  const incoming = rows.filter(({ id }) => !staleThreadIds.has(id)).map(normalizeThreadRow)
+  if (incoming.length === 0) return
+  const state = useAppStore.getState()
+  let { pendingByThreadId, lastRuntimeConfigByThreadId: configs } = state
   const archivedIds: string[] = []
-  /** Threads whose switch to another agent the host doesn't know yet. */
-  const switchedIds = new Set<string>()
-  const merged = mergeRows(held, incoming, (local, row) => {
-    if (row.archived && !local.archived) archivedIds.push(row.id)
-    const next = mergeIncomingThreadRow(local, row, pendingConfigs[row.id])
-    if (next === local && row.agentKind !== local.agentKind) switchedIds.add(row.id)
-    return next
+  const threads = mergeRows(state.threads, incoming, (local, row) => {
+    const { thread, pending } = mergeIncomingThreadRow({ ...state, pendingByThreadId }, local, row)
+    pendingByThreadId = pending
+    if (local && thread.archived && !local.archived) archivedIds.push(row.id)
+    // Else the host doesn't know yet that the thread has another agent.
+    const isOfSameAgent = thread.agentKind === row.agentKind
+    if (isOfSameAgent && !isSameData(configs[row.id], row.config))
+      configs = setKey(configs, row.id, row.config)
+    return thread
   })
   runAsHostOriginated(() => {
-    useAppStore.setState((state) => {
-      let configs = state.lastRuntimeConfigByThreadId
-      for (const { id, config } of incoming.values()) {
-        if (!switchedIds.has(id) && !isSameData(configs[id], config)) configs = setKey(configs, id, config)
-      }
-      return {
-        threads: merged,
-        pendingThreadConfigByThreadId: prunePendingThreadConfigs(pendingConfigs, merged),
-        lastRuntimeConfigByThreadId: configs,
-      }
+    useAppStore.setState({
+      threads,
+      pendingByThreadId: prunePendingThreadConfigs(pendingByThreadId, threads),
+      lastRuntimeConfigByThreadId: configs,
     })
     if (archivedIds.length > 0) closeThreadPanes(archivedIds)
   })
 }
 
 export function commitManagedProjectRows(rows: readonly Project[]): void {
-  const incoming = new Map(
-    absorbPendingProjectRows(rows).map((row) => [row.id, overlayOptimisticPatch('project', row)]),
-  )
-  if (incoming.size === 0) return
-  const projects = mergeRows(useAppStore.getState().projects, incoming, (local, row) => {
+  const incoming = absorbPendingProjectRows(rows)
+  if (incoming.length === 0) return
+  const state = useAppStore.getState()
+  let pendingEdits = state.pendingEditsByProjectId
+  const projects = mergeRows(state.projects, incoming, (local, told) => {
+    const { row, edits } = overlayOptimisticPatch(pendingEdits[told.id], told)
+    pendingEdits = setOrDrop(pendingEdits, told.id, edits)
     // A host may leave them out. Where it tells them, another window may have changed them.
-    const mcpServers = row.mcpServers ?? local.mcpServers
+    const mcpServers = row.mcpServers ?? local?.mcpServers
     return mergeCatalogRow(local, mcpServers ? withFields(row, { mcpServers }) : row)
   })
-  runAsHostOriginated(() => useAppStore.setState({ projects }))
+  runAsHostOriginated(() => useAppStore.setState({ projects, pendingEditsByProjectId: pendingEdits }))
 }
 
 export function applyLocalThreadOrder(rankedIds: readonly string[]): void {
@@ -78,19 +71,18 @@ export function applyLocalProjectOrder(rankedIds: readonly string[]): void {
 /** New rows come last. The same list when no row changes. */
 function mergeRows<Row extends { id: string; remoteServerId?: string }>(
   held: Row[],
-  incoming: ReadonlyMap<string, Row>,
-  merge: (local: Row, incoming: Row) => Row,
+  rows: readonly Row[],
+  merge: (local: Row | undefined, incoming: Row) => Row,
 ): Row[] {
-  const heldIds = new Set<string>()
+  const incoming = new Map(rows.map((row) => [row.id, row]))
   const merged = held.map((local) => {
     const row = isLocalRow(local) ? incoming.get(local.id) : undefined
-    if (isLocalRow(local)) heldIds.add(local.id)
+    if (isLocalRow(local)) incoming.delete(local.id)
     return !row || row === local ? local : merge(local, row)
   })
-  const added = [...incoming.values()].filter(({ id }) => !heldIds.has(id))
-  return added.length === 0 && merged.every((row, index) => row === held[index])
+  return incoming.size === 0 && merged.every((row, index) => row === held[index])
     ? held
-    : [...merged, ...added]
+    : [...merged, ...[...incoming.values()].map((row) => merge(undefined, row))]
 }
 
 /** Hosts leave out what says nothing, and older ones the times. */

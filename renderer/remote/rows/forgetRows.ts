@@ -2,7 +2,6 @@ import { getManagedAuthority } from '../../runtime/managed/authority.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { removePanes } from '../../state/view/viewPanes.ts'
 import type { OwnedRecord } from '../../threads/hostConnectionAdapter.ts'
-import { clearCatalogPatch } from '../catalog/patches.ts'
 import { settlePendingProject } from '../catalog/removalPendingProjects.ts'
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
@@ -23,7 +22,6 @@ export function forgetVisualThread(
   options?: { keepsDraft: boolean },
 ): void {
   useVisualUiViewStateStore.getState().forgetThread(visualHostId, hostThreadId)
-  clearCatalogPatch('thread', viewThreadId)
   useAppStore.getState().deleteThread(viewThreadId, options)
 }
 
@@ -37,11 +35,8 @@ export function forgetThreadVisuals({ id, remoteServerId, remoteId }: OwnedRecor
 
 /** The project's host no longer has it. */
 export function forgetProjectLocally(projectId: string, options?: { keepsDrafts: boolean }): void {
-  const { threads, deleteProject } = useAppStore.getState()
   settlePendingProject(projectId)
-  clearCatalogPatch('project', projectId)
-  for (const thread of threads) if (thread.projectId === projectId) clearCatalogPatch('thread', thread.id)
-  deleteProject(projectId, { alreadyHidden: true, ...options })
+  useAppStore.getState().deleteProject(projectId, { alreadyHidden: true, ...options })
   forgetProjectPanels(projectId)
 }
 

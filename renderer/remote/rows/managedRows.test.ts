@@ -1,13 +1,12 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject, testThread } from '../../state/app/testStore.ts'
+import { mergeIncomingThreadRow } from '../../state/threads/mergeIncomingThreadRow.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
-import { clearCatalogPatch } from '../catalog/patches.ts'
 import { commitOptimisticCatalogEdit } from '../catalog/optimisticEdits.ts'
 import { useExperimentsStore } from '../../state/app/useExperimentsStore.ts'
 import { applyManualOrder } from './applyManualOrder.ts'
 import { commitManagedProjectRows, commitManagedThreadRows } from './commitManagedRows.ts'
-import { mergeIncomingThreadRow } from './mergeIncomingThreadRow.ts'
 import { removeLocalProjectRows } from './removeLocalRows.ts'
 
 const state = useAppStore.getState
@@ -15,12 +14,12 @@ const none = new Set<string>()
 const paired = testThread('x', { remoteServerId: 'desk', remoteId: 'x' })
 
 beforeEach(() => {
-  clearCatalogPatch('thread', 'a')
   useAppStore.setState({
     projects: [],
     threads: [testThread('a'), paired, testThread('b')],
     view: { kind: 'home' },
     lastRuntimeConfigByThreadId: {},
+    pendingByThreadId: {},
   })
 })
 
@@ -77,7 +76,7 @@ it('does not set back the clock of a turn that this window saw begin', () => {
   const at = (seconds: number) => new Date(seconds * 1000).toISOString()
   const working = (fields = {}) => testThread('a', { status: 'working', ...fields })
   const local = working({ activeTurnStartedAt: at(5) })
-  const merge = (fields: object) => mergeIncomingThreadRow(local, working(fields), undefined)
+  const merge = (fields: object) => mergeIncomingThreadRow(state(), local, working(fields)).thread
   expect(merge({ activeTurnStartedAt: at(8) })).toBe(local)
   expect(merge({ activeTurnStartedAt: at(3) }).activeTurnStartedAt).toBe(at(3))
   expect(merge({ activeTurnStartedAt: at(8), lastTurnEndedAt: at(7) }).activeTurnStartedAt).toBe(at(8))

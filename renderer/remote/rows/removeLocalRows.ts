@@ -3,7 +3,6 @@ import { offerTextOfDeletedThread } from '../../threads/submissions/offerTextOfD
 import { getManagedAuthority } from '../../runtime/managed/authority.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { getThread } from '../../state/selectors/records.ts'
-import { clearCatalogPatch } from '../catalog/patches.ts'
 import { removalPendingProjects, settlePendingProject } from '../catalog/removalPendingProjects.ts'
 import { forgetProjectLocally, forgetVisualThread } from './forgetRows.ts'
 import { isLocalRow } from './localRows.ts'
@@ -27,10 +26,7 @@ export function removeLocalProjectRows(projectIds: readonly string[]): void {
   for (const project of removalPendingProjects()) {
     if (ids.has(project.id) && isLocalRow(project)) forgetProjectLocally(project.id)
   }
-  for (const id of ids) {
-    settlePendingProject(id)
-    clearCatalogPatch('project', id)
-  }
+  ids.forEach(settlePendingProject)
   const { projects } = useAppStore.getState()
   const kept = projects.filter((project) => !ids.has(project.id) || !isLocalRow(project))
   if (kept.length === projects.length) return

@@ -1,8 +1,8 @@
 import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { LONGEST_LIST_READ_MS } from '../../state/app/pendingEdits.ts'
 import type { AppState } from '../../state/app/types.ts'
 import { threadHolds } from '../../state/threads/holds.ts'
 import { pendingHostThreadCreation } from '../../state/threads/hostThreadCreation.ts'
-import { LONGEST_LIST_READ_MS } from '../catalog/patches.ts'
 import { deliveredThreads } from './buildRemoteThreadRows.ts'
 
 type Launches = Pick<

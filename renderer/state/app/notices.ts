@@ -1,5 +1,4 @@
 import type { Thread } from '../../contracts/records/threads/thread.ts'
-import type { RuntimeItem } from '../conversation/items/types.ts'
 
 export type Notice<Args extends unknown[]> = {
   send: (...args: Args) => void
@@ -23,8 +22,6 @@ export type AppNotices = {
   threadForgotten: Notice<[threadId: string]>
   /** The thread is archived or deleted: nobody will watch its events for now. */
   threadPutAway: Notice<[threadId: string]>
-  /** A transcript is about to be dropped, to be read again from the host. */
-  transcriptCleared: Notice<[threadId: string, items: Record<string, RuntimeItem>]>
   /** Not sent while rows that came from the host are being applied. */
   threadWorkspaceSet: Notice<[thread: Thread, workspaceId: string | undefined]>
   threadCreated: Notice<[created: CreatedThread]>
@@ -38,7 +35,6 @@ export function createNotices(): AppNotices {
   return {
     threadForgotten: createNotice(),
     threadPutAway: createNotice(),
-    transcriptCleared: createNotice(),
     threadWorkspaceSet: createNotice(isLocalChange),
     threadCreated: createNotice(isLocalChange),
     setHostOriginatedApplication: (predicate) => {

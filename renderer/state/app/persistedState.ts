@@ -77,7 +77,7 @@ export function mergePersistedAppState(
       saved.draftContentDiscardRequests ?? current.draftContentDiscardRequests,
       duplicateIds,
     ),
-    pendingThreadConfigByThreadId: prunePendingThreadConfigs(current.pendingThreadConfigByThreadId, threads),
+    pendingByThreadId: prunePendingThreadConfigs(current.pendingByThreadId, threads),
     lastRuntimeConfigByThreadId: Object.fromEntries(threads.map(({ id, config }) => [id, config])),
   }
   const takesSavedDraft = saved.lastDraftProjectId && !current.lastDraftProjectId && isUntouched

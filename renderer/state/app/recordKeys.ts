@@ -30,6 +30,16 @@ export function setOrDrop<T>(
   return value == null ? dropKey(record, key) : setKey(record, key, value)
 }
 
+/** Several at once. */
+export function setOrDropAll<T>(
+  record: Record<string, T>,
+  values: Iterable<[key: string, value: T | undefined]>,
+): Record<string, T> {
+  let next = record
+  for (const [key, value] of values) next = setOrDrop(next, key, value)
+  return next
+}
+
 /**
  * The record with these members, or the same record when they all hold already. Optional members of our records are
  * absent rather than empty, so an undefined value removes its member.

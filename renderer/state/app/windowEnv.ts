@@ -10,7 +10,6 @@ import { getComposerDraftStore } from '../drafts/getComposerDraftStore.ts'
 import { reportPersistenceFailure } from '../persistence/reportPersistenceFailure.ts'
 import { useFollowUpQueueStore } from '../threads/followUpQueue.ts'
 import { clearPendingHostThreadCreation, recordHostThreadCreation } from '../threads/hostThreadCreation.ts'
-import { noteClearedTranscript } from '../threads/launchTracking.ts'
 import type { AppEnv, PathCaseOptions } from './env.ts'
 import { appNotices } from './notices.ts'
 
@@ -38,7 +37,6 @@ appNotices.threadForgotten.listen(forgetThreadRuntimeCaches)
 appNotices.threadForgotten.listen(forgetRowMeasurements)
 appNotices.threadForgotten.listen((threadId) => forgetLiveCrossagentMarks((id) => id === threadId))
 appNotices.threadForgotten.listen(clearPendingHostThreadCreation)
-appNotices.transcriptCleared.listen(noteClearedTranscript)
 appNotices.threadCreated.listen(({ id, worktreeProvisioning, suppressHostCreateIntent }) => {
   if (suppressHostCreateIntent) return
   recordHostThreadCreation(id, {

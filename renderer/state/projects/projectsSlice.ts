@@ -10,8 +10,8 @@ import {
 } from '../../contracts/records/projects/project.ts'
 import type { DraftSelection } from '../../contracts/records/threads/threadConfig.ts'
 import { t } from '../../frame/text/t.ts'
+import type { PendingEdits } from '../app/pendingEdits.ts'
 import { type Slice, unchanged } from '../app/slice.ts'
-import { forgetLaunchTracking } from '../threads/launchTracking.ts'
 import { draftConfigsEqual } from './draftConfigsEqual.ts'
 import { defaultProjectName, projectLocationConflicts, projectLocationKey } from './projectLocationKey.ts'
 import { hideProject, projectThreadIds, removeProject } from './removeProject.ts'
@@ -22,6 +22,8 @@ export type AddedProject = { project: Project; created: boolean }
 export type ProjectsSlice = {
   /** In the user's order. */
   projects: Project[]
+  /** What the user changed in them and their hosts haven't confirmed. */
+  pendingEditsByProjectId: Record<string, PendingEdits<Project>>
   /** A folder that is there already is returned, renamed or refiled when asked, and never listed twice. */
   addProjectWithResult: (location: ProjectLocation, name?: string, workspaceId?: string) => AddedProject
   addProject: (location: ProjectLocation, name?: string, workspaceId?: string) => Project
@@ -70,6 +72,7 @@ export const createProjectsSlice: Slice<ProjectsSlice> = (set, get, env) => {
 
   return {
     projects: [],
+    pendingEditsByProjectId: {},
 
     addProjectWithResult: (location, name = '', workspaceId) => {
       const { projects } = get()
@@ -113,7 +116,6 @@ export const createProjectsSlice: Slice<ProjectsSlice> = (set, get, env) => {
       const drafts = keepsDrafts ? undefined : env.composerDrafts()
       for (const threadId of projectThreadIds(get(), projectId)) {
         env.setFollowUpQueue(threadId, null)
-        forgetLaunchTracking(threadId)
         env.notices.threadForgotten.send(threadId)
         drafts?.remove('thread', threadId, true)
       }

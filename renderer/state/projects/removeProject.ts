@@ -1,7 +1,6 @@
 import { dropKey, dropKeys } from '../app/recordKeys.ts'
 import type { AppState } from '../app/types.ts'
 import { getDraftPaneProjectId } from '../drafts/draftPaneId.ts'
-import { prunePendingThreadConfigs } from '../threads/pendingConfig.ts'
 import { removePanes } from '../view/viewPanes.ts'
 import { homeView, type WorkspaceView } from '../view/workspaceView.ts'
 
@@ -19,7 +18,9 @@ export function removeProject(state: AppState, projectId: string): Partial<AppSt
     threadDraftContents: dropKeys(state.threadDraftContents, threadIds),
     chatPromptAnchorIds: dropKeys(state.chatPromptAnchorIds, threadIds),
     draftContents: dropKey(state.draftContents, projectId),
-    pendingThreadConfigByThreadId: prunePendingThreadConfigs(state.pendingThreadConfigByThreadId, threads),
+    pendingByThreadId: dropKeys(state.pendingByThreadId, threadIds),
+    interruptedTurnStatementsByThreadId: dropKeys(state.interruptedTurnStatementsByThreadId, threadIds),
+    pendingEditsByProjectId: dropKey(state.pendingEditsByProjectId, projectId),
     ...hideProject(state, projectId),
   }
 }

@@ -1,6 +1,6 @@
 import { slashCommandListsEqual } from '../../contracts/records/agents/agentStatus.ts'
 import type { ThreadRuntimeUpdate } from '../../contracts/records/hosts/hostEvent.ts'
-import type { SessionRef, Thread, ThreadStatus } from '../../contracts/records/threads/thread.ts'
+import type { SessionRef, Thread } from '../../contracts/records/threads/thread.ts'
 import type { ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
 import { threadConfigsEqual } from '../../contracts/records/threads/threadConfigEquality.ts'
 import { recordTurnFromThreadRow, turnTimesForStatus } from '../conversation/items/turns.ts'
@@ -8,8 +8,8 @@ import { dropKey, setKey, withFields } from '../app/recordKeys.ts'
 import { isSideChatThread } from '../app/sideChats.ts'
 import type { AppState } from '../app/types.ts'
 import { prunePendingThreadConfigs } from './pendingConfig.ts'
-import { reconcileSnapshotThread } from './reconcileSnapshotThread.ts'
 import { configAfterReport } from './reportedConfig.ts'
+import { statusAfterUpdate } from './threadStatus.ts'
 
 /** Takes a host's report of one thread's live state into its record. Unchanged records and maps stay the same. */
 export function applyRuntimeUpdate(
@@ -26,7 +26,7 @@ export function applyRuntimeUpdate(
   const threads = row?.threads ?? state.threads
   return {
     ...row,
-    pendingThreadConfigByThreadId: prunePendingThreadConfigs(state.pendingThreadConfigByThreadId, threads),
+    pendingByThreadId: prunePendingThreadConfigs(row?.pendingByThreadId ?? state.pendingByThreadId, threads),
     runtimeLaunchConfigByThreadId: withLaunchConfig(
       state.runtimeLaunchConfigByThreadId,
       threadId,
@@ -52,14 +52,16 @@ function updateRow(
   hasNewConfig: boolean,
   now: string,
 ): Partial<AppState> {
-  const { status, attention } = reportedStatus(state, thread, update)
+  const isVisible = isShown(state, thread.id)
+  const { standing, pending } = statusAfterUpdate(thread, update, state.pendingByThreadId, isVisible)
+  const { status, attention } = standing
   const times = turnTimesForStatus(thread, status, { enteredLiveAt: now, nowIso: now })
   const startsWorking = update.status === 'working' && thread.status !== 'working'
   const next = withFields(thread, {
     status,
     attention,
     ...times,
-    config: configAfterReport(thread, update, hasNewConfig, state.pendingThreadConfigByThreadId[thread.id]),
+    config: configAfterReport(thread, update, hasNewConfig, pending[thread.id]?.config),
     canResumeWithConfig: update.canResumeWithConfig,
     updatedAt: activityTime(thread, update, startsWorking, now),
     errorMessage: status === 'error' ? (update.errorMessage ?? thread.errorMessage) : undefined,
@@ -74,30 +76,22 @@ function updateRow(
         : undefined,
     }),
   })
-  if (next === thread) return {}
+  const statements = state.interruptedTurnStatementsByThreadId
+  const stated: Partial<AppState> = {
+    pendingByThreadId: pending,
+    ...(update.interruptedTurn !== undefined && {
+      interruptedTurnStatementsByThreadId: setKey(statements, thread.id, (statements[thread.id] ?? 0) + 1),
+    }),
+  }
+  if (next === thread) return stated
   return {
+    ...stated,
     ...recordTurnFromThreadRow(state, thread.id, thread, times),
     threads: state.threads.map((held) => (held === thread ? next : held)),
   }
 }
 
-/** A thread that comes to rest out of sight is `finished` until somebody looks at it. */
-function reportedStatus(
-  state: AppState,
-  thread: Thread,
-  update: ThreadRuntimeUpdate,
-): Pick<Thread, 'status' | 'attention'> {
-  if (update.status !== 'idle') return update
-  const { status, attention } = update.forceCloseActiveTurn
-    ? update
-    : reconcileSnapshotThread(thread, { ...thread, status: update.status, attention: update.attention })
-  if (status !== 'idle' && status !== 'finished') return { status, attention }
-  const isNews = (thread.status === 'working' || thread.status === 'finished') && !isVisible(state, thread.id)
-  const atRest: ThreadStatus = isNews ? 'finished' : 'idle'
-  return { status: atRest, attention }
-}
-
-function isVisible({ view }: AppState, threadId: string): boolean {
+function isShown({ view }: AppState, threadId: string): boolean {
   return (view.kind === 'thread' && view.panes.includes(threadId)) || isSideChatThread(threadId)
 }
 

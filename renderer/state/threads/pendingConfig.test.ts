@@ -17,7 +17,7 @@ async function openThread(fields: Partial<Thread> = {}) {
     })
     return store.getState().threads[0]?.config
   }
-  const pendingKeys = () => store.getState().pendingThreadConfigByThreadId.t1?.keys
+  const pendingKeys = () => store.getState().pendingByThreadId.t1?.config?.keys
   return { actions: store.getState(), report, pendingKeys }
 }
 

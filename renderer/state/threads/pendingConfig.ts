@@ -2,6 +2,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { ThreadConfigSchema, type ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
 import { threadConfigsEqual } from '../../contracts/records/threads/threadConfigEquality.ts'
 import { normalizeEffort } from '../../agents/threadConfig/effortNames.ts'
+import { type PendingThreads, withPending } from './pendingThread.ts'
 import { selectOptionOfRole } from './sessionConfigOptions.ts'
 
 /*
@@ -108,22 +109,16 @@ export function applyPendingThreadConfig(thread: Thread, entry: PendingThreadCon
 }
 
 export function prunePendingThreadConfigs(
-  entries: Record<string, PendingThreadConfig>,
+  pending: PendingThreads,
   threads: readonly Thread[],
-): Record<string, PendingThreadConfig> {
-  const ids = Object.keys(entries)
-  if (ids.length === 0) return entries
-  const byId = new Map(threads.map((thread) => [thread.id, thread]))
-  const kept: Record<string, PendingThreadConfig> = {}
-  let hasChanged = false
-  for (const id of ids) {
-    const entry = entries[id] as PendingThreadConfig
-    const thread = byId.get(id)
-    const next = thread && normalizePendingEffort(thread, entry)
-    if (next) kept[id] = next
-    if (next !== entry) hasChanged = true
+): PendingThreads {
+  let kept = pending
+  for (const [id, { config: entry }] of Object.entries(pending)) {
+    if (!entry) continue
+    const thread = threads.find((each) => each.id === id)
+    kept = withPending(kept, id, { config: thread && normalizePendingEffort(thread, entry) })
   }
-  return hasChanged ? kept : entries
+  return kept
 }
 
 /**

@@ -5,10 +5,11 @@ import { recordTurnFromThreadRow, turnTimesForStatus } from '../conversation/ite
 import { setKey, withFields } from '../app/recordKeys.ts'
 import type { AppState } from '../app/types.ts'
 import { reportedOptions } from './applyRuntimeUpdate.ts'
-import { prunePendingThreadConfigs } from './pendingConfig.ts'
-import { reconcileSnapshotThread } from './reconcileSnapshotThread.ts'
+import { type PendingThreadConfig, prunePendingThreadConfigs } from './pendingConfig.ts'
 import { configAfterReport } from './reportedConfig.ts'
-import { type HostOwnedOptions, withoutSession } from './sessionEnds.ts'
+import type { PendingThreads } from './pendingThread.ts'
+import type { HostOwnedOptions } from './sessionEnds.ts'
+import { reconcileSnapshotThread, statusAfterSnapshot, withoutSession } from './threadStatus.ts'
 
 export type ThreadRuntimeSnapshot = ThreadRuntimeUpdate & { threadId: string }
 
@@ -33,12 +34,15 @@ export function reconcileRuntimeSnapshots(
   /** Reading one thread again says nothing of what the others were launched with. */
   const isCovered = (id: string) => fresh.has(id) || (!stale.has(id) && (knownThreadIds?.has(id) ?? true))
 
-  let { lastRuntimeConfigByThreadId: lastConfigs, runtimeCompletedTurnsByThread } = state
+  let { lastRuntimeConfigByThreadId: lastConfigs, runtimeCompletedTurnsByThread, pendingByThreadId } = state
   const threads = state.threads.map((thread) => {
     const snapshot = fresh.get(thread.id)
     if (!snapshot) {
       const isUntold = stale.has(thread.id) || keepsState(thread, knownThreadIds, options)
-      return isUntold ? thread : rowWithoutSnapshot(thread)
+      if (isUntold) return thread
+      const reconciled = rowWithoutSnapshot(thread, pendingByThreadId)
+      pendingByThreadId = reconciled.pending
+      return reconciled.thread
     }
     const { config } = snapshot
     const lastConfig = lastConfigs[thread.id]
@@ -46,7 +50,11 @@ export function reconcileRuntimeSnapshots(
     if (config && !threadConfigsEqual(lastConfig, config)) {
       lastConfigs = setKey(lastConfigs, thread.id, config)
     }
-    const next = rowFromSnapshot(state, thread, snapshot, hasNewConfig, now)
+    const { status, attention } = snapshot
+    const { standing, pending } = statusAfterSnapshot(thread, { status, attention }, pendingByThreadId)
+    pendingByThreadId = pending
+    const pendingConfig = pending[thread.id]?.config
+    const next = rowFromSnapshot(thread, { ...snapshot, ...standing }, hasNewConfig, pendingConfig, now)
     if (next === thread) return thread
     const turnsSoFar = { ...state, runtimeCompletedTurnsByThread }
     const recorded = recordTurnFromThreadRow(turnsSoFar, thread.id, thread, next)
@@ -56,7 +64,7 @@ export function reconcileRuntimeSnapshots(
 
   return {
     threads: threads.some((thread, index) => thread !== state.threads[index]) ? threads : state.threads,
-    pendingThreadConfigByThreadId: prunePendingThreadConfigs(state.pendingThreadConfigByThreadId, threads),
+    pendingByThreadId: prunePendingThreadConfigs(pendingByThreadId, threads),
     runtimeCompletedTurnsByThread,
     lastRuntimeConfigByThreadId: lastConfigs,
     runtimeLaunchConfigByThreadId: rebuild(
@@ -90,28 +98,19 @@ function rebuild<T>(
 }
 
 function rowFromSnapshot(
-  state: AppState,
   thread: Thread,
   snapshot: ThreadRuntimeSnapshot,
   hasNewConfig: boolean,
+  pendingConfig: PendingThreadConfig | undefined,
   now: string,
 ): Thread {
-  const { canResumeWithConfig, sessionRef, threadStatusSource } = snapshot
-  const { status, attention } = reconcileSnapshotThread(
-    thread,
-    withFields(thread, {
-      status: snapshot.status,
-      attention: snapshot.attention,
-      canResumeWithConfig,
-      ...(sessionRef && { sessionRef }),
-    }),
-  )
+  const { status, attention, canResumeWithConfig, sessionRef, threadStatusSource } = snapshot
   const enteredLiveAt = thread.activeTurnStartedAt || thread.updatedAt || now
   return withFields(thread, {
     status,
     attention,
     ...turnTimesForStatus(thread, status, { enteredLiveAt, nowIso: now }),
-    config: configAfterReport(thread, snapshot, hasNewConfig, state.pendingThreadConfigByThreadId[thread.id]),
+    config: configAfterReport(thread, snapshot, hasNewConfig, pendingConfig),
     canResumeWithConfig,
     errorMessage: status === 'error' ? (snapshot.errorMessage ?? thread.errorMessage) : undefined,
     ...(sessionRef && !isSameSessionRef(thread.sessionRef, sessionRef) && { sessionRef }),
@@ -143,9 +142,12 @@ function keepsState(
   )
 }
 
-function rowWithoutSnapshot(thread: Thread): Thread {
+function rowWithoutSnapshot(thread: Thread, pending: PendingThreads) {
   if (thread.status === 'inactive' || thread.status === 'error') {
-    return thread.sessionConfigOptions ? { ...thread, sessionConfigOptions: null } : thread
+    return {
+      thread: thread.sessionConfigOptions ? { ...thread, sessionConfigOptions: null } : thread,
+      pending,
+    }
   }
-  return reconcileSnapshotThread(thread, { ...thread, ...withoutSession })
+  return reconcileSnapshotThread(thread, { ...thread, ...withoutSession }, pending)
 }

@@ -2,6 +2,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { recordTurnFromThreadRow, turnTimesForStatus } from '../conversation/items/turns.ts'
 import { dropKey, withFields } from '../app/recordKeys.ts'
 import type { AppState } from '../app/types.ts'
+import { withoutSession } from './threadStatus.ts'
 
 export type HostOwnedOptions = {
   /** The threads of this machine are rows of a host's catalogue, which alone may change their state. */
@@ -29,12 +30,6 @@ function exitRow(state: AppState, thread: Thread, now: string): Partial<AppState
     threads: state.threads.map((held) => (held === thread ? exited : held)),
   }
 }
-
-export const withoutSession = {
-  status: 'inactive',
-  attention: 'none',
-  sessionConfigOptions: null,
-} satisfies Partial<Thread>
 
 /** Live states from before a restart mean nothing until the host has told what still runs. */
 export function markInactiveOnLaunch(

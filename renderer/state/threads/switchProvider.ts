@@ -2,6 +2,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { PresentationMode, ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
 import { dropKey, setKey, withFields } from '../app/recordKeys.ts'
 import type { AppState } from '../app/types.ts'
+import { withPending } from './pendingThread.ts'
 
 export type ProviderSwitch = {
   agentKind: string
@@ -37,6 +38,10 @@ export function switchProvider(
   })
   const patch: Partial<AppState> = {
     threads: state.threads.map((held) => (held === thread ? switched : held)),
+    pendingByThreadId: withPending(state.pendingByThreadId, thread.id, {
+      config: undefined,
+      ...(isOtherAgent(thread, target) && { launches: undefined }),
+    }),
     lastRuntimeConfigByThreadId: setKey(state.lastRuntimeConfigByThreadId, thread.id, target.config),
   }
   for (const field of ofTheSession) {
@@ -45,7 +50,7 @@ export function switchProvider(
   return patch
 }
 
-export function isOtherAgent(thread: Thread, target: ProviderSwitch): boolean {
+function isOtherAgent(thread: Thread, target: ProviderSwitch): boolean {
   return (
     thread.agentKind !== target.agentKind ||
     (thread.agentInstanceId || '') !== (target.agentInstanceId || '') ||
@@ -54,7 +59,6 @@ export function isOtherAgent(thread: Thread, target: ProviderSwitch): boolean {
 }
 
 const ofTheSession = [
-  'pendingThreadConfigByThreadId',
   'runtimeLaunchConfigByThreadId',
   'threadMentionToolsAvailableByThreadId',
   'runtimeRequestsByThread',

@@ -1,6 +1,5 @@
 import type { ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
 import { threadConfigsEqual } from '../../contracts/records/threads/threadConfigEquality.ts'
-import { setKey, setOrDrop } from '../app/recordKeys.ts'
 import { type Slice, unchanged } from '../app/slice.ts'
 import {
   applyPendingThreadConfig,
@@ -9,6 +8,7 @@ import {
   trackPendingThreadConfig,
   type ThreadConfigSubmission,
 } from './pendingConfig.ts'
+import { withPending } from './pendingThread.ts'
 import { storedThreadConfig } from './storedThreadConfig.ts'
 
 export type ThreadConfigActions = {
@@ -30,34 +30,34 @@ export const createThreadConfigActions: Slice<ThreadConfigActions> = (set, get) 
       if (!thread) return unchanged
       const stored = storedThreadConfig(thread, config)
       if (threadConfigsEqual(thread.config, stored)) return unchanged
-      const entries = state.pendingThreadConfigByThreadId
-      const entry = trackPendingThreadConfig(thread, stored, entries[threadId])
+      const pending = state.pendingByThreadId
+      const entry = trackPendingThreadConfig(thread, stored, pending[threadId]?.config)
       return {
         threads: state.threads.map((held) => (held === thread ? { ...thread, config: stored } : held)),
-        pendingThreadConfigByThreadId: setOrDrop(entries, threadId, entry),
+        pendingByThreadId: withPending(pending, threadId, { config: entry }),
       }
     })
   },
 
   markThreadConfigSubmitted: (threadId, config) => {
-    const entries = get().pendingThreadConfigByThreadId
-    const held = entries[threadId]
+    const pending = get().pendingByThreadId
+    const held = pending[threadId]?.config
     if (!held) return null
     const { entry, submission } = submitPendingThreadConfig(held, config)
-    set({ pendingThreadConfigByThreadId: setKey(entries, threadId, entry) })
+    set({ pendingByThreadId: withPending(pending, threadId, { config: entry }) })
     return submission
   },
 
   finishThreadConfigSubmission: (threadId, submission, failedDefinitely) => {
     set((state) => {
       const thread = state.threads.find(({ id }) => id === threadId)
-      const held = state.pendingThreadConfigByThreadId[threadId]
+      const held = state.pendingByThreadId[threadId]?.config
       if (!submission || !thread || !held) return unchanged
       const entry = settleThreadConfigSubmission(thread, held, submission, failedDefinitely)
       if (entry === held) return unchanged
       const overlaid = failedDefinitely ? applyPendingThreadConfig(thread, entry) : thread
       return {
-        pendingThreadConfigByThreadId: setOrDrop(state.pendingThreadConfigByThreadId, threadId, entry),
+        pendingByThreadId: withPending(state.pendingByThreadId, threadId, { config: entry }),
         threads:
           overlaid === thread
             ? state.threads

@@ -3,14 +3,8 @@ import type { ThreadRuntimeUpdate } from '../../contracts/records/hosts/hostEven
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { createTestStore, TEST_NOW, testThread } from '../app/testStore.ts'
 import { retainSideChatThread } from '../app/sideChats.ts'
-import {
-  forgetLaunchTracking,
-  holdPendingInput,
-  noteOptimisticUserMessage,
-  pendingGuiLaunches,
-} from './launchTracking.ts'
-import { mergeThreadRecord } from './mergeThreadRecord.ts'
-import { reconcileSnapshotThread } from './reconcileSnapshotThread.ts'
+import { mergeIncomingThreadRow } from './mergeIncomingThreadRow.ts'
+import { reconcileSnapshotThread } from './threadStatus.ts'
 
 const EARLIER = '2026-03-01T11:00:00.000Z'
 const report = (fields: Partial<ThreadRuntimeUpdate>): ThreadRuntimeUpdate => ({
@@ -23,16 +17,16 @@ const working = (id: string, fields: Partial<Thread> = {}) =>
   testThread(id, { status: 'working', attention: 'working', activeTurnStartedAt: EARLIER, ...fields })
 
 describe('a message on its way', () => {
-  async function sendTo(threadId: string) {
-    forgetLaunchTracking(threadId)
+  async function sendTo(threadId: string, fields: Partial<Thread> = {}) {
     const store = await createTestStore({
-      threads: [working(threadId)],
+      threads: [working(threadId, fields)],
       view: { kind: 'thread', panes: [threadId] },
     })
-    holdPendingInput(threadId)
-    noteOptimisticUserMessage(threadId, 'user-1')
+    const release = store.getState().holdPendingInput(threadId)
+    store.getState().noteOptimisticUserMessage(threadId, 'user-1')
     return {
       store,
+      release,
       statusAfter: (update: ThreadRuntimeUpdate) => {
         store.getState().updateThreadRuntime(threadId, update)
         return store.getState().threads[0]?.status
@@ -47,28 +41,42 @@ describe('a message on its way', () => {
   })
 
   it('has arrived when the host reports the thread busy', async () => {
-    const { statusAfter } = await sendTo('t1')
+    const { statusAfter, store } = await sendTo('t1')
     expect(statusAfter(report({ status: 'needs_reply', attention: 'needs_reply' }))).toBe('needs_reply')
     expect(statusAfter(report({ status: 'working' }))).toBe('working')
-    await sendTo('t2')
-    reconcileSnapshotThread(working('t2'), working('t2'))
-    expect(pendingGuiLaunches('t2').size).toBe(0)
+    const row = working('t1')
+    expect(mergeIncomingThreadRow(store.getState(), row, row).pending).toEqual({})
+  })
+
+  it('no longer counts when its send ends, whatever else is pending', async () => {
+    const { statusAfter, store, release } = await sendTo('t1')
+    const releaseOther = store.getState().holdPendingInput('t1')
+    release()
+    release()
+    expect(statusAfter(report({}))).toBe('working')
+    releaseOther()
+    expect(statusAfter(report({}))).toBe('idle')
   })
 
   it.each([
-    ['a history without the message proves nothing', ['a'], ['a'], false, 'working'],
-    ['an answered message has arrived', ['a', 'user-1', 'b'], ['b'], false, 'idle'],
-    ['an unanswered one may still be', ['a', 'user-1'], ['a'], false, 'working'],
-    ['a complete history that holds it is proof', ['user-1'], [], true, 'idle'],
-  ])('%s', async (_name, items, anchors, runtimeStateCurrent, status) => {
-    await sendTo('t1')
-    const evidence = {
-      runtimeStateCurrent,
-      runtimeItems: items.map((id) => ({ id })),
-      completedTurns: anchors.map((anchorItemId) => ({ anchorItemId })),
-    }
-    expect(reconcileSnapshotThread(working('t1'), testThread('t1'), evidence).status).toBe(status)
-    forgetLaunchTracking('t1')
+    ['a history without the message proves nothing', ['a'], 'working'],
+    ['a history that holds it is proof', ['a', 'user-1'], 'idle'],
+  ])('%s', async (_name, items, status) => {
+    const { store } = await sendTo('t1')
+    const evidence = { runtimeItems: items.map((id) => ({ id })) }
+    const row = testThread('t1')
+    expect(mergeIncomingThreadRow(store.getState(), working('t1'), row, evidence).thread.status).toBe(status)
+  })
+
+  it('was in a transcript that is read again', async () => {
+    const { store } = await sendTo('t1')
+    const item = { id: 'user-1', type: 'user_message', state: 'completed', payload: {}, streams: {} } as const
+    store.getState().hydrateThreadRuntimeItems('t1', [item])
+    store.getState().clearThreadRuntimeEvents('t1')
+    const merged = mergeIncomingThreadRow(store.getState(), working('t1'), testThread('t1'), {
+      runtimeItems: [],
+    })
+    expect(merged.thread.status).toBe('idle')
   })
 })
 
@@ -191,11 +199,12 @@ describe("a host's row of a thread at rest", () => {
     ['never keeps a thread working', 'working', 'idle', EARLIER, 'idle'],
   ] as const)('%s', (_name, localStatus, rowStatus, updatedAt, status) => {
     const local = testThread('t1', { status: localStatus })
-    expect(mergeThreadRecord(local, testThread('t1', { status: rowStatus, updatedAt })).status).toBe(status)
+    const row = testThread('t1', { status: rowStatus, updatedAt })
+    expect(reconcileSnapshotThread(local, row, {}).thread.status).toBe(status)
   })
 
   it('is taken as it is when this window knows nothing more', () => {
     const row = testThread('t1', { title: 'renamed' })
-    expect(mergeThreadRecord(testThread('t1'), row)).toBe(row)
+    expect(reconcileSnapshotThread(testThread('t1'), row, {}).thread).toBe(row)
   })
 })

@@ -1,7 +1,6 @@
 import type { ThreadRuntimeUpdate } from '../../contracts/records/hosts/hostEvent.ts'
 import type { Slice } from '../app/slice.ts'
 import { applyRuntimeUpdate } from './applyRuntimeUpdate.ts'
-import { noteInterruptedTurnStatement } from './launchTracking.ts'
 import { reconcileRuntimeSnapshots, type ThreadRuntimeSnapshot } from './reconcileRuntimeSnapshots.ts'
 import { exitThread, type HostOwnedOptions, markInactiveOnLaunch } from './sessionEnds.ts'
 
@@ -24,7 +23,6 @@ export const createThreadRuntimeActions: Slice<ThreadRuntimeActions> = (set, get
       const thread = get().threads.find(({ id }) => id === threadId)
       // The report of an agent that the thread has left.
       if (thread && update.agentKind && update.agentKind !== thread.agentKind) return
-      if (thread && update.interruptedTurn !== undefined) noteInterruptedTurnStatement(threadId)
       set((state) => applyRuntimeUpdate(state, threadId, update, isoNow()))
     },
     markThreadExited: (threadId) => set((state) => exitThread(state, threadId, isoNow())),

@@ -1,7 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { createTestStore, TEST_NOW, testThread } from '../app/testStore.ts'
 import { createNotices } from '../app/notices.ts'
-import { holdPendingInput, pendingGuiLaunches } from './launchTracking.ts'
 import type { NewThread } from './createThread.ts'
 
 const newThread = (fields: Partial<NewThread> = {}): NewThread => ({
@@ -62,12 +61,12 @@ it('switches the agent, and drops what belonged to the old session', async () =>
     runtimeContextByThread: { t1: { usedTokens: 1 } },
     runtimeItemIdsByThread: { t1: ['i1'] },
   })
-  const release = holdPendingInput('t1')
+  const release = store.getState().holdPendingInput('t1')
   const target = { agentKind: 'codex', config: { model: 'm2' }, presentationMode: 'gui' } as const
   store.getState().applyProviderSwitch('t1', target)
-  expect(pendingGuiLaunches('t1').size).toBe(1)
+  expect(store.getState().pendingByThreadId.t1?.launches).toHaveLength(1)
   store.getState().applyProviderSwitch('t1', { ...target, agentKind: 'claude' })
-  expect(pendingGuiLaunches('t1').size).toBe(0)
+  expect(store.getState().pendingByThreadId).toEqual({})
   release()
 
   const [switched] = store.getState().threads

@@ -1,18 +1,18 @@
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
-import { dropKey, setKey, withFields } from '../app/recordKeys.ts'
+import { dropKey, dropKeys, setKey, withFields } from '../app/recordKeys.ts'
 import type { Slice } from '../app/slice.ts'
 import type { Placement } from '../projects/reorderIds.ts'
 import { buildThread, insertNewThread, type NewThread } from './createThread.ts'
-import { forgetLaunchTracking, settlePendingLaunch } from './launchTracking.ts'
-import type { PendingThreadConfig } from './pendingConfig.ts'
+import { createPendingLaunchActions, type PendingLaunchActions } from './pendingLaunches.ts'
+import type { PendingThreads } from './pendingThread.ts'
 import { hideThreads, removeThread } from './removeThread.ts'
 import {
   reorderThreadBlockWithinProject,
   reorderThreadsAcrossProjectsList,
   reorderThreadsWithinProject,
 } from './reorderThreads.ts'
-import { isOtherAgent, type ProviderSwitch, switchProvider } from './switchProvider.ts'
+import { type ProviderSwitch, switchProvider } from './switchProvider.ts'
 import { createThreadConfigActions, type ThreadConfigActions } from './threadConfigActions.ts'
 import { createThreadRuntimeActions, type ThreadRuntimeActions } from './threadRuntimeActions.ts'
 
@@ -21,7 +21,12 @@ export type ThreadsState = {
   threads: Thread[]
   /** Threads whose worktree is still being made. */
   provisioningWorktreeThreadIds: Record<string, true>
-  pendingThreadConfigByThreadId: Record<string, PendingThreadConfig>
+  pendingByThreadId: PendingThreads
+  /**
+   * How often somebody has stated whether the thread's turn was interrupted. A send that fails restores its old
+   * statement only if nobody made a newer one.
+   */
+  interruptedTurnStatementsByThreadId: Record<string, number>
   /** What the host last reported, or this client last launched with. */
   lastRuntimeConfigByThreadId: Record<string, ThreadConfig>
   /** What the live session was launched with, as the host reports it. */
@@ -66,12 +71,17 @@ export type ThreadRowActions = {
   reorderThreadBlock: (threadIds: readonly string[], targetId: string, placement: Placement) => void
 }
 
-export type ThreadsSlice = ThreadsState & ThreadRowActions & ThreadConfigActions & ThreadRuntimeActions
+export type ThreadsSlice = ThreadsState &
+  ThreadRowActions &
+  ThreadConfigActions &
+  ThreadRuntimeActions &
+  PendingLaunchActions
 
 export const createThreadsSlice: Slice<ThreadsSlice> = (set, get, env) => ({
   threads: [],
   provisioningWorktreeThreadIds: {},
-  pendingThreadConfigByThreadId: {},
+  pendingByThreadId: {},
+  interruptedTurnStatementsByThreadId: {},
   lastRuntimeConfigByThreadId: {},
   runtimeLaunchConfigByThreadId: {},
   threadMentionToolsAvailableByThreadId: {},
@@ -80,6 +90,7 @@ export const createThreadsSlice: Slice<ThreadsSlice> = (set, get, env) => ({
   ...createThreadRowActions(set, get, env),
   ...createThreadConfigActions(set, get, env),
   ...createThreadRuntimeActions(set, get, env),
+  ...createPendingLaunchActions(set, get, env),
 })
 
 const DAY_MS = 86_400_000
@@ -110,7 +121,6 @@ const createThreadRowActions: Slice<ThreadRowActions> = (set, get, env) => {
     applyProviderSwitch: (threadId, target) => {
       const thread = findThread(threadId)
       if (!thread) return
-      if (isOtherAgent(thread, target)) settlePendingLaunch(threadId)
       const { runtimeItemsByIdByThread, runtimeStructuralVersionByThread: versions } = get()
       const items = runtimeItemsByIdByThread[threadId]
       const settled = items && env.settleStaleSubAgents(threadId, items, { force: true })
@@ -125,14 +135,16 @@ const createThreadRowActions: Slice<ThreadRowActions> = (set, get, env) => {
 
     deleteThread: (threadId, { keepsDraft = false } = {}) => {
       if (!keepsDraft) env.composerDrafts()?.remove('thread', threadId, true)
-      forgetLaunchTracking(threadId)
       env.notices.threadForgotten.send(threadId)
       env.notices.threadPutAway.send(threadId)
       if (findThread(threadId)) {
         env.setFollowUpQueue(threadId, null)
         set((state) => removeThread(state, threadId))
       } else {
-        set((state) => ({ chatPromptAnchorIds: dropKey(state.chatPromptAnchorIds, threadId) }))
+        set((state) => ({
+          chatPromptAnchorIds: dropKey(state.chatPromptAnchorIds, threadId),
+          pendingByThreadId: dropKey(state.pendingByThreadId, threadId),
+        }))
       }
     },
 
@@ -216,15 +228,17 @@ const createThreadRowActions: Slice<ThreadRowActions> = (set, get, env) => {
         !(Date.parse(thread.archivedAt ?? thread.updatedAt) > cutOff)
       const stale = get().threads.filter(isStale)
       if (stale.length === 0) return
-      for (const { id } of stale) {
-        forgetLaunchTracking(id)
-        env.notices.threadForgotten.send(id)
-      }
-      set(({ threads, chatPromptAnchorIds }) => {
+      const staleIds = stale.map(({ id }) => id)
+      for (const id of staleIds) env.notices.threadForgotten.send(id)
+      set(({ threads, chatPromptAnchorIds, pendingByThreadId: pending }) => {
         const kept = threads.filter((thread) => !isStale(thread))
         const keptIds = new Set(kept.map(({ id }) => id))
         const anchors = Object.entries(chatPromptAnchorIds).filter(([id]) => keptIds.has(id))
-        return { threads: kept, chatPromptAnchorIds: Object.fromEntries(anchors) }
+        return {
+          threads: kept,
+          chatPromptAnchorIds: Object.fromEntries(anchors),
+          pendingByThreadId: dropKeys(pending, staleIds),
+        }
       })
     },
     archiveOldDoneThreads: (days) => {

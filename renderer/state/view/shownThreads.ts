@@ -1,5 +1,6 @@
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { AppState } from '../app/types.ts'
+import { seenThread } from '../threads/threadStatus.ts'
 
 /* What the store does whenever threads come on screen. */
 
@@ -14,11 +15,10 @@ export function withShownThreads(
   return { ...shown, ...keepShownPanesAlive({ ...state, ...shown }, shownIds) }
 }
 
-/** A finished turn that the user now sees is no news any more. None when no thread changes. */
+/** None when no thread changes. */
 export function markShownThreadsSeen(threads: Thread[], shownIds: readonly string[]): Thread[] | null {
-  const isUnseen = (thread: Thread) => thread.status === 'finished' && shownIds.includes(thread.id)
-  if (!threads.some(isUnseen)) return null
-  return threads.map((thread) => (isUnseen(thread) ? { ...thread, status: 'idle' } : thread))
+  const seen = threads.map((thread) => (shownIds.includes(thread.id) ? seenThread(thread) : thread))
+  return seen.some((thread, index) => thread !== threads[index]) ? seen : null
 }
 
 /** Enough to switch between a few terminals without redrawing them, few enough to keep in memory. */

@@ -5,7 +5,6 @@ import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject, testThread } from '../../state/app/testStore.ts'
 import type { HostConnectionAdapter } from '../hostConnectionAdapter.ts'
-import { catalogRowKey, dropPatchRecord } from '../../remote/catalog/patches.ts'
 import { fillThreadPorts } from '../ports.ts'
 
 /* For tests of actions: the store is real, the host behind the bridge is not. */
@@ -74,10 +73,7 @@ export function stopFakeHosts(): void {
   vi.unstubAllGlobals()
   fillThreadPorts({ owningHostAdapter: () => undefined })
   // What is kept beside the store under a thread's id goes with the thread.
-  for (const { id } of useAppStore.getState().threads) {
-    useAppStore.getState().deleteThread(id)
-    dropPatchRecord(catalogRowKey('thread', id))
-  }
+  for (const { id } of useAppStore.getState().threads) useAppStore.getState().deleteThread(id)
   useAppStore.setState(useAppStore.getInitialState(), true)
 }
 

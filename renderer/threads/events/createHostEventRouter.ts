@@ -1,6 +1,5 @@
 import type { HostEvent, HostEventOf } from '../../contracts/records/hosts/hostEvent.ts'
 import { noteSteerReport, useFollowUpQueueStore } from '../../state/threads/followUpQueue.ts'
-import { settlePendingLaunch } from '../../state/threads/launchTracking.ts'
 import { forgetThreadRuntimeCaches } from '../../state/conversation/projection/projectionCache.ts'
 import type { ThreadRecoveries } from './createThreadRecoveries.ts'
 import type { HostEventSideEffects, RuntimeEventPipelineOptions } from './pipelineOptions.ts'
@@ -45,7 +44,7 @@ export function createHostEventRouter(
 
   function applyThreadState(event: HostEventOf<'thread-state'>, { onThreadState }: HostEventSideEffects) {
     const { threadId, status, agentKind, forceCloseActiveTurn } = event
-    const { threads, updateThreadRuntime, reconcileStaleSubAgents } = store.getState()
+    const { threads, settlePendingLaunch, updateThreadRuntime, reconcileStaleSubAgents } = store.getState()
     const oldThread = threads.find(({ id }) => id === threadId)
     const hasTakenOver = (status !== 'idle' && status !== 'launching') || forceCloseActiveTurn
     if (hasTakenOver && (!agentKind || agentKind === oldThread?.agentKind)) settlePendingLaunch(threadId)

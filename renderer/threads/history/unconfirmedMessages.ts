@@ -1,15 +1,15 @@
 import { getRuntimeHistoryState } from '../../runtime/history/runtimeHistoryState.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { pendingHostThreadCreation } from '../../state/threads/hostThreadCreation.ts'
-import { pendingGuiLaunches } from '../../state/threads/launchTracking.ts'
+import { pendingGuiLaunches } from '../../state/threads/pendingLaunches.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 
 /** Messages that the host doesn't have yet, or refused: only this window knows of them. */
 export function unconfirmedMessages(threadId: string): RuntimeItem[] {
-  const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()
+  const { runtimeItemIdsByThread, runtimeItemsByIdByThread, pendingByThreadId } = useAppStore.getState()
   const items = runtimeItemsByIdByThread[threadId] ?? {}
   const onTheirWay = new Set<unknown>(
-    [...pendingGuiLaunches(threadId)].map((launch) => launch.userMessageItemId),
+    pendingGuiLaunches(pendingByThreadId, threadId).map((launch) => launch.userMessageItemId),
   )
   // The answer to a first start was lost: the next message sends that start again, with this one.
   onTheirWay.add(pendingHostThreadCreation(threadId)?.replay?.userMessageItemId)

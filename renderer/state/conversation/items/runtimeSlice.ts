@@ -11,6 +11,7 @@ import {
 import { dropKey, setKey } from '../../app/recordKeys.ts'
 import { unchanged, type Slice } from '../../app/slice.ts'
 import type { AppState } from '../../app/types.ts'
+import { withClearedTranscript } from '../../threads/pendingLaunches.ts'
 import { forgetThreadRuntimeCaches } from '../projection/projectionCache.ts'
 import { markLiveCrossagentItems } from './crossagentMarks.ts'
 import { storeCheckpoints } from './fileCheckpoints.ts'
@@ -120,15 +121,20 @@ export const createRuntimeSlice: Slice<RuntimeSlice> = (set, get, env) => {
       if (keepTranscript || keepPromptIndex) markThreadPromptIndexStale(threadId)
       else forgetThreadPromptIndex(threadId)
       forgetThreadRuntimeCaches(threadId)
-      const items = get().runtimeItemsByIdByThread[threadId]
-      if (items && !keepTranscript) env.notices.transcriptCleared.send(threadId, items)
-      set((state) =>
-        dropFields(state, threadId, [
+      set((state) => ({
+        ...dropFields(state, threadId, [
           ...liveFields,
           ...(keepOpenRequests ? [] : (['runtimeRequestsByThread'] as const)),
           ...(keepTranscript ? [] : transcriptFields),
         ]),
-      )
+        ...(!keepTranscript && {
+          pendingByThreadId: withClearedTranscript(
+            state.pendingByThreadId,
+            threadId,
+            state.runtimeItemsByIdByThread[threadId] ?? {},
+          ),
+        }),
+      }))
     },
 
     evictThreadRuntimeItems: (threadId) => {

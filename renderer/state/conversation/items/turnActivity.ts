@@ -1,5 +1,6 @@
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { setOrDrop } from '../../app/recordKeys.ts'
+import { atWork } from '../../threads/threadStatus.ts'
 import type { ItemEvent } from './applyItemEvent.ts'
 import type { RuntimeItem, ThreadRuntimeState } from './types.ts'
 
@@ -30,8 +31,7 @@ export function markTurnActivity(
   const { lastTurnEndedAt, ...others } = thread
   const resumed: Thread = {
     ...others,
-    status: 'working',
-    attention: 'working',
+    ...atWork,
     activeTurnStartedAt: thread.lastTurnStartedAt || thread.updatedAt || new Date(now()).toISOString(),
   }
   const byThread = state.runtimeCompletedTurnsByThread

@@ -7,7 +7,6 @@ import { isResumableSendError } from '../../../runtime/client/errors.ts'
 import { localizeThreadMentions } from '../../../runtime/values/remoteIds.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { pendingHostThreadCreation } from '../../../state/threads/hostThreadCreation.ts'
-import { holdPendingInput } from '../../../state/threads/launchTracking.ts'
 import { isHistoryHydrated } from '../../history/historyLoads.ts'
 import { getRuntimeEventPipeline } from '../../events/getRuntimeEventPipeline.ts'
 import { trackThreadInputSubmitted } from '../analytics/trackThreadEvents.ts'
@@ -76,7 +75,9 @@ export async function runWithPendingInput(request: DeliverThreadInputRequest): P
   const { thread, prompt, segments, optimisticInput } = request
   const release =
     optimisticInput?.releasePendingInput ??
-    (showsUserMessage(thread, prompt, segments) ? holdPendingInput(thread.id) : undefined)
+    (showsUserMessage(thread, prompt, segments)
+      ? useAppStore.getState().holdPendingInput(thread.id)
+      : undefined)
   try {
     const outcome = await deliverThreadInput(request, release)
     if (outcome.kind !== 'accepted') release?.()

@@ -4,7 +4,6 @@ import { isManagedRootHost } from '../../../remote/catalog/managedHost.ts'
 import { remoteThreadId } from '../../../runtime/values/remoteIds.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject } from '../../../state/app/testStore.ts'
-import { pendingGuiLaunches } from '../../../state/threads/launchTracking.ts'
 import {
   hostGone,
   itemsOf,
@@ -179,7 +178,7 @@ describe('a message to an agent', () => {
     input?.abortBeforeDispatch()
     expect(messages()).toHaveLength(0)
     expect(threadOf('t1')).toMatchObject({ status: 'idle', interruptedTurn: { reason: 'restart' } })
-    expect(pendingGuiLaunches('t1').size).toBe(0)
+    expect(useAppStore.getState().pendingByThreadId).toEqual({})
   })
 
   it('does not wait longer than 5 seconds for a checkpoint of the files', async () => {

@@ -1,6 +1,6 @@
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
-import { holdPendingInput } from '../../../state/threads/launchTracking.ts'
+import { useAppStore } from '../../../state/app/store.ts'
 import {
   leaveShownMessage,
   removeShownMessage,
@@ -29,7 +29,7 @@ export function insertSendUserMessage(
   itemId?: string,
 ): OptimisticInput | undefined {
   if (!showsUserMessage(thread, prompt, segments)) return undefined
-  const releasePendingInput = holdPendingInput(thread.id)
+  const releasePendingInput = useAppStore.getState().holdPendingInput(thread.id)
   let isDone = false
   const input: OptimisticInput = Object.assign(showUserMessage(thread, prompt, segments, undefined, itemId), {
     releasePendingInput,

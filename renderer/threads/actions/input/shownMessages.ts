@@ -3,10 +3,6 @@ import type { InterruptedTurn, Thread } from '../../../contracts/records/threads
 import type { QuestionAnswerRecord } from '../../../contracts/records/threads/threadInput.ts'
 import { hasPromptContent } from '../../../runtime/values/segments.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import {
-  interruptedTurnStatementCount,
-  noteOptimisticUserMessage,
-} from '../../../state/threads/launchTracking.ts'
 import { newestConfirmedMessageId } from '../../history/unconfirmedMessages.ts'
 import {
   type ClientInputDelivery,
@@ -57,9 +53,9 @@ export function showUserMessage(
   userMessageItemId = newUserMessageId(),
 ): ShownMessage {
   const threadId = thread.id
-  const { status, attention, interruptedTurn } =
-    useAppStore.getState().threads.find(({ id }) => id === threadId) ?? thread
-  const interruptedTurnStatementsAtSend = interruptedTurnStatementCount(threadId)
+  const { threads, noteOptimisticUserMessage } = useAppStore.getState()
+  const { status, attention, interruptedTurn } = threads.find(({ id }) => id === threadId) ?? thread
+  const interruptedTurnStatementsAtSend = interruptedTurnStatements(threadId)
   noteOptimisticUserMessage(threadId, userMessageItemId)
   const marker = insertModelSwitchMarker(thread)
   insertItem(threadId, userMessageItemId, 'user_message', {
@@ -79,6 +75,9 @@ export function showUserMessage(
   openByThread.set(threadId, [...(openByThread.get(threadId) ?? []), message])
   return message
 }
+
+const interruptedTurnStatements = (threadId: string) =>
+  useAppStore.getState().interruptedTurnStatementsByThreadId[threadId] ?? 0
 
 /** Shows what is really sent, once attachments have their paths on the host. */
 export function updateShownMessage(
@@ -147,7 +146,7 @@ function restoreThread(
   const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)
   // Anything but `working` was reported by the host since, which knows better.
   if (!thread || (status !== 'error' && thread.status !== 'working')) return
-  const isLatestStatement = interruptedTurnStatementCount(threadId) === interruptedTurnStatementsAtSend
+  const isLatestStatement = interruptedTurnStatements(threadId) === interruptedTurnStatementsAtSend
   showThreadStatus(threadId, {
     status,
     attention,

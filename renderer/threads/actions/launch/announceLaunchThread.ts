@@ -5,7 +5,6 @@ import { definedOnly } from '../../../runtime/client/apiPath.ts'
 import { isTransientHostError } from '../../../runtime/client/errors.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { pinThread } from '../../../state/threads/holds.ts'
-import { holdPendingInput, noteOptimisticUserMessage } from '../../../state/threads/launchTracking.ts'
 import {
   clearPendingHostThreadCreation,
   markHostThreadCreated,
@@ -64,6 +63,7 @@ export async function createOnHost(
   // Until the host has the message, its empty history must not take the place of it.
   const { segments, userMessageItemId: itemId } = message
   noteWantedWorktree(thread.id, message.newWorktree)
+  const { holdPendingInput, noteOptimisticUserMessage } = useAppStore.getState()
   const release = itemId ? holdPendingInput(thread.id) : () => undefined
   if (itemId) noteOptimisticUserMessage(thread.id, itemId)
   const deletion = watchDeletion(thread.id)

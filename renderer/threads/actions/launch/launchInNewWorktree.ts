@@ -10,7 +10,6 @@ import { toast } from '../../../frame/toast/toast.ts'
 import { definedOnly } from '../../../runtime/client/apiPath.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { pendingHostThreadCreation } from '../../../state/threads/hostThreadCreation.ts'
-import { holdPendingInput, noteOptimisticUserMessage } from '../../../state/threads/launchTracking.ts'
 import type { ThreadRowIdentity } from '../../hostConnectionAdapter.ts'
 import { setThreadWorktreeCommand } from '../catalog/setThreadWorktreeCommand.ts'
 import { inSendOrder } from '../input/inSendOrder.ts'
@@ -57,6 +56,7 @@ export async function launchInNewWorktree(
   })
   const userMessageItemId = insertLaunchUserMessage(row, prompt, segments)
   // The host hears of the message only with the start. Until then its empty history must not take the place of it.
+  const { holdPendingInput, noteOptimisticUserMessage } = useAppStore.getState()
   const release = userMessageItemId ? holdPendingInput(row.id) : () => undefined
   if (userMessageItemId) noteOptimisticUserMessage(row.id, userMessageItemId)
   try {

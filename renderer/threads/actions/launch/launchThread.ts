@@ -15,7 +15,6 @@ import {
   markHostThreadCreationFailed,
   pendingHostThreadCreation,
 } from '../../../state/threads/hostThreadCreation.ts'
-import { holdPendingInput, noteOptimisticUserMessage } from '../../../state/threads/launchTracking.ts'
 import { ports } from '../../ports.ts'
 import { trackThreadInputSubmitted, trackThreadStarted } from '../analytics/trackThreadEvents.ts'
 import { captureThreadFileCheckpoint } from '../messages/threadFileCheckpoints.ts'
@@ -37,12 +36,11 @@ import { stageSubmissionAttachments } from '../../submissions/staging.ts'
 export async function launchThread(request: LaunchRequest): Promise<void> {
   const { thread, prompt, segments, providerSwitch } = request
   const isChat = thread.presentationMode === 'gui'
+  const { holdPendingInput, holdProviderSwitch } = useAppStore.getState()
   const releaseInput =
     isChat && hasPromptContent(prompt, segments) ? holdPendingInput(thread.id) : () => undefined
   const releaseSwitch =
-    isChat && providerSwitch
-      ? useAppStore.getState().holdProviderSwitch(thread.id, providerSwitch.fromAgentKind)
-      : () => undefined
+    isChat && providerSwitch ? holdProviderSwitch(thread.id, providerSwitch.fromAgentKind) : () => undefined
   try {
     rememberChoices(thread, request.projectLocation)
     const launch = await showFirstMessage(await stageLaunchAttachments(thread, request))
@@ -122,7 +120,7 @@ async function showFirstMessage(request: LaunchRequest): Promise<LaunchRequest> 
   }
 
   if (userMessageItemId) {
-    noteOptimisticUserMessage(thread.id, userMessageItemId)
+    useAppStore.getState().noteOptimisticUserMessage(thread.id, userMessageItemId)
     if (!providerSwitch) showThreadStatus(thread.id, { status: 'working', attention: 'working' })
     if (!isHomeProjectId(thread.projectId)) {
       await captureThreadFileCheckpoint({

@@ -1,6 +1,6 @@
 import { afterEach, expect, it } from 'vitest'
 import type { Project } from '../../../contracts/records/projects/project.ts'
-import { overlayOptimisticPatch } from '../../../remote/catalog/patches.ts'
+import { overlayOptimisticPatch } from '../../../state/app/pendingEdits.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject } from '../../../state/app/testStore.ts'
 import { settled, startOwningHost, stopFakeHosts } from '../testActions.ts'
@@ -21,6 +21,6 @@ it.each<[string, Partial<Project>, () => void]>([
   const [{ patch } = {}] = commands as { patch?: object }[]
   const members = Object.entries({ ...project, ...patch }).filter(([, value]) => value !== null)
   const row = Object.fromEntries(members) as Project
-  expect(overlayOptimisticPatch('project', row)).toBe(row)
-  expect(overlayOptimisticPatch('project', project)).toBe(project)
+  const { edits } = overlayOptimisticPatch(useAppStore.getState().pendingEditsByProjectId.p, row)
+  expect(edits).toBeUndefined()
 })

@@ -7,7 +7,7 @@ import {
   markHostThreadCreationFailed,
   pendingHostThreadCreation,
 } from '../../../state/threads/hostThreadCreation.ts'
-import { pendingGuiLaunches } from '../../../state/threads/launchTracking.ts'
+import { pendingGuiLaunches } from '../../../state/threads/pendingLaunches.ts'
 import { showThreadStatus } from '../../actions/messages/showThreadStatus.ts'
 import { probeHostThreadPresence } from '../../actions/outcomes/probeHostThreadPresence.ts'
 import { hostAdapterFor } from '../../../remote/adapters/hostAdapterFor.ts'
@@ -25,7 +25,9 @@ export function failLostLaunches(connectionKey: string): void {
 /** Whether nobody knows if the host has the thread, and nobody is at work on it. */
 function isInDoubt({ id }: Thread): boolean {
   const { metadataCreationUncertain, replay } = pendingHostThreadCreation(id) ?? {}
-  return (metadataCreationUncertain === true || replay !== undefined) && pendingGuiLaunches(id).size === 0
+  const { pendingByThreadId } = useAppStore.getState()
+  const isAtWork = pendingGuiLaunches(pendingByThreadId, id).length > 0
+  return (metadataCreationUncertain === true || replay !== undefined) && !isAtWork
 }
 
 async function failWhenLost(thread: Thread): Promise<void> {

@@ -5,7 +5,7 @@ import { isBrowserHost } from '../../../runtime/clientRuntime.ts'
 import { getRuntimeHistoryState } from '../../../runtime/history/runtimeHistoryState.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import type { FollowUpQueueGuard } from '../../../state/threads/followUpQueue.ts'
-import { isSnapshotBeforeProviderSwitch } from '../../../state/threads/mergeThreadRecord.ts'
+import { isSnapshotBeforeProviderSwitch } from '../../../state/threads/mergeIncomingThreadRow.ts'
 import { ports } from '../../ports.ts'
 import { normalizeRuntimeItem } from '../../../state/conversation/items/normalizeRuntimeItem.ts'
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
@@ -112,10 +112,9 @@ const refused: InstallResult = { installedAuthoritativeHistory: false }
 
 /** The user moved the thread to another agent, and the host answered before it knew. */
 function isBeforeProviderSwitch({ thread }: ThreadSnapshot): boolean {
-  const { threads, pendingLaunchProviderSwitches } = useAppStore.getState()
-  const held = threads.find(({ id }) => id === thread.id)
-  const fromAgentKind = pendingLaunchProviderSwitches[thread.id]?.fromAgentKind
-  return held !== undefined && isSnapshotBeforeProviderSwitch(held, thread, fromAgentKind)
+  const state = useAppStore.getState()
+  const held = state.threads.find(({ id }) => id === thread.id)
+  return held !== undefined && isSnapshotBeforeProviderSwitch(state, held, thread)
 }
 
 function isThreadActive({ thread }: ThreadSnapshot): boolean {

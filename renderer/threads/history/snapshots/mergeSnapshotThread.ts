@@ -1,42 +1,24 @@
-import { isSameData } from '../../../contracts/helpers/isSameData.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import type { ThreadSnapshot } from '../../../contracts/records/threads/threadSnapshot.ts'
 import { isSideChatThread } from '../../../state/app/sideChats.ts'
 import type { AppState } from '../../../state/app/types.ts'
-import { mergeThreadRecord } from '../../../state/threads/mergeThreadRecord.ts'
-import { applyPendingThreadConfig, prunePendingThreadConfigs } from '../../../state/threads/pendingConfig.ts'
-import { reconcileSnapshotThread } from '../../../state/threads/reconcileSnapshotThread.ts'
-import { preserveSessionConfigOptions } from '../../../state/threads/sessionConfigOptions.ts'
+import { mergeIncomingThreadRow } from '../../../state/threads/mergeIncomingThreadRow.ts'
+import { prunePendingThreadConfigs } from '../../../state/threads/pendingConfig.ts'
+import { seenThread } from '../../../state/threads/threadStatus.ts'
 import { shownPanes } from '../../../state/view/viewPanes.ts'
-import { overlayOptimisticPatch } from '../../../remote/catalog/patches.ts'
-import { preserveActiveTurnStart } from '../../../remote/rows/mergeIncomingThreadRow.ts'
 
 /** The rows after a snapshot told how its thread stands. Rows that say the same stay the same objects. */
 export function mergeSnapshotThread(
-  { threads, view, pendingThreadConfigByThreadId: pendingConfigs }: AppState,
+  state: AppState,
   snapshot: ThreadSnapshot,
-): Pick<AppState, 'threads' | 'pendingThreadConfigByThreadId'> {
-  const held = threads.find(({ id }) => id === snapshot.thread.id)
-  const next = held && mergedThread(held)
-  const isNews = next !== undefined && !isSameData(held, next)
-  const nextThreads = isNews ? threads.map((thread) => (thread === held ? next : thread)) : threads
-  return {
-    threads: nextThreads,
-    pendingThreadConfigByThreadId: prunePendingThreadConfigs(pendingConfigs, nextThreads),
-  }
-
-  function mergedThread(local: Thread): Thread {
-    const { id, status } = snapshot.thread
-    const isSeen = shownPanes(view).includes(id) || isSideChatThread(id)
-    const reported: Thread =
-      isSeen && status === 'finished' ? { ...snapshot.thread, status: 'idle' } : snapshot.thread
-    const merged = mergeThreadRecord(local, overlayOptimisticPatch('thread', reported))
-    const reconciled = reconcileSnapshotThread(local, merged, {
-      runtimeStateCurrent: true,
-      completedTurns: snapshot.completedTurns,
-      runtimeItems: snapshot.runtimeItems,
-    })
-    const timed = preserveActiveTurnStart(local, reconciled)
-    return applyPendingThreadConfig(preserveSessionConfigOptions(local, timed), pendingConfigs[id])
-  }
+): Pick<AppState, 'threads' | 'pendingByThreadId'> {
+  const { threads, view } = state
+  const { id } = snapshot.thread
+  const held = threads.find((thread) => thread.id === id)
+  if (!held) return { threads, pendingByThreadId: state.pendingByThreadId }
+  const isSeen = shownPanes(view).includes(id) || isSideChatThread(id)
+  const reported: Thread = isSeen ? seenThread(snapshot.thread) : snapshot.thread
+  const { thread, pending } = mergeIncomingThreadRow(state, held, reported, snapshot)
+  const next = thread === held ? threads : threads.map((each) => (each === held ? thread : each))
+  return { threads: next, pendingByThreadId: prunePendingThreadConfigs(pending, next) }
 }

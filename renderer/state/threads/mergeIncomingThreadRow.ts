@@ -1,0 +1,69 @@
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { isActiveThreadStatus } from '../../contracts/records/threads/threadStatus.ts'
+import { overlayOptimisticPatch } from '../app/pendingEdits.ts'
+import type { AppState } from '../app/types.ts'
+import { applyPendingThreadConfig } from './pendingConfig.ts'
+import { type PendingThreads, withPending } from './pendingThread.ts'
+import { preserveSessionConfigOptions } from './sessionConfigOptions.ts'
+import { type HistoryEvidence, reconcileSnapshotThread } from './threadStatus.ts'
+
+/**
+ * The thread to show when its host sends its row, from a list or with its history: rows are often a little older than
+ * what this window saw or what the user just did. Answers the local object itself when nothing changes, and what is
+ * pending from then on.
+ */
+export function mergeIncomingThreadRow(
+  state: Pick<AppState, 'pendingByThreadId' | 'pendingLaunchProviderSwitches'>,
+  local: Thread | undefined,
+  incoming: Thread,
+  evidence?: HistoryEvidence,
+): { thread: Thread; pending: PendingThreads } {
+  const { id } = incoming
+  const { row, edits } = overlayOptimisticPatch(state.pendingByThreadId[id]?.edits, incoming)
+  const edited = withPending(state.pendingByThreadId, id, { edits })
+  if (!local) return { thread: row, pending: edited }
+  if (isSnapshotBeforeProviderSwitch(state, local, row)) return { thread: local, pending: edited }
+  const { thread: reconciled, pending } = reconcileSnapshotThread(local, row, edited, evidence)
+  const merged = applyPendingThreadConfig(
+    preserveSessionConfigOptions(local, preserveActiveTurnStart(local, reconciled)),
+    pending[id]?.config,
+  )
+  return { thread: isSameData(local, merged) ? local : merged, pending }
+}
+
+/** Whether a host's row is older than the thread's switch to another agent, which is still on its way. */
+export function isSnapshotBeforeProviderSwitch(
+  { pendingLaunchProviderSwitches: switches }: Pick<AppState, 'pendingLaunchProviderSwitches'>,
+  held: Thread,
+  incoming: Thread,
+): boolean {
+  const fromAgentKind = switches[held.id]?.fromAgentKind
+  return (
+    fromAgentKind !== undefined && held.agentKind !== fromAgentKind && incoming.agentKind === fromAgentKind
+  )
+}
+
+/** The host notes the start of a turn later than this window saw it: the clock on screen must not jump back. */
+function preserveActiveTurnStart(local: Thread, incoming: Thread): Thread {
+  const { activeTurnStartedAt } = local
+  const isEarlier = Date.parse(activeTurnStartedAt ?? '') < Date.parse(incoming.activeTurnStartedAt ?? '')
+  return activeTurnStartedAt && isEarlier && isSameLiveTurn(local, incoming)
+    ? { ...incoming, activeTurnStartedAt }
+    : incoming
+}
+
+function isSameLiveTurn(local: Thread, incoming: Thread): boolean {
+  const session = local.sessionRef
+  return (
+    isActiveThreadStatus(local.status) &&
+    isActiveThreadStatus(incoming.status) &&
+    local.agentKind === incoming.agentKind &&
+    local.presentationMode === incoming.presentationMode &&
+    local.lastTurnStartedAt === incoming.lastTurnStartedAt &&
+    local.lastTurnEndedAt === incoming.lastTurnEndedAt &&
+    (!session ||
+      (session.providerSessionId === incoming.sessionRef?.providerSessionId &&
+        session.executionIdentity === incoming.sessionRef.executionIdentity))
+  )
+}
