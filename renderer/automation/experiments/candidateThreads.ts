@@ -4,6 +4,7 @@ import { isActiveThreadStatus } from '../../contracts/records/threads/threadStat
 import { withFields } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { getThread } from '../../state/selectors/records.ts'
+import { asleep } from '../../state/threads/threadStatus.ts'
 import { useThreadLiveWorkflowStore } from '../../threads/workflows/useThreadLiveWorkflowStore.ts'
 
 /* The candidates' rows in this window. The host's follow from the commands that change the experiment. */
@@ -35,8 +36,7 @@ export function retireThreads(threadIds: readonly string[]): void {
   patchThreads(threadIds, {
     worktreePath: undefined,
     worktreeBranch: undefined,
-    status: 'inactive',
-    attention: 'none',
+    ...asleep,
     done: true,
     doneAt: new Date().toISOString(),
   })

@@ -8,6 +8,7 @@ import { keepShownPanesAlive } from '../view/shownThreads.ts'
 import { replaceViewPane } from '../view/viewPanes.ts'
 import type { WorkspaceView } from '../view/workspaceView.ts'
 import { makeThreadTitle } from '../../contracts/helpers/makeThreadTitle.ts'
+import { starting } from './threadStatus.ts'
 
 export type NewThread = {
   threadId?: string | undefined
@@ -58,8 +59,7 @@ export function buildThread(options: NewThread, id: string, now: string): Thread
     title: options.title?.trim() || makeThreadTitle(options.prompt ?? '') || t('New thread'),
     agentKind: options.agentKind,
     config: options.config,
-    status: 'launching',
-    attention: 'none',
+    ...starting,
     canResumeWithConfig: false,
     archived: false,
     done: false,

@@ -2,7 +2,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { recordTurnFromThreadRow, turnTimesForStatus } from '../conversation/items/turns.ts'
 import { dropKey, withFields } from '../app/recordKeys.ts'
 import type { AppState } from '../app/types.ts'
-import { withoutSession } from './threadStatus.ts'
+import { asleep, withoutSession } from './threadStatus.ts'
 
 export type HostOwnedOptions = {
   /** The threads of this machine are rows of a host's catalogue, which alone may change their state. */
@@ -44,9 +44,7 @@ export function markInactiveOnLaunch(
     thread.status !== 'error'
   return {
     threads: state.threads.some(isStale)
-      ? state.threads.map((thread) =>
-          isStale(thread) ? { ...thread, status: 'inactive', attention: 'none' } : thread,
-        )
+      ? state.threads.map((thread) => (isStale(thread) ? { ...thread, ...asleep } : thread))
       : state.threads,
     runtimeLaunchConfigByThreadId: emptied(state.runtimeLaunchConfigByThreadId),
     threadMentionToolsAvailableByThreadId: emptied(state.threadMentionToolsAvailableByThreadId),

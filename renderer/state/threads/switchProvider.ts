@@ -3,6 +3,7 @@ import type { PresentationMode, ThreadConfig } from '../../contracts/records/thr
 import { dropKey, setKey, withFields } from '../app/recordKeys.ts'
 import type { AppState } from '../app/types.ts'
 import { withPending } from './pendingThread.ts'
+import { starting } from './threadStatus.ts'
 
 export type ProviderSwitch = {
   agentKind: string
@@ -29,8 +30,7 @@ export function switchProvider(
     config: target.config,
     presentationMode: target.presentationMode,
     threadStatusSource: target.presentationMode === 'terminal' ? undefined : 'server',
-    status: 'launching',
-    attention: 'none',
+    ...starting,
     canResumeWithConfig: false,
     done: false,
     updatedAt: now,

@@ -100,15 +100,10 @@ export function statusAfterSnapshot(
   return { standing: { status, attention }, pending: reconciled.pending }
 }
 
-/** Its agent goes on, after the thread had come to rest. */
+export const starting = { status: 'launching', attention: 'none' } satisfies Standing
 export const atWork = { status: 'working', attention: 'working' } satisfies Standing
-
-/** Nothing runs for it. */
-export const withoutSession = {
-  status: 'inactive',
-  attention: 'none',
-  sessionConfigOptions: null,
-} satisfies Partial<Thread>
+export const asleep = { status: 'inactive', attention: 'none' } satisfies Standing
+export const withoutSession = { ...asleep, sessionConfigOptions: null } satisfies Partial<Thread>
 
 /** A finished turn that the user now sees is no news any more. */
 export function seenThread(thread: Thread): Thread {
