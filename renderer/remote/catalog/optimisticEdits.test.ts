@@ -5,7 +5,6 @@ import { overlayOptimisticPatch, pickPatchedFields } from '../../state/app/pendi
 import { useAppStore } from '../../state/app/store.ts'
 import { testThread } from '../../state/app/testStore.ts'
 import { withPending } from '../../state/threads/pendingThread.ts'
-import { takeReapplyMark } from '../rows/reapplyMarks.ts'
 import { commitOptimisticCatalogEdit } from './optimisticEdits.ts'
 
 const row = testThread('a', { title: 'old', remoteServerId: 'desk' })
@@ -103,7 +102,6 @@ describe('when the answer was lost', () => {
     writes[0]!.fail(lost)
     await expect(renamed).rejects.toBe(lost)
     expect(shown.title).toBe('new')
-    expect(takeReapplyMark('desk')).toBe(true)
     expect(receive({ title: truth }).title).toBe(truth)
   })
 })

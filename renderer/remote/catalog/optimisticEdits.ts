@@ -4,7 +4,6 @@ import { useAppStore } from '../../state/app/store.ts'
 import { withPending } from '../../state/threads/pendingThread.ts'
 import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import type { CatalogEdit, CatalogRow, CatalogRowKind } from '../../threads/hostConnectionAdapter.ts'
-import { markHostRowsForReapply } from '../rows/reapplyMarks.ts'
 
 interface QueuedWrite {
   coalesceKey: string | undefined
@@ -85,13 +84,8 @@ function takeBack<Kind extends CatalogRowKind>(
 ): void {
   const withdrawn = withdrawEdit(edits, patch, revision)
   setPendingEdits(kind, row.id, withdrawn.edits)
-  if (withdrawn.fields.length === 0) return
   // The host may have it: the change stays on screen until the host's row, read again, says what became of it.
-  if (isUnknown) {
-    if (row.remoteServerId) markHostRowsForReapply(row.remoteServerId)
-    return
-  }
-  restore(withdrawn.row)
+  if (!isUnknown && withdrawn.fields.length > 0) restore(withdrawn.row)
 }
 
 type Edits<Kind extends CatalogRowKind> = PendingEdits<CatalogRow<Kind>> | undefined

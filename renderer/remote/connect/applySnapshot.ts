@@ -16,9 +16,8 @@ import { closeRemoteThread } from '../../threads/history/remote/closeRemoteThrea
 export function applySnapshot(
   key: string,
   snapshot: HostSnapshot,
-  options: { generation: number; reappliesAll: boolean; hasCatalogMoved: () => boolean },
+  { generation, hasCatalogMoved }: { generation: number; hasCatalogMoved: () => boolean },
 ): { needsAnotherRead: boolean } {
-  const { generation, reappliesAll, hasCatalogMoved } = options
   const host = remoteServers.getState().runtime[key]
   if (!host) return { needsAnotherRead: false } // The host was removed meanwhile.
   const { snapshotSeq } = snapshot
@@ -37,29 +36,20 @@ export function applySnapshot(
   const incoming = snapshot.threads.map((row) => (staleThreadIds.has(row.id) ? held.get(row.id)! : row))
   const threads = join(host.threads, reconcileRowList(host.threads, incoming), isOutdated)
   const projects = join(host.projects, reconcileRowList(host.projects, snapshot.projects), isOutdated)
-  const haveThreadsChanged = threads !== host.threads
-  const haveProjectsChanged = projects !== host.projects
-  const haveWorkspacesChanged = setHostWorkspaces(key, snapshot.workspaces)
-
+  setHostWorkspaces(key, snapshot.workspaces)
   setHostRows(key, { projects, threads })
 
-  if (reappliesAll || haveProjectsChanged || haveThreadsChanged || haveWorkspacesChanged) {
-    applyRemoteRows(
-      key,
-      reappliesAll || haveProjectsChanged || haveWorkspacesChanged ? projects : undefined,
-      reappliesAll || haveThreadsChanged ? threads : undefined,
-      {
-        partial: isOutdated,
-        preserveThreadIds: staleThreadIds,
-        servedThreadIds: new Set(snapshot.threads.map(({ id }) => id)),
-      },
-    )
-  }
+  // Also when the host says the same as before: what is shown has moved on since, by events and by the user.
+  applyRemoteRows(key, projects, threads, {
+    partial: isOutdated,
+    preserveThreadIds: staleThreadIds,
+    servedThreadIds: new Set(snapshot.threads.map(({ id }) => id)),
+  })
   applyGitState(key, snapshot)
 
   const { openThread } = remoteServers.getState()
   const isGone = openThread?.desktopId === key && !threads.some(({ id }) => id === openThread.threadId)
-  if (haveThreadsChanged && isGone) closeRemoteThread()
+  if (threads !== host.threads && isGone) closeRemoteThread()
   return { needsAnotherRead: isOutdated || staleThreadIds.size > 0 }
 }
 
@@ -89,9 +79,8 @@ function join<Row extends { id: string }>(
   return keepsOthers ? mergeRowsById(held, incoming) : incoming
 }
 
-function setHostWorkspaces(key: string, workspaces: readonly Workspace[]): boolean {
+function setHostWorkspaces(key: string, workspaces: readonly Workspace[]): void {
   const { hostWorkspaces } = remoteServers.getState()
-  if (isSameData(hostWorkspaces[key], workspaces)) return false
+  if (isSameData(hostWorkspaces[key], workspaces)) return
   remoteServers.setState({ hostWorkspaces: { ...hostWorkspaces, [key]: workspaces } })
-  return true
 }

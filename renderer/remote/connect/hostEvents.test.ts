@@ -41,11 +41,6 @@ const notice = {
 
 const shownThread = (host: string) =>
   useAppStore.getState().threads.find(({ id }) => id === remoteThreadId(host, 't1'))
-const hostRow = (host: string) => remoteServers.getState().runtime[host]?.threads[0]
-const statuses = () => ({
-  shown: ['desk', 'laptop'].map((host) => shownThread(host)?.status),
-  rows: ['desk', 'laptop'].map((host) => hostRow(host)?.status),
-})
 
 let seq = 0
 const tell = (event: object, readySeq = 0) =>
@@ -147,9 +142,9 @@ it('takes from a host only what a history that was read meanwhile lacks', () => 
 it.each([
   [{ type: 'thread-state', threadId: 't1', status: 'working', attention: 'none' }, 'working'],
   [{ type: 'thread-exited', threadId: 't1', exitCode: 1 }, 'inactive'],
-])('takes %j to the shown thread and to the row of its host, and to no other', (event, status) => {
+])('takes %j to the thread of its host, and to no other', (event, status) => {
   tell({ canResumeWithConfig: false, ...event })
-  expect(statuses()).toEqual({ shown: [status, 'idle'], rows: [status, 'idle'] })
+  expect(['desk', 'laptop'].map((host) => shownThread(host)?.status)).toEqual([status, 'idle'])
 })
 
 it.each([

@@ -19,7 +19,6 @@ import { remoteServers } from '../servers/state.ts'
 import { takeSettingsNews } from '../settings/settingsNews.ts'
 import { applyHostGitPatch } from './hostGitState.ts'
 import { followedThreadIds } from './followedThreadIds.ts'
-import { mirrorThreadState } from './mirrorThreadState.ts'
 import { noteCatalogChangeSequence, noteThreadStateSequence } from './rowSequences.ts'
 import { scheduleServerRefresh } from './refresh.ts'
 import { noteTerminalEvent } from '../../terminal/feed/terminalFeeds.ts'
@@ -108,7 +107,6 @@ function forward(connectionKey: string, message: HostMessage, seq: number): void
     onForgeActivity: (notice) =>
       schedulePostActionPrRefresh({ ...notice, projectId: remoteProjectId(connectionKey, notice.projectId) }),
   })
-  if (hostThreadId) mirrorThreadState(connectionKey, hostThreadId)
 }
 
 /**

@@ -1,7 +1,6 @@
 import { resetCatalogSyncPasses } from '../../runtime/catalogSync/catalogSync.ts'
 import { clearUnreachableLatch } from '../clients/serverStatus.ts'
 import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
-import { markHostRowsForReapply } from '../rows/reapplyMarks.ts'
 import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServer } from '../servers/types.ts'
@@ -15,7 +14,6 @@ export function markServerConnecting(
   const { runtime, lastKnownProjects } = remoteServers.getState()
   const known = runtime[key]
   clearUnreachableLatch(key)
-  markHostRowsForReapply(key)
   const isFailed = known?.status === 'offline' || known?.status === 'error'
   if (!keepsKnownFailure || !isFailed) {
     const { message: _old, ...rest } = known ?? { projects: lastKnownProjects[key] ?? [], threads: [] }

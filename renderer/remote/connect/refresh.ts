@@ -14,7 +14,6 @@ import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { catalogGeneration, hasInFlightCatalogIntents } from '../catalog/generations.ts'
 import { requireClient } from '../clients/clientFor.ts'
 import { applyHostFailure, classifyHostFailure } from '../clients/reportServerError.ts'
-import { markHostRowsForReapply, takeReapplyMark } from '../rows/reapplyMarks.ts'
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RefreshOptions, RemoteServer } from '../servers/types.ts'
@@ -102,8 +101,6 @@ interface HostRead {
   key: string
   client: RemoteHostClient
   generation: number
-  /** Rows go into the application store even where they didn't change. */
-  reappliesAll: boolean
   /** The user has moved or changed rows since the read began. */
   hasCatalogMoved: () => boolean
   /** False when nobody wants any more what was read, or can place it: the host's numbering was taken up anew. */
@@ -128,14 +125,12 @@ async function readHost(
     remoteServers.setState({ runtime: { ...runtime, [key]: entry } })
   }
   if (runtime[key]?.status !== 'online') resetCatalogSyncPasses(key)
-  const reappliesAll = takeReapplyMark(key)
   const hasCatalogMoved = watchCatalog(key)
-  let isRead = false
   try {
     const client = requireClient(key)
     // Rows are shown without waiting for agents, which a host may still be looking for.
     const agents = includeAgentStatuses ? readAgentStatuses(client, endpoint) : undefined
-    isRead = await readRows({ key, client, generation, reappliesAll, hasCatalogMoved, isUsable })
+    const isRead = await readRows({ key, client, generation, hasCatalogMoved, isUsable })
     if (isRead) owed.delete(key)
     if (isRead && agents) await applyAgentStatuses(key, agents, isCurrent)
   } catch (error) {
@@ -149,8 +144,6 @@ async function readHost(
     owed.add(key)
     // Otherwise the next socket sees to it.
     if (isTransientHostError(error) && isConnectionLive(key)) scheduleRefresh(key, RETRY_MS)
-  } finally {
-    if (reappliesAll && !isRead) markHostRowsForReapply(key)
   }
 }
 

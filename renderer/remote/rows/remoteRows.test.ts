@@ -112,14 +112,26 @@ it('closes the pane of a thread that was archived elsewhere', () => {
   expect(useAppStore.getState().view).toEqual({ kind: 'thread', panes: [th('b')] })
 })
 
+it('goes back to what the host says although it said so before: the news since may have been wrong', () => {
+  const rows = [oldThread('a')]
+  refresh([shop], rows)
+  useAppStore
+    .getState()
+    .updateThreadRuntime(th('a'), { status: 'working', attention: 'working', canResumeWithConfig: true })
+  refresh([shop], rows)
+  expect(useAppStore.getState().threads[0]).toMatchObject({ status: 'idle', canResumeWithConfig: false })
+})
+
 it('hides what the user does not want to see of a host, and brings it back', () => {
-  refresh([shop, site], [oldThread('a')])
+  refresh([shop, site], [oldThread('a'), oldThread('b', { projectId: 'site' })])
+  const news = { status: 'working', attention: 'working', canResumeWithConfig: true } as const
+  useAppStore.getState().updateThreadRuntime(th('b'), news)
   setRemoteProjectSynced(host, 'shop', false)
   expect(project('shop')).toBeUndefined()
-  expect(shownThreads()).toEqual([])
+  expect(shownThreads()).toEqual([th('b')])
   setRemoteProjectSynced(host, 'shop', true)
   expect(project('shop')).toBeDefined()
-  expect(shownThreads()).toEqual([th('a')])
+  expect(useAppStore.getState().threads).toMatchObject([{ id: th('a') }, { id: th('b'), ...news }])
 })
 
 it('holds back a removed project while an older list still has it', () => {

@@ -28,7 +28,6 @@ import { tokenSubjectOf } from './tokenSubjectOf.ts'
 import { disposeEnvironmentSessionsOf } from '../environments/sessions.ts'
 import { closeRemoteThread } from '../../threads/history/remote/closeRemoteThread.ts'
 import { removeHostRows } from '../rows/removeHostRows.ts'
-import { takeReapplyMark } from '../rows/reapplyMarks.ts'
 import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
 import { forgetRefreshToken } from '../vault/refreshTokens.ts'
 import { deleteRefreshTokenFromVault } from '../vault/vaultTokens.ts'
@@ -125,7 +124,6 @@ export function forgetContents(server: RemoteServer): void {
   clearRuntimeHistoryNoticesSupport(key)
   setProjectCommandResults(key, false)
   clearUnreachableLatch(key)
-  takeReapplyMark(key)
   if (remoteServers.getState().openThread?.desktopId === key) closeRemoteThread()
 
   removeHostRows(key, server.desktopId)

@@ -44,7 +44,10 @@ export function setRemoteProjectSynced(key: string, hostProjectId: string, isSyn
   const next = isSynced ? excluded.filter((id) => id !== hostProjectId) : [...excluded, hostProjectId]
   remoteServers.setState({ excludedProjectIds: { ...excludedProjectIds, [key]: next } })
   const host = runtime[key]
-  if (host) applyRemoteRows(key, host.projects, host.threads)
+  if (!host) return
+  // Threads that are shown have moved on since the host listed them.
+  const preserveThreadIds = new Set(host.threads.map(({ id }) => id))
+  applyRemoteRows(key, host.projects, host.threads, { preserveThreadIds })
 }
 
 /** Whatever comes of it, the host's rows are read again: they tell what it did. */

@@ -73,6 +73,7 @@ export interface RemoteServerRuntime {
   status: RemoteServerStatus
   /** For the user: why the host is offline or in error. */
   message?: string
+  /** As the host last listed them. What is shown stands in the application store, which hears of news first. */
   projects: readonly Project[]
   threads: readonly Thread[]
   agentStatuses?: RemoteAgentStatuses

@@ -5,7 +5,6 @@ import { loadOlderRemoteTurns } from '../loadOlderRemoteTurns.ts'
 import type { HistoryLoadOutcome, HistoryLoadOptions, ThreadPorts } from '../../ports.ts'
 import { hostAdapterForThreadId } from '../../../remote/adapters/hostAdapterFor.ts'
 import { browserThreadSnapshots } from '../../../remote/browserClient/threadSnapshots.ts'
-import { markHostRowsForReapply } from '../../../remote/rows/reapplyMarks.ts'
 import { installRemoteThreadHistory } from './installRemoteThreadHistory.ts'
 import { resumeThreadHistoryChanges } from './resumeThreadHistoryChanges.ts'
 import { scheduleServerRefresh } from '../../../remote/connect/refresh.ts'
@@ -24,8 +23,6 @@ export const remoteThreadPorts = {
   browserThreadSnapshots,
   requestCatalogOrderRefresh: (connectionKey, kind) => {
     if (!isCatalogSyncRetired(connectionKey)) return requestCatalogOrderRefresh(connectionKey, kind)
-    // A refused move left the list in an order that the host's rows don't tell of.
-    markHostRowsForReapply(connectionKey)
     scheduleServerRefresh(connectionKey, { includeAgentStatuses: false })
   },
 } satisfies Partial<ThreadPorts>
