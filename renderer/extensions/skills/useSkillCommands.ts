@@ -20,7 +20,7 @@ export function useSkillCommands(request: SkillRequest): {
   commands: SlashCommandEntry[]
   resolved: boolean
 } {
-  const { scan, loading, error } = useSkillScan(request)
+  const { value: scan, isLoading, error } = useSkillScan(request)
   const plugins = useLocalizedPlugins(request.projectLocation)
   const commands = useMemo(() => {
     const style = scan?.invocation
@@ -29,12 +29,12 @@ export function useSkillCommands(request: SkillRequest): {
       .filter(({ id }) => scan.effectiveSkillIds.includes(id))
       .map((skill) => skillToSlashCommand(skill, style, plugins))
   }, [scan, plugins])
-  return { commands, resolved: !loading && (scan !== undefined || error !== undefined) }
+  return { commands, resolved: !isLoading && (scan !== undefined || error !== undefined) }
 }
 
 /** The plugins that a prompt can name. Each stands for its core skill. */
 export function usePluginSkillCommands(request: SkillRequest): PluginMention[] {
-  const { scan } = useSkillScan(request)
+  const { value: scan } = useSkillScan(request)
   const { projectLocation, pluginOverrides } = request
   const plugins = useLocalizedPlugins(projectLocation)
   const installed = useSharedSettingsStore((settings) => settings.installedPlugins)

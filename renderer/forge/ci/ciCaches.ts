@@ -4,33 +4,16 @@ import type {
   ActionsWorkflowDefinition,
 } from '../../contracts/records/git/actionsRun.ts'
 import type { ForgeAccount } from '../../contracts/records/projects/project.ts'
+import { createSharedAnswers } from '../../frame/util/sharedAnswers.ts'
 
 /* What the window has read of CI. Coming back to a project or a workflow shows it at once, while it is read anew. */
 
 const MINUTE = 60_000
 
 export const ciCaches = {
-  workflows: createExpiringCache<ActionsWorkflow[]>(10 * MINUTE),
-  runs: createExpiringCache<ActionsRun[]>(MINUTE),
-  definitions: createExpiringCache<ActionsWorkflowDefinition>(10 * MINUTE),
-}
-
-export type ExpiringCache<Value> = ReturnType<typeof createExpiringCache<Value>>
-
-export function createExpiringCache<Value>(lifetimeMs: number) {
-  const entries = new Map<string, { value: Value; storedAt: number }>()
-  return {
-    read(key: string): Value | undefined {
-      const entry = entries.get(key)
-      if (!entry) return undefined
-      if (Date.now() - entry.storedAt <= lifetimeMs) return entry.value
-      entries.delete(key)
-      return undefined
-    },
-    write(key: string, value: Value): void {
-      entries.set(key, { value, storedAt: Date.now() })
-    },
-  }
+  workflows: createSharedAnswers<ActionsWorkflow[]>({ lifetimeMs: 10 * MINUTE }),
+  runs: createSharedAnswers<ActionsRun[]>({ lifetimeMs: MINUTE }),
+  definitions: createSharedAnswers<ActionsWorkflowDefinition>({ lifetimeMs: 10 * MINUTE }),
 }
 
 export const accountKey = ({ host, login }: ForgeAccount): string =>

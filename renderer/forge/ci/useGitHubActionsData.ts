@@ -6,6 +6,8 @@ import { isHomeProject, type Project } from '../../contracts/records/projects/pr
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { useOnlineGeneration } from '../../remote/servers/useOnlineGeneration.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { useSidebarUiStore } from '../../sidebar/useSidebarUiStore.ts'
@@ -15,7 +17,6 @@ import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcom
 import { chooseWorkflow } from './chooseWorkflow.ts'
 import { accountKey, ciCaches, ciKey } from './ciCaches.ts'
 import { isRunCompleted } from './runState.ts'
-import { useKeptResource } from './useKeptResource.ts'
 
 const RUNS_AT_FIRST = 50
 /** What the forge lets anybody list. */
@@ -87,32 +88,31 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
   const connection = useOnlineGeneration(project?.remoteServerId)
   const versionOf = (name: keyof typeof versions) => `${versions[name]} ${connection}`
 
-  const accounts = useKeptResource({
-    subject: project?.id,
-    version: String(connection),
-    load: async () => (await callHost('ghListAccounts', { runtime: project!.location })).accounts,
-  })
+  const accounts = useLoaded(
+    project?.id,
+    async () => (await callHost('ghListAccounts', { runtime: project!.location })).accounts,
+    { version: connection },
+  )
   const [resolvedAccount, setResolvedAccount] = useState<{
     projectKey: string
     login: string
     host: string
   }>()
-  const workflows = useKeptResource({
-    subject: projectKey,
-    version: versionOf('workflows'),
-    cache: cacheOf('workflows'),
-    async load() {
+  const workflows = useLoaded(
+    projectKey,
+    async () => {
       const answer = await callHost('ghListWorkflows', inProject())
       if (answer.account) setResolvedAccount({ projectKey: projectKey!, ...answer.account })
       return answer.workflows.filter(({ state }) => state.toLowerCase() === 'active')
     },
-  })
+    { version: versionOf('workflows'), shared: cacheOf('workflows') },
+  )
   const { runId } = choices
-  const run = useKeptResource({
-    subject: projectKey && runId !== undefined ? ciKey(projectKey, 'run', runId) : undefined,
-    version: versionOf('run'),
-    load: async () => (await callHost('ghGetWorkflowRun', { ...inProject(), runId: runId! })).run,
-  })
+  const run = useLoaded(
+    projectKey && runId !== undefined && ciKey(projectKey, 'run', runId),
+    async () => (await callHost('ghGetWorkflowRun', { ...inProject(), runId: runId! })).run,
+    { version: versionOf('run') },
+  )
 
   const listed = workflows.value ?? []
   const isListed = (id: number | undefined) => listed.some((one) => one.id === id)
@@ -125,23 +125,21 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
 
   const workflowKey = projectKey && workflowId !== undefined ? ciKey(projectKey, workflowId) : undefined
   const limit = choices.more && choices.more.workflowId === workflowId ? choices.more.limit : RUNS_AT_FIRST
-  const runs = useKeptResource({
-    subject: workflowKey,
-    version: `${versionOf('runs')} ${limit}`,
-    cache: cacheOf('runs'),
-    load: async () =>
+  const runs = useLoaded(
+    workflowKey,
+    async () =>
       (await callHost('ghListWorkflowRuns', { ...inProject(), workflowId: workflowId!, limit })).runs,
-  })
+    { version: [versionOf('runs'), limit], shared: cacheOf('runs') },
+  )
   const { ref } = choices
-  const definition = useKeptResource({
-    subject: workflowKey && ciKey(workflowKey, ref ?? ''),
-    version: versionOf('workflows'),
-    cache: cacheOf('definitions'),
-    load: async () => {
+  const definition = useLoaded(
+    workflowKey && ciKey(workflowKey, ref ?? ''),
+    async () => {
       const request = { ...inProject(), workflowId: workflowId!, ...(ref && { ref }) }
       return (await callHost('ghGetWorkflowDefinition', request)).definition
     },
-  })
+    { version: versionOf('workflows'), shared: cacheOf('definitions') },
+  )
 
   const [deleted, setDeleted] = useState<readonly number[]>([])
   const shownRuns = (runs.value ?? []).filter(({ id }) => !deleted.includes(id))
@@ -234,7 +232,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
       account ??
       (resolvedAccount?.projectKey === projectKey ? resolvedAccount : undefined) ??
       (accounts.value?.length === 1 ? accounts.value[0] : undefined),
-    loadError: workflows.error ?? runs.error ?? run.error ?? (ref ? undefined : definition.error),
+    loadError: textOf(workflows.error ?? runs.error ?? run.error ?? (ref ? undefined : definition.error)),
 
     workflows: listed,
     pinned,
@@ -244,7 +242,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     definition: definition.value,
     loadingDefinition: definition.isLoading,
     /** Of the branch that the user chose for the next run. */
-    definitionError: definition.value ? undefined : definition.error,
+    definitionError: definition.value ? undefined : textOf(definition.error),
     definitionRef: ref,
     runs: shownRuns,
     /** Not before the first answer, nor when there was none: an empty list then says nothing. */
@@ -258,7 +256,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     selectedRunId: runId,
     loadingRun: run.isLoading,
     /** The list tells of the run, but not of its jobs. */
-    runError: run.value ? undefined : run.error,
+    runError: run.value ? undefined : textOf(run.error),
     isFindingRun,
     pendingRunId: choices.pendingRunId,
     isDispatching: choices.isDispatching ?? false,
@@ -289,6 +287,8 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     confirmDeleteRun,
   }
 }
+
+const textOf = (error: unknown) => (error === undefined ? undefined : translateErrorMessage(error))
 
 function projectPayload({ location, ghAccount }: Project): ProcedurePayload<'ghListWorkflows'> {
   return { projectLocation: location, ...(ghAccount && { ghAccount }) }

@@ -33,7 +33,7 @@ export function CloneProjectModal() {
 function CloneDialog({ onClose }: { onClose: () => void }) {
   const submission = useSubmission(t("The repository couldn't be cloned."), onClose)
   const destination = useProjectDestination(submission.clearError)
-  const forge = useForgeRepositories(destination.readHome)
+  const forge = useForgeRepositories(destination)
   const [chosenMode, setChosenMode] = useState<CloneSourceMode>()
   const [address, setAddress] = useState('')
   const [proposedName, setProposedName] = useState('')

@@ -19,7 +19,7 @@ type Props = {
 
 export function ForgeRepositoryPicker({ forge, onChoose, onUseAddress }: Props) {
   const { accounts, account } = forge
-  if (accounts.status === 'loading') return <p className="text-sm text-muted">{t('Loading accounts…')}</p>
+  if (accounts.isLoading) return <p className="text-sm text-muted">{t('Loading accounts…')}</p>
   if (!account || !accounts.value) {
     return (
       <p className="rounded-md border border-dashed border-border p-3 text-sm text-muted">
@@ -79,8 +79,8 @@ function Repositories({ forge, onChoose }: Pick<Props, 'forge' | 'onChoose'>) {
 
 function RepositoryRows({ forge, wanted, onChoose }: Pick<Props, 'forge' | 'onChoose'> & { wanted: string }) {
   const { repos } = forge
-  if (repos.status === 'loading') return <CenteredLoader size="md" />
-  if (repos.status === 'failed') {
+  if (repos.isLoading) return <CenteredLoader size="md" />
+  if (!repos.value) {
     const text =
       repos.error instanceof Error
         ? translateErrorMessage(repos.error)

@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react'
+import { useState } from 'react'
 import type { HostDirectoryListing } from '../../contracts/records/projects/projectFile.ts'
 import { HOST_TOP_LEVEL_PATH } from '../../contracts/wire/limits.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
@@ -19,18 +19,19 @@ export type FolderBrowser = {
 
 /** Walks through the folders of a paired machine. */
 export function useFolderBrowser(connectionKey: string, initialPath = ''): FolderBrowser {
-  const [request, setRequest] = useState({ path: initialPath })
-  const loaded = useLoaded(
-    useCallback(() => browseHostDirectory(connectionKey, request.path), [connectionKey, request]),
-  )
-  const [listing, setListing] = useState<HostDirectoryListing>()
-  if (loaded.value && loaded.value !== listing) setListing(loaded.value)
+  const [path, setPath] = useState(initialPath)
+  const {
+    value: listing,
+    error,
+    isLoading,
+    reload,
+  } = useLoaded([connectionKey, path], () => browseHostDirectory(connectionKey, path), { keepsFormer: true })
   return {
     listing,
-    isLoading: loaded.status === 'loading',
-    error: loaded.status === 'failed' ? translateErrorMessage(loaded.error) : undefined,
+    isLoading,
+    error: error === undefined || isLoading ? undefined : translateErrorMessage(error),
     choosablePath: listing?.path === HOST_TOP_LEVEL_PATH ? undefined : listing?.path,
-    open: (path) => setRequest({ path }),
-    retry: () => setRequest({ ...request }),
+    open: (next) => (next === path ? void reload() : setPath(next)),
+    retry: () => void reload(),
   }
 }

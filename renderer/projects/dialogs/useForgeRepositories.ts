@@ -1,22 +1,23 @@
-import { useCallback, useMemo, useState } from 'react'
+import { useState } from 'react'
 import type { ProcedureResult } from '../../contracts/procedures/catalogue.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type { ForgeAccount } from '../../contracts/records/projects/project.ts'
 import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import type { ProjectDestination } from './useProjectDestination.ts'
 
 export type ForgeRepoSummary = ProcedureResult<'ghListRepos'>['repos'][number]
+type Runtime = Pick<ProjectDestination, 'runtimeKey' | 'readHome'>
+
 export type ForgeRepositories = ReturnType<typeof useForgeRepositories>
 
 export const forgeAccountKey = ({ host, login }: ForgeAccount) => `${host}\n${login}`
 
 /** The forge accounts that are signed in on a runtime, the repositories of the chosen one, and the choice among those. */
-export function useForgeRepositories(readRuntime: () => Promise<ProjectLocation>) {
+export function useForgeRepositories({ runtimeKey, readHome: readRuntime }: Runtime) {
   const accounts = useLoaded(
-    useCallback(
-      async () => (await callHost('ghListAccounts', { runtime: await readRuntime() })).accounts,
-      [readRuntime],
-    ),
+    runtimeKey,
+    async () => (await callHost('ghListAccounts', { runtime: await readRuntime() })).accounts,
   )
   // Choices are kept as the listed records themselves, so a new list forgets them.
   const [pickedAccount, selectAccount] = useState<ForgeAccount>()
@@ -24,8 +25,8 @@ export function useForgeRepositories(readRuntime: () => Promise<ProjectLocation>
   const listed = accounts.value ?? []
   const account =
     listed.find((one) => one === pickedAccount) ?? listed.find(({ active }) => active) ?? listed[0]
-  const repos = useLoaded(
-    useMemo(() => account && (() => listRepos(readRuntime, account)), [readRuntime, account]),
+  const repos = useLoaded(account && [runtimeKey, forgeAccountKey(account)], () =>
+    listRepos(readRuntime, account!),
   )
   const repo = repos.value?.find((one) => one === pickedRepo)
   return { accounts, account, selectAccount, repos, repo, selectRepo }

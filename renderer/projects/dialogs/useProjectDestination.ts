@@ -3,14 +3,12 @@ import { locationHostPath } from '../../contracts/records/projects/location.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
 import { useLoaded } from '../../frame/util/useLoaded.ts'
-import { callHost } from '../../runtime/bridge.ts'
 import { remoteHomeLocation, runtimeHomeLocation } from '../create/homeLocations.ts'
 import { validateParentFolder } from '../create/projectNames.ts'
+import { useListedWslDistros } from '../machines/useListedWslDistros.ts'
 import { connectionKeyOfRuntimeKey, type RuntimeKey, runtimeChoiceOfKey } from '../machines/runtimeKey.ts'
 
 export type ProjectDestination = ReturnType<typeof useProjectDestination>
-
-const listDistros = () => callHost('listWslDistros')
 
 /** Where a dialog's new project goes: the runtime, and the parent folder there. */
 export function useProjectDestination(onEdit: () => void) {
@@ -18,7 +16,7 @@ export function useProjectDestination(onEdit: () => void) {
   const machineKey = connectionKeyOfRuntimeKey(runtimeKey)
   const choice = runtimeChoiceOfKey(runtimeKey)
   const readHome = useMemo(() => homeReader(runtimeKey), [runtimeKey])
-  const home = useLoaded(readHome).value
+  const home = useLoaded(runtimeKey, readHome).value
   const remembered = useSharedSettingsStore(({ lastUsedProjectDirs }) => lastUsedProjectDirs[runtimeKey])
   const folder = picked || remembered || (home ? locationHostPath(home) : '')
   const machineFolderError = folder ? undefined : t('Choose a folder…')
@@ -26,7 +24,7 @@ export function useProjectDestination(onEdit: () => void) {
     runtimeKey,
     machineKey,
     choice,
-    distros: useLoaded(listDistros).value ?? [],
+    distros: useListedWslDistros(),
     /** The location that stands for the runtime in host calls. */
     readHome,
     folder,

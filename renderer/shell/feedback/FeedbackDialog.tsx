@@ -56,7 +56,7 @@ export function FeedbackDialog({
 
 function FeedbackForm({ onSent, onClose }: { onSent: (issueUrl: string) => void; onClose: () => void }) {
   const { kind, title, details, files, delivery, patch, reset } = useFeedbackDraftStore()
-  const availability = useLoaded(isFeedbackEnabled)
+  const availability = useLoaded('availability', isFeedbackEnabled)
   const [isSending, setSending] = useState(false)
   const [message, setMessage] = useState<string>()
   // The files of a report on its way must not change under their grants.
@@ -193,8 +193,8 @@ function LengthHint({ typed, least }: { typed: string; least: number }) {
   )
 }
 
-function whyUnavailable({ status, value }: Loaded<boolean>): string | undefined {
-  if (status === 'failed') return t("The feedback service can't be reached.")
+function whyUnavailable({ error, value }: Loaded<boolean>): string | undefined {
+  if (error !== undefined) return t("The feedback service can't be reached.")
   return value === false ? t("Feedback can't be sent right now.") : undefined
 }
 

@@ -8,14 +8,13 @@ import type {
 } from '../../frame/controls/menu/contextMenuEntry.ts'
 import { ResponsiveContextMenu } from '../../frame/controls/menu/ResponsiveContextMenu.tsx'
 import { t } from '../../frame/text/t.ts'
-import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { addExistingProjectFolder } from '../../projects/create/localProjects.ts'
 import type { RuntimeChoice } from '../../projects/locations.ts'
 import { ComputerIcon, WslIcon } from '../../projects/machines/MachineIcon.tsx'
 import { localEnvironmentLabel } from '../../projects/machines/machineLabels.ts'
 import { RemoteServerIcon } from '../../projects/machines/RemoteServerIcon.tsx'
+import { useListedWslDistros } from '../../projects/machines/useListedWslDistros.ts'
 import { useManageableMachines } from '../../projects/machines/useManageableMachines.ts'
-import { callHost } from '../../runtime/bridge.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 
@@ -27,13 +26,11 @@ type Props = {
   onSelect?: () => void
 }
 
-const listDistros = () => callHost('listWslDistros')
-
 /** The menu behind every button that adds a project. */
 export function FirstProjectActions({ trigger, onSelect }: Props) {
   const [position, setPosition] = useState<MenuPosition>()
   const isLocal = hasClientCapability('localBackend')
-  const distros = useLoaded(isLocal ? listDistros : undefined).value ?? []
+  const distros = useListedWslDistros(isLocal)
   const panels = usePanelStore.getState()
 
   const creators: Action[] = [

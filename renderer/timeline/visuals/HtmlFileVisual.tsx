@@ -1,4 +1,3 @@
-import { useMemo } from 'react'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { t } from '../../frame/text/t.ts'
 import { pathBasename } from '../../frame/util/paths.ts'
@@ -27,13 +26,12 @@ export function HtmlFileVisual({
   const path = fileUrlToPath(written) ?? written
   const name = title || pathBasename(path)
   const projectLocation = useSandboxEndpoint() && !limited ? mediaLocation : undefined
-  const read = useMemo(() => {
-    const relative = projectLocation && projectHtmlFilePath(path, projectLocation)
-    return relative ? () => callHost('readProjectFile', { projectLocation, path: relative }) : undefined
-  }, [projectLocation, path])
-  const { status, value: file } = useLoaded(read)
+  const relative = projectLocation && projectHtmlFilePath(path, projectLocation)
+  const { isLoading, value: file } = useLoaded(relative !== undefined && [projectLocation, relative], () =>
+    callHost('readProjectFile', { projectLocation: projectLocation!, path: relative! }),
+  )
 
-  if (read && status === 'loading') return <VisualStatus>{t('Loading preview…')}</VisualStatus>
+  if (isLoading) return <VisualStatus>{t('Loading preview…')}</VisualStatus>
   if (file?.status === 'ready' && file.content !== undefined && fitsHtmlVisualSource(file.content)) {
     return (
       <HtmlVisual

@@ -1,6 +1,6 @@
 import { Checkbox } from '@heroui/react/checkbox'
 import { ChevronDown, ChevronRight, RefreshCw } from 'lucide-react'
-import { type ReactNode, useCallback, useEffect, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import type { ProcedurePayload } from '../../../contracts/procedures/catalogue.ts'
 import type { McpServerConfig } from '../../../contracts/records/extensions/mcpServer.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
@@ -11,7 +11,8 @@ import { Modal } from '../../../frame/controls/Modal.tsx'
 import { PixelLoader } from '../../../frame/controls/PixelLoader.tsx'
 import { type Message, msg, t } from '../../../frame/text/t.ts'
 import { useLoaded } from '../../../frame/util/useLoaded.ts'
-import { callHost, isWindowsPlatform } from '../../../runtime/bridge.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { useListedWslDistros } from '../../../projects/machines/useListedWslDistros.ts'
 import {
   GLOBAL_SETTINGS_SCOPE_ID,
   projectSettingsScopeId,
@@ -48,9 +49,14 @@ export function McpImportDialog({ defaultScopeId, projects, userServers, onImpor
   const [sourceId, setSourceId] = useState(defaultScopeId)
   const [destinationId, setDestinationId] = useState(defaultScopeId)
   const [selected, setSelected] = useState<readonly string[]>([])
-  const distros = useWslDistros()
+  const distros = useListedWslDistros()
   const project = findProject(projects, sourceId)
-  const { found, refresh } = useDiscovery(requestFor(sourceId, distros, project))
+  const request = requestFor(sourceId, distros, project)
+  const found = useLoaded([request], async () => {
+    if (!request) throw new Error(t('This project no longer exists.'))
+    return callHost('discoverExternalMcpServers', request)
+  })
+  const refresh = () => void found.reload()
 
   const destination = findProject(projects, destinationId)
   const destinationServers = projects.find((source) => source.project === destination)?.servers ?? userServers
@@ -79,7 +85,7 @@ export function McpImportDialog({ defaultScopeId, projects, userServers, onImpor
       footer={
         <div className="flex w-full flex-wrap items-center justify-between gap-2">
           <span role="status" className="text-xs text-muted">
-            {found.status === 'ready' &&
+            {found.value &&
               t('{count, plural, one {# server} other {# servers}} can be imported', {
                 count: selectable.length,
               })}
@@ -129,10 +135,8 @@ export function McpImportDialog({ defaultScopeId, projects, userServers, onImpor
             </Button>
           }
         />
-        <IconButton label={t('Look again')} isDisabled={found.status === 'loading'} onPress={refresh}>
-          <RefreshCw
-            className={found.status === 'loading' ? 'animate-spin motion-reduce:animate-none' : ''}
-          />
+        <IconButton label={t('Look again')} isDisabled={found.isLoading} onPress={refresh}>
+          <RefreshCw className={found.isLoading ? 'animate-spin motion-reduce:animate-none' : ''} />
         </IconButton>
       </div>
       {candidates.length > 0 && (
@@ -153,14 +157,14 @@ export function McpImportDialog({ defaultScopeId, projects, userServers, onImpor
           </span>
         </Tick>
       )}
-      <div aria-busy={found.status === 'loading'} className="min-h-40">
-        {found.status === 'loading' && (
+      <div aria-busy={found.isLoading} className="min-h-40">
+        {found.isLoading && !found.value && (
           <p className="flex items-center justify-center gap-2 py-10 text-sm text-muted">
             <PixelLoader size="sm" />
             {t('Looking for servers…')}
           </p>
         )}
-        {found.status === 'failed' && (
+        {found.error !== undefined && !found.isLoading && (
           <div role="alert" className="flex flex-col items-center gap-2 py-10 text-sm">
             {t('The search failed.')}
             <Button variant="secondary" onPress={refresh}>
@@ -168,7 +172,7 @@ export function McpImportDialog({ defaultScopeId, projects, userServers, onImpor
             </Button>
           </div>
         )}
-        {found.status === 'ready' && candidates.length === 0 && (
+        {found.value && found.error === undefined && candidates.length === 0 && (
           <p className="py-10 text-center text-sm text-muted">{t('No other agent has MCP servers here.')}</p>
         )}
         {groups
@@ -204,26 +208,6 @@ function requestFor(
   const distro = distros.find((name) => wslSettingsScopeId(name) === sourceId)
   if (distro !== undefined) return { sourceScope: 'wsl-user', distro }
   return project && { sourceScope: 'workspace', projectLocation: project.location }
-}
-
-function useDiscovery(request: Request | undefined) {
-  const [attempt, setAttempt] = useState(0)
-  const key = JSON.stringify([attempt, request])
-  const load = useCallback(async () => {
-    const [, asked] = JSON.parse(key) as [number, Request | null]
-    if (!asked) throw new Error(t('This project no longer exists.'))
-    return callHost('discoverExternalMcpServers', asked)
-  }, [key])
-  return { found: useLoaded(load), refresh: () => setAttempt(attempt + 1) }
-}
-
-function useWslDistros(): readonly string[] {
-  const [distros, setDistros] = useState<readonly string[]>([])
-  useEffect(() => {
-    // Without the list only this user's own agents are offered.
-    if (isWindowsPlatform()) callHost('listWslDistros').then(setDistros, () => undefined)
-  }, [])
-  return distros
 }
 
 function SourceLabel({

@@ -43,7 +43,7 @@ export function SkillImportDialog(props: SkillImportDialogProps) {
   const target = findSkillTarget(destinationId, projects, wslDistros)
   const place = skillTargetLocation(target, connectionKey)
   const destination = useSkillScan(place, connectionKey)
-  const destinationScan = target.id === sourceTarget.id ? scan : destination.scan
+  const destinationScan = target.id === sourceTarget.id ? scan : destination.value
   const candidates = listImportCandidates(
     { target: sourceTarget, scan },
     { target, availability, scan: destinationScan },

@@ -70,7 +70,7 @@ export function SkillsSettings({
   const distros = useWslDistros(projects, connectionKey, hostPlatform)
   const target = findSkillTarget(targetId, projects, distros)
   const place = skillTargetLocation(target, connectionKey)
-  const { scan, loading, error, reload } = useSkillScan(place, connectionKey)
+  const { value: scan, isLoading, error, reload } = useSkillScan(place, connectionKey)
   const plugins = useLocalizedPlugins()
   const root = useRef<HTMLDivElement>(null)
   /** Its row is a new one once it is scanned again, and the focus of the old one lost. */
@@ -126,7 +126,7 @@ export function SkillsSettings({
     )
 
   return (
-    <div ref={root} aria-busy={loading} className="space-y-4">
+    <div ref={root} aria-busy={isLoading} className="space-y-4">
       <div className="flex flex-wrap items-center gap-2">
         <SettingsScopePicker
           {...picker}
@@ -153,8 +153,8 @@ export function SkillsSettings({
         </IconButton>
         <IconButton
           label={t('Refresh')}
-          isDisabled={loading}
-          isPending={loading}
+          isDisabled={isLoading}
+          isPending={isLoading}
           onPress={() => void reload()}
         >
           <RefreshCw />
@@ -216,7 +216,7 @@ export function SkillsSettings({
           ))}
         </div>
       )}
-      {loading && !scan && (
+      {isLoading && !scan && (
         <div className="h-40">
           <CenteredLoader />
         </div>
@@ -246,7 +246,7 @@ export function SkillsSettings({
           </ul>
         </section>
       ))}
-      {!loading && scan && inPlace.length === 0 && (
+      {!isLoading && scan && inPlace.length === 0 && (
         <EmptyState
           className="py-10"
           title={t('No skills here yet')}

@@ -1,8 +1,6 @@
-import { useEffect, useState } from 'react'
 import { useHostAgentStatusLists } from '../../../agents/statuses/hostAgentStatuses.ts'
-import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
-import { callHost } from '../../../runtime/bridge.ts'
+import { useListedWslDistros } from '../../../projects/machines/useListedWslDistros.ts'
 
 /** The distributions of a Windows machine in which projects lie or agents were found. */
 export function useWslDistros(
@@ -10,12 +8,8 @@ export function useWslDistros(
   connectionKey: string | undefined,
   platform: string | undefined,
 ): string[] {
-  const [listed, setListed] = useState<readonly string[]>([])
   const { wsl } = useHostAgentStatusLists(connectionKey)
-  const isListable = !connectionKey && platform === 'win32'
-  useEffect(() => {
-    if (isListable) ignoreFailure(callHost('listWslDistros').then(setListed))
-  }, [isListable])
+  const listed = useListedWslDistros(!connectionKey && platform === 'win32')
   const ofProjects = projects.flatMap(({ location }) => (location.kind === 'wsl' ? location.distro : []))
   const ofHost = connectionKey ? wsl.flatMap(({ envDistro }) => envDistro ?? []) : listed
   return [...new Set([...ofProjects, ...ofHost])]

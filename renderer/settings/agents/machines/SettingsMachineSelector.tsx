@@ -1,14 +1,7 @@
 import { useEffect } from 'react'
-import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
-import { callHost, isWindowsPlatform } from '../../../runtime/bridge.ts'
-import { isRemoteHttpWebsocketTransport } from '../../../runtime/clientRuntime.ts'
 import { selectableSettingsMachines } from '../../overlay/machineChoice.ts'
 import { SettingsMachineSelect } from '../../widgets/SettingsMachineSelect.tsx'
-import {
-  useSettingsMachines,
-  useSettingsMachineSelectionStore,
-  useWslDistroStore,
-} from './useSettingsMachines.ts'
+import { useSettingsMachines, useSettingsMachineSelectionStore } from './useSettingsMachines.ts'
 
 /** Nothing while there is only one machine. */
 export function SettingsMachineSelector() {
@@ -18,11 +11,6 @@ export function SettingsMachineSelector() {
   useEffect(() => {
     if (isGone) setSelectedMachine('local')
   }, [isGone, setSelectedMachine])
-  useEffect(() => {
-    if (!isWindowsPlatform() || isRemoteHttpWebsocketTransport()) return
-    // Without the list, the distributions of projects and agents are still offered.
-    ignoreFailure(callHost('listWslDistros').then((distros) => useWslDistroStore.setState({ distros })))
-  }, [])
 
   if (offered.length < 2) return null
   return (

@@ -3,6 +3,7 @@ import { useShallow } from 'zustand/react/shallow'
 import { useTextMemo } from '../../../frame/text/memo.ts'
 import { useAgentDiscoveryStore } from '../../../agents/statuses/useAgentDiscoveryStore.ts'
 import { listProjectWslDistros } from '../../../projects/listProjectWslDistros.ts'
+import { useListedWslDistros } from '../../../projects/machines/useListedWslDistros.ts'
 import { useSettingsHostServer } from '../../../remote/browserClient/useSettingsHostStore.ts'
 import { remoteServerConnectionKey } from '../../../remote/servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../../../remote/servers/state.ts'
@@ -19,12 +20,9 @@ export const useSettingsMachineSelectionStore = create<{
   setSelectedMachine: (selectedMachineId) => set({ selectedMachineId }),
 }))
 
-/** All distributions of this desktop, once somebody has asked for them. */
-export const useWslDistroStore = create<{ distros: readonly string[] }>(() => ({ distros: [] }))
-
 export function useSettingsMachines(): SettingsMachine[] {
   const isRemoteSession = isRemoteHttpWebsocketTransport()
-  const enumeratedDistros = useWslDistroStore((state) => state.distros)
+  const enumeratedDistros = useListedWslDistros(!isRemoteSession)
   const projectDistros = useProjectWslDistros()
   const statusDistros = useAgentDiscoveryStore(
     useShallow((state) => state.wslAgentStatuses.flatMap(({ envDistro }) => envDistro ?? [])),

@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react'
+import { useState } from 'react'
 import {
   type AgentEnvironment,
   agentEnvironmentKey,
@@ -18,13 +18,11 @@ type Props = { agentKind: string; agentLabel: string }
 
 /** Nothing where the host has no plugin for the agent. */
 export function AgentHookPluginSection({ env, ...agent }: Props & { env: AgentEnvironment }) {
-  const { callProcedure, isOnline } = useAgentHostAdapter()
+  const { key, callProcedure, isOnline } = useAgentHostAdapter()
   const { agentKind } = agent
-  const load = useCallback(
-    () => callProcedure('getAgentHookPluginStatuses', { agentKind, envs: [env] }),
-    [callProcedure, agentKind, env],
+  const { value: statuses = [] } = useLoaded(isOnline && [key, agentKind, env], () =>
+    callProcedure('getAgentHookPluginStatuses', { agentKind, envs: [env] }),
   )
-  const statuses = useLoaded(isOnline ? load : undefined).value ?? []
   if (!statuses.some(({ supported }) => supported)) return null
   return (
     <SettingsGroup

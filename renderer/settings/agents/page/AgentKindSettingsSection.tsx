@@ -1,5 +1,5 @@
 import { ArrowUpCircle, RefreshCw } from 'lucide-react'
-import { createElement, type ReactNode, Suspense, useCallback } from 'react'
+import { createElement, type ReactNode, Suspense } from 'react'
 import { AgentProviderIcon } from '../../../agents/icon/AgentProviderIcon.tsx'
 import { isVersionNewer } from '../../../agents/runs/versions.ts'
 import { useAgentRuntimeUpdates } from '../../../agents/updates/useAgentRuntimeUpdates.ts'
@@ -235,12 +235,8 @@ function RegistryUpdateButton({
 
 /** A failure leaves it unknown. */
 function useAgentAccount({ client, isOnline, wslDistros }: MachineHost, agentKind: string | undefined) {
-  const load = useCallback(
-    async () =>
-      agentKind && isOnline
-        ? client.callProcedure('resolveAgentAccount', { agentKind, wslDistros })
-        : undefined,
-    [client, isOnline, agentKind, wslDistros],
-  )
-  return useLoaded(load).value?.account
+  const subject = agentKind !== undefined && isOnline && [client.key, agentKind, wslDistros]
+  return useLoaded(subject, () =>
+    client.callProcedure('resolveAgentAccount', { agentKind: agentKind!, wslDistros }),
+  ).value?.account
 }

@@ -1,6 +1,6 @@
 import { Checkbox } from '@heroui/react/checkbox'
 import { RefreshCw } from 'lucide-react'
-import { useCallback, useState } from 'react'
+import { useState } from 'react'
 import type { ProcedureResult } from '../../../contracts/procedures/catalogue.ts'
 import type { AgentEnvironment } from '../../../contracts/records/agents/agentEnvironment.ts'
 import { withMembership } from '../../../contracts/settings/collections.ts'
@@ -18,41 +18,42 @@ type Setup = ProcedureResult<'getNativeMcpSetup'>
 
 /** Writes MCP servers into the agent's own configuration. Nothing where the host doesn't do that. */
 export function NativeMcpSetupSection({ agentKind, env }: { agentKind: string; env: AgentEnvironment }) {
-  const { callProcedure, isOnline } = useAgentHostAdapter()
-  // A new object reads again; one that holds a setup is the answer to an apply.
-  const [known, setKnown] = useState<{ setup?: Setup }>({})
+  const { key, callProcedure, isOnline } = useAgentHostAdapter()
   const [selected, setSelected] = useState<readonly string[]>([])
   const [isApplying, setApplying] = useState(false)
   const [isOpen, setOpen] = useState(false)
-  const load = useCallback(
-    async () => known.setup ?? callProcedure('getNativeMcpSetup', { agentKind, env }),
-    [known, callProcedure, agentKind, env],
+  const {
+    value: setup,
+    error,
+    reload,
+    change,
+  } = useLoaded(isOnline && [key, agentKind, env], () =>
+    callProcedure('getNativeMcpSetup', { agentKind, env }),
   )
-  const { value: setup, status } = useLoaded(isOnline ? load : undefined)
-  if (status !== 'failed' && !setup?.supported) return null
+  if (error === undefined && !setup?.supported) return null
 
-  function show(next: { setup?: Setup }) {
+  function readAgain() {
     setSelected([])
-    setKnown(next)
+    void reload()
   }
   async function apply(installIds: readonly string[], removeNames: string[]) {
     if (!setup?.revision) return
     setApplying(true)
     try {
-      show({
-        setup: await callProcedure('applyNativeMcpSetup', {
-          agentKind,
-          env,
-          revision: setup.revision,
-          installIds: [...installIds],
-          removeNames,
-        }),
+      const changed = await callProcedure('applyNativeMcpSetup', {
+        agentKind,
+        env,
+        revision: setup.revision,
+        installIds: [...installIds],
+        removeNames,
       })
+      setSelected([])
+      change(changed)
       toast.success(t("The agent's configuration was changed."))
     } catch (error) {
       showFailure(error)
       // The file may have changed since it was read.
-      show({})
+      readAgain()
     }
     setApplying(false)
   }
@@ -70,16 +71,14 @@ export function NativeMcpSetupSection({ agentKind, env }: { agentKind: string; e
         <p className="text-xs text-muted">
           {t('Servers that are written there are also at hand when the agent runs outside Quorvane.')}
         </p>
-        <IconButton
-          label={t('Read the configuration again')}
-          isDisabled={isApplying}
-          onPress={() => show({})}
-        >
+        <IconButton label={t('Read the configuration again')} isDisabled={isApplying} onPress={readAgain}>
           <RefreshCw />
         </IconButton>
       </div>
       {setup?.configPath && <p className="font-mono text-xs wrap-anywhere text-muted">{setup.configPath}</p>}
-      <FormError text={setup ? setup.issue : t("The agent's configuration couldn't be read.")} />
+      <FormError
+        text={setup && error === undefined ? setup.issue : t("The agent's configuration couldn't be read.")}
+      />
       {setup && !setup.issue && (
         <>
           {setup.candidates.map((candidate) => (

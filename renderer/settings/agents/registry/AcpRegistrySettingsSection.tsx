@@ -8,6 +8,7 @@ import { IconButton } from '../../../frame/controls/IconButton.tsx'
 import { SearchField } from '../../../frame/controls/SearchField.tsx'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
+import { createSharedAnswers } from '../../../frame/util/sharedAnswers.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { rowProps } from '../../search/defineRows.ts'
@@ -39,7 +40,7 @@ export function AcpRegistrySettingsSection({
   })
   const { listing, reload } = useRegistryListing(host)
   const [query, setQuery] = useState('')
-  const [latestVersions] = useState(() => new Map<string, Promise<string | undefined>>())
+  const [latestVersions] = useState(() => createSharedAnswers<string | undefined>({ freshMs: Infinity }))
   const [errors, setErrors] = useState<Readonly<Record<string, string | undefined>>>({})
 
   const setError = (text: string | undefined) => setErrors((known) => ({ ...known, [machine.id]: text }))

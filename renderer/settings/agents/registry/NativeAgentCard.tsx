@@ -1,5 +1,4 @@
 import { ArrowUpCircle, Download } from 'lucide-react'
-import { useCallback } from 'react'
 import { hostAgentKey } from '../../../agents/agentRegistryClient.ts'
 import { AgentProviderIcon } from '../../../agents/icon/AgentProviderIcon.tsx'
 import {
@@ -12,6 +11,7 @@ import type { useAgentRuntimeUpdates } from '../../../agents/updates/useAgentRun
 import { getProviderRuntimesBuilder } from '../../../composer/registries.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import { t } from '../../../frame/text/t.ts'
+import type { SharedAnswers } from '../../../frame/util/sharedAnswers.ts'
 import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { type AgentAction, AgentActionButtonGroup, PendingNote } from '../actions/AgentActionButtonGroup.tsx'
 import { AgentRuntimeVersionsList } from '../actions/AgentRuntimeVersionsList.tsx'
@@ -29,7 +29,7 @@ type Props = CardContext & {
   /** The host has told of its agents. */
   isHostKnown: boolean
   updates: ReturnType<typeof useAgentRuntimeUpdates>
-  latestVersions: Map<string, Promise<string | undefined>>
+  latestVersions: SharedAnswers<string | undefined>
 }
 
 export function NativeAgentCard({
@@ -138,18 +138,12 @@ export function NativeAgentCard({
 function useLatestVersion(
   { client, isOnline }: MachineHost,
   agentKind: string | undefined,
-  asked: Props['latestVersions'],
+  shared: Props['latestVersions'],
 ) {
-  const load = useCallback(async () => {
-    if (!agentKind || !isOnline) return undefined
-    const key = hostAgentKey(client.key, agentKind)
-    const answer =
-      asked.get(key) ??
-      client.callProcedure('getLatestAgentVersion', { agentKind }).then(({ version }) => version)
-    asked.set(key, answer)
-    return answer.catch(() => void asked.delete(key))
-  }, [client, isOnline, agentKind, asked])
-  return useLoaded(load).value
+  const subject = agentKind !== undefined && isOnline && hostAgentKey(client.key, agentKind)
+  const load = async () =>
+    (await client.callProcedure('getLatestAgentVersion', { agentKind: agentKind! })).version
+  return useLoaded(subject, load, { shared }).value
 }
 
 /** An installer may bring an old version, and a runtime may have been there before. */

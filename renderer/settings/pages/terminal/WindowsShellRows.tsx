@@ -9,11 +9,9 @@ import { SettingsGroup, SettingsRow } from '../../../frame/controls/SettingsForm
 import { SelectRow } from '../../widgets/settingRows.tsx'
 import { windowsShellChoice } from './terminalOptions.ts'
 
-const loadShells = () => callHost('getAvailableWindowsShells')
-
 export function WindowsShellRows() {
   const settings = useSharedSettingsStore()
-  const shells = useLoaded(loadShells).value
+  const shells = useLoaded('shells', () => callHost('getAvailableWindowsShells')).value
   function choice(offered: typeof shells, stored: string) {
     const { options, value } = windowsShellChoice(offered, stored)
     return { options, value, width: 320, isDisabled: options.length === 0 }

@@ -175,11 +175,11 @@ function StagedImage({
     mayFetch,
   )
   const full = useMemo(() => addressAsOfNow(known), [known])
-  const decode = useMemo(
-    () => (previewSrc && full ? () => Object.assign(new Image(), { src: full }).decode() : undefined),
-    [previewSrc, full],
-  )
-  const src = (useLoaded(decode).status !== 'ready' && previewSrc) || full
+  const { value: isDecoded } = useLoaded(previewSrc && full, async () => {
+    await Object.assign(new Image(), { src: full }).decode()
+    return true
+  })
+  const src = (!isDecoded && previewSrc) || full
   if (!mayFetch && !src) {
     return (
       <Button variant="secondary" onPress={() => useImageSitesStore.getState().want(item.src)}>

@@ -28,7 +28,7 @@ import {
   ResetButton,
   Warning,
 } from '../../shared/panelParts.tsx'
-import { useHostAnswer } from '../../shared/useHostAnswer.ts'
+import { useLoaded } from '../../../../frame/util/useLoaded.ts'
 import type { AgentPanelProps } from '../agentPanelProps.ts'
 
 const DEFAULT_OPTION_ID = '__default__'
@@ -151,9 +151,7 @@ export function AgentConfigDefaultsEditor({
 }
 
 function useConfiguredDefaults(agentKind: string): Readonly<Record<string, string>> {
-  const host = useAgentHostAdapter()
-  return (
-    useHostAnswer(agentKind, () => host.callProcedure('getAgentConfigDefaults', { agentKind }))?.defaults ??
-    {}
-  )
+  const { key, isOnline, callProcedure } = useAgentHostAdapter()
+  const load = () => callProcedure('getAgentConfigDefaults', { agentKind })
+  return useLoaded(isOnline && [key, agentKind], load).value?.defaults ?? {}
 }

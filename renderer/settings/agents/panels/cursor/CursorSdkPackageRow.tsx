@@ -23,7 +23,7 @@ import { showFailure } from '../../../../frame/toast/showFailure.ts'
 import { toast } from '../../../../frame/toast/toast.ts'
 import { SettingsRow } from '../../../../frame/controls/SettingsForm.tsx'
 import { useAgentHostAdapter, useAgentProfiles } from '../../host/agentHostContext.tsx'
-import { useHostAnswer } from '../../shared/useHostAnswer.ts'
+import { useLoaded } from '../../../../frame/util/useLoaded.ts'
 import type { AgentPanelProps } from '../agentPanelProps.ts'
 
 type Props = Pick<AgentPanelProps, 'agentKind' | 'wslDistros'> & { status: AgentStatus | undefined }
@@ -38,9 +38,9 @@ export function CursorSdkPackageRow({ agentKind, status, wslDistros }: Props) {
   const profiles = Object.values(useAgentProfiles()).filter(
     ({ driver, enabled }) => driver === 'cursor' && enabled !== false,
   )
-  const latest = useHostAnswer(agentKind, () =>
+  const latest = useLoaded(host.isOnline && [host.key, agentKind], () =>
     host.callProcedure('getLatestAgentVersion', { agentKind, npmPackage: CURSOR_SDK_PACKAGE }),
-  )?.version
+  ).value?.version
   const { sdkInstalled, sdkVersion } = cursorRuntimeStatus(status)
   const newer =
     status && latest && sdkVersion && canUpdateCursorSdk(status) && isVersionNewer(latest, sdkVersion)

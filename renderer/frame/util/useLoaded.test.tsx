@@ -1,0 +1,131 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { renderHook } from 'vitest-browser-react'
+import { createSharedAnswers } from './sharedAnswers.ts'
+import { useLoaded } from './useLoaded.ts'
+
+type Question = { subject: string; signal: AbortSignal; answer: (text: string) => void; fail: () => void }
+
+/** What was asked, oldest first. */
+let asked: Question[] = []
+beforeEach(() => void (asked = []))
+
+const ask = (subject: string) => (signal: AbortSignal) =>
+  new Promise<string>((answer, reject) =>
+    asked.push({ subject, signal, answer, fail: () => reject(new Error(`no ${subject}`)) }),
+  )
+
+type Props = { subject?: string | undefined } & Parameters<typeof useLoaded<string>>[2]
+
+const show = (initialProps: Props) =>
+  renderHook(({ subject, ...options }: Props = {}) => useLoaded(subject, ask(subject ?? ''), options), {
+    initialProps,
+  })
+
+it('drops a late answer about what is no longer shown', async () => {
+  const { result, rerender, act } = await show({ subject: 'a' })
+  await rerender({ subject: 'b' })
+  expect(asked[0]!.signal.aborted).toBe(true)
+  await act(() => asked[1]!.answer('of b'))
+  await act(() => asked[0]!.answer('of a'))
+  expect(result.current).toMatchObject({ value: 'of b', isLoading: false })
+
+  await rerender({})
+  expect(result.current).toMatchObject({ value: undefined, isLoading: false })
+})
+
+it('keeps the last answer while it is read again, and when that fails', async () => {
+  const { result, rerender, act } = await show({ subject: 'a', version: 1 })
+  await act(() => asked[0]!.answer('old'))
+  await rerender({ subject: 'a', version: 2 })
+  expect(result.current).toMatchObject({ value: 'old', isLoading: true })
+  await act(() => asked[1]!.fail())
+  expect(result.current).toMatchObject({ value: 'old', isLoading: false, error: new Error('no a') })
+
+  const onReloaded = vi.fn<() => void>()
+  await act(() => void result.current.reload().then(onReloaded))
+  expect(onReloaded).not.toHaveBeenCalled()
+  await act(() => asked[2]!.answer('new'))
+  expect(result.current).toMatchObject({ value: 'new', error: undefined })
+  expect(onReloaded).toHaveBeenCalledOnce()
+})
+
+it('shows nothing of another subject unless it is to stay until there is an answer', async () => {
+  for (const keepsFormer of [false, true]) {
+    asked = []
+    const { result, rerender, act } = await show({ subject: 'a', keepsFormer })
+    await act(() => asked[0]!.answer('of a'))
+    await rerender({ subject: 'b', keepsFormer })
+    expect(result.current.value).toBe(keepsFormer ? 'of a' : undefined)
+  }
+})
+
+it('does not bring back what an action has changed meanwhile', async () => {
+  const { result, act } = await show({ subject: 'a' })
+  await act(() => asked[0]!.answer('one, two'))
+  await act(() => void result.current.reload())
+  await act(() => result.current.change((value) => value.replace(', two', '')))
+  expect(result.current.value).toBe('one')
+  await act(() => asked[1]!.answer('one, two'))
+  expect(result.current).toMatchObject({ value: 'one', isLoading: true })
+  await act(() => asked[2]!.answer('one'))
+  expect(result.current.isLoading).toBe(false)
+})
+
+it("leaves another subject alone when an action's answer comes late", async () => {
+  const { result, rerender, act } = await show({ subject: 'a' })
+  await act(() => asked[0]!.answer('of a'))
+  const { change } = result.current
+  await rerender({ subject: 'b' })
+  await act(() => asked[1]!.answer('of b'))
+  await act(() => change('changed a'))
+  expect(result.current.value).toBe('of b')
+})
+
+it('lets nobody wait for a screen that was closed', async () => {
+  const { result, act, unmount } = await show({ subject: 'a' })
+  let isOver = 0
+  await act(() => void result.current.reload().then(() => (isOver += 1)))
+  const { reload } = result.current
+  await unmount()
+  await reload().then(() => (isOver += 1))
+  expect(isOver).toBe(2)
+})
+
+it('reads again after each answer, and only what stays while it is typed', async () => {
+  const { rerender } = await show({ subject: 'a', pollMs: 1 })
+  asked[0]!.answer('first')
+  await vi.waitFor(() => expect(asked).toHaveLength(2))
+  asked[1]!.fail()
+  await vi.waitFor(() => expect(asked).toHaveLength(3))
+
+  for (const subject of ['ab', 'abc', 'abcd']) await rerender({ subject, delayMs: 300 })
+  await vi.waitFor(() => expect(asked).toHaveLength(4))
+  expect(asked[3]!.subject).toBe('abcd')
+})
+
+it('shares requests and answers between views', async () => {
+  const shared = createSharedAnswers<string>()
+  const first = await show({ subject: 'a', shared })
+  const second = await show({ subject: 'a', shared })
+  expect(asked).toHaveLength(1)
+  await first.unmount()
+  await second.act(() => asked[0]!.answer('of a'))
+  expect(second.result.current.value).toBe('of a')
+
+  const later = await show({ subject: 'a', shared })
+  expect(later.result.current).toMatchObject({ value: 'of a', isLoading: true })
+  await later.act(() => later.result.current.change('changed'))
+  expect((await show({ subject: 'a', shared })).result.current.value).toBe('changed')
+})
+
+it('does not read what counts as new, except when told', async () => {
+  const shared = createSharedAnswers<string>({ freshMs: 60_000 })
+  const first = await show({ subject: 'a', shared })
+  await first.act(() => asked[0]!.answer('of a'))
+  await first.unmount()
+  const { result, act } = await show({ subject: 'a', shared })
+  await vi.waitFor(() => expect(result.current).toMatchObject({ value: 'of a', isLoading: false }))
+  expect(asked).toHaveLength(1)
+  await act(() => void result.current.reload())
+  expect(asked).toHaveLength(2)
+})
