@@ -1,8 +1,8 @@
-import { useEffect, useState } from 'react'
 import * as z from 'zod'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
+import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { readBridge } from '../../runtime/bridge.ts'
 import { isProcedureRefused } from '../../runtime/client/errors.ts'
 
@@ -27,19 +27,9 @@ export function sessionActionIdentity(thread: Thread): string {
 
 /** What a session offers; asked once for each. */
 export function useSessionActionInventory(threadId: string, identity: string) {
-  const [attempt, setAttempt] = useState(0)
-  const [answer, setAnswer] = useState<{ question: string; inventory: SessionActionInventory }>()
-  const question = `${attempt}:${identity}`
-
-  useEffect(() => {
-    let isWanted = true
-    void readInventory(threadId).then((inventory) => isWanted && setAnswer({ question, inventory }))
-    return () => void (isWanted = false)
-  }, [threadId, question])
-
-  const inventory: SessionActionInventory =
-    answer?.question === question ? answer.inventory : { state: 'loading' }
-  return { inventory, retryInventory: () => setAttempt(attempt + 1) }
+  const { value, isLoading, reload } = useLoaded([threadId, identity], () => readInventory(threadId))
+  const inventory: SessionActionInventory = (!isLoading && value) || { state: 'loading' }
+  return { inventory, retryInventory: () => void reload() }
 }
 
 async function readInventory(threadId: string): Promise<SessionActionInventory> {

@@ -1,5 +1,5 @@
 import { Download, File, Folder, FolderOpen, type LucideIcon, Pause, Play, Trash2, X } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import type { BrowserDownload } from '../../contracts/records/hosts/browser.ts'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
@@ -9,6 +9,7 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { formatBytes } from '../../frame/util/formatBytes.ts'
+import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { useBrowserDownloadsStore } from '../stores/useBrowserDownloadsStore.ts'
 import { downloadPercent, matchesDownload, urlHostLabel } from './downloadRules.ts'
@@ -22,16 +23,11 @@ export function BrowserDownloadsPage() {
   )
   const hasAny = useBrowserDownloadsStore(({ downloads }) => downloads.length > 0)
 
-  useEffect(() => {
-    let isGone = false
-    callHost('browserGetDownloads').then(
-      (downloads) => !isGone && useBrowserDownloadsStore.getState().setDownloads(downloads),
-      () => !isGone && toast.danger(t("The downloads couldn't be read.")),
-    )
-    return () => {
-      isGone = true
-    }
-  }, [])
+  useLoaded(
+    'downloads',
+    async () => useBrowserDownloadsStore.getState().setDownloads(await callHost('browserGetDownloads')),
+    { onFailure: () => toast.danger(t("The downloads couldn't be read.")) },
+  )
 
   return (
     <div className="absolute inset-0 overflow-y-auto bg-content">

@@ -1,5 +1,5 @@
 import { Copy, Ellipsis, Eye, EyeOff, KeyRound, Plus, ShieldCheck } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import type { BrowserCredential } from '../../contracts/records/hosts/browser.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
@@ -16,6 +16,7 @@ import { rich } from '../../frame/text/rich.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { copyText } from '../../frame/util/copyText.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { useBrowserCredentialsStore } from '../stores/useBrowserCredentialsStore.ts'
@@ -116,22 +117,14 @@ const useHasKeyStore = () => useSharedSettingsStore((settings) => settings.hostS
 /** Read again whenever the host says that it has changed. Answers why that failed, if it did. */
 function useCredentialList(): unknown {
   const revision = useBrowserCredentialsStore((state) => state.revision)
-  const [failure, setFailure] = useState<unknown>()
-  useEffect(() => {
-    let isOver = false
-    callHost('browserListCredentials').then(
-      (list) => {
-        if (isOver) return
-        credentials().setCredentials(list)
-        setFailure(undefined)
-      },
-      (error) => !isOver && setFailure(error),
-    )
-    return () => {
-      isOver = true
-    }
-  }, [revision])
-  return failure
+  return useLoaded(
+    'credentials',
+    async () => {
+      const list = await callHost('browserListCredentials')
+      if (credentials().revision === revision) credentials().setCredentials(list)
+    },
+    { version: revision },
+  ).error
 }
 
 function CredentialList({ onEdit }: { onEdit: (id: string) => Promise<void> }) {

@@ -1,6 +1,6 @@
 import { Switch } from '@heroui/react/switch'
 import { Cookie, KeyRound } from 'lucide-react'
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import type { BrowserImportSource } from '../../contracts/records/hosts/browser.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
@@ -8,6 +8,7 @@ import { Modal } from '../../frame/controls/Modal.tsx'
 import { Select } from '../../frame/controls/select/Select.tsx'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { useBrowserImportDialogStore } from '../stores/useBrowserImportDialogStore.ts'
 
@@ -18,41 +19,14 @@ export function BrowserImportDialogGate() {
 const close = () => useBrowserImportDialogStore.getState().setOpen(false)
 
 function BrowserImportDialog() {
-  const [sources, setSources] = useState<BrowserImportSource[]>()
-  const [choice, setChoice] = useState({
-    sourceId: '',
-    passwords: false,
-    cookies: false,
-    acknowledged: false,
+  const { value: sources, error } = useLoaded('sources', () => callHost('browserListImportSources'), {
+    onFailure: () => toast.danger(t("The browsers of this computer couldn't be read.")),
   })
+  /** Until the user chooses, everything that the first browser offers. */
+  const [chosen, setChoice] = useState<Choice>()
+  const choice = chosen ?? allOf(sources?.[0])
   const [isImporting, setImporting] = useState(false)
   const source = sources?.find(({ id }) => id === choice.sourceId)
-
-  const choose = (next: BrowserImportSource | undefined) =>
-    setChoice({
-      sourceId: next?.id ?? '',
-      passwords: next?.supportsPasswords ?? false,
-      cookies: next?.supportsCookies ?? false,
-      acknowledged: false,
-    })
-  useEffect(() => {
-    let isClosed = false
-    callHost('browserListImportSources').then(
-      (found) => {
-        if (isClosed) return
-        setSources(found)
-        choose(found[0])
-      },
-      () => {
-        if (isClosed) return
-        setSources([])
-        toast.danger(t("The browsers of this computer couldn't be read."))
-      },
-    )
-    return () => {
-      isClosed = true
-    }
-  }, [])
 
   const passwords = choice.passwords && source?.supportsPasswords === true
   const cookies = choice.cookies && source?.supportsCookies === true
@@ -87,8 +61,10 @@ function BrowserImportDialog() {
         <p className="text-muted">
           {t('Takes over passwords and cookies from another browser on this computer.')}
         </p>
-        {!sources && <CenteredLoader />}
-        {sources?.length === 0 && <p>{t('No browser was found that data can be imported from.')}</p>}
+        {!sources && error === undefined && <CenteredLoader />}
+        {(sources?.length === 0 || error !== undefined) && (
+          <p>{t('No browser was found that data can be imported from.')}</p>
+        )}
         {source && (
           <>
             <Select
@@ -98,7 +74,7 @@ function BrowserImportDialog() {
                 id,
                 label: `${browserLabel} — ${profileLabel}`,
               }))}
-              onChange={(id) => choose(sources!.find((each) => each.id === id))}
+              onChange={(id) => setChoice(allOf(sources!.find((each) => each.id === id)))}
             />
             <DataSwitch
               icon={<KeyRound aria-hidden className="size-4" />}
@@ -130,6 +106,15 @@ function BrowserImportDialog() {
     </Modal>
   )
 }
+
+type Choice = { sourceId: string; passwords: boolean; cookies: boolean; acknowledged: boolean }
+
+const allOf = (source: BrowserImportSource | undefined): Choice => ({
+  sourceId: source?.id ?? '',
+  passwords: source?.supportsPasswords ?? false,
+  cookies: source?.supportsCookies ?? false,
+  acknowledged: false,
+})
 
 type ImportRequest = {
   sourceId: string

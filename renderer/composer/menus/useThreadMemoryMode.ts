@@ -1,10 +1,9 @@
-import { useEffect, useState } from 'react'
-import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import type { MemoryStatus } from '../../contracts/records/extensions/memory.ts'
+import { useState } from 'react'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { readThreadMemoryStatus } from '../../extensions/memory/readThreadMemoryStatus.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { memoryStatusText } from './memoryStatusText.ts'
@@ -14,26 +13,13 @@ export function useThreadMemoryMode(threadId: string | undefined) {
   const { enabled, learning } = useSharedSettingsStore((settings) => settings.memory)
   const setMemorySettings = useSharedSettingsStore((settings) => settings.setMemorySettings)
   const [remote] = useState(isRemoteHttpWebsocketTransport)
-  const [loaded, setLoaded] = useState<{ threadId?: string; status: MemoryStatus }>()
-  const status = loaded?.threadId === threadId ? loaded?.status : undefined
-
-  useEffect(() => {
-    if (remote) return undefined
-    let isWanted = true
-    ignoreFailure(
-      readThreadMemoryStatus(threadId).then((read) => isWanted && setLoaded({ threadId, status: read })),
-    )
-    return () => void (isWanted = false)
-  }, [threadId, remote])
+  const { value: status, change } = useLoaded(!remote && [threadId], () => readThreadMemoryStatus(threadId))
 
   function setThreadMode(learns: boolean): void {
     if (!threadId || remote) return
     const mode = learns ? 'learn' : 'recall'
     callHost('memoryCommand', { action: 'thread-mode', threadId, mode }).then(
-      () =>
-        setLoaded((last) =>
-          last?.threadId === threadId ? { threadId, status: { ...last.status, threadMode: mode } } : last,
-        ),
+      () => change((last) => ({ ...last, threadMode: mode })),
       () => toast.danger(t("The thread's memory mode wasn't changed.")),
     )
   }

@@ -1,6 +1,5 @@
 import { Plug, X } from 'lucide-react'
-import { useEffect, useEffectEvent, useState } from 'react'
-import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { useState } from 'react'
 import { agentEnvironmentKey, locationEnvironment } from '../../contracts/records/agents/agentEnvironment.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
@@ -9,6 +8,7 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { hasHostBridge } from '../../runtime/hostObjects.ts'
 import { ThreadDock } from '../../thread-pane/docks/kit/ThreadDock.tsx'
@@ -24,24 +24,14 @@ export function HookPluginNotice({ project, selectedAgent: { kind: agentKind, la
   const isDismissed = useSharedSettingsStore(
     (settings) => settings.dismissedHookInstallProposals[proposal] === true,
   )
-  const [lacking, setLacking] = useState<string>()
   const [isInstalling, setInstalling] = useState(false)
   // The plugin would be installed on this window's own host.
   const isAsked = !isDismissed && !project.remoteServerId && hasHostBridge()
 
-  const ask = useEffectEvent(() => callHost('getAgentHookPluginStatuses', { agentKind, envs: [env] }))
-  useEffect(() => {
-    if (!isAsked) return
-    let isWanted = true
-    ignoreFailure(
-      ask().then(
-        ([status]) => isWanted && setLacking(status?.supported && !status.installed ? proposal : undefined),
-      ),
-    )
-    return () => {
-      isWanted = false
-    }
-  }, [isAsked, proposal])
+  const { value: isLacking, change } = useLoaded(isAsked && proposal, async () => {
+    const [status] = await callHost('getAgentHookPluginStatuses', { agentKind, envs: [env] })
+    return status?.supported === true && !status.installed
+  })
 
   async function install(): Promise<void> {
     setInstalling(true)
@@ -50,11 +40,11 @@ export function HookPluginNotice({ project, selectedAgent: { kind: agentKind, la
     )
     if (!status.installed)
       return void toast.danger(t("The hook plugin for {label} couldn't be installed.", { label }))
-    setLacking(undefined)
+    change(false)
     toast.success(t('The hook plugin for {label} is installed.', { label }))
   }
 
-  if (!isAsked || lacking !== proposal) return null
+  if (!isLacking) return null
   const title = t('Hook plugin')
   return (
     <ThreadDock ariaLabel={title}>

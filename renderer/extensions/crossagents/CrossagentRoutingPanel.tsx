@@ -13,6 +13,7 @@ import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { TextArea } from '../../frame/controls/TextArea.tsx'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { type Message, msg, t } from '../../frame/text/t.ts'
+import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { SettingsGroup } from '../../frame/controls/SettingsForm.tsx'
@@ -199,17 +200,10 @@ function useCrossagentRouting(statuses: readonly AgentStatus[]): CrossagentRouti
       settings.favoriteModels,
     ]),
   )
-  const [routing, setRouting] = useState<CrossagentRouting>()
-  useEffect(() => {
-    let isCurrent = true
+  const load = async () => {
     // The host answers from its own copy of the settings.
-    flushSharedSettings()
-      .then(() => callHost('getCrossagentRouting'))
-      .then(
-        (answer) => isCurrent && setRouting(answer),
-        () => undefined,
-      )
-    return () => void (isCurrent = false)
-  }, [inputs, statuses])
-  return routing
+    await flushSharedSettings()
+    return callHost('getCrossagentRouting')
+  }
+  return useLoaded('routing', load, { version: [inputs, statuses] }).value
 }

@@ -1,5 +1,6 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { PluginCatalogAction } from '../../contracts/records/extensions/plugin.ts'
+import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { usePluginHost } from './host/pluginHost.tsx'
 import { PluginGlyph } from './PluginGlyph.tsx'
 import { usePluginsStore } from './usePluginsStore.ts'
@@ -35,30 +36,20 @@ export function PluginIcon({ pluginId, pluginRoot, target, className = 'size-8' 
     pluginName: pluginId,
     ...(projectFsPath && { projectFsPath }),
   }
-  const key = JSON.stringify(wanted)
-  const [artwork, setArtwork] = useState<{ key: string; dataUrl: string }>()
-  const fetchArtwork = useEffectEvent(() =>
-    host.pluginCatalog({ action: 'artwork', version: 1, target: wanted }),
-  )
-
+  const [isInSight, setInSight] = useState(false)
   useEffect(() => {
-    let isWanted = true
     const observer = new IntersectionObserver((entries) => {
       if (!entries.some(({ isIntersecting }) => isIntersecting)) return
       observer.disconnect()
-      fetchArtwork().then(
-        ({ artwork: { dataUrl } = {} }) =>
-          isWanted && dataUrl?.startsWith('data:image/png;base64,') && setArtwork({ key, dataUrl }),
-        // The glyph stays.
-        () => undefined,
-      )
+      setInSight(true)
     })
     if (element.current) observer.observe(element.current)
-    return () => {
-      isWanted = false
-      observer.disconnect()
-    }
-  }, [key])
+    return () => observer.disconnect()
+  }, [])
+  const { value: dataUrl, change } = useLoaded(isInSight && [wanted], async () => {
+    const { artwork } = await host.pluginCatalog({ action: 'artwork', version: 1, target: wanted })
+    return artwork?.dataUrl?.startsWith('data:image/png;base64,') ? artwork.dataUrl : undefined
+  })
 
   return (
     <span
@@ -66,14 +57,14 @@ export function PluginIcon({ pluginId, pluginRoot, target, className = 'size-8' 
       aria-hidden
       className={`@container-size grid shrink-0 place-items-center overflow-hidden rounded-[15%] ${className}`}
     >
-      {artwork?.key === key ? (
+      {dataUrl ? (
         <img
           alt=""
           draggable={false}
           decoding="async"
-          src={artwork.dataUrl}
+          src={dataUrl}
           className="size-full object-contain"
-          onError={() => setArtwork(undefined)}
+          onError={() => change(undefined)}
         />
       ) : (
         <PluginGlyph pluginId={pluginId} />

@@ -31,6 +31,8 @@ it('drops a late answer about what is no longer shown', async () => {
 
   await rerender({})
   expect(result.current).toMatchObject({ value: undefined, isLoading: false })
+  await rerender({ subject: 'b' })
+  expect(result.current).toMatchObject({ value: 'of b', isLoading: true })
 })
 
 it('keeps the last answer while it is read again, and when that fails', async () => {
@@ -49,6 +51,18 @@ it('keeps the last answer while it is read again, and when that fails', async ()
   expect(onReloaded).toHaveBeenCalledOnce()
 })
 
+it('shows an answer that was outrun, until a newer one has come', async () => {
+  const { result, rerender, act } = await show({ subject: 'a', version: 1 })
+  await rerender({ subject: 'a', version: 2 })
+  await rerender({ subject: 'a', version: 3 })
+  await act(() => asked[1]!.answer('second'))
+  expect(result.current).toMatchObject({ value: 'second', isLoading: true })
+  await act(() => asked[0]!.answer('first'))
+  expect(result.current.value).toBe('second')
+  await act(() => asked[2]!.answer('third'))
+  expect(result.current).toMatchObject({ value: 'third', isLoading: false })
+})
+
 it('shows nothing of another subject unless it is to stay until there is an answer', async () => {
   for (const keepsFormer of [false, true]) {
     asked = []
@@ -56,6 +70,11 @@ it('shows nothing of another subject unless it is to stay until there is an answ
     await act(() => asked[0]!.answer('of a'))
     await rerender({ subject: 'b', keepsFormer })
     expect(result.current.value).toBe(keepsFormer ? 'of a' : undefined)
+
+    // What was shown before a pause would look like an answer.
+    await rerender({ keepsFormer })
+    await rerender({ subject: 'c', keepsFormer })
+    expect(result.current.value).toBeUndefined()
   }
 })
 

@@ -9,11 +9,13 @@ type Options<Value> = {
   version?: unknown
   /** Reads only what stays this long. For what is being typed. */
   delayMs?: number | undefined
-  /** Reads again this long after each answer. */
-  pollMs?: number | undefined
+  /** Reads again this long after each answer, or failure. */
+  pollMs?: number | ((value: Value | undefined, error: unknown) => number | undefined) | undefined
   /** Until something is known of a new subject, the answer about the one before stays. */
   keepsFormer?: boolean
   shared?: SharedAnswers<Value> | undefined
+  /** For a message that passes. What stays on the screen is drawn from `error`. */
+  onFailure?: (error: unknown) => void
 }
 
 export type Loaded<Value> = {
@@ -28,7 +30,13 @@ export type Loaded<Value> = {
   change: (next: Value | ((value: Value) => Value)) => void
 }
 
-type Settled<Value> = { key: string; attempt?: string; value?: Value | undefined; error?: unknown }
+type Scope = { key: string; ending: AbortController; begun: number; settled: number }
+type Settled<Value> = {
+  key: string
+  attempt?: string | undefined
+  value?: Value | undefined
+  error?: unknown
+}
 
 const neverChanges = () => () => undefined
 
@@ -43,16 +51,19 @@ const nextReload = () => (reloads += 1)
 export function useLoaded<Value>(
   subject: Subject,
   load: (signal: AbortSignal) => Promise<Value>,
-  { version, delayMs, pollMs, keepsFormer = false, shared }: Options<Value> = {},
+  { version, delayMs, pollMs, keepsFormer = false, shared, onFailure }: Options<Value> = {},
 ): Loaded<Value> {
   const key = typeof subject === 'object' ? JSON.stringify(subject) : subject || undefined
   const [reload, setReload] = useState(0)
   const revision = useSyncExternalStore(shared?.subscribe ?? neverChanges, () => shared?.revision())
   const attempt = JSON.stringify([version, reload, revision])
   const [settled, setSettled] = useState<Settled<Value>>()
+  // Whoever comes back to it sees what was known, while it is read anew.
+  if (key === undefined && settled?.attempt !== undefined)
+    setSettled(keepsFormer ? undefined : { ...settled, attempt: undefined })
   const isLoading = key !== undefined && (settled?.key !== key || settled.attempt !== attempt)
-  /** For what comes later, when the screen may show another subject, or be closed. */
-  const shown = useRef<{ key?: string; reading?: AbortController }>({})
+  /** Of the subject in sight. Reads are counted: whoever began later knows better. */
+  const scope = useRef<Scope>(undefined)
   const waiting = useRef<(() => void)[]>([])
 
   function valueOf(last: Settled<Value> | undefined): Value | undefined {
@@ -63,56 +74,71 @@ export function useLoaded<Value>(
   function endWaiting(): void {
     for (const resolve of waiting.current.splice(0)) resolve()
   }
-
+  /** What is being read may have been looked up before a change, and is dropped. */
   function readAgain(): void {
-    shown.current.reading?.abort()
+    scope.current?.ending.abort()
     if (shared) shared.invalidate()
     else setReload(nextReload())
   }
 
-  const start = useEffectEvent((signal: AbortSignal) => {
+  const start = useEffectEvent((own: Scope) => {
     if (key === undefined) return
-    const settle = (outcome: (last: Settled<Value> | undefined) => Partial<Settled<Value>>) => {
-      if (signal.aborted) return
-      shown.current = { key }
-      setSettled((last) => ({ key, attempt, ...outcome(last) }))
-      endWaiting()
-    }
+    const { signal } = own.ending
+    const turn = (own.begun += 1)
     // One view that closes must not take the answer from the others.
     const answer = shared
       ? shared.read(key, attempt, async () => load(new AbortController().signal))
       : (async () => load(signal))()
     answer.then(
-      (value) => settle(() => ({ value })),
-      (error: unknown) => settle((last) => ({ value: valueOf(last), error })),
+      (value) => {
+        // One that was overtaken still counts until a newer one has come: an agent at work may outrun every read.
+        if (signal.aborted || turn < own.settled) return
+        own.settled = turn
+        setSettled({ key, attempt, value })
+        if (turn === own.begun) endWaiting()
+      },
+      (error: unknown) => {
+        if (signal.aborted || turn !== own.begun) return
+        own.settled = turn
+        setSettled((last) => ({ key, attempt, value: valueOf(last), error }))
+        onFailure?.(error)
+        endWaiting()
+      },
     )
   })
   useEffect(() => {
     if (key === undefined) return endWaiting()
-    const reading = new AbortController()
-    shown.current = { key, reading }
-    const timer = delayMs ? setTimeout(() => start(reading.signal), delayMs) : undefined
-    if (!delayMs) start(reading.signal)
+    const ending = new AbortController()
+    scope.current = { key, ending, begun: 0, settled: 0 }
     return () => {
-      clearTimeout(timer)
-      reading.abort()
-      shown.current = {}
+      ending.abort()
+      scope.current = undefined
     }
+  }, [key, reload, revision])
+  useEffect(() => {
+    const own = scope.current
+    if (!own) return undefined
+    if (!delayMs) return start(own)
+    const timer = setTimeout(() => start(own), delayMs)
+    return () => clearTimeout(timer)
   }, [key, attempt, delayMs])
   useEffect(() => endWaiting, [])
 
+  const value = valueOf(settled)
+  const error = settled?.key === key ? settled?.error : undefined
+  const pauseMs = typeof pollMs === 'function' ? pollMs(value, error) : pollMs
   useEffect(() => {
-    if (key === undefined || isLoading || pollMs === undefined) return undefined
-    const timer = setTimeout(() => setReload(nextReload()), pollMs)
+    if (key === undefined || isLoading || pauseMs === undefined) return undefined
+    const timer = setTimeout(() => setReload(nextReload()), pauseMs)
     return () => clearTimeout(timer)
-  }, [key, isLoading, pollMs, attempt])
+  }, [key, isLoading, pauseMs, attempt])
 
   return {
-    value: valueOf(settled),
-    error: settled?.key === key ? settled?.error : undefined,
+    value,
+    error,
     isLoading,
     reload() {
-      if (shown.current.key === undefined) return Promise.resolve()
+      if (!scope.current) return Promise.resolve()
       readAgain()
       return new Promise((resolve) => waiting.current.push(resolve))
     },
@@ -121,13 +147,13 @@ export function useLoaded<Value>(
       const apply = (value: Value) =>
         typeof next === 'function' ? (next as (value: Value) => Value)(value) : next
       shared?.change(key, apply)
-      if (shown.current.key !== key) return
+      const own = scope.current
+      if (own?.key !== key) return
       setSettled((last) => {
         if (typeof next !== 'function') return { ...last, key, value: next, error: undefined }
         return last?.key === key && last.value !== undefined ? { ...last, value: apply(last.value) } : last
       })
-      // What is being read may have been looked up before the change.
-      if (shown.current.reading) readAgain()
+      if (own.settled < own.begun) readAgain()
     },
   }
 }

@@ -1,11 +1,12 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { ProcedureResult } from '../../../contracts/procedures/catalogue.ts'
 import type { ExperimentCandidate } from '../../../contracts/records/automation/experiment.ts'
 import type { GitStatusEntry } from '../../../contracts/records/git/gitStatus.ts'
 import { locationAtPath, type ProjectLocation } from '../../../contracts/records/projects/location.ts'
+import { createSharedAnswers } from '../../../frame/util/sharedAnswers.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 
-type Stats = ProcedureResult<'getExperimentCandidateStats'> | 'unavailable'
+type Stats = ProcedureResult<'getExperimentCandidateStats'>
 
 type Source = {
   projectLocation: ProjectLocation
@@ -19,44 +20,30 @@ type Source = {
 const RETRY_MS = 2000
 
 /** By worktree and base commit, so that a view that is opened again has its numbers at once. */
-const cache = new Map<string, Stats>()
+const shared = createSharedAnswers<Stats>()
 
 /** What a candidate has changed since the base commit, committed or not. Read again whenever its files change. */
-export function useCandidateStats(source: Source): { stats: Stats | 'loading'; isRefreshing: boolean } {
+export function useCandidateStats(source: Source): {
+  stats: Stats | 'loading' | 'unavailable'
+  isRefreshing: boolean
+} {
   const { worktreePath, baseCommit, worktreeState, isActive } = source
-  const worktreeKey = worktreePath ? `${worktreePath}\0${baseCommit}` : ''
-  const [retries, setRetries] = useState(0)
-  const refreshKey = [worktreeKey, worktreeState, retries, isActive, fingerprint(source.status)].join('\0')
-  const [answer, setAnswer] = useState<{ worktreeKey: string; refreshKey: string; stats: Stats }>()
-  const counts = useRef({ asked: 0, shown: 0 })
-
-  const read = useEffectEvent((path: string, key: string) => {
-    const request = (counts.current.asked += 1)
-    let isLatest = true
-    let retry: ReturnType<typeof setTimeout> | undefined
-    // A late answer still counts unless a newer one has come: an agent at work may outrun every request.
-    function show(stats: Stats): void {
-      if (request < counts.current.shown) return
-      counts.current.shown = request
-      cache.set(worktreeKey, stats)
-      setAnswer({ worktreeKey, refreshKey: key, stats })
-    }
-    const projectLocation = locationAtPath(source.projectLocation, path)
-    callHost('getExperimentCandidateStats', { projectLocation, baseRef: baseCommit }).then(show, () => {
-      if (isLatest && isActive) retry = setTimeout(() => setRetries((count) => count + 1), RETRY_MS)
-      else if (isLatest) show('unavailable')
-    })
-    return () => {
-      isLatest = false
-      clearTimeout(retry)
-    }
-  })
-  useEffect(() => (worktreePath ? read(worktreePath, refreshKey) : undefined), [worktreePath, refreshKey])
-
+  const { value, error, isLoading } = useLoaded(
+    worktreePath !== undefined && [worktreePath, baseCommit],
+    () => {
+      const projectLocation = locationAtPath(source.projectLocation, worktreePath!)
+      return callHost('getExperimentCandidateStats', { projectLocation, baseRef: baseCommit })
+    },
+    {
+      version: [worktreeState, isActive, fingerprint(source.status)],
+      pollMs: (_stats, failure) => (isActive && failure !== undefined ? RETRY_MS : undefined),
+      shared,
+    },
+  )
   if (!worktreePath)
     return { stats: worktreeState === 'pending' ? 'loading' : 'unavailable', isRefreshing: false }
-  const stats = answer?.worktreeKey === worktreeKey ? answer.stats : cache.get(worktreeKey)
-  return { stats: stats ?? 'loading', isRefreshing: answer?.refreshKey !== refreshKey }
+  const hasGivenUp = error !== undefined && !isActive && !isLoading
+  return { stats: hasGivenUp ? 'unavailable' : (value ?? 'loading'), isRefreshing: isLoading }
 }
 
 function fingerprint(status: GitStatusEntry | undefined): string {

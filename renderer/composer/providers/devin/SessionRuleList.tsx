@@ -1,8 +1,8 @@
 import { Spinner } from '@heroui/react/spinner'
-import { useEffect, useState } from 'react'
 import * as z from 'zod'
 import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 
 const RulesSchema = z.array(
@@ -17,25 +17,20 @@ type Rules = z.infer<typeof RulesSchema>
 
 /** Asks the session each time it is shown. One entry that can't be read spoils the list: a part would mislead. */
 export function SessionRuleList({ threadId, actionId }: { threadId: string; actionId: string }) {
-  const [rules, setRules] = useState<Rules | 'malformed' | 'transport'>()
-  useEffect(() => {
-    let isWanted = true
-    callHost('invokeThreadSessionAction', { threadId, actionId, payload: {} }).then(
-      (answer) => isWanted && setRules(RulesSchema.safeParse(answer.rules).data ?? 'malformed'),
-      (error: unknown) => {
-        if (!isWanted) return
-        showFailure(error)
-        setRules('transport')
-      },
-    )
-    return () => void (isWanted = false)
-  }, [threadId, actionId])
+  const { value: rules, error } = useLoaded(
+    [threadId, actionId],
+    async () => {
+      const answer = await callHost('invokeThreadSessionAction', { threadId, actionId, payload: {} })
+      return RulesSchema.safeParse(answer.rules).data ?? 'malformed'
+    },
+    { onFailure: showFailure },
+  )
 
   return (
     <section className="flex flex-col gap-2">
       <h3 className="text-xs font-medium text-muted">{t('Rules of this session')}</h3>
-      {rules === undefined && <Spinner size="sm" />}
-      {typeof rules === 'string' && (
+      {rules === undefined && error === undefined && <Spinner size="sm" />}
+      {(rules === 'malformed' || error !== undefined) && (
         <p role="alert" className="text-warning">
           {rules === 'malformed' ? t("The rules couldn't be read.") : t("The rules couldn't be loaded.")}
         </p>

@@ -1,6 +1,7 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import type { PluginAccount, PluginEntry } from '../../../contracts/records/extensions/plugin.ts'
 import { t } from '../../../frame/text/t.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { openSystemBrowserUrl } from '../../../runtime/values/links.ts'
 import { acceptSignInAddress } from '../../mcp/acceptSignInAddress.ts'
 import { usePluginHost } from '../host/pluginHost.tsx'
@@ -14,25 +15,20 @@ export type PluginAccounts = ReturnType<typeof usePluginAccounts>
 export function usePluginAccounts(plugin: PluginEntry) {
   const host = usePluginHost()
   const { name: pluginName, root, source, mcpServers } = plugin
-  const [accounts, setAccounts] = useState<readonly PluginAccount[]>()
   const [pending, setPending] = useState<Pending>()
   const [error, setError] = useState<string>()
   const [waiting, setWaiting] = useState<{ serverName: string; accountId: string }>()
   const marks = useRef({ isBusy: false, isCancelled: false })
   const hasAccounts = source !== 'project' && mcpServers.some(({ entry }) => entry.type !== 'stdio')
 
-  const list = () =>
-    host.pluginAccounts({ action: 'list', pluginName }).then(
-      (answer) => answer.accounts,
-      () => undefined,
-    )
-  const listFirst = useEffectEvent(list)
-  useEffect(() => {
-    if (!hasAccounts) return undefined
-    let isWanted = true
-    void listFirst().then((found) => isWanted && setAccounts(found))
-    return () => void (isWanted = false)
-  }, [hasAccounts, pluginName, root])
+  const {
+    value: accounts,
+    change: setAccounts,
+    reload,
+  } = useLoaded<readonly PluginAccount[]>(
+    hasAccounts && [pluginName, root],
+    async () => (await host.pluginAccounts({ action: 'list', pluginName })).accounts,
+  )
 
   const findAccount = (serverName: string, accountId?: string) =>
     accounts?.find(
@@ -49,8 +45,7 @@ export function usePluginAccounts(plugin: PluginEntry) {
       await work()
     } catch {
       // Another window may have signed an account out that is still listed here.
-      const found = await list()
-      if (found) setAccounts(found)
+      await reload()
       if (!marks.current.isCancelled) setError(failure)
     }
     marks.current.isBusy = false
@@ -77,9 +72,9 @@ export function usePluginAccounts(plugin: PluginEntry) {
       if (authorization.status === 'redirect') {
         await openSystemBrowserUrl(acceptSignInAddress(authorization.authorizationUrl, serverName))
         const ended = await host.waitMcpServerOauth(authorization.flowId)
-        setAccounts(await list())
+        await reload()
         if (ended.status === 'error') throw new Error(failure)
-      } else setAccounts(await list())
+      } else await reload()
     })
   }
 
