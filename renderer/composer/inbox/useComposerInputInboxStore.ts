@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { create } from 'zustand'
 import { PromptSegmentSchema, type PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
-import { keepInSession } from '../../terminal/shell/keepInSession.ts'
+import { keepInSession } from '../../state/persistence/keepInSession.ts'
 
 interface ComposerInputInbox {
   /** A thread's composer goes by the thread's id. */

@@ -2,7 +2,7 @@ import * as z from 'zod'
 import { create } from 'zustand'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import { dropKey, setKey } from '../../state/app/recordKeys.ts'
-import { keepInSession } from '../../terminal/shell/keepInSession.ts'
+import { keepInSession } from '../../state/persistence/keepInSession.ts'
 
 /** Where a comment for the agent is being written. */
 export type CommentedLine = Omit<Extract<PromptSegment, { kind: 'diff_comment' }>, 'kind' | 'body'>

@@ -1,10 +1,7 @@
 import type { StoreApi } from 'zustand'
 import type * as z from 'zod'
 
-/**
- * Keeps the schema's members of a store over a reload of the page, which its shells outlive. They attach again when
- * their tabs are shown: the host starts nothing for an id that it knows.
- */
+/** Keeps the schema's members of a store over a reload of this tab's page, and no longer. */
 export function keepInSession<State>(
   store: StoreApi<State>,
   key: string,
@@ -15,14 +12,14 @@ export function keepInSession<State>(
     written = sessionStorage.getItem(key)
     if (written) store.setState(schema.parse(JSON.parse(written)))
   } catch {
-    // No storage, or not ours: the page begins without tabs.
+    // No storage, or not ours: the page begins anew.
   }
   store.subscribe((state) => {
     try {
       const text = JSON.stringify(schema.parse(state))
       if (text !== written) sessionStorage.setItem(key, (written = text))
     } catch {
-      // The tabs work all the same, until a reload.
+      // All works the same, until a reload.
     }
   })
 }

@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { create } from 'zustand'
 import { quiet } from '../../state/app/quiet.ts'
-import { keepInSession } from './keepInSession.ts'
+import { keepInSession } from '../../state/persistence/keepInSession.ts'
 import { listTabs } from './listedTabs.ts'
 import { forgetShellStart } from './shellStartRecords.ts'
 import {
@@ -225,6 +225,7 @@ export const useShellTabStore = create<ShellTabs>()(
   }),
 )
 
+// Shells outlive the page. They attach again when their tabs are shown: the host starts nothing for an id that it knows.
 keepInSession(
   useShellTabStore,
   'quorvane-shell-tabs',

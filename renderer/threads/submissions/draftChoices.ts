@@ -4,7 +4,7 @@ import { lazy } from '../../contracts/kit.ts'
 import { PresentationModeSchema, ThreadConfigSchema } from '../../contracts/records/threads/threadConfig.ts'
 import { dropKey, setKey, withFields } from '../../state/app/recordKeys.ts'
 import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
-import { keepInSession } from '../../terminal/shell/keepInSession.ts'
+import { keepInSession } from '../../state/persistence/keepInSession.ts'
 import type { DraftExperimentCandidate } from '../../drafts/experiment/useDraftExperiment.ts'
 
 export type DraftChoices = {

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import * as z from 'zod'
 import { create } from 'zustand'
 import { dropKey } from '../../../state/app/recordKeys.ts'
-import { keepInSession } from '../../../terminal/shell/keepInSession.ts'
+import { keepInSession } from '../../../state/persistence/keepInSession.ts'
 
 /** What a form hides while it is typed is not stored. */
 const KeptSchema = z

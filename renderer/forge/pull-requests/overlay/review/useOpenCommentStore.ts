@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { create } from 'zustand'
 import { DiffSideSchema } from '../../../../contracts/records/git/pullRequest.ts'
-import { keepInSession } from '../../../../terminal/shell/keepInSession.ts'
+import { keepInSession } from '../../../../state/persistence/keepInSession.ts'
 import type { PrDraftComment } from './usePrDraftCommentStore.ts'
 
 const OpenCommentSchema = z.object({
