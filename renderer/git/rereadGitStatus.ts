@@ -1,6 +1,7 @@
 import { callHost } from '../runtime/bridge.ts'
 import { beginStatusRead } from '../state/git/beginStatusRead.ts'
-import { type ReviewTarget, setTargetStatus } from './reviewTarget.ts'
+import { refreshProjectGitStatus } from '../state/git/status/refreshProjectGitStatus.ts'
+import { getTargetStatus, type ReviewTarget, setTargetStatus } from './reviewTarget.ts'
 
 type Target = Pick<ReviewTarget, 'projectLocation' | 'storeKey' | 'isWorktree'>
 
@@ -21,4 +22,13 @@ export async function rereadGitStatus(target: Target): Promise<void> {
     if (status && isNewest(read.target.storeKey)) setTargetStatus(read.target, status)
   }
   reads.delete(target.storeKey)
+}
+
+/** Also reads the project's other checkouts, which share its branches. Asks the remotes only when told to. Never fails. */
+export async function rereadCheckouts(target: ReviewTarget, { fetchRemote = false } = {}): Promise<void> {
+  // The list must not wait for the network.
+  await rereadGitStatus(target)
+  await refreshProjectGitStatus(target.project, 'manual', 'full', {
+    fetchRemote: fetchRemote && getTargetStatus(target)?.hasRemote,
+  })
 }

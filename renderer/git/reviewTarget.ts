@@ -1,7 +1,10 @@
 import type { GitStatusEntry } from '../contracts/records/git/gitStatus.ts'
-import type { ProjectLocation } from '../contracts/records/projects/location.ts'
+import { locationAtPath, type ProjectLocation } from '../contracts/records/projects/location.ts'
 import type { Project } from '../contracts/records/projects/project.ts'
 import { useGitStatusStore } from '../state/git/useGitStatusStore.ts'
+import { getProject } from '../state/selectors/records.ts'
+import { worktreeBranchForPath } from '../threads/actions/worktrees/worktreeBranchForPath.ts'
+import { gitReviewPanelKey } from './useGitReviewActionStore.ts'
 
 /** The checkout under review: a project's own folder, or one of its worktrees. */
 export type ReviewTarget = {
@@ -20,6 +23,22 @@ export type Review = ReviewTarget & {
   watchingReason?: string | undefined
   /** Reads everything anew, the remote included. */
   onRefresh: () => void
+}
+
+/** For those who act on a checkout without showing its review. */
+export function findReviewTarget(projectId: string, worktreePath?: string): ReviewTarget | undefined {
+  const project = getProject(projectId)
+  if (!project) return undefined
+  const storeKey = gitReviewPanelKey(projectId, worktreePath)
+  if (!worktreePath) return { project, projectLocation: project.location, storeKey, isWorktree: false }
+  return {
+    project,
+    projectLocation: locationAtPath(project.location, worktreePath),
+    storeKey,
+    isWorktree: true,
+    worktreePath,
+    worktreeBranch: worktreeBranchForPath(projectId, worktreePath),
+  }
 }
 
 export type StatusKey = Pick<ReviewTarget, 'storeKey' | 'isWorktree'>

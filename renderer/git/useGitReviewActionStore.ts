@@ -8,6 +8,9 @@ export type ActionPhase =
   | 'pushing'
   | 'pulling'
   | 'syncing'
+  | 'merging'
+  | 'aborting-merge'
+  | 'switching-branch'
   | 'generating-pr-summary'
   | 'creating-pr'
 
@@ -27,6 +30,7 @@ export type GitReviewPanelState = {
   prTargetBranch: string | null
   /** What the last new pull request does by itself. Its row takes it over. */
   createdPrWatch: { prNumber: number; watch: PrWatch | null } | null
+  /** These eight only tell which button shows what holds the lock. */
   isGenerating: boolean
   isGeneratingPr: boolean
   isCommitting: boolean
@@ -35,7 +39,7 @@ export type GitReviewPanelState = {
   isPullingFromSource: boolean
   isAbortingMerge: boolean
   isCreatingPr: boolean
-  /** The lock that the panel and the sidebar's row of the same checkout share. */
+  /** The one lock of the checkout. Git review, the sidebar's rows and their dialogs share it. */
   actionPhase: ActionPhase | null
   /** Local changes set aside for a merge that has conflicts. They come back when it is committed or given up. */
   pullStashCommit: string | null

@@ -4,7 +4,6 @@ export type StashDialogRequest = {
   projectId: string
   worktreePath: string
   sourceBranch: string
-  onComplete?: () => void
 }
 
 /** Asks whether local changes may be set aside, when they stand in the way of a pull from the source branch. */

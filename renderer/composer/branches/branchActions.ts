@@ -30,17 +30,6 @@ export async function refreshProjectBranches(projectId: string): Promise<void> {
     .setProjectSnapshot(projectId, { branches, worktrees, ...(status && isNewest(projectId) && { status }) })
 }
 
-export async function switchProjectBranch(
-  projectId: string,
-  branch: string,
-  createNew: boolean,
-): Promise<void> {
-  const projectLocation = getProject(projectId)?.location
-  if (!projectLocation) return
-  await callHost('gitSwitchBranch', { projectLocation, branch, createNew }).catch(showFailure)
-  ignoreFailure(refreshProjectBranches(projectId))
-}
-
 export async function moveBranchToWorktree(projectId: string, currentBranch: string): Promise<void> {
   const project = getProject(projectId)
   if (!project) return

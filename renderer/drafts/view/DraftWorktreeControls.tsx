@@ -1,7 +1,7 @@
 import { Folder, FolderGit2 } from 'lucide-react'
 import { useState } from 'react'
 import { PickerTrigger } from '../../agents/controls/PickerTrigger.tsx'
-import { switchProjectBranch } from '../../composer/branches/branchActions.ts'
+import { switchBranch } from '../../git/actions/switchBranch.ts'
 import { BranchPicker } from '../../composer/branches/BranchPicker.tsx'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { Button } from '../../frame/controls/Button.tsx'
@@ -40,7 +40,7 @@ export function DraftWorktreeControls({ project, worktree }: { project: Project;
           onDefaultWorktreeBranchChange={(name) => setProjectWorktreeBaseBranch(project.id, name)}
           onWorktreeModeChange={(isOn) => worktree.changeMode(isOn ? 'new' : 'none')}
           onSelect={worktree.choose}
-          onSwitchBranch={(name, createNew) => void switchProjectBranch(project.id, name, createNew)}
+          onSwitchBranch={(name, createNew) => void switchBranch(project.id, name, createNew)}
         />
       )}
     </>

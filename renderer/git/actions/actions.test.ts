@@ -6,6 +6,7 @@ import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject } from '../../state/app/testStore.ts'
+import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { toggleStaged } from '../list/fileActions.tsx'
 import { rereadGitStatus } from '../rereadGitStatus.ts'
@@ -22,13 +23,14 @@ import { queuePrMergeBaseSync } from './mergeBaseSync.ts'
 import { abortMerge, mergeIntoSource, pullSourceBranch } from './merges.ts'
 import { patchPanel } from './runPanelAction.ts'
 import { stopWriting } from './stopWriting.ts'
+import { switchBranch } from './switchBranch.ts'
 import { runSyncAction } from './sync.ts'
 
 vi.mock('../../runtime/bridge.ts', { spy: true })
+vi.mock('../../state/git/status/refreshProjectGitStatus.ts')
 const danger = vi.spyOn(toast, 'danger')
 
 const project = testProject('p1')
-const onRefresh = vi.fn()
 const review: Review = {
   project,
   projectLocation: project.location,
@@ -36,10 +38,13 @@ const review: Review = {
   isWorktree: true,
   worktreePath: '/w',
   worktreeBranch: 'fix',
-  onRefresh,
+  onRefresh: () => undefined,
 }
 const panel = () => getGitReviewPanelState(review.storeKey)
 const called = () => vi.mocked(callHost).mock.calls.map(([name]) => name)
+/** Without the reads that follow every action. */
+const changes = () => vi.mocked(callHost).mock.calls.filter(([name]) => name !== 'getGitStatus')
+const changed = () => changes().map(([name]) => name)
 const WRITE = 'generateCommitMessage'
 const capabilities = { models: [{ id: 'm', label: 'm' }], supportsOneShot: true }
 const writer = { kind: 'writer', label: 'Writer', installed: true, capabilities } as unknown as AgentStatus
@@ -50,7 +55,8 @@ function hostAnswers(answer: (name: string) => unknown): void {
 }
 
 function hostRefuses(refused: string): void {
-  hostAnswers((name) => (name === refused ? Promise.reject(new Error('Refused.')) : {}))
+  const refusals = [refused, 'getGitStatus']
+  hostAnswers((name) => (refusals.includes(name) ? Promise.reject(new Error('Refused.')) : {}))
 }
 
 beforeEach(() => {
@@ -67,28 +73,46 @@ it.each([
   ['gitCommit', shipAll, 'Mend it', 1],
   ['gitPush', shipAll, '', 0],
   ['gitSync', () => runSyncAction(review, 'sync'), 'Mend it', 1],
-  ['gitMergeToSource', () => mergeIntoSource(review, 'main', expect.unreachable), 'Mend it', 1],
+  ['gitMergeToSource', () => mergeIntoSource(review, 'main', () => expect.unreachable()), 'Mend it', 1],
   ['gitPullFromSource', () => pullSourceBranch(review, 'main'), 'Mend it', 1],
   ['gitAbortMerge', () => abortMerge(review), 'Mend it', 1],
-])('a refused %s is told, frees the panel and refreshes', async (refused, act, commitMessage, filesLeft) => {
-  hostRefuses(refused)
-  await act()
-  expect(danger).toHaveBeenCalledOnce()
-  expect(panel()).toEqual({ ...DEFAULT_GIT_REVIEW_PANEL_STATE, commitMessage })
-  expect(getTargetStatus(review)?.unstaged).toHaveLength(filesLeft)
-  expect(onRefresh).toHaveBeenCalledOnce()
-})
+])(
+  'a refused %s is told, frees the panel and reads again',
+  async (refused, act, commitMessage, filesLeft) => {
+    hostRefuses(refused)
+    await act()
+    expect(danger).toHaveBeenCalledOnce()
+    expect(panel()).toEqual({ ...DEFAULT_GIT_REVIEW_PANEL_STATE, commitMessage })
+    expect(getTargetStatus(review)?.unstaged).toHaveLength(filesLeft)
+    expect(called().includes('getGitStatus') || vi.mocked(refreshProjectGitStatus).mock.lastCall).toBeTruthy()
+  },
+)
 
 it('keeps one lock from the commit to the end of the push', async () => {
-  hostAnswers(() => runSyncAction(review, 'pull'))
+  hostAnswers(() => Promise.all([runSyncAction(review, 'pull'), mergeIntoSource(review, 'main')]))
   await Promise.all([shipAll(), shipAll()])
-  expect(called()).toEqual(['gitCommit', 'gitPush'])
+  expect(changed()).toEqual(['gitCommit', 'gitPush'])
+})
+
+it('switches to another branch only once the commit is made', async () => {
+  useAppStore.setState({ projects: [project] })
+  const main = { ...review, storeKey: project.id, isWorktree: false }
+  patchPanel(main, { commitMessage: 'Mend it' })
+  setTargetStatus(main, testStatus())
+  let switched: Promise<void> | undefined
+  hostAnswers((name) => {
+    if (name === 'gitCommit') switched = switchBranch(project.id, 'next', false)
+    return name === 'getGitStatus' ? testStatus() : {}
+  })
+  await commit(main, { pushAfter: true })
+  await switched
+  expect(changed()).toEqual(['gitCommit', 'gitPush', 'gitSwitchBranch'])
 })
 
 it('commits nothing without a message when no agent can write one', async () => {
   patchPanel(review, { commitMessage: ' \n' })
   await shipAll()
-  expect(called()).toEqual([])
+  expect(changed()).toEqual([])
   expect(danger).toHaveBeenCalledWith('Commit message is required')
 })
 
@@ -102,7 +126,7 @@ it.each([
     name === refused ? Promise.reject(new Error('Tired')) : { message: 'Written', statuses: {} },
   )
   await commit(review, { pushAfter: false })
-  expect(called()).toEqual(calls)
+  expect(changed()).toEqual(calls)
   const commits = vi.mocked(callHost).mock.calls.filter(([name]) => name === 'gitCommit')
   expect(commits.map(([, payload]) => payload)).toMatchObject(refused ? [] : [{ addAll: false }])
 })
@@ -115,10 +139,9 @@ it('stops an agent that takes too long over a message, and commits nothing', asy
   await vi.waitFor(() => expect(called()).toContain(WRITE))
   stopWriting(review)
   await committed
-  expect(called()).toEqual(['gitStageAll', WRITE, 'cancelCommitMessage', 'gitUnstageAll'])
-  const [asked, cancelled] = vi
-    .mocked(callHost)
-    .mock.calls.slice(1)
+  expect(changed()).toEqual(['gitStageAll', WRITE, 'cancelCommitMessage', 'gitUnstageAll'])
+  const [asked, cancelled] = changes()
+    .slice(1)
     .map(([, payload]) => payload)
   expect(asked).toMatchObject({ requestId: (cancelled as { requestId: string }).requestId })
   expect(danger).not.toHaveBeenCalled()
@@ -148,9 +171,12 @@ it.each<[string, Partial<GitStatusEntry>, boolean]>([
   patchTargetStatus(review, status)
   await commit(review, { pushAfter: false })
   const { projectLocation } = review
+  // All else is the same as before, and nothing of it needs the network.
   expect(vi.mocked(callHost).mock.calls).toEqual([
     ['gitCommit', { projectLocation, message: 'Mend it', addAll }],
+    ['getGitStatus', { projectLocation }],
   ])
+  expect(refreshProjectGitStatus).not.toHaveBeenCalled()
 })
 
 it("leaves the message of a rebase's step with that step", async () => {
@@ -158,20 +184,20 @@ it("leaves the message of a rebase's step with that step", async () => {
   hostAnswers((name) => (name === 'gitCommit' ? Promise.reject(waiting) : {}))
   await shipAll()
   expect(panel().commitMessage).toBe('')
-  expect(called()).toEqual(['gitCommit'])
+  expect(changed()).toEqual(['gitCommit'])
 })
 
 it.each<[Partial<GitStatusEntry>, unknown[]]>([
   [{ tracking: '' }, [{ setUpstream: true }]],
   [{}, [{ setUpstream: false }]],
+  [{ branch: 'fix' }, [{ remote: 'origin', branch: 'fix', setUpstream: true }]],
   [{ tracking: '', hasRemote: false }, []],
 ])('pushes after a commit with %j as %j', async (status, pushes) => {
   patchTargetStatus(review, status)
   await shipAll()
   expect(
-    vi
-      .mocked(callHost)
-      .mock.calls.slice(1)
+    changes()
+      .slice(1)
       .map(([, payload]) => payload),
   ).toMatchObject(pushes)
 })

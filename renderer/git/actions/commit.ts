@@ -15,10 +15,9 @@ import { describeError } from '../../frame/text/describeError.ts'
 import { generatedTextLanguageName, readSystemLanguages } from '../../frame/text/locales.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { toast, type ToastOptions } from '../../frame/toast/toast.ts'
+import type { ToastOptions } from '../../frame/toast/toast.ts'
 import { copyText } from '../../frame/util/copyText.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { withdrawOnceItWorks } from '../../runtime/failureReports.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import {
@@ -27,10 +26,11 @@ import {
   getCommitGenSettings,
 } from '../agents/commitGen.ts'
 import { recordAiUsageEvent } from '../agents/usageEvents.ts'
-import { getTargetStatus, patchTargetStatus, type Review } from '../reviewTarget.ts'
+import { rereadGitStatus } from '../rereadGitStatus.ts'
+import { getTargetStatus, patchTargetStatus, type ReviewTarget } from '../reviewTarget.ts'
 import { getGitReviewPanelState } from '../useGitReviewActionStore.ts'
 import { reportStashOutcome } from './merges.ts'
-import { type ActionPhaseHandle, patchPanel, withActionPhase, withFlag } from './runPanelAction.ts'
+import { type ActionPhaseHandle, patchPanel, withActionPhase } from './runPanelAction.ts'
 import { push } from './sync.ts'
 import { untilStopped, WritingStopped } from './stopWriting.ts'
 import { prepareGitEvent } from './trackGitEvents.ts'
@@ -45,7 +45,7 @@ type CommitOptions = {
  * Commits what is staged, or else all changes. Without a message an agent writes one first, where one can. A message that
  * wasn't committed stays in its field.
  */
-export function commit(review: Review, options: CommitOptions): Promise<void> {
+export function commit(review: ReviewTarget, options: CommitOptions): Promise<void> {
   const status = getTargetStatus(review)
   // Changes beside a merge are no part of it.
   const addAll = status?.staged.length === 0 && !status.mergeInProgress
@@ -54,39 +54,43 @@ export function commit(review: Review, options: CommitOptions): Promise<void> {
   const generates = isBlank && commitGenCandidates(agentStatuses, provider).length > 0
 
   return withActionPhase(review, generates ? 'generating-message' : 'committing', async (handle) => {
-    const { advance } = handle
-    await withFlag(review, 'isCommitting', async () => {
-      if (generates) await fillMessageFor(review, addAll)
+    const { advance, withFlag } = handle
+    await withFlag('isCommitting', async () => {
+      if (generates) await fillMessageFor(review, addAll, handle)
       advance('committing')
       await commitTypedMessage(review, { addAll, pushAfter: options.pushAfter, wasGenerated: generates })
       if (!options.pushAfter || !getTargetStatus(review)?.hasRemote) return
       advance('pushing')
-      await withFlag(review, 'isSyncing', () => push(review))
+      await withFlag('isSyncing', () => push(review))
       await options.afterPush?.(handle)
     }).catch(showCommitFailure)
     // Also after a failure: a hook may have changed files, and everything may be staged by now.
-    review.onRefresh()
+    void rereadGitStatus(review)
   })
 }
 
 /** What is written meanwhile, by an agent say, was neither seen by the user nor is it in the message. */
-async function fillMessageFor(review: Review, addAll: boolean): Promise<void> {
+async function fillMessageFor(
+  review: ReviewTarget,
+  addAll: boolean,
+  handle: ActionPhaseHandle,
+): Promise<void> {
   const { projectLocation, storeKey, isWorktree } = review
   if (addAll) {
     await callHost('gitStageAll', { projectLocation })
     useGitStatusStore.getState().optimisticStageAll(storeKey, isWorktree)
   }
   try {
-    await fillMessage(review)
+    await fillMessage(review, handle)
   } catch (error) {
     if (addAll) await callHost('gitUnstageAll', { projectLocation })
     throw error
   }
 }
 
-export function generateMessage(review: Review): Promise<void> {
-  return withActionPhase(review, 'generating-message', async () => {
-    const { provider, model } = await fillMessage(review)
+export function generateMessage(review: ReviewTarget): Promise<void> {
+  return withActionPhase(review, 'generating-message', async (handle) => {
+    const { provider, model } = await fillMessage(review, handle)
     captureProductEvent('git.commit_message_generated', () => ({
       effort: analyticsEffort(writersOf(review).effort),
       has_worktree: review.isWorktree,
@@ -100,7 +104,7 @@ export function generateMessage(review: Review): Promise<void> {
 }
 
 /** Git's own message for a merge fills the field, but never replaces what the user wrote. */
-export function takeMergeMessage(review: Review, template: string | null): void {
+export function takeMergeMessage(review: ReviewTarget, template: string | null): void {
   const { commitMessage, mergeMessageTemplate } = getGitReviewPanelState(review.storeKey)
   if (template === mergeMessageTemplate) return
   const isUntouched = commitMessage === '' || commitMessage === mergeMessageTemplate
@@ -112,7 +116,7 @@ export function takeMergeMessage(review: Review, template: string | null): void 
 }
 
 async function commitTypedMessage(
-  review: Review,
+  review: ReviewTarget,
   { addAll, pushAfter, wasGenerated }: { addAll: boolean; pushAfter: boolean; wasGenerated: boolean },
 ) {
   const { commitMessage, commitGen, pullStashCommit } = getGitReviewPanelState(review.storeKey)
@@ -149,8 +153,8 @@ async function commitTypedMessage(
   }
 }
 
-function fillMessage(review: Review) {
-  return withFlag(review, 'isGenerating', async () => {
+function fillMessage(review: ReviewTarget, { withFlag }: ActionPhaseHandle) {
+  return withFlag('isGenerating', async () => {
     const { message, ...writer } = await untilStopped(review, (signal) =>
       generateCommitMessageWithFallback({
         ...writersOf(review),
@@ -179,7 +183,7 @@ export function textLanguage(): string | undefined {
 }
 
 /** Who writes texts about this checkout, and how. */
-export function writersOf({ project, projectLocation }: Review) {
+export function writersOf({ project, projectLocation }: ReviewTarget) {
   const lists = getHostAgentStatusLists(projectLocation.remoteServerId ?? project.remoteServerId)
   return {
     ...getCommitGenSettings(projectLocation.kind, readSharedSettings()),
@@ -193,14 +197,12 @@ const MAX_DETAIL_LENGTH = 800
 /** What a hook printed says what to mend, so its beginning is shown and all of it can be copied. */
 function showCommitFailure(error: unknown): void {
   if (error instanceof WritingStopped) return
-  const { summary, details } = describeError(error)
-  const key = details ? toast.danger(summary, detailsOf(details)) : toast.danger(summary)
-  // Often the message is what had to be mended.
-  withdrawOnceItWorks(
-    error,
-    () => toast.close(key),
-    ([payload]) => isRecord(payload) && payload.projectLocation,
-  )
+  const { details } = describeError(error)
+  showFailure(error, {
+    ...(details && detailsOf(details)),
+    // Often the message is what had to be mended.
+    identify: ([payload]) => isRecord(payload) && payload.projectLocation,
+  })
 }
 
 function detailsOf(details: string): ToastOptions {

@@ -19,7 +19,7 @@ import type { NewPullRequest } from '../pullRequest/newPullRequest.ts'
 import type { Review } from '../reviewTarget.ts'
 import { getGitReviewPanelState } from '../useGitReviewActionStore.ts'
 import { textLanguage, writersOf } from './commit.ts'
-import { type ActionPhaseHandle, patchPanel, withActionPhase, withFlag } from './runPanelAction.ts'
+import { type ActionPhaseHandle, patchPanel, withActionPhase } from './runPanelAction.ts'
 import { push } from './sync.ts'
 
 const panelOf = ({ storeKey }: Review) => getGitReviewPanelState(storeKey)
@@ -38,12 +38,11 @@ export function createPullRequest(review: Review, wanted: NewPullRequest, isDraf
 export function pushAndCreatePullRequest(review: Review, wanted: NewPullRequest): Promise<void> {
   return withActionPhase(review, 'pushing', async (handle) => {
     try {
-      await withFlag(review, 'isSyncing', () => push(review))
+      await handle.withFlag('isSyncing', () => push(review))
     } catch (error) {
       return showGitError(error)
     }
     await openPullRequest(review, wanted, handle)
-    review.onRefresh()
   })
 }
 
@@ -51,53 +50,55 @@ export function pushAndCreatePullRequest(review: Review, wanted: NewPullRequest)
 export async function openPullRequest(
   review: Review,
   wanted: NewPullRequest,
-  { advance }: ActionPhaseHandle,
+  handle: ActionPhaseHandle,
   isDraft = false,
 ): Promise<void> {
   const { branch, prKey, defaultTarget } = wanted
-  await withFlag(review, 'isCreatingPr', async () => {
-    const generates = writesFirst(review)
-    // Only the title may be missing.
-    const typedBody = panelOf(review).prBody.trim()
-    const written = generates ? await writeSummary(review, wanted, advance, typedBody) : undefined
-    advance('creating-pr')
-    const { prTitle, prBody, prGen, prTargetBranch } = panelOf(review)
-    const title = prTitle.trim()
-    const created: PrSummary = await callHost('ghCreatePr', {
-      projectLocation: review.projectLocation,
-      branch,
-      baseBranch: prTargetBranch ?? defaultTarget,
-      title: title || branch,
-      body: prBody.trim(),
-      isDraft,
+  await handle
+    .withFlag('isCreatingPr', async () => {
+      const generates = writesFirst(review)
+      // Only the title may be missing.
+      const typedBody = panelOf(review).prBody.trim()
+      const written = generates ? await writeSummary(review, wanted, handle, typedBody) : undefined
+      handle.advance('creating-pr')
+      const { prTitle, prBody, prGen, prTargetBranch } = panelOf(review)
+      const title = prTitle.trim()
+      const created: PrSummary = await callHost('ghCreatePr', {
+        projectLocation: review.projectLocation,
+        branch,
+        baseBranch: prTargetBranch ?? defaultTarget,
+        title: title || branch,
+        body: prBody.trim(),
+        isDraft,
+      })
+      const watch = await enablePrWatchFromDefault({
+        project: review.project,
+        prNumber: created.number,
+        headBranch: branch,
+        worktreePath: review.worktreePath,
+        source: created.source,
+      })
+      patchPanel(review, { createdPrWatch: { prNumber: created.number, watch } })
+      const writer = written ?? (title && title === prGen?.text.trim() ? prGen : undefined)
+      if (writer) recordAiUsageEvent('pr', writer.provider, writer.model)
+      captureProductEvent('git.pr_created', () => ({
+        auto_generated_message: written !== undefined,
+        has_worktree: review.isWorktree,
+        is_draft: isDraft,
+      }))
+      useGitStatusStore.getState().setPrData(prKey, created)
+      // The next one may be of another branch. By default it goes where this one did.
+      patchPanel(review, { prTitle: '', prBody: '', prGen: null, prTargetBranch: null })
+      review.onRefresh()
     })
-    const watch = await enablePrWatchFromDefault({
-      project: review.project,
-      prNumber: created.number,
-      headBranch: branch,
-      worktreePath: review.worktreePath,
-      source: created.source,
-    })
-    patchPanel(review, { createdPrWatch: { prNumber: created.number, watch } })
-    const writer = written ?? (title && title === prGen?.text.trim() ? prGen : undefined)
-    if (writer) recordAiUsageEvent('pr', writer.provider, writer.model)
-    captureProductEvent('git.pr_created', () => ({
-      auto_generated_message: written !== undefined,
-      has_worktree: review.isWorktree,
-      is_draft: isDraft,
-    }))
-    useGitStatusStore.getState().setPrData(prKey, created)
-    // The next one may be of another branch. By default it goes where this one did.
-    patchPanel(review, { prTitle: '', prBody: '', prGen: null, prTargetBranch: null })
-    review.onRefresh()
-  }).catch(showFailure)
+    .catch(showFailure)
 }
 
 /** Fills the form. */
 export async function generatePrSummary(review: Review, wanted: NewPullRequest): Promise<void> {
   if (!canWritePrSummary(review)) return void toast.danger(t('No agent is available to write the summary.'))
-  await withActionPhase(review, 'generating-pr-summary', async ({ advance }) => {
-    await writeSummary(review, wanted, advance).catch(showFailure)
+  await withActionPhase(review, 'generating-pr-summary', async (handle) => {
+    await writeSummary(review, wanted, handle).catch(showFailure)
   })
 }
 
@@ -107,11 +108,11 @@ const writesFirst = (review: Review): boolean =>
 function writeSummary(
   review: Review,
   wanted: NewPullRequest,
-  advance: ActionPhaseHandle['advance'],
+  { advance, withFlag }: ActionPhaseHandle,
   keptBody = '',
 ) {
   advance('generating-pr-summary')
-  return withFlag(review, 'isGeneratingPr', async () => {
+  return withFlag('isGeneratingPr', async () => {
     const written = await generatePrSummaryWithFallback({
       ...writersOf(review),
       projectLocation: review.projectLocation,

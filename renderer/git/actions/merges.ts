@@ -3,73 +3,90 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { isShownInDetail } from '../../state/git/status/visibleWorktrees.ts'
+import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
 import { showGitError, showMergeFailure } from '../../threads/actions/git/gitErrors.ts'
 import { mergeWorktreeToSource, pullFromSource } from '../../threads/actions/git/gitSync.ts'
-import type { Review } from '../reviewTarget.ts'
+import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
+import { rereadCheckouts } from '../rereadGitStatus.ts'
+import type { ReviewTarget } from '../reviewTarget.ts'
 import { getGitReviewPanelState } from '../useGitReviewActionStore.ts'
 import { useStashDialogStore } from '../useStashDialogStore.ts'
-import { patchPanel, withActionPhase, withFlag } from './runPanelAction.ts'
+import { patchPanel, withActionPhase } from './runPanelAction.ts'
 
-/** Brings a worktree's branch into the branch it came from. `onMerged` takes the place of the refresh. */
-export async function mergeIntoSource(
-  review: Review,
-  sourceBranch: string,
-  onMerged = review.onRefresh,
+/** Brings a worktree's branch into the branch it came from. */
+export function mergeIntoSource(
+  target: ReviewTarget,
+  /** Read from the host unless it is known. */
+  knownSource?: string,
+  onMerged?: (branches: { worktreeBranch: string; sourceBranch: string }) => void,
 ): Promise<void> {
-  const { project, projectLocation: worktreeLocation, worktreeBranch } = review
-  if (!worktreeBranch) return
-  try {
-    const result = await withFlag(review, 'isMerging', () =>
-      mergeWorktreeToSource({
-        projectLocation: project.location,
-        worktreeLocation,
-        worktreeBranch,
-        sourceBranch,
-      }),
-    )
-    if (result.merged) return onMerged()
-    showMergeFailure(result)
-  } catch (error) {
-    showGitError(error)
-  }
-  review.onRefresh()
-}
-
-export function pullSourceBranch(review: Review, sourceBranch: string): Promise<void> {
-  const { project, projectLocation: worktreeLocation, worktreePath, onRefresh } = review
-  return withActionPhase(review, 'pulling', async () => {
+  const { project, projectLocation: worktreeLocation, worktreeBranch } = target
+  return withActionPhase(target, 'merging', async ({ withFlag }) => {
     try {
-      const result = await withFlag(review, 'isPullingFromSource', () =>
-        pullFromSource({ worktreeLocation, sourceBranch, preserveLocalChanges: false }),
-      )
-      if (result.needsStash && worktreePath) {
-        const request = { projectId: project.id, worktreePath, sourceBranch, onComplete: onRefresh }
-        return useStashDialogStore.getState().setDialog(request)
-      }
-      // Conflicts show in the list.
-      if (!result.merged && !result.conflicting) showMergeFailure(result)
+      await withFlag('isMerging', async () => {
+        const sourceBranch = knownSource ?? (await readSourceBranch(target))
+        if (!worktreeBranch || !sourceBranch) return
+        const branches = { worktreeBranch, sourceBranch }
+        const request = { projectLocation: project.location, worktreeLocation, ...branches }
+        const result = await mergeWorktreeToSource(request)
+        if (result.merged) onMerged?.(branches)
+        else showMergeFailure(result)
+      })
     } catch (error) {
       showGitError(error)
     }
-    onRefresh()
+    void refreshProjectGitStatus(project, 'manual')
   })
 }
 
-export async function abortMerge(review: Review): Promise<void> {
-  const { pullStashCommit } = getGitReviewPanelState(review.storeKey)
-  await withFlag(review, 'isAbortingMerge', async () => {
-    const outcome = await callHost('gitAbortMerge', {
-      worktreeLocation: review.projectLocation,
-      ...(pullStashCommit && { reapplyStashCommit: pullStashCommit }),
-    })
-    reportStashOutcome(review, outcome)
-  }).catch(showFailure)
-  review.onRefresh()
+export function pullSourceBranch(target: ReviewTarget, knownSource?: string): Promise<void> {
+  const { project, projectLocation: worktreeLocation, worktreePath } = target
+  return withActionPhase(target, 'pulling', async ({ withFlag }) => {
+    try {
+      await withFlag('isPullingFromSource', async () => {
+        const sourceBranch = knownSource ?? (await readSourceBranch(target))
+        if (!sourceBranch) return
+        const result = await pullFromSource({ worktreeLocation, sourceBranch, preserveLocalChanges: false })
+        if (result.needsStash && worktreePath) {
+          useStashDialogStore.getState().setDialog({ projectId: project.id, worktreePath, sourceBranch })
+        } else if (result.conflicting) showConflicts(target)
+        else if (!result.merged) showMergeFailure(result)
+      })
+    } catch (error) {
+      showGitError(error)
+    }
+    void rereadCheckouts(target)
+  })
+}
+
+export function abortMerge(target: ReviewTarget): Promise<void> {
+  return withActionPhase(
+    target,
+    'aborting-merge',
+    async ({ withFlag }) => {
+      const { pullStashCommit } = getGitReviewPanelState(target.storeKey)
+      await withFlag('isAbortingMerge', async () => {
+        const outcome = await callHost('gitAbortMerge', {
+          worktreeLocation: target.projectLocation,
+          ...(pullStashCommit && { reapplyStashCommit: pullStashCommit }),
+        })
+        reportStashOutcome(target, outcome)
+      }).catch(showFailure)
+      void rereadCheckouts(target)
+    },
+    { waits: true },
+  )
+}
+
+/** Unless they are in sight: asked for what it shows already, git review would close. */
+export function showConflicts({ project, worktreePath }: ReviewTarget): void {
+  if (!isShownInDetail(project.id, worktreePath)) openGitReview(project.id, worktreePath)
 }
 
 /** Tells what became of the changes that were set aside for a merge. */
-export function reportStashOutcome(review: Review, outcome: ProcedureResult<'gitAbortMerge'>): void {
-  patchPanel(review, { pullStashCommit: null })
+export function reportStashOutcome(target: ReviewTarget, outcome: ProcedureResult<'gitAbortMerge'>): void {
+  patchPanel(target, { pullStashCommit: null })
   if (outcome.stashReapplied) toast.success(t('git.pull.stashReapplied'))
   else if (outcome.reapplyConflicting) toast.warning(t('git.pull.reapplyConflicts'))
   else if (outcome.stashPreserved) warnOfStash(outcome.leftInStash)
@@ -81,4 +98,13 @@ export function warnOfStash(files: readonly string[] | undefined): void {
     description: files.join('\n'),
     timeout: 0,
   })
+}
+
+async function readSourceBranch({
+  project,
+  worktreeBranch,
+}: ReviewTarget): Promise<string | null | undefined> {
+  if (!worktreeBranch) return undefined
+  const request = { projectLocation: project.location, branch: worktreeBranch }
+  return (await callHost('gitGetWorktreeSourceBranch', request)).sourceBranch
 }

@@ -1,34 +1,54 @@
-import type { Review } from '../reviewTarget.ts'
+import type { ReviewTarget } from '../reviewTarget.ts'
 import {
   type ActionPhase,
   type GitReviewPanelState,
   useGitReviewActionStore,
 } from '../useGitReviewActionStore.ts'
 
+type Panel = Pick<ReviewTarget, 'storeKey'>
 type Flag = Extract<keyof GitReviewPanelState, `is${string}`>
 
+/** Only who holds the lock has one. */
 export type ActionPhaseHandle = {
   /** Goes on to the next step without letting go of the lock. */
   advance: (next: ActionPhase) => void
+  /** Raises the flag during the work, so that the right button shows it. */
+  withFlag: <Result>(flag: Flag, work: () => Promise<Result>) => Promise<Result>
 }
 
 const store = useGitReviewActionStore.getState
 
-export const patchPanel = ({ storeKey }: Review, fields: Partial<GitReviewPanelState>): void =>
+export const patchPanel = ({ storeKey }: Panel, fields: Partial<GitReviewPanelState>): void =>
   store().patch(storeKey, fields)
 
-/** Holds the checkout's lock during the work. While another action holds it, nothing happens. */
+/**
+ * Holds the checkout's lock during the work. While another action holds it, nothing happens: buttons are disabled then. What
+ * comes from a toast or a dialog can't be, so it says `waits`.
+ */
 export async function withActionPhase(
-  { storeKey }: Review,
+  panel: Panel,
   phase: ActionPhase,
   work: (handle: ActionPhaseHandle) => Promise<void>,
+  { waits = false } = {},
 ): Promise<void> {
-  if (!store().beginActionPhase(storeKey, phase)) return
+  const { storeKey } = panel
+  while (!store().beginActionPhase(storeKey, phase)) {
+    if (!waits) return
+    await untilFree(storeKey)
+  }
   let held = phase
   try {
     await work({
       advance(next) {
         if (next !== held && store().transitionActionPhase(storeKey, held, next)) held = next
+      },
+      async withFlag(flag, step) {
+        patchPanel(panel, { [flag]: true })
+        try {
+          return await step()
+        } finally {
+          patchPanel(panel, { [flag]: false })
+        }
       },
     })
   } finally {
@@ -36,15 +56,12 @@ export async function withActionPhase(
   }
 }
 
-export async function withFlag<Result>(
-  review: Review,
-  flag: Flag,
-  work: () => Promise<Result>,
-): Promise<Result> {
-  patchPanel(review, { [flag]: true })
-  try {
-    return await work()
-  } finally {
-    patchPanel(review, { [flag]: false })
-  }
+function untilFree(storeKey: string): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = useGitReviewActionStore.subscribe(({ panels }) => {
+      if (panels[storeKey]?.actionPhase) return
+      stop()
+      resolve()
+    })
+  })
 }

@@ -1,5 +1,5 @@
 import { orAborted } from '../../runtime/client/abort.ts'
-import type { Review } from '../reviewTarget.ts'
+import type { ReviewTarget } from '../reviewTarget.ts'
 
 /** The user has no more patience with an agent that writes a text. Nothing has failed. */
 export class WritingStopped extends Error {
@@ -11,7 +11,7 @@ const writing = new Map<string, AbortController>()
 
 /** Lets the user go on at once. What the agent still says is dropped. */
 export async function untilStopped<Result>(
-  { storeKey }: Review,
+  { storeKey }: ReviewTarget,
   write: (signal: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
   const controller = new AbortController()
@@ -23,4 +23,5 @@ export async function untilStopped<Result>(
   }
 }
 
-export const stopWriting = ({ storeKey }: Review): void => writing.get(storeKey)?.abort(new WritingStopped())
+export const stopWriting = ({ storeKey }: ReviewTarget): void =>
+  writing.get(storeKey)?.abort(new WritingStopped())

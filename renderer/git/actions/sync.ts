@@ -1,10 +1,15 @@
 import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { schedulePostActionPrRefresh } from '../../state/git/pullRequests/schedulePostActionPrRefresh.ts'
 import { showGitError } from '../../threads/actions/git/gitErrors.ts'
-import { type GitSyncCommand, runGitSyncCommand } from '../../threads/actions/git/gitSync.ts'
-import { getTargetStatus, patchTargetStatus, type Review } from '../reviewTarget.ts'
+import {
+  type GitSyncCommand,
+  type GitSyncRequest,
+  runGitSyncCommand,
+} from '../../threads/actions/git/gitSync.ts'
+import { rereadCheckouts, rereadGitStatus } from '../rereadGitStatus.ts'
+import { getTargetStatus, patchTargetStatus, type ReviewTarget } from '../reviewTarget.ts'
 import type { ActionPhase } from '../useGitReviewActionStore.ts'
-import { withActionPhase, withFlag } from './runPanelAction.ts'
+import { type ActionPhaseHandle, withActionPhase } from './runPanelAction.ts'
 import { prepareGitEvent } from './trackGitEvents.ts'
 
 const SYNC_ACTION_PHASES: Record<GitSyncCommand, ActionPhase> = {
@@ -27,38 +32,58 @@ export function needsPush({ tracking, ahead, behind, hasRemote }: GitStatusEntry
   return tracking ? ahead > 0 && behind === 0 : hasRemote
 }
 
-export function runSyncAction(review: Review, command: GitSyncCommand): Promise<void> {
-  const { projectLocation, onRefresh } = review
-  return withActionPhase(review, SYNC_ACTION_PHASES[command], async () => {
-    const track = prepareGitEvent(review, 'git.sync_action')
+/** Brings a checkout's branch and its remote together. Failures become toasts. */
+export function runSyncAction(
+  target: ReviewTarget,
+  command: GitSyncCommand,
+  { preserveLocalChanges = false } = {},
+): Promise<void> {
+  const { projectLocation } = target
+  const work = async ({ withFlag }: ActionPhaseHandle) => {
+    const track = prepareGitEvent(target, 'git.sync_action')
     try {
-      await withFlag(review, 'isSyncing', () =>
-        command === 'push' ? push(review) : runGitSyncCommand({ command, projectLocation }),
+      await withFlag('isSyncing', () =>
+        command === 'push'
+          ? push(target)
+          : runGitSyncCommand({ command, projectLocation, preserveLocalChanges }),
       )
       track({ action: command })
+      if (command === 'sync' || command === 'syncRebase') notePush(target)
     } catch (error) {
-      const pull = WITH_STASH[command]
-      const onStashAndPull =
-        pull &&
-        (() =>
-          withFlag(review, 'isSyncing', () =>
-            runGitSyncCommand({ command: pull, projectLocation, preserveLocalChanges: true }),
-          ).finally(onRefresh))
-      showGitError(error, { onStashAndPull })
+      const pull = preserveLocalChanges ? undefined : WITH_STASH[command]
+      showGitError(error, {
+        ...(pull && { onStashAndPull: () => runSyncAction(target, pull, { preserveLocalChanges: true }) }),
+      })
     }
     // A failure may have changed things too: a pull leaves its conflicts, a sync may have pulled.
-    onRefresh()
-  })
+    void rereadGitStatus(target)
+  }
+  return withActionPhase(target, SYNC_ACTION_PHASES[command], work, { waits: preserveLocalChanges })
 }
 
 /** A branch without an upstream gets one. */
-export async function push(review: Review): Promise<void> {
-  const setUpstream = !getTargetStatus(review)?.tracking
-  await runGitSyncCommand({ command: 'push', projectLocation: review.projectLocation, setUpstream })
-  patchTargetStatus(review, { ahead: 0 })
-  schedulePostActionPrRefresh({
-    projectId: review.project.id,
-    worktreePath: review.worktreePath,
-    action: 'push',
-  })
+export async function push(target: ReviewTarget): Promise<void> {
+  const { projectLocation } = target
+  try {
+    await runGitSyncCommand({ command: 'push', projectLocation, ...destinationOf(target) })
+  } catch (error) {
+    // Mostly the remote has moved on. Only a fetch shows that, and with it the way out: a pull.
+    void rereadCheckouts(target, { fetchRemote: true })
+    throw error
+  }
+  patchTargetStatus(target, { ahead: 0 })
+  notePush(target)
+}
+
+/** A worktree's branch may still track the one it was made from, and must not be pushed there. */
+function destinationOf(target: ReviewTarget): Partial<GitSyncRequest> {
+  const { tracking = '', branch = '' } = getTargetStatus(target) ?? {}
+  const isLeftToGit = !target.isWorktree || tracking.endsWith(`/${branch}`)
+  return tracking && !isLeftToGit
+    ? { remote: 'origin', branch, setUpstream: true }
+    : { setUpstream: tracking === '' }
+}
+
+function notePush({ project, worktreePath }: ReviewTarget): void {
+  schedulePostActionPrRefresh({ projectId: project.id, worktreePath, action: 'push' })
 }

@@ -26,7 +26,7 @@ const ABORT_LABELS = {
 export function MergeConflictActions({ review, conflicts, command }: Props) {
   const { agent, handleResolveWithAgent } = useConflictResolverLaunch(review, conflicts)
   const rightsId = useId()
-  const { isAbortingMerge } = useGitReviewPanelState(review.storeKey)
+  const { isAbortingMerge, actionPhase } = useGitReviewPanelState(review.storeKey)
 
   const label = t(ABORT_LABELS[command ?? 'merge'])
   async function giveUp(): Promise<void> {
@@ -46,7 +46,13 @@ export function MergeConflictActions({ review, conflicts, command }: Props) {
           <Sparkles />
           {agent ? t('Resolve with {agent}', { agent: agent.label }) : t('Resolve with agent')}
         </Button>
-        <Button fullWidth variant="danger-soft" isPending={isAbortingMerge} onPress={() => void giveUp()}>
+        <Button
+          fullWidth
+          variant="danger-soft"
+          isPending={isAbortingMerge}
+          isDisabled={actionPhase !== null && !isAbortingMerge}
+          onPress={() => void giveUp()}
+        >
           {label}
         </Button>
       </div>

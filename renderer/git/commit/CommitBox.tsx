@@ -48,8 +48,7 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
   const panel = useGitReviewPanelState(review.storeKey)
   const { actionPhase, isCommitting, isSyncing, isPullingFromSource } = panel
   const storedMode = useSharedSettingsStore((state) => state.commitDefaultAction)
-  const isBusy =
-    actionPhase !== null || isSyncing || isPullingFromSource || panel.isMerging || panel.isAbortingMerge
+  const isBusy = actionPhase !== null
   const phaseText = actionPhase !== null && t(PHASE_LABELS[actionPhase])
   const sync = (command: GitSyncCommand) => syncChoice(review, status, command)
   const { sourceToPull } = facts

@@ -8,7 +8,7 @@ import { SplitButton } from './SplitButton.tsx'
 type Props = { review: Review; branch: string; onMergeAndRemove?: (() => void) | undefined }
 
 export function MergeIntoSourceButton({ review, branch, onMergeAndRemove }: Props) {
-  const { isMerging, isPullingFromSource, actionPhase } = useGitReviewPanelState(review.storeKey)
+  const { isMerging, actionPhase } = useGitReviewPanelState(review.storeKey)
   const andRemove = {
     id: 'merge-and-remove',
     label: t('Merge, then delete worktree and threads'),
@@ -25,7 +25,7 @@ export function MergeIntoSourceButton({ review, branch, onMergeAndRemove }: Prop
       others={onMergeAndRemove ? [andRemove] : []}
       menuLabel={t('More ways to merge')}
       variant="secondary"
-      isDisabled={isMerging || isPullingFromSource || actionPhase !== null}
+      isDisabled={actionPhase !== null}
       busyText={isMerging && t('Merging…')}
     />
   )

@@ -8,6 +8,9 @@ export const PHASE_LABELS: Record<ActionPhase, Message> = {
   pushing: msg('Pushing…'),
   pulling: msg('Pulling…'),
   syncing: msg('Syncing…'),
+  merging: msg('Merging…'),
+  'aborting-merge': msg('Aborting…'),
+  'switching-branch': msg('Switching branches…'),
   'generating-pr-summary': msg('Writing the summary…'),
   'creating-pr': msg('Creating the pull request…'),
 }

@@ -6,7 +6,7 @@ import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
 import type { Review } from '../reviewTarget.ts'
-import { switchBranch } from './repositorySetup.ts'
+import { switchBranch } from '../actions/switchBranch.ts'
 import type { GitReviewState } from './useGitReview.ts'
 
 /** The branch, and how far it is from its remote. */
@@ -35,7 +35,7 @@ export function BranchSummary({ review, status }: { review: Review; status: GitS
           projectId={review.project.id}
           currentBranch={branch}
           value={shown}
-          onSwitchBranch={(chosen, createNew) => void switchBranch(review, chosen, createNew)}
+          onSwitchBranch={(chosen, createNew) => void switchBranch(review.project.id, chosen, createNew)}
           onSelect={({ worktreePath }) => worktreePath && openGitReview(review.project.id, worktreePath)}
           trigger={
             <Button

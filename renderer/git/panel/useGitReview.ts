@@ -4,16 +4,9 @@ import type { ProjectLocation } from '../../contracts/records/projects/location.
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
 import { beginStatusRead } from '../../state/git/beginStatusRead.ts'
-import { rereadGitStatus } from '../rereadGitStatus.ts'
-import {
-  getTargetStatus,
-  type Review,
-  type ReviewTarget,
-  setTargetStatus,
-  useTargetStatus,
-} from '../reviewTarget.ts'
+import { rereadCheckouts } from '../rereadGitStatus.ts'
+import { type Review, setTargetStatus, useTargetStatus } from '../reviewTarget.ts'
 import { gitReviewPanelKey } from '../useGitReviewActionStore.ts'
 
 export type GitReviewProps = {
@@ -50,7 +43,7 @@ export function useGitReview(props: GitReviewProps, isVisible: boolean) {
     const target = { project, projectLocation, storeKey, isWorktree, worktreePath, worktreeBranch }
     function onRefresh(): void {
       setRefreshesRunning((count) => count + 1)
-      void refreshGitReview(target).then(() => {
+      void rereadCheckouts(target, { fetchRemote: true }).then(() => {
         setRefreshesRunning((count) => count - 1)
         setRefreshKey((key) => key + 1)
       })
@@ -76,12 +69,4 @@ export function useGitReview(props: GitReviewProps, isVisible: boolean) {
     isRefreshing: refreshesRunning > 0,
     refreshKey,
   }
-}
-
-async function refreshGitReview(target: ReviewTarget): Promise<void> {
-  // The list must not wait for the network.
-  await rereadGitStatus(target)
-  const fetchRemote = getTargetStatus(target)?.hasRemote
-  // A project's worktrees share its remotes, and may have been merged into it.
-  await refreshProjectGitStatus(target.project, 'manual', 'full', { fetchRemote })
 }

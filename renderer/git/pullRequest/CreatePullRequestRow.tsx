@@ -16,7 +16,7 @@ type Props = { review: Review; wanted: NewPullRequest; onOpenDialog: () => void 
 
 /** Opens a pull request at once, or after a look at its texts. The last way is the next one's first. */
 export function CreatePullRequestRow({ review, wanted, onOpenDialog }: Props) {
-  const { actionPhase, isCreatingPr, isMerging } = useGitReviewPanelState(review.storeKey)
+  const { actionPhase, isCreatingPr } = useGitReviewPanelState(review.storeKey)
   const { mode, remember } = useCreateMode(review)
   const isOurs = actionPhase === 'generating-pr-summary' || actionPhase === 'creating-pr'
   const isBusy = isOurs || (mode === 'auto' && isCreatingPr)
@@ -51,7 +51,7 @@ export function CreatePullRequestRow({ review, wanted, onOpenDialog }: Props) {
         },
       ]}
       menuLabel={t('Other ways to create it')}
-      isDisabled={isBusy || isMerging || actionPhase !== null}
+      isDisabled={isBusy || actionPhase !== null}
       busyText={isBusy && t(PHASE_LABELS[isOurs ? actionPhase : 'creating-pr'])}
     />
   )

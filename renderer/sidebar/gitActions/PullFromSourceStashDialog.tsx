@@ -1,18 +1,17 @@
 import { useState } from 'react'
 import type { ProcedureResult } from '../../contracts/procedures/catalogue.ts'
-import { locationAtPath } from '../../contracts/records/projects/location.ts'
-import type { Project } from '../../contracts/records/projects/project.ts'
 import { ConfirmDialog } from '../../frame/controls/ConfirmDialog.tsx'
 import { translateKnownMessage } from '../../frame/text/knownMessages.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { warnOfStash } from '../../git/actions/merges.ts'
-import { gitReviewPanelKey, useGitReviewActionStore } from '../../git/useGitReviewActionStore.ts'
+import { showConflicts, warnOfStash } from '../../git/actions/merges.ts'
+import { patchPanel, withActionPhase } from '../../git/actions/runPanelAction.ts'
+import { rereadCheckouts, rereadGitStatus } from '../../git/rereadGitStatus.ts'
+import { findReviewTarget } from '../../git/reviewTarget.ts'
 import { type StashDialogRequest, useStashDialogStore } from '../../git/useStashDialogStore.ts'
 import { useProject } from '../../state/selectors/records.ts'
 import { showGitError } from '../../threads/actions/git/gitErrors.ts'
-import { pullFromSource, refreshWorktreeGitStatus } from '../../threads/actions/git/gitSync.ts'
-import { showConflicts } from './sourceBranchActions.ts'
+import { pullFromSource } from '../../threads/actions/git/gitSync.ts'
 
 export function PullFromSourceStashDialog() {
   const { dialog, closeDialog } = useStashDialogStore()
@@ -22,9 +21,10 @@ export function PullFromSourceStashDialog() {
 
   const confirm = () => {
     setBusy(true)
-    stashAndPull(project, dialog)
-      .then(closeDialog, showGitError)
-      .finally(() => setBusy(false))
+    void stashAndPull(dialog).then((isDone) => {
+      setBusy(false)
+      if (isDone) closeDialog()
+    })
   }
   const values = { branch: dialog.sourceBranch }
   return (
@@ -45,21 +45,30 @@ export function PullFromSourceStashDialog() {
   )
 }
 
-async function stashAndPull(
-  project: Project,
-  { worktreePath, sourceBranch, onComplete }: StashDialogRequest,
-) {
-  const worktreeLocation = locationAtPath(project.location, worktreePath)
-  const result = await pullFromSource({ worktreeLocation, sourceBranch, preserveLocalChanges: true })
-  const key = gitReviewPanelKey(project.id, worktreePath)
-  // What was read meanwhile shows changes as staged that aren't any more, and a commit would find nothing.
-  await refreshWorktreeGitStatus(worktreeLocation, key)
-  const pullStashCommit = (result.conflicting && result.stashCommit) || null
-  useGitReviewActionStore.getState().patch(key, { pullStashCommit })
-  if (!result.merged) showOutcome(result)
-  else if (result.stashPreserved) warnOfStash(result.leftInStash)
-  if (result.conflicting) showConflicts(project.id, worktreePath)
-  if (result.merged || result.conflicting) onComplete?.()
+/** False when git couldn't even be asked, so that the user can try again. */
+async function stashAndPull({ projectId, worktreePath, sourceBranch }: StashDialogRequest): Promise<boolean> {
+  const target = findReviewTarget(projectId, worktreePath)
+  if (!target) return true
+  let isDone = false
+  const pull = async () => {
+    const { projectLocation: worktreeLocation } = target
+    const result = await pullFromSource({ worktreeLocation, sourceBranch, preserveLocalChanges: true })
+    isDone = true
+    patchPanel(target, { pullStashCommit: (result.conflicting && result.stashCommit) || null })
+    if (!result.merged) showOutcome(result)
+    else if (result.stashPreserved) warnOfStash(result.leftInStash)
+    // What was read meanwhile shows changes as staged that aren't any more, and a commit would find nothing.
+    await rereadGitStatus(target)
+    if (result.conflicting) showConflicts(target)
+  }
+  await withActionPhase(
+    target,
+    'pulling',
+    ({ withFlag }) => withFlag('isPullingFromSource', pull).catch(showGitError),
+    { waits: true },
+  )
+  void rereadCheckouts(target)
+  return isDone
 }
 
 function showOutcome(result: ProcedureResult<'gitPullFromSource'>): void {

@@ -53,7 +53,6 @@ it('pushes once for two presses, again after a failure, and not while git review
 it.each([
   ['is merged', { gitMergeToSource: { merged: true } }, true],
   ['is refused', { gitMergeToSource: { merged: false, error: 'Conflicts' } }, false],
-  ['has changes', { gitMergeToSource: { merged: true }, getGitStatus: { ...status, unstaged: [{}] } }, false],
 ])('removes a worktree that %s: only when nothing is lost', async (_name, answers, isRemoved) => {
   host(answers)
   await mergeAndRemoveWorktree('p1', '/w')

@@ -1,7 +1,7 @@
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { getProject, getThread } from '../../state/selectors/records.ts'
@@ -60,7 +60,7 @@ async function move({ id, status }: Thread, project: Project, transferUncommitte
     if (isOutcomeUncertainError(error)) warnUncertainThreadCommand()
     else {
       if (isStopped) resumeThread(id)
-      toast.danger(translateErrorMessage(error))
+      showFailure(error)
     }
     if (hasWorktree) tellOfLeftWorktree(newBranch, transferUncommitted)
   }

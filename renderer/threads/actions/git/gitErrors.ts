@@ -1,10 +1,9 @@
-import { isPullBlockedByLocalChanges, translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { isPullBlockedByLocalChanges } from '../../../frame/text/describeError.ts'
 import { translateKnownMessage } from '../../../frame/text/knownMessages.ts'
 import { t } from '../../../frame/text/t.ts'
 import { captureRendererException } from '../../../frame/telemetry/crashReporting.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
-import { withdrawOnceItWorks } from '../../../runtime/failureReports.ts'
 
 /** Tells why git did not do something. Where only local changes stand in the way, the user may set them aside. */
 export function showGitError(
@@ -13,8 +12,7 @@ export function showGitError(
 ): void {
   if (capture) captureRendererException(error, { featureArea: 'git' })
   if (!onStashAndPull || !isPullBlockedByLocalChanges(error)) return showFailure(error)
-  const key = toast.danger(translateErrorMessage(error), {
-    timeout: 0,
+  showFailure(error, {
     actionProps: {
       children: t('Stash and pull'),
       variant: 'secondary',
@@ -23,7 +21,6 @@ export function showGitError(
       },
     },
   })
-  withdrawOnceItWorks(error, () => toast.close(key))
 }
 
 let mergeFailure: string | undefined

@@ -3,7 +3,6 @@ import { trackedRemoteOfBranch } from '../../../contracts/records/git/gitStatus.
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { definedOnly } from '../../../runtime/client/apiPath.ts'
-import { beginStatusRead } from '../../../state/git/beginStatusRead.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { withdrawMergeFailure } from './gitErrors.ts'
 
@@ -84,11 +83,4 @@ export async function pullAndRefreshStatus(
   } catch {
     // Nobody asked for it, so nobody waits for the result.
   }
-}
-
-export async function refreshWorktreeGitStatus(projectLocation: ProjectLocation, key: string): Promise<void> {
-  const isNewest = beginStatusRead()
-  // Without an answer, the status shown stays until the next change.
-  const status = await callHost('getGitStatus', { projectLocation }).catch(() => undefined)
-  if (status && isNewest(key)) useGitStatusStore.getState().setWorktreeStatus(key, status)
 }
