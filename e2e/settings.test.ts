@@ -101,7 +101,7 @@ journey(
     await settings.getByRole('searchbox').fill('wheel')
     await press(settings.getByRole('button', { name: /Scroll speed/ }))
     await chooseSetting(app, 'terminal.scrollSpeed', '9×')
-    await page.getByText("The setting couldn't be saved.").waitFor()
+    await page.getByText("The setting wasn't saved.").waitFor()
     expect(await settingRow(app, 'terminal.scrollSpeed').getByRole('button').textContent()).toBe('2×')
 
     await goToSetting(app, 'Keyboard shortcuts', 'shortcuts.keybindings')

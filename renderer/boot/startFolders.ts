@@ -4,9 +4,8 @@ import { startSharedSettings } from '../contracts/settings/sharedSettingsStore.t
 import { readStoredFlag } from '../contracts/settings/storedValues.ts'
 import { startDraftStorage } from '../threads/submissions/startDraftStorage.ts'
 import { keepUnsavedText } from '../files/editor/keepUnsavedText.ts'
-import { translateErrorMessage } from '../frame/text/describeError.ts'
 import { t } from '../frame/text/t.ts'
-import { toast } from '../frame/toast/toast.ts'
+import { showFailure } from '../frame/toast/showFailure.ts'
 import { agreeToPrograms } from '../git/repositoryPrograms.tsx'
 import { fillRemotePorts } from '../remote/fillRemotePorts.ts'
 import { startRemoteHosts } from '../remote/startRemoteHosts.ts'
@@ -22,8 +21,7 @@ export function startFolders(): void {
   settingsPorts.settingsHost = {
     getSharedSettings: () => callHost('getSharedSettings'),
     setSharedSettings: (settings) => callHost('setSharedSettings', settings),
-    reportRefusal: (error) =>
-      toast.danger(t("The setting couldn't be saved. {reason}", { reason: translateErrorMessage(error) })),
+    reportRefusal: (error) => showFailure(error, { title: t("The setting wasn't saved.") }),
     setAgentSecretSetting: (secret) => callHost('setAgentSecretSetting', secret),
     onSharedSettingsChanged: readBridge()?.onSharedSettingsChanged,
   }

@@ -38,9 +38,7 @@ export function createExperimentPr(experimentId: string, threadId: string): Prom
     refreshProject(project)
     return true
   }
-  return withExperimentOperation(experimentId, create, (reason) =>
-    t("The pull request couldn't be opened. {reason}", { reason }),
-  )
+  return withExperimentOperation(experimentId, create, t("The pull request couldn't be opened."))
 }
 
 async function openPullRequest(experiment: Experiment, project: Project, candidate: ExperimentCandidate) {

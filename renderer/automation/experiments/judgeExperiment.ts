@@ -71,9 +71,7 @@ export function judgeExperiment(
       stopListening?.()
     }
   }
-  return withExperimentOperation(experimentId, judgeCandidates, (reason) =>
-    t('Judging failed. {reason}', { reason }),
-  )
+  return withExperimentOperation(experimentId, judgeCandidates, t('Judging failed.'))
 }
 
 export function cancelExperimentJudge(experimentId: string): void {

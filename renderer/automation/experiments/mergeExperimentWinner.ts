@@ -22,9 +22,7 @@ import { withExperimentOperation } from './withExperimentOperation.ts'
 
 /** Merges the crowned candidate into the base branch, then removes all worktrees. True when the decision is on record. */
 export function mergeExperimentWinner(experimentId: string): Promise<boolean> {
-  return withExperimentOperation(experimentId, mergeWinner, (reason) =>
-    t("The winner couldn't be merged. {reason}", { reason }),
-  )
+  return withExperimentOperation(experimentId, mergeWinner, t("The winner couldn't be merged."))
 }
 
 async function mergeWinner(experiment: Experiment, project: Project): Promise<boolean> {

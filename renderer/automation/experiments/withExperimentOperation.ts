@@ -1,10 +1,8 @@
 import type { Experiment } from '../../contracts/records/automation/experiment.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { withdrawOnceItWorks } from '../../runtime/failureReports.ts'
 import { getProject } from '../../state/selectors/records.ts'
 import { getExperimentById } from '../../state/app/useExperimentsStore.ts'
 import { hasActiveCandidate } from './candidateThreads.ts'
@@ -19,7 +17,7 @@ const running = new Map<string, Promise<unknown>>()
 export async function withExperimentOperation(
   experimentId: string,
   operation: (experiment: Experiment, project: Project) => Promise<boolean>,
-  describeFailure: (reason: string) => string = (reason) => reason,
+  failure?: string,
 ): Promise<boolean> {
   if (running.has(experimentId)) {
     toast.warning(t('Something else is still being done with this experiment. Wait for it to end.'))
@@ -35,8 +33,7 @@ export async function withExperimentOperation(
       return false
     }
     return operation(experiment, project).catch((error: unknown) => {
-      const key = toast.danger(describeFailure(translateErrorMessage(error)))
-      withdrawOnceItWorks(error, () => toast.close(key))
+      showFailure(error, { ...(failure && { title: failure }) })
       return false
     })
   })

@@ -3,7 +3,7 @@ import { useShallow } from 'zustand/react/shallow'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { BrowserPickerOutcome } from '../../contracts/records/hosts/browser.ts'
 import { t } from '../../frame/text/t.ts'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -71,7 +71,7 @@ async function startPicker(onTargets: (targets: BrowserPickTarget[]) => void): P
     if (others.length > 0 || target.route === 'ask') setPendingPickerAttachment(capture)
     else await deliver(capture, target.threadId, target.route)
   } catch (error) {
-    toast.danger(translateErrorMessage(error))
+    showFailure(error)
   } finally {
     // A cancelled pick may answer when the next one runs already.
     if (pick === lastPick) setPickerActive(false)

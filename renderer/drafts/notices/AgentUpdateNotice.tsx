@@ -5,7 +5,7 @@ import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { t } from '../../frame/text/t.ts'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { projectConnectionKey } from '../../projects/machines/machine.ts'
 import { ThreadDock } from '../../thread-pane/docks/kit/ThreadDock.tsx'
@@ -34,10 +34,7 @@ export function AgentUpdateNotice({ agentStatus, project }: Props) {
         : t('Agent updated')
     updateStatus(agentStatus).then(
       (isUpdated) => isUpdated && toast.success(done),
-      (error: unknown) =>
-        toast.danger(t("{label} couldn't be updated.", { label }), {
-          description: translateErrorMessage(error),
-        }),
+      (error: unknown) => showFailure(error, { title: t("{label} couldn't be updated.", { label }) }),
     )
   }
 

@@ -1,8 +1,7 @@
 import type { ClientContextCapture } from '../../composer/clientContextCapture.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
-import { toast } from '../../frame/toast/toast.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
 import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
@@ -117,7 +116,7 @@ export function worktreeRequestFields(
 }
 
 function showLaunchFailure(error: unknown): void {
-  if (!isErrorAlreadyShown(error)) toast.danger(translateErrorMessage(error))
+  if (!isErrorAlreadyShown(error)) showFailure(error)
 }
 
 const isRetirementFailure = (error: unknown) =>

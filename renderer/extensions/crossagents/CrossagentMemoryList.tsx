@@ -7,9 +7,8 @@ import {
   useSharedSettingsStore,
 } from '../../contracts/settings/sharedSettingsStore.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
-import { toast } from '../../frame/toast/toast.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { CrossagentTagEditor, normalizeTags } from './CrossagentTagEditor.tsx'
 import { describeSelection } from './describeSelection.ts'
@@ -31,7 +30,7 @@ export function CrossagentMemoryList({ statuses }: { statuses: readonly AgentSta
     try {
       applyDesktopSettingsPatch({ crossagentSelectionUsage: await work() })
     } catch (error) {
-      toast.danger(failure, { description: translateErrorMessage(error) })
+      showFailure(error, { title: failure })
     }
     setBusyKey(undefined)
   }

@@ -11,10 +11,9 @@ import {
 } from '../../contracts/settings/sharedSettingsStore.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { TextArea } from '../../frame/controls/TextArea.tsx'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { type Message, msg, t } from '../../frame/text/t.ts'
 import { useLoaded } from '../../frame/util/useLoaded.ts'
-import { toast } from '../../frame/toast/toast.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { SettingsGroup } from '../../frame/controls/SettingsForm.tsx'
 import { CrossagentMemoryList } from './CrossagentMemoryList.tsx'
@@ -147,7 +146,7 @@ function RoutingOverrides({ ranked }: Pick<CrossagentRouting, 'ranked'>) {
       const rest = await callHost('removeCrossagentRoutingOverride', { tags })
       applyDesktopSettingsPatch({ crossagentRoutingOverrides: rest })
     } catch (error) {
-      toast.danger(t("The preference wasn't removed."), { description: translateErrorMessage(error) })
+      showFailure(error, { title: t("The preference wasn't removed.") })
     }
     setBusyKey(undefined)
   }

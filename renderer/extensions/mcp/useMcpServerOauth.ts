@@ -2,8 +2,8 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { McpServerConfig } from '../../contracts/records/extensions/mcpServer.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { openSystemBrowserUrl } from '../../runtime/values/links.ts'
@@ -52,7 +52,7 @@ export function useMcpServerOauth(location: ProjectLocation | undefined, isEnabl
       if (hasChanged) readStatus()
       return hasChanged
     } catch (error) {
-      toast.danger(failure, { description: translateErrorMessage(error) })
+      showFailure(error, { title: failure })
       return false
     } finally {
       free()

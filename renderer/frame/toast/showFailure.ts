@@ -1,9 +1,17 @@
 import { withdrawOnceItWorks } from '../../runtime/failureReports.ts'
 import { translateErrorMessage } from '../text/describeError.ts'
-import { toast } from './toast.ts'
+import { toast, type ToastOptions } from './toast.ts'
 
-/** The `.catch` of what a user started and nobody waits for. */
-export function showFailure(error: unknown): void {
-  const key = toast.danger(translateErrorMessage(error))
-  withdrawOnceItWorks(error, () => toast.close(key))
+export type FailureOptions = ToastOptions & {
+  /** What didn't happen, where the reason alone doesn't say it. The reason stands below. */
+  title?: string
+  /** What makes a later call the same one, where not all of its arguments do. */
+  identify?: Parameters<typeof withdrawOnceItWorks>[2]
+}
+
+/** Tells what a user started and what didn't work. It goes once the same call of the host works. Also a `.catch` of its own. */
+export function showFailure(error: unknown, { title, identify, ...options }: FailureOptions = {}): void {
+  const reason = translateErrorMessage(error)
+  const key = toast.danger(title ?? reason, { ...(title && { description: reason }), ...options })
+  withdrawOnceItWorks(error, () => toast.close(key), identify)
 }

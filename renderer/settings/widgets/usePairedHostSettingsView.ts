@@ -1,7 +1,6 @@
 import type { DesktopSettings, DesktopSettingsPatch } from '../../contracts/settings/desktopSettings.ts'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
-import { toast } from '../../frame/toast/toast.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { findServer } from '../../projects/machines/machine.ts'
 import { useRemoteServerStatuses } from '../../projects/machines/useProjectMachines.ts'
 import { useSettingsHostServer } from '../../remote/browserClient/useSettingsHostStore.ts'
@@ -35,8 +34,7 @@ export function usePairedHostSettingsView(connectionKey: string | undefined): Pa
     update(patch) {
       if (!connectionKey) return
       updateHostSettings(connectionKey, typeof patch === 'function' ? patch : () => patch).catch(
-        (error: unknown) =>
-          toast.danger(t("The setting wasn't saved."), { description: translateErrorMessage(error) }),
+        (error: unknown) => showFailure(error, { title: t("The setting wasn't saved.") }),
       )
     },
   }

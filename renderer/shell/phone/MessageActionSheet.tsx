@@ -1,8 +1,8 @@
 import { Copy, Undo2 } from 'lucide-react'
 import { SheetMenuList } from '../../frame/controls/menu/SheetMenuList.tsx'
 import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { copyText } from '../../frame/util/copyText.ts'
 import { useMessageActionStore } from './useMessageActionStore.ts'
@@ -15,10 +15,7 @@ export function MessageActionSheet() {
   function choose(id: string) {
     close()
     if (id === 'revert') return requestRevert?.()
-    copyText(text).then(
-      () => toast.success(t('Copied')),
-      (error: unknown) => toast.danger(translateErrorMessage(error)),
-    )
+    copyText(text).then(() => toast.success(t('Copied')), showFailure)
   }
   const entries = [
     // A message may be nothing but pictures.

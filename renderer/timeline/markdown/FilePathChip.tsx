@@ -5,10 +5,8 @@ import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { FileIcon } from '../../frame/fileIcons/FileIcon.tsx'
 import { ResponsiveContextMenuTrigger } from '../../frame/controls/menu/ResponsiveContextMenuTrigger.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { toast } from '../../frame/toast/toast.ts'
 import { pathBasename } from '../../frame/util/paths.ts'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
 import { resolveBareBasename } from '../../thread-pane/pane/createChatPaneFileActions.ts'
@@ -163,7 +161,7 @@ function useDownload(path: string, isAttachment: boolean, context: ItemContext) 
     run(controller.signal)
       .catch((error: unknown) => {
         if (controller.signal.aborted) return
-        toast.danger(t("The file couldn't be downloaded"), { description: translateErrorMessage(error) })
+        showFailure(error, { title: t("The file couldn't be downloaded") })
       })
       .finally(() => setRunning(undefined))
   }

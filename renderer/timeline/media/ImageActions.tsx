@@ -1,8 +1,8 @@
 import { useCopied } from '../../frame/util/useCopied.ts'
 import { Check, Copy, Download } from 'lucide-react'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { runKeyedAction, usePendingActionsStore } from '../../remote/keyedActions.ts'
 import { callHost } from '../../runtime/bridge.ts'
@@ -21,7 +21,7 @@ export function ImageActions({ image, size }: { image: LightboxItem; size?: 'sm'
   const info = () => imageFileInfo(image.src, image.alt)
   function run(failure: string, use: (bytes: Uint8Array) => Promise<unknown>): void {
     runKeyedAction(key, async () => use(await readFullImage(image))).catch((error: unknown) =>
-      toast.danger(failure, { description: translateErrorMessage(error) }),
+      showFailure(error, { title: failure }),
     )
   }
   const copy = () =>

@@ -7,9 +7,8 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { SearchField } from '../../frame/controls/SearchField.tsx'
 import { SwitchLabel } from '../../frame/controls/SwitchLabel.tsx'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
-import { toast } from '../../frame/toast/toast.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { clamp } from '../../frame/util/clamp.ts'
 import { USAGE_ROWS as ROWS } from '../../settings/search/rows/usage.ts'
 import { settingsSectionLabel } from '../../settings/sectionList.tsx'
@@ -104,7 +103,7 @@ function RefreshAllButton() {
     try {
       await readOwnUsage({ force: true })
     } catch (error) {
-      toast.danger(t("Usage couldn't be refreshed."), { description: translateErrorMessage(error) })
+      showFailure(error, { title: t("Usage couldn't be refreshed.") })
     } finally {
       setRunning(false)
     }

@@ -1,8 +1,7 @@
 import { useState } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { ProviderUsageSnapshot } from '../../contracts/records/usage/usageSnapshot.ts'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
-import { toast } from '../../frame/toast/toast.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
@@ -36,7 +35,7 @@ export function useUsageProviderLogin(providerId: string) {
       setStored(providerId, kind === 'signIn')
       await refreshProviderUsageSnapshot(providerId)
     } catch (error) {
-      toast.danger(translateErrorMessage(error))
+      showFailure(error)
     } finally {
       setRunning(undefined)
     }

@@ -8,8 +8,8 @@ import type { Project } from '../../../contracts/records/projects/project.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { Modal } from '../../../frame/controls/Modal.tsx'
 import { Select } from '../../../frame/controls/select/Select.tsx'
-import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { msg, t } from '../../../frame/text/t.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { GLOBAL_SETTINGS_SCOPE_ID } from '../../../settings/widgets/scopeIds.ts'
 import { SettingsScopePicker } from '../../../settings/widgets/SettingsScopePicker.tsx'
@@ -83,7 +83,7 @@ export function SkillImportDialog(props: SkillImportDialogProps) {
         })),
       })
     } catch (error) {
-      toast.danger(t('The import failed.'), { description: translateErrorMessage(error) })
+      showFailure(error, { title: t('The import failed.') })
       setImporting(false)
       return
     }

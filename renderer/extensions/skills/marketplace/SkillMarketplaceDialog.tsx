@@ -18,6 +18,7 @@ import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
 import { useActiveLocale } from '../../../frame/text/useActiveLocale.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { SettingsBadge } from '../../../frame/controls/SettingsForm.tsx'
 import { type SkillTarget, skillTargetLocation } from '../page/skillTarget.ts'
@@ -83,7 +84,7 @@ export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
       toast.success(t('{name} was installed.', { name }))
       await onInstalled()
     } catch (reason) {
-      toast.danger(t("{name} wasn't installed.", { name }), { description: translateErrorMessage(reason) })
+      showFailure(reason, { title: t("{name} wasn't installed.", { name }) })
     }
     setInstallingId(undefined)
   }

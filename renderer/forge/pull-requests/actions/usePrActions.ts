@@ -5,11 +5,10 @@ import type { ProjectLocation } from '../../../contracts/records/projects/locati
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
-import { showFailure } from '../../../frame/toast/showFailure.ts'
+import { type FailureOptions, showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { queuePrMergeBaseSync } from '../../../git/actions/mergeBaseSync.ts'
 import { callHost } from '../../../runtime/bridge.ts'
-import { withdrawOnceItWorks } from '../../../runtime/failureReports.ts'
 import {
   forgePullRequestApi,
   prSourceKey,
@@ -119,17 +118,13 @@ export function usePrActions(options: Options) {
     const text = translateErrorMessage(error)
     const pr = current()
     // Another method, or the newest commit, may be what it takes.
-    const goesWithMerge = (key: string) =>
-      withdrawOnceItWorks(
-        error,
-        () => toast.close(key),
-        ([payload]) => isRecord(payload) && [payload.projectLocation, payload.prNumber],
-      )
+    const identify: FailureOptions['identify'] = ([payload]) =>
+      isRecord(payload) && [payload.projectLocation, payload.prNumber]
     const mayBypass = !admin && pr?.source?.capabilities.adminMerge !== false
-    if (!mayBypass || !ADMIN_MERGE_RETRY_PATTERN.test(text)) return goesWithMerge(toast.danger(text))
-    const key = toast.danger(text, {
+    if (!mayBypass || !ADMIN_MERGE_RETRY_PATTERN.test(text)) return showFailure(error, { identify })
+    showFailure(error, {
+      identify,
       description: t("An administrator can merge past the branch's rules."),
-      timeout: 0,
       actionProps: {
         children: t('Merge as administrator'),
         onPress: () => {
@@ -137,7 +132,6 @@ export function usePrActions(options: Options) {
         },
       },
     })
-    goesWithMerge(key)
   }
 
   /** The simple changes: ask the forge, then show the new state. */

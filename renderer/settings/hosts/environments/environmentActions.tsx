@@ -12,8 +12,8 @@ import {
 } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { ManagedEnvironment } from '../../../contracts/records/hosts/managedEnvironment.ts'
-import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { type EnvironmentController, environmentStateLabel } from './useManagedEnvironments.ts'
@@ -57,7 +57,7 @@ export function useEnvironmentActions(
   const during = (action: string, work: () => Promise<unknown>) => () => {
     setRunning(action)
     work()
-      .catch((error: unknown) => toast.danger(translateErrorMessage(error)))
+      .catch(showFailure)
       .finally(() => setRunning(undefined))
   }
   /** The host answers the environment as it is then, connected or not. */

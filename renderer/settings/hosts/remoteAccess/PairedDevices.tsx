@@ -2,9 +2,9 @@ import { ChevronRight, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { RemoteAccessSession } from '../../../contracts/records/hosts/remoteAccess.ts'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
-import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { i18n } from '../../../frame/text/i18n.ts'
 import { t } from '../../../frame/text/t.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { SettingsBadge } from '../../../frame/controls/SettingsForm.tsx'
@@ -31,7 +31,7 @@ export function PairedDevices({ sessions, take }: Props) {
       else toast.danger(t("The device's access wasn't revoked. It may have ended already."))
       take(await callHost('getRemoteAccessPairing'))
     } catch (failure) {
-      toast.danger(translateErrorMessage(failure) || t("Access couldn't be revoked."))
+      showFailure(failure, { title: t("Access couldn't be revoked.") })
     }
     setRevokingId(undefined)
   }

@@ -10,6 +10,7 @@ import { Button } from '../../../frame/controls/Button.tsx'
 import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { SettingsGroup, SettingsRow } from '../../../frame/controls/SettingsForm.tsx'
@@ -46,9 +47,7 @@ function TailscaleRow({ take }: Props) {
       const now = await read()
       if (enabled && !now.serveActive && now.message) toast.danger(translateErrorMessage(now.message))
     } catch (failure) {
-      toast.danger(
-        translateErrorMessage(failure) || t("HTTPS through Tailscale couldn't be turned on or off."),
-      )
+      showFailure(failure, { title: t("HTTPS through Tailscale couldn't be turned on or off.") })
       ignoreFailure(read())
     }
     setSwitching(false)
@@ -61,7 +60,7 @@ function TailscaleRow({ take }: Props) {
       if (ok) await read()
       else report(message && translateErrorMessage(message))
     } catch (failure) {
-      report(translateErrorMessage(failure))
+      showFailure(failure, { title: t("Tailscale couldn't be started.") })
     }
     setStarting(false)
   }
@@ -164,7 +163,7 @@ function PublicAddressRow({ take }: Props) {
       setEdit({ of: stored, text: address })
       toast.success(t('Address saved'))
     } catch (failure) {
-      toast.danger(translateErrorMessage(failure) || t("The address couldn't be saved."))
+      showFailure(failure, { title: t("The address couldn't be saved.") })
     }
     setSaving(false)
   }

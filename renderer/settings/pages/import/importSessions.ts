@@ -5,9 +5,8 @@ import { projectLocationPath } from '../../../contracts/records/projects/locatio
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { readSharedSettings } from '../../../contracts/settings/sharedSettingsStore.ts'
-import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
-import { toast } from '../../../frame/toast/toast.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { hostAdapterForConnection } from '../../../remote/adapters/hostAdapterFor.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { useAppStore } from '../../../state/app/store.ts'
@@ -128,7 +127,7 @@ async function importSessionAsThread(
     if (!didArrive) {
       // A try that failed for certain says nothing about an earlier one, whose id stays reserved.
       if (isOutcomeUncertainError(error)) reservedThreadIds.set(claimKey, threadId)
-      toast.danger(translateErrorMessage(error))
+      showFailure(error)
       return undefined
     }
   }

@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { ProcedurePayload, ProcedureResult } from '../../../contracts/procedures/catalogue.ts'
-import { translateErrorMessage } from '../../../frame/text/describeError.ts'
-import { toast } from '../../../frame/toast/toast.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { withClient } from '../../../remote/clients/withClient.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
@@ -45,7 +44,7 @@ export function useSessionListing(hostKey: string | undefined) {
       (error: unknown) => {
         if (!isWanted) return
         const isUnsupported = error instanceof RemoteRequestError && error.status === 404
-        if (!isUnsupported) toast.danger(translateErrorMessage(error))
+        if (!isUnsupported) showFailure(error)
         setEnded({ key, outcome: isUnsupported ? 'unsupported' : 'failed' })
       },
     )

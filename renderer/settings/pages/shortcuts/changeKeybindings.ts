@@ -2,8 +2,8 @@ import {
   type KeybindingEntry,
   QUICK_COMPOSER_SHORTCUT_UNAVAILABLE,
 } from '../../../contracts/settings/keybindings.ts'
-import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { useKeybindingStore } from '../../../shell/keys/useKeybindingStore.ts'
 
@@ -19,7 +19,6 @@ export async function changeKeybindings(
     const isTaken = error instanceof Error && error.message.includes(QUICK_COMPOSER_SHORTCUT_UNAVAILABLE)
     if (isTaken)
       toast.danger(t("The system didn't accept this shortcut for the quick composer. Choose another."))
-    else
-      toast.danger(t("The shortcuts couldn't be saved. {reason}", { reason: translateErrorMessage(error) }))
+    else showFailure(error, { title: t("The shortcuts couldn't be saved.") })
   }
 }

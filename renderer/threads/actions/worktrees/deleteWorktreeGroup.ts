@@ -1,8 +1,7 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
-import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
-import { toast } from '../../../frame/toast/toast.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { useAppStore } from '../../../state/app/store.ts'
@@ -71,7 +70,7 @@ async function deleteOnHost(
   } catch (error) {
     if (onGroupChanged && hasGroupChanged(error)) onGroupChanged()
     else if (isOutcomeUncertainError(error)) warnUncertainThreadCommand()
-    else toast.danger(translateErrorMessage(error) || t("The worktree couldn't be removed."))
+    else showFailure(error, { title: t("The worktree couldn't be removed.") })
   } finally {
     unpin.forEach((release) => release())
   }

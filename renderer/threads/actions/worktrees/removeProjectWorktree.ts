@@ -1,9 +1,8 @@
 import { locationAtPath } from '../../../contracts/records/projects/location.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
-import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { errorText } from '../../../frame/text/errorText.ts'
 import { t } from '../../../frame/text/t.ts'
-import { toast } from '../../../frame/toast/toast.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { worktreeKey } from '../../../state/git/prKeys.ts'
@@ -48,7 +47,7 @@ export async function removeProjectWorktree(
     })
   } catch (error) {
     if (!isNotFound(error)) {
-      toast.danger(translateErrorMessage(error) || t("The worktree couldn't be removed."))
+      showFailure(error, { title: t("The worktree couldn't be removed.") })
       return false
     }
   }

@@ -1,7 +1,6 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
-import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
-import { toast } from '../../../frame/toast/toast.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { projectRemoteThread, remoteThreadId } from '../../../runtime/values/remoteIds.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { startRemoteServerEventStream } from '../../../remote/connect/eventSocket.ts'
@@ -27,7 +26,7 @@ export async function openRemoteThread(
   if (outcome.kind !== 'installed' || !server) {
     const isWorthTelling = outcome.kind === 'failed' || outcome.kind === 'offline'
     if (isNewest() && isWorthTelling && !quiet) {
-      toast.danger(translateErrorMessage(outcome.error) || t("The thread couldn't be opened."))
+      showFailure(outcome.error, { title: t("The thread couldn't be opened.") })
     }
     return false
   }
