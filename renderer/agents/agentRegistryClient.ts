@@ -8,7 +8,7 @@ import { withClient } from '../remote/clients/withClient.ts'
 import { fetchAgentStatuses, setAgentStatuses } from '../remote/connect/agentStatuses.ts'
 import { callHost } from '../runtime/bridge.ts'
 import { connectionGeneration } from '../runtime/connections/connectionGeneration.ts'
-import { callAgentHost } from './callAgentHost.ts'
+import { callHostByKey } from '../remote/clients/callHostByKey.ts'
 import type { AgentStatusLists } from './statuses/agentStatusRecords.ts'
 import { detectAgents } from './statuses/detectAgents.ts'
 import { useAgentDiscoveryStore } from './statuses/useAgentDiscoveryStore.ts'
@@ -67,7 +67,7 @@ function createLocalClient(): AgentRegistryClient {
     key: 'local',
     connectionKey: undefined,
     isRemote: false,
-    callProcedure: (name, payload) => callAgentHost(undefined, name, payload),
+    callProcedure: (name, payload) => callHostByKey(undefined, name, payload),
     rediscoverAgents,
     refreshAgentStatuses: rediscoverAgents,
     recordRegistryInstalls: (installed, changedIds) =>
@@ -87,7 +87,7 @@ function createRemoteClient(hostId: string): AgentRegistryClient {
     key: hostId,
     connectionKey: hostId,
     isRemote: true,
-    callProcedure: (name, payload) => callAgentHost(hostId, name, payload),
+    callProcedure: (name, payload) => callHostByKey(hostId, name, payload),
     rediscoverAgents: (wslDistros, scope) => detectAgents(hostId, wslDistros, scope).then(readStatuses),
     refreshAgentStatuses: readStatuses,
     // It keeps its own records, and its browser opened on its own screen.

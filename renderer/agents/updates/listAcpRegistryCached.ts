@@ -1,5 +1,5 @@
 import type { AcpRegistryIndex } from '../../contracts/records/agents/acpRegistry.ts'
-import { callAgentHost } from '../callAgentHost.ts'
+import { callHostByKey } from '../../remote/clients/callHostByKey.ts'
 
 const KEPT_MS = 300_000
 
@@ -9,7 +9,7 @@ const listings = new Map<string | undefined, { askedAt: number; listing: Promise
 export function listAcpRegistryCached(hostId: string | undefined): Promise<AcpRegistryIndex> {
   const kept = listings.get(hostId)
   if (kept && Date.now() - kept.askedAt < KEPT_MS) return kept.listing
-  const listing = callAgentHost(hostId, 'listAcpRegistry', {})
+  const listing = callHostByKey(hostId, 'listAcpRegistry', {})
   listings.set(hostId, { askedAt: Date.now(), listing })
   listing.catch(() => listings.get(hostId)?.listing === listing && listings.delete(hostId))
   return listing

@@ -1,6 +1,6 @@
 import type { ProviderRuntime } from '../../composer/registries.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
-import { callAgentHost } from '../callAgentHost.ts'
+import { callHostByKey } from '../../remote/clients/callHostByKey.ts'
 import { isVersionNewer } from '../runs/versions.ts'
 import { listAcpRegistryCached } from './listAcpRegistryCached.ts'
 
@@ -15,7 +15,7 @@ export async function fetchLatestRuntimeVersion(
   const found =
     channel.kind === 'acp-registry'
       ? (await listAcpRegistryCached(hostId)).agents.find(({ id }) => id === channel.agentId)
-      : await callAgentHost(hostId, 'getLatestAgentVersion', {
+      : await callHostByKey(hostId, 'getLatestAgentVersion', {
           agentKind,
           ...(channel.kind === 'npm-package' && { npmPackage: channel.query }),
         })

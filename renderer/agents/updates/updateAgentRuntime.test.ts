@@ -1,14 +1,14 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
-import { callAgentHost } from '../callAgentHost.ts'
+import { callHostByKey } from '../../remote/clients/callHostByKey.ts'
 import { beginSdkPackageOperation, cursorRuntimes } from '../../composer/providers/cursor/cursorPackages.ts'
 import { runAgentUpdateCommand } from '../runs/runAgentInstallCommand.ts'
 import { refreshAgentStatusOn } from '../statuses/detectAgents.ts'
 import { listAcpRegistryCached } from './listAcpRegistryCached.ts'
 import { updateAgentRuntime } from './updateAgentRuntime.ts'
 
-vi.mock('../callAgentHost.ts')
+vi.mock('../../remote/clients/callHostByKey.ts')
 vi.mock('../runs/runAgentInstallCommand.ts')
 vi.mock('../statuses/detectAgents.ts')
 
@@ -55,10 +55,10 @@ it('runs nothing for a version out of range, a package of a project, or one that
 })
 
 it("shares a host's registry listing, but no failure", async () => {
-  vi.mocked(callAgentHost)
+  vi.mocked(callHostByKey)
     .mockRejectedValueOnce(new Error('Offline'))
     .mockResolvedValue({ version: '1', agents: [] })
   await expect(listAcpRegistryCached('a')).rejects.toThrow()
   for (const hostId of ['a', 'a', 'b']) await listAcpRegistryCached(hostId)
-  expect(vi.mocked(callAgentHost).mock.calls.map(([hostId]) => hostId)).toEqual(['a', 'a', 'b'])
+  expect(vi.mocked(callHostByKey).mock.calls.map(([hostId]) => hostId)).toEqual(['a', 'a', 'b'])
 })

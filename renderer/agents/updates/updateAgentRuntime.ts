@@ -9,7 +9,7 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { translateKnownMessage } from '../../frame/text/knownMessages.ts'
 import { t } from '../../frame/text/t.ts'
 import { dedupeInFlight } from '../../state/conversation/items/dedupeInFlight.ts'
-import { callAgentHost } from '../callAgentHost.ts'
+import { callHostByKey } from '../../remote/clients/callHostByKey.ts'
 import { runAgentUpdateCommand } from '../runs/runAgentInstallCommand.ts'
 import { isVersionNewer } from '../runs/versions.ts'
 import { refreshAgentStatusOn } from '../statuses/detectAgents.ts'
@@ -48,7 +48,7 @@ export async function updateAgentRuntime(
 async function updateBinary({ status, hostId }: RuntimeUpdate): Promise<void> {
   const { kind: agentKind, envKind = 'posix', envDistro } = status
   const payload = { agentKind, envKind, ...(envDistro && { wslDistro: envDistro }) }
-  const { ok, output = '' } = await callAgentHost(hostId, 'updateAgentBinary', payload)
+  const { ok, output = '' } = await callHostByKey(hostId, 'updateAgentBinary', payload)
   if (ok) return
   const said = translateKnownMessage(output.trim()).slice(0, OUTPUT_CHARS)
   throw new Error(said || t("The agent couldn't be updated."))
@@ -56,7 +56,7 @@ async function updateBinary({ status, hostId }: RuntimeUpdate): Promise<void> {
 
 async function updateRegistryAgent({ status, hostId }: RuntimeUpdate, { agentId }: Channel<'acp-registry'>) {
   const target = agentStatusEnvironment(status)
-  const { installed } = await callAgentHost(hostId, 'updateAcpRegistryAgent', { agentId, target })
+  const { installed } = await callHostByKey(hostId, 'updateAcpRegistryAgent', { agentId, target })
   // A paired host records its own installs.
   if (!hostId) useSharedSettingsStore.getState().syncAcpRegistryInstalledAgents(installed, [agentId])
   clearAcpRegistryCache()

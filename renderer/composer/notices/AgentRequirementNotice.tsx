@@ -1,15 +1,13 @@
 import { Download } from 'lucide-react'
 import { useState } from 'react'
+import { agentRegistryClientForHost } from '../../agents/agentRegistryClient.ts'
 import { refreshAgentStatusOn } from '../../agents/statuses/detectAgents.ts'
 import { agentStatusEnvironment } from '../../contracts/records/agents/agentEnvironment.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
-import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { type Message, msg, t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { withClient } from '../../remote/clients/withClient.ts'
-import { callHost } from '../../runtime/bridge.ts'
 import { ThreadDock } from '../../thread-pane/docks/kit/ThreadDock.tsx'
 import { ThreadDockHeader } from '../../thread-pane/docks/kit/ThreadDockHeader.tsx'
 
@@ -83,13 +81,9 @@ export function AgentRequirementNotice(props: Props) {
 }
 
 async function install(agentId: string, status: AgentStatus, hostId: string | undefined): Promise<void> {
-  const payload = { agentId, target: agentStatusEnvironment(status) }
-  if (hostId) {
-    // A paired host records its own installs.
-    await withClient(hostId, (client) => client.callRemoteProcedure('installAcpRegistryAgent', payload))
-  } else {
-    const { installed } = await callHost('installAcpRegistryAgent', payload)
-    useSharedSettingsStore.getState().syncAcpRegistryInstalledAgents(installed, [agentId])
-  }
+  const host = agentRegistryClientForHost(hostId)
+  const request = { agentId, target: agentStatusEnvironment(status) }
+  const { installed } = await host.callProcedure('installAcpRegistryAgent', request)
+  host.recordRegistryInstalls(installed, [agentId])
   await refreshAgentStatusOn(status, hostId)
 }

@@ -1,4 +1,4 @@
-import { callAgentHost } from '../../agents/callAgentHost.ts'
+import { callHostByKey } from '../../remote/clients/callHostByKey.ts'
 import type { ProcedurePayload } from '../../contracts/procedures/catalogue.ts'
 import type { SkillScan } from '../../contracts/records/extensions/skill.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
@@ -17,7 +17,7 @@ export function useSkillScan(request: SkillScanRequest, connectionKey?: string):
   const revision = usePluginsStore((state) => state.revision)
   return useLoaded(
     [connectionKey, request, installedPlugins, revision],
-    () => callAgentHost(connectionKey, 'scanSkills', request),
+    () => callHostByKey(connectionKey, 'scanSkills', request),
     { shared },
   )
 }

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
-import { callAgentHost } from '../../../agents/callAgentHost.ts'
+import { callHostByKey } from '../../../remote/clients/callHostByKey.ts'
 import type { PluginEntry } from '../../../contracts/records/extensions/plugin.ts'
 import { hostProjectLocation, locationHostPath } from '../../../contracts/records/projects/location.ts'
 import {
@@ -92,9 +92,9 @@ function PairedPluginsPage(props: PageProps) {
       projectFsPath,
       installedPlugins,
       disabledBuiltInMcpServers,
-      pluginCatalog: (action) => callAgentHost(connectionKey, 'pluginCatalog', action),
-      pluginAccounts: (action) => callAgentHost(connectionKey, 'pluginAccounts', action),
-      waitMcpServerOauth: (flowId) => callAgentHost(connectionKey, 'waitMcpServerOauth', { flowId }),
+      pluginCatalog: (action) => callHostByKey(connectionKey, 'pluginCatalog', action),
+      pluginAccounts: (action) => callHostByKey(connectionKey, 'pluginAccounts', action),
+      waitMcpServerOauth: (flowId) => callHostByKey(connectionKey, 'waitMcpServerOauth', { flowId }),
       installPlugin: (plugin) => write((installed) => withPluginInstalled(installed, plugin)),
       enablePlugin: (plugin) =>
         write((installed) => withPluginEnabled(withPluginInstalled(installed, plugin), plugin, true)),
@@ -152,7 +152,7 @@ function usePairedPlugins(
     const isLatest = () => request.current === number
     try {
       const payload = projectLocation ? { projectLocation } : {}
-      const { plugins } = await callAgentHost(connectionKey, 'refreshPlugins', payload)
+      const { plugins } = await callHostByKey(connectionKey, 'refreshPlugins', payload)
       if (isLatest()) setState({ plugins, isLoading: false, hasFailed: false })
     } catch (error) {
       if (isLatest()) setState((before) => ({ ...before, isLoading: false, hasFailed: true }))

@@ -1,7 +1,7 @@
 import { Checkbox } from '@heroui/react/checkbox'
 import { ChevronDown, ChevronRight } from 'lucide-react'
 import { useId, useState } from 'react'
-import { callAgentHost } from '../../../agents/callAgentHost.ts'
+import { callHostByKey } from '../../../remote/clients/callHostByKey.ts'
 import { groupBy } from '../../../contracts/helpers/groupBy.ts'
 import type { SkillAvailability, SkillScan } from '../../../contracts/records/extensions/skill.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
@@ -70,7 +70,7 @@ export function SkillImportDialog(props: SkillImportDialogProps) {
     setImporting(true)
     const source = skillTargetLocation(sourceTarget, connectionKey)
     try {
-      await callAgentHost(connectionKey, 'importSkills', {
+      await callHostByKey(connectionKey, 'importSkills', {
         skills: selected.map(({ skill }) => ({
           sourcePath: skill.absolutePath,
           ...place,

@@ -1,6 +1,6 @@
 import { Download, Star, TrendingUp } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { callAgentHost } from '../../../agents/callAgentHost.ts'
+import { callHostByKey } from '../../../remote/clients/callHostByKey.ts'
 import type {
   MarketplaceSkill,
   SkillAvailability,
@@ -73,7 +73,7 @@ export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
   async function install({ id, name, marketplace: from }: MarketplaceSkill): Promise<void> {
     setInstallingId(id)
     try {
-      await callAgentHost(connectionKey, 'installMarketplaceSkill', {
+      await callHostByKey(connectionKey, 'installMarketplaceSkill', {
         marketplace: from,
         marketplaceSkillId: id,
         destinationScope: target.scope,
@@ -261,7 +261,7 @@ function useListing(query: string, connectionKey: string | undefined) {
     if (!query) return undefined
     let isWanted = true
     const timer = setTimeout(() => {
-      callAgentHost(connectionKey, 'listSkillMarketplace', {
+      callHostByKey(connectionKey, 'listSkillMarketplace', {
         marketplace: 'skills-sh',
         sort: 'rank',
         query,

@@ -1,5 +1,5 @@
 import { type ComponentType, useEffect, useState } from 'react'
-import { callAgentHost } from '../../../agents/callAgentHost.ts'
+import { callHostByKey } from '../../../remote/clients/callHostByKey.ts'
 import type { SkillEntry } from '../../../contracts/records/extensions/skill.ts'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
@@ -41,7 +41,7 @@ export function SkillFileViewer({ skill, name, location, connectionKey, onClose,
 
   useEffect(() => {
     let isWanted = true
-    callAgentHost(connectionKey, 'readExternalFile', request).then(
+    callHostByKey(connectionKey, 'readExternalFile', request).then(
       (read) =>
         isWanted &&
         setFile(
@@ -60,7 +60,7 @@ export function SkillFileViewer({ skill, name, location, connectionKey, onClose,
     setSaving(true)
     setSaveError(undefined)
     try {
-      const { modifiedAtMs } = await callAgentHost(connectionKey, 'writeExternalFile', {
+      const { modifiedAtMs } = await callHostByKey(connectionKey, 'writeExternalFile', {
         ...request,
         content: draft,
         baseModifiedAtMs: file.modifiedAtMs,

@@ -1,6 +1,6 @@
 import { ChevronDown, Import, Plus, RefreshCw, Store } from 'lucide-react'
 import { type ComponentType, useEffect, useRef, useState } from 'react'
-import { callAgentHost } from '../../../agents/callAgentHost.ts'
+import { callHostByKey } from '../../../remote/clients/callHostByKey.ts'
 import type { SkillEntry } from '../../../contracts/records/extensions/skill.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
@@ -109,7 +109,7 @@ export function SkillsSettings({
   }
   const setEnabled = (skill: SkillEntry, enabled: boolean) =>
     change(skill, async () => {
-      await callAgentHost(connectionKey, 'setSkillEnabled', {
+      await callHostByKey(connectionKey, 'setSkillEnabled', {
         absolutePath: skill.absolutePath,
         enabled,
         ...place,
@@ -118,7 +118,7 @@ export function SkillsSettings({
     })
   const remove = (skill: SkillEntry) =>
     change(skill, () =>
-      callAgentHost(connectionKey, 'deleteSkill', { absolutePath: skill.absolutePath, ...place }),
+      callHostByKey(connectionKey, 'deleteSkill', { absolutePath: skill.absolutePath, ...place }),
     )
   const create = (id: string) =>
     void runKeyedAction(CREATE_DRAFT, () =>

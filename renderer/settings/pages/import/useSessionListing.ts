@@ -1,8 +1,7 @@
 import { useEffect, useState } from 'react'
-import type { ProcedurePayload, ProcedureResult } from '../../../contracts/procedures/catalogue.ts'
+import type { ProcedureResult } from '../../../contracts/procedures/catalogue.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
-import { withClient } from '../../../remote/clients/withClient.ts'
-import { callHost } from '../../../runtime/bridge.ts'
+import { callHostByKey } from '../../../remote/clients/callHostByKey.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 
 type Listing = ProcedureResult<'listImportableSessions'>
@@ -29,7 +28,7 @@ export function useSessionListing(hostKey: string | undefined) {
   useEffect(() => {
     let isWanted = true
     const request = { ...(agentKind && { agentKind }), ...(cwd && { cwd }), ...(query && { query }) }
-    listSessions(hostKey, request).then(
+    callHostByKey(hostKey, 'listImportableSessions', request).then(
       (answer) => {
         if (!isWanted || answer.superseded) return
         const { agentKinds, folders } = answer.facets
@@ -59,12 +58,4 @@ export function useSessionListing(hostKey: string | undefined) {
     isStale: ended?.key !== key,
     retry: () => setAttempt(attempt + 1),
   }
-}
-
-async function listSessions(
-  hostKey: string | undefined,
-  request: ProcedurePayload<'listImportableSessions'>,
-): Promise<Listing> {
-  if (!hostKey) return callHost('listImportableSessions', request)
-  return withClient(hostKey, (client) => client.callRemoteProcedure('listImportableSessions', request))
 }
