@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import type { RemoteAdapterOwner, RemoteRouteEntry } from './remoteRoute.ts'
 
 /*
  * How the catalogue's rows become descriptors. Schemas are built on first use and then kept: building all of
@@ -19,6 +20,8 @@ export interface ProcedureDescriptor<
   parseArgs(...args: Args): Payload
   /** Absent: the result isn't checked. `VOID_RESULT`: there is none. */
   readonly resultSchema?: z.ZodType<Result> | undefined
+  readonly remote?: RemoteRouteEntry | undefined
+  readonly adapter?: RemoteAdapterOwner | undefined
 }
 
 const noResult = z
@@ -46,6 +49,10 @@ export type ProcedureRow = {
   result?: Deferred | Unchecked<unknown>
   /** Where it differs from the rest of its group. */
   transport?: ProcedureTransport
+  /** How it runs on another desktop. Without this or `adapter` it never does. */
+  remote?: RemoteRouteEntry
+  /** Another desktop has a request of its own for it. */
+  adapter?: RemoteAdapterOwner
 }
 
 type Built<T> = T extends () => infer Schema ? Schema : T
@@ -70,7 +77,8 @@ export type ProcedureGroup<Rows> = {
     ArgsOf<Rows[Name]>,
     PayloadOf<Rows[Name]>,
     ResultOf<Rows[Name]>
-  >
+  > &
+    Pick<Rows[Name], keyof Rows[Name] & ('remote' | 'adapter')>
 }
 
 export function defineProcedureGroup<Rows extends Record<string, ProcedureRow>>(
@@ -78,7 +86,11 @@ export function defineProcedureGroup<Rows extends Record<string, ProcedureRow>>(
   rows: Rows,
 ): ProcedureGroup<Rows> {
   const group: Record<string, ProcedureDescriptor> = {}
-  for (const name in rows) group[name] = fromRow(name, transport, rows[name] as ProcedureRow)
+  for (const name in rows) {
+    const row: ProcedureRow = rows[name]!
+    const { remote, adapter } = row
+    group[name] = Object.assign(fromRow(name, transport, row), { remote, adapter })
+  }
   return group as ProcedureGroup<Rows>
 }
 

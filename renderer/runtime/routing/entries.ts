@@ -1,8 +1,5 @@
-import {
-  REMOTE_ADAPTER_OWNERS,
-  RemoteOwnerRouteTable,
-  type RemoteOwnerKind,
-} from '../../contracts/procedures/routes.ts'
+import type { RemoteOwnerKind } from '../../contracts/procedures/remoteRoute.ts'
+import { REMOTE_ADAPTER_OWNERS, RemoteOwnerRouteTable } from '../../contracts/procedures/routes.ts'
 
 export type RouteHandlerKind =
   /** The other host runs the procedure as it is. */

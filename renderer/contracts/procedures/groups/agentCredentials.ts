@@ -2,6 +2,7 @@ import * as z from 'zod'
 import { nonEmpty } from '../../kit.ts'
 import { AgentEnvironmentSchema } from '../../records/agents/agentEnvironment.ts'
 import { defineProcedureGroup } from '../define.ts'
+import { operates } from '../remoteRoute.ts'
 
 export const agentCredentialProcedures = defineProcedureGroup('supervisor', {
   /** Signs an agent out of one of the model providers that it keeps credentials for. */
@@ -14,5 +15,6 @@ export const agentCredentialProcedures = defineProcedureGroup('supervisor', {
         credentialId: nonEmpty,
       }),
     result: () => z.object({}),
+    remote: operates('desktop', { mutation: true }),
   },
 })

@@ -17,6 +17,7 @@ import {
   AgentStatusScopeSchema,
 } from '../../records/agents/agentStatus.ts'
 import { defineProcedureGroup, unchecked, VOID_RESULT } from '../define.ts'
+import { operates, reads } from '../remoteRoute.ts'
 
 const onAgent = lazy(() => z.object({ agentKind: nonEmpty }))
 
@@ -65,6 +66,7 @@ export const agentProcedures = defineProcedureGroup('supervisor', {
     }),
     payload: statuses,
     result: AgentStatusesSchema,
+    remote: operates('desktop', { timeout: 'long', mutation: true, family: 'agent-maintenance' }),
   },
   cancelAgentDiscovery: { result: unchecked<Pick<AgentStatuses, 'windows' | 'wsl'>>() },
   probeSelectedAgent: { payload: AgentProbeRequestSchema, result: AgentProbeResultSchema },
@@ -72,11 +74,13 @@ export const agentProcedures = defineProcedureGroup('supervisor', {
   resolveAgentAccount: {
     payload: () => onAgent.extend({ wslDistros: z.array(text).optional() }),
     result: AgentAccountAnswerSchema,
+    remote: reads('desktop'),
   },
   /** The agent's own configured values, which hold where the user set nothing. */
   getAgentConfigDefaults: {
     payload: onAgent,
     result: () => z.object({ defaults: z.record(text, text) }),
+    remote: reads('desktop'),
   },
   getLatestAgentVersion: {
     payload: () =>
@@ -90,29 +94,60 @@ export const agentProcedures = defineProcedureGroup('supervisor', {
           .optional(),
       }),
     result: LatestAgentVersionSchema,
+    remote: reads('desktop'),
   },
   updateAgentBinary: {
     payload: () => onAgent.extend(statusEnvironment()).required({ envKind: true }),
     result: AgentUpdateResultSchema,
+    remote: operates('desktop', { timeout: 'long', mutation: true, family: 'agent-maintenance' }),
   },
 
   getAgentHookPluginStatuses: {
     payload: () => onAgent.extend({ envs: z.array(AgentEnvironmentSchema) }),
     result: () => z.array(AgentHookPluginStatusSchema),
+    remote: reads('desktop'),
   },
-  installAgentHookPlugin: { payload: hookPlugin, result: hookPluginStatus },
-  uninstallAgentHookPlugin: { payload: hookPlugin, result: hookPluginStatus },
+  installAgentHookPlugin: {
+    payload: hookPlugin,
+    result: hookPluginStatus,
+    remote: operates('desktop', { mutation: true }),
+  },
+  uninstallAgentHookPlugin: {
+    payload: hookPlugin,
+    result: hookPluginStatus,
+    remote: operates('desktop', { mutation: true }),
+  },
 
-  listAcpRegistry: { result: AcpRegistrySchema },
-  installAcpRegistryAgent: { payload: registryInstall, result: installedAgents },
-  updateAcpRegistryAgent: { payload: registryInstall, result: installedAgents },
-  removeAcpRegistryAgent: { payload: () => z.object({ agentId: nonEmpty }), result: installedAgents },
+  listAcpRegistry: {
+    result: AcpRegistrySchema,
+    remote: operates('desktop', { timeout: 'long', mutation: true, family: 'agent-maintenance' }),
+  },
+  installAcpRegistryAgent: {
+    payload: registryInstall,
+    result: installedAgents,
+    remote: operates('desktop', { timeout: 'long', mutation: true, family: 'agent-maintenance' }),
+  },
+  updateAcpRegistryAgent: {
+    payload: registryInstall,
+    result: installedAgents,
+    remote: operates('desktop', { timeout: 'long', mutation: true, family: 'agent-maintenance' }),
+  },
+  removeAcpRegistryAgent: {
+    payload: () => z.object({ agentId: nonEmpty }),
+    result: installedAgents,
+    remote: operates('desktop', { timeout: 'long', mutation: true, family: 'agent-maintenance' }),
+  },
   /** An empty value clears the variable. */
   setAcpRegistryAgentAuth: {
     payload: () => z.object({ agentId: nonEmpty, environment: z.record(nonEmpty, text) }),
     result: installedAgents,
+    remote: operates('desktop', { mutation: true }),
   },
-  authenticateAcpAgent: { payload: () => z.object(signIn()), result: VOID_RESULT },
+  authenticateAcpAgent: {
+    payload: () => z.object(signIn()),
+    result: VOID_RESULT,
+    remote: operates('desktop', { timeout: 'long', mutation: true, family: 'agent-maintenance' }),
+  },
   controlAcpAuthentication: {
     payload: () => {
       const operation = { version: z.literal(1), operationId: z.uuid() }
@@ -122,5 +157,9 @@ export const agentProcedures = defineProcedureGroup('supervisor', {
       ])
     },
   },
-  logoutAcpAgent: { payload: () => onAgent.extend(statusEnvironment()), result: VOID_RESULT },
+  logoutAcpAgent: {
+    payload: () => onAgent.extend(statusEnvironment()),
+    result: VOID_RESULT,
+    remote: operates('desktop', { mutation: true }),
+  },
 })

@@ -97,13 +97,19 @@ export const clientDatabaseProcedures = defineProcedureGroup('main-local', {
         targetTimelineEntryCount: z.int().min(1).max(100).optional(),
       }),
     result: unchecked<HistoryItemsPage>(),
+    adapter: 'thread',
   },
   dbGetThreadPromptIndex: {
     payload: onThread,
     result: ThreadPromptIndexSchema,
+    adapter: 'thread',
   },
-  dbGetLatestThreadGoalItem: { payload: onThread, result: () => HostRuntimeItemSchema.nullable() },
-  dbTruncateThreadRuntimeAfter: { payload: () => onThread.extend({ itemId: nonEmpty }) },
+  dbGetLatestThreadGoalItem: {
+    payload: onThread,
+    result: () => HostRuntimeItemSchema.nullable(),
+    adapter: 'thread',
+  },
+  dbTruncateThreadRuntimeAfter: { payload: () => onThread.extend({ itemId: nonEmpty }), adapter: 'thread' },
   dbReplaceThreadRuntimeItems: {
     payload: () => onThread.extend({ items: z.array(HostRuntimeItemSchema) }),
     result: VOID_RESULT,
@@ -112,6 +118,7 @@ export const clientDatabaseProcedures = defineProcedureGroup('main-local', {
     args: threadArgument,
     payload: onThread,
     result: () => z.array(HostCompletedTurnSchema),
+    adapter: 'thread',
   },
   dbReplaceThreadCompletedTurns: {
     payload: () => onThread.extend({ turns: z.array(HostCompletedTurnSchema) }),
@@ -130,6 +137,7 @@ export const clientDatabaseProcedures = defineProcedureGroup('main-local', {
     args: threadArgument,
     payload: onThread,
     result: () => z.strictObject(ContextUsageSchema.shape).nullable(),
+    adapter: 'thread',
   },
   dbGetThreadTokenUsage: {
     args: threadArgument,
@@ -141,8 +149,13 @@ export const clientDatabaseProcedures = defineProcedureGroup('main-local', {
     args: projectArgument,
     payload: () => z.object({ projectId: nonEmpty }),
     result: unchecked<ProjectNotes | null>(),
+    adapter: 'project',
   },
-  dbSetProjectNotes: { payload: ProjectNotesSaveSchema, result: unchecked<ProjectNotesSaveResult>() },
+  dbSetProjectNotes: {
+    payload: ProjectNotesSaveSchema,
+    result: unchecked<ProjectNotesSaveResult>(),
+    adapter: 'project',
+  },
 
   /** The answer depends on the action. */
   memoryCommand: { payload: MemoryCommandSchema },

@@ -6,6 +6,7 @@ import { type KeybindingsFile, KeybindingsFileSchema } from '../../settings/keyb
 import { type ProjectLocation, ProjectLocationSchema } from '../../records/projects/location.ts'
 import type { RemoteAccessPairingInfo, TailscaleStatus } from '../../records/hosts/remoteAccess.ts'
 import { defineProcedureGroup, unchecked } from '../define.ts'
+import { reads } from '../remoteRoute.ts'
 
 const inProject = lazy(() => z.object({ projectLocation: ProjectLocationSchema }))
 /** Becomes part of a file's name. */
@@ -95,6 +96,7 @@ export const desktopProcedures = defineProcedureGroup('main-local', {
     transport: 'supervisor',
     payload: () => z.object({ url: textUnits(1, 2048) }),
     result: () => z.object({ title: text.nullable(), description: text.nullable() }),
+    remote: reads('desktop'),
   },
   /** A picture on another site. The page itself may load none from there. */
   fetchImage: {
@@ -106,6 +108,7 @@ export const desktopProcedures = defineProcedureGroup('main-local', {
         isOwnNetwork: flag.optional(),
       }),
     result: () => z.object({ dataUrl: text }),
+    remote: reads('desktop'),
   },
 
   focusWindow: {},

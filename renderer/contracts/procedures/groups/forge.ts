@@ -10,6 +10,7 @@ import {
 import { PrReviewGuideRecordSchema } from '../../records/git/reviewGuide.ts'
 import { ModelSelectionSchema } from '../../records/threads/threadConfig.ts'
 import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
+import { operates, reads } from '../remoteRoute.ts'
 import { commitSha, prPayloads, prResults } from './pullRequests.ts'
 
 /** Both come from the pull request's source. Without them the host finds out by the project's remote. */
@@ -32,35 +33,89 @@ const viewedFiles = () =>
 
 export const forgeProcedures = defineProcedureGroup('supervisor', {
   /** Null when no forge that the host knows serves the project. */
-  forgeGetRepository: { payload: inProject, result: () => PrSourceSchema.nullable() },
+  forgeGetRepository: {
+    payload: inProject,
+    result: () => PrSourceSchema.nullable(),
+    remote: reads('projectLocation'),
+  },
   forgeGetPrForBranch: {
     payload: () => prPayloads.branch().extend(onForge()),
     result: prResults.summaryOrNone,
+    remote: reads('projectLocation'),
   },
-  forgeListPrs: { payload: inProject, result: prResults.byBranch },
-  forgeListPullRequests: { payload: inProject, result: prResults.list },
+  forgeListPrs: { payload: inProject, result: prResults.byBranch, remote: reads('projectLocation') },
+  forgeListPullRequests: { payload: inProject, result: prResults.list, remote: reads('projectLocation') },
   forgeListPullRequestsInState: {
     payload: () => inProject().extend({ state: z.enum(['open', 'closed', 'merged', 'all']) }),
     result: prResults.list,
+    remote: reads('projectLocation'),
   },
-  forgeGetPrChecks: { payload: () => prPayloads.branch().extend(onForge()), result: prResults.checks },
-  forgeGetPrFiles: { payload: onPr, result: prResults.files },
-  forgeGetPrDiff: { payload: onPr, result: prResults.diff },
-  forgeGetPrCommitDiff: { payload: () => onPr().extend({ commit: nonEmpty }), result: prResults.diff },
-  forgeGetPrDetails: { payload: onPr, result: prResults.details },
-  forgeGetPrReviewComments: { payload: onPr, result: prResults.threads },
+  forgeGetPrChecks: {
+    payload: () => prPayloads.branch().extend(onForge()),
+    result: prResults.checks,
+    remote: reads('projectLocation'),
+  },
+  forgeGetPrFiles: { payload: onPr, result: prResults.files, remote: reads('projectLocation') },
+  forgeGetPrDiff: { payload: onPr, result: prResults.diff, remote: reads('projectLocation') },
+  forgeGetPrCommitDiff: {
+    payload: () => onPr().extend({ commit: nonEmpty }),
+    result: prResults.diff,
+    remote: reads('projectLocation'),
+  },
+  forgeGetPrDetails: { payload: onPr, result: prResults.details, remote: reads('projectLocation') },
+  forgeGetPrReviewComments: { payload: onPr, result: prResults.threads, remote: reads('projectLocation') },
 
-  forgeCreatePr: { payload: () => prPayloads.create().extend(onForge()), result: PrSummarySchema },
-  forgeMergePr: { payload: () => prPayloads.merge().extend(onForge()), result: VOID_RESULT },
-  forgeMergePrAtHead: { payload: () => prPayloads.mergeAtHead().extend(onForge()), result: VOID_RESULT },
-  forgeClosePr: { payload: onPr, result: VOID_RESULT },
-  forgeReopenPr: { payload: onPr, result: VOID_RESULT },
-  forgeMarkPrReady: { payload: onPr, result: VOID_RESULT },
-  forgeConvertPrToDraft: { payload: onPr, result: VOID_RESULT },
-  forgeUpdatePrBranch: { payload: () => prPayloads.updateBranch().extend(onForge()), result: VOID_RESULT },
-  forgeEditPr: { payload: () => onPr().extend({ title: nonEmpty, body: text }), result: VOID_RESULT },
+  forgeCreatePr: {
+    payload: () => prPayloads.create().extend(onForge()),
+    result: PrSummarySchema,
+    remote: operates('projectLocation', { timeout: 'long', mutation: true }),
+  },
+  forgeMergePr: {
+    payload: () => prPayloads.merge().extend(onForge()),
+    result: VOID_RESULT,
+    remote: operates('projectLocation', { timeout: 'long', mutation: true }),
+  },
+  forgeMergePrAtHead: {
+    payload: () => prPayloads.mergeAtHead().extend(onForge()),
+    result: VOID_RESULT,
+    remote: operates('projectLocation', { timeout: 'long', mutation: true }),
+  },
+  forgeClosePr: {
+    payload: onPr,
+    result: VOID_RESULT,
+    remote: operates('projectLocation', { mutation: true }),
+  },
+  forgeReopenPr: {
+    payload: onPr,
+    result: VOID_RESULT,
+    remote: operates('projectLocation', { mutation: true }),
+  },
+  forgeMarkPrReady: {
+    payload: onPr,
+    result: VOID_RESULT,
+    remote: operates('projectLocation', { mutation: true }),
+  },
+  forgeConvertPrToDraft: {
+    payload: onPr,
+    result: VOID_RESULT,
+    remote: operates('projectLocation', { mutation: true }),
+  },
+  forgeUpdatePrBranch: {
+    payload: () => prPayloads.updateBranch().extend(onForge()),
+    result: VOID_RESULT,
+    remote: operates('projectLocation', { timeout: 'long', mutation: true }),
+  },
+  forgeEditPr: {
+    payload: () => onPr().extend({ title: nonEmpty, body: text }),
+    result: VOID_RESULT,
+    remote: operates('projectLocation', { mutation: true }),
+  },
 
-  forgeSubmitPrReview: { payload: () => prPayloads.review().extend(onForge()), result: VOID_RESULT },
+  forgeSubmitPrReview: {
+    payload: () => prPayloads.review().extend(onForge()),
+    result: VOID_RESULT,
+    remote: operates('projectLocation', { timeout: 'long', mutation: true }),
+  },
   forgeSubmitPrReviewDraft: {
     payload: () =>
       prPayloads.review().extend({
@@ -71,8 +126,13 @@ export const forgeProcedures = defineProcedureGroup('supervisor', {
         ),
       }),
     result: VOID_RESULT,
+    remote: operates('projectLocation', { timeout: 'long', mutation: true }),
   },
-  forgePostPrComment: { payload: () => prPayloads.comment().extend(onForge()), result: prResults.comment },
+  forgePostPrComment: {
+    payload: () => prPayloads.comment().extend(onForge()),
+    result: prResults.comment,
+    remote: operates('projectLocation', { mutation: true }),
+  },
   forgeEditPrComment: {
     payload: () =>
       onPr().extend({
@@ -84,6 +144,7 @@ export const forgeProcedures = defineProcedureGroup('supervisor', {
         threadId: nonEmpty.optional(),
       }),
     result: VOID_RESULT,
+    remote: operates('projectLocation', { mutation: true }),
   },
   forgeSetPrReaction: {
     payload: () =>
@@ -94,15 +155,18 @@ export const forgeProcedures = defineProcedureGroup('supervisor', {
         reacted: flag,
       }),
     result: VOID_RESULT,
+    remote: operates('projectLocation', { mutation: true }),
   },
 
   forgeListPrLabelCandidates: {
     payload: onPr,
     result: () => z.object({ labels: z.array(PrLabelSchema), truncated: flag }),
+    remote: reads('projectLocation'),
   },
   forgeSetPrLabels: {
     payload: () => onPr().extend({ add: z.array(nonEmpty), remove: z.array(nonEmpty) }),
     result: VOID_RESULT,
+    remote: operates('projectLocation', { mutation: true }),
   },
   forgeListPrReviewerCandidates: {
     payload: () => onPr().extend({ query: nonEmpty.optional() }),
@@ -111,19 +175,26 @@ export const forgeProcedures = defineProcedureGroup('supervisor', {
         reviewers: z.array(reviewer().extend({ name: text.optional(), avatarUrl: text.optional() })),
         truncated: flag,
       }),
+    remote: reads('projectLocation'),
   },
   forgeRequestPrReviewers: {
     payload: () => onPr().extend({ add: z.array(reviewer()), remove: z.array(reviewer()) }),
     result: VOID_RESULT,
+    remote: operates('projectLocation', { mutation: true }),
   },
 
-  forgeGetPrViewedFiles: { payload: onPr, result: viewedFiles },
+  forgeGetPrViewedFiles: { payload: onPr, result: viewedFiles, remote: reads('projectLocation') },
   forgeSetPrFileViewed: {
     /** A null fingerprint removes the mark. */
     payload: () => onPr().extend({ path: nonEmpty, fingerprint: text.nullable() }),
     result: viewedFiles,
+    remote: operates('projectLocation', { mutation: true }),
   },
-  forgeGetPrReviewGuide: { payload: onPr, result: PrReviewGuideRecordSchema },
+  forgeGetPrReviewGuide: {
+    payload: onPr,
+    result: PrReviewGuideRecordSchema,
+    remote: reads('projectLocation'),
+  },
   forgeWritePrReviewGuide: {
     payload: () =>
       onPr().extend({
@@ -133,5 +204,6 @@ export const forgeProcedures = defineProcedureGroup('supervisor', {
         instructions: nonEmpty.optional(),
       }),
     result: PrReviewGuideRecordSchema,
+    remote: operates('projectLocation', { mutation: true }),
   },
 })

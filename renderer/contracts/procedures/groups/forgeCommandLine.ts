@@ -10,6 +10,7 @@ import { ForgeAccountSchema } from '../../records/projects/project.ts'
 import { PrListSummarySchema, PrSummarySchema } from '../../records/git/pullRequest.ts'
 import { ForgePollingProblemSchema } from '../../wire/gitStateDelta.ts'
 import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
+import { manages, operates, reads } from '../remoteRoute.ts'
 import { prPayloads, prResults } from './pullRequests.ts'
 
 const id = lazy(() => z.int().min(1))
@@ -32,6 +33,7 @@ export const forgeCommandLineProcedures = defineProcedureGroup('supervisor', {
   ghCheckAvailable: {
     payload: () => inProject.extend({ detail: z.enum(['summary', 'full']).optional() }),
     result: () => z.object({ available: flag }),
+    remote: reads('projectLocation'),
   },
   ghPollPullRequests: {
     payload: () =>
@@ -49,24 +51,57 @@ export const forgeCommandLineProcedures = defineProcedureGroup('supervisor', {
         /** Why the forge can't be asked. */
         problem: ForgePollingProblemSchema.optional(),
       }),
+    remote: reads('projectLocation'),
   },
-  ghGetPrForBranch: { payload: prPayloads.branch, result: prResults.summaryOrNone },
-  ghListPrs: { payload: inProject, result: prResults.byBranch },
-  ghListPullRequests: { payload: inProject, result: prResults.list },
-  ghCreatePr: { payload: prPayloads.create, result: PrSummarySchema },
-  ghMergePr: { payload: prPayloads.merge, result: VOID_RESULT },
-  ghMergePrAtHead: { payload: prPayloads.mergeAtHead, result: VOID_RESULT },
-  ghClosePr: { payload: prPayloads.onPr, result: VOID_RESULT },
-  ghReopenPr: { payload: prPayloads.onPr, result: VOID_RESULT },
-  ghMarkPrReady: { payload: prPayloads.onPr, result: VOID_RESULT },
-  ghUpdatePrBranch: { payload: prPayloads.updateBranch, result: VOID_RESULT },
-  ghSubmitPrReview: { payload: prPayloads.review, result: VOID_RESULT },
-  ghPostPrComment: { payload: prPayloads.comment, result: prResults.comment },
-  ghGetPrChecks: { payload: prPayloads.branch, result: prResults.checks },
-  ghGetPrFiles: { payload: prPayloads.onPr, result: prResults.files },
-  ghGetPrDiff: { payload: prPayloads.onPr, result: prResults.diff },
-  ghGetPrDetails: { payload: prPayloads.onPr, result: prResults.details },
-  ghGetPrReviewComments: { payload: prPayloads.onPr, result: prResults.threads },
+  ghGetPrForBranch: {
+    payload: prPayloads.branch,
+    result: prResults.summaryOrNone,
+    remote: reads('projectLocation'),
+  },
+  ghListPrs: { payload: inProject, result: prResults.byBranch, remote: reads('projectLocation') },
+  ghListPullRequests: { payload: inProject, result: prResults.list, remote: reads('projectLocation') },
+  ghCreatePr: {
+    payload: prPayloads.create,
+    result: PrSummarySchema,
+    remote: operates('projectLocation', { timeout: 'long' }),
+  },
+  ghMergePr: {
+    payload: prPayloads.merge,
+    result: VOID_RESULT,
+    remote: operates('projectLocation', { timeout: 'long' }),
+  },
+  ghMergePrAtHead: {
+    payload: prPayloads.mergeAtHead,
+    result: VOID_RESULT,
+    remote: operates('projectLocation', { timeout: 'long' }),
+  },
+  ghClosePr: { payload: prPayloads.onPr, result: VOID_RESULT, remote: operates('projectLocation') },
+  ghReopenPr: { payload: prPayloads.onPr, result: VOID_RESULT, remote: operates('projectLocation') },
+  ghMarkPrReady: { payload: prPayloads.onPr, result: VOID_RESULT, remote: operates('projectLocation') },
+  ghUpdatePrBranch: {
+    payload: prPayloads.updateBranch,
+    result: VOID_RESULT,
+    remote: operates('projectLocation', { timeout: 'long' }),
+  },
+  ghSubmitPrReview: {
+    payload: prPayloads.review,
+    result: VOID_RESULT,
+    remote: operates('projectLocation', { timeout: 'long' }),
+  },
+  ghPostPrComment: {
+    payload: prPayloads.comment,
+    result: prResults.comment,
+    remote: operates('projectLocation'),
+  },
+  ghGetPrChecks: { payload: prPayloads.branch, result: prResults.checks, remote: reads('projectLocation') },
+  ghGetPrFiles: { payload: prPayloads.onPr, result: prResults.files, remote: reads('projectLocation') },
+  ghGetPrDiff: { payload: prPayloads.onPr, result: prResults.diff, remote: reads('projectLocation') },
+  ghGetPrDetails: { payload: prPayloads.onPr, result: prResults.details, remote: reads('projectLocation') },
+  ghGetPrReviewComments: {
+    payload: prPayloads.onPr,
+    result: prResults.threads,
+    remote: reads('projectLocation'),
+  },
 
   ghListWorkflows: {
     payload: ciProject,
@@ -76,32 +111,42 @@ export const forgeCommandLineProcedures = defineProcedureGroup('supervisor', {
         /** With which the list was read. */
         account: ForgeAccountSchema.optional(),
       }),
+    remote: reads('projectLocation'),
   },
   ghListWorkflowRuns: {
     /** The newest, as many as asked for. */
     payload: () => ciProject.extend({ workflowId: id.optional(), limit: count.optional() }),
     result: () => z.object({ runs: z.array(ActionsRunSchema) }),
+    remote: reads('projectLocation'),
   },
-  ghGetWorkflowRun: { payload: onRun, result: () => z.object({ run: ActionsRunSchema }) },
+  ghGetWorkflowRun: {
+    payload: onRun,
+    result: () => z.object({ run: ActionsRunSchema }),
+    remote: reads('projectLocation'),
+  },
   ghGetWorkflowDefinition: {
     payload: onWorkflow,
     result: () => z.object({ definition: ActionsWorkflowDefinitionSchema }),
+    remote: reads('projectLocation'),
   },
   ghDispatchWorkflow: {
     payload: () => onWorkflow().extend({ inputs: z.record(nonEmpty, text).default({}) }),
     result: VOID_RESULT,
+    remote: operates('projectLocation'),
   },
   ghRerunWorkflowRun: {
     payload: () => onRun().extend({ failedOnly: flag.default(false) }),
     result: VOID_RESULT,
+    remote: operates('projectLocation'),
   },
-  ghCancelWorkflowRun: { payload: onRun, result: VOID_RESULT },
-  ghDeleteWorkflowRun: { payload: onRun, result: VOID_RESULT },
+  ghCancelWorkflowRun: { payload: onRun, result: VOID_RESULT, remote: operates('projectLocation') },
+  ghDeleteWorkflowRun: { payload: onRun, result: VOID_RESULT, remote: operates('projectLocation') },
 
-  /* `runtime` names the machine whose forge accounts and tools are used. */
+  /* `runtime` names the machine whose forge accounts and tools are used. For cloning: they name all that the account may see. */
   ghListAccounts: {
     payload: () => z.object({ runtime: ProjectLocationSchema }),
     result: () => z.object({ accounts: z.array(ForgeAccountSchema.extend({ active: flag })) }),
+    remote: manages('runtime', { size: '64 KB' }),
   },
   ghListRepos: {
     payload: () => z.object({ runtime: ProjectLocationSchema, account: ForgeAccountSchema }),
@@ -116,10 +161,12 @@ export const forgeCommandLineProcedures = defineProcedureGroup('supervisor', {
           }),
         ),
       }),
+    remote: manages('runtime', { size: '64 KB' }),
   },
   cloneRepo: {
     payload: () =>
       z.object({ parentLocation: ProjectLocationSchema, name: nonEmpty, source: CloneSourceSchema }),
     result: () => z.object({ path: nonEmpty }),
+    remote: manages('parentLocation'),
   },
 })

@@ -10,6 +10,7 @@ import { ProjectLocationSchema } from '../../records/projects/location.ts'
 import { ProjectSchema } from '../../records/projects/project.ts'
 import { ModelSelectionSchema } from '../../records/threads/threadConfig.ts'
 import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
+import { manages, operates, reads } from '../remoteRoute.ts'
 
 const inProject = lazy(() => z.object({ projectLocation: ProjectLocationSchema }))
 const onFile = lazy(() => inProject.extend({ filePath: nonEmpty }))
@@ -54,6 +55,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
   createFileCheckpoint: {
     payload: () => onThread.extend({ checkpointItemId: nonEmpty, projectLocation: ProjectLocationSchema }),
     result: () => z.object({ checkpoint: FileCheckpointSchema }),
+    remote: operates('thread'),
   },
   finalizeFileCheckpoint: {
     payload: () =>
@@ -63,35 +65,58 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         projectLocation: ProjectLocationSchema,
       }),
     result: () => z.object({ checkpoint: FileCheckpointTurnSchema }),
+    remote: operates('thread'),
   },
   listFileCheckpoints: {
     payload: () => onThread.extend({ projectLocation: ProjectLocationSchema.optional() }),
     result: () =>
       z.object({ checkpoints: z.array(FileCheckpointSchema), turns: z.array(FileCheckpointTurnSchema) }),
+    remote: reads('thread'),
   },
   /** The files that going back to the message would change. */
   listFilesToRevert: {
     payload: () => onThread.extend({ checkpointItemId: nonEmpty, projectLocation: ProjectLocationSchema }),
     result: () => z.object({ files: z.array(nonEmpty) }),
+    remote: reads('thread'),
   },
   restoreFileCheckpoint: {
     payload: () => onThread.extend({ checkpointItemId: nonEmpty, projectLocation: ProjectLocationSchema }),
     result: VOID_RESULT,
+    remote: operates('thread'),
   },
 
-  getGitStatus: { payload: () => inProject.extend({ detail }), result: GitStatusEntrySchema },
-  getGitDiff: { payload: () => onFile.extend({ staged: flag }), result: () => z.object({ diff: text }) },
+  getGitStatus: {
+    payload: () => inProject.extend({ detail }),
+    result: GitStatusEntrySchema,
+    remote: reads('projectLocation'),
+  },
+  getGitDiff: {
+    payload: () => onFile.extend({ staged: flag }),
+    result: () => z.object({ diff: text }),
+    remote: reads('projectLocation'),
+  },
   getGitDiffBatch: {
     /** Untracked files come out as added ones. */
     payload: () => inProject.extend({ untrackedPaths: z.array(nonEmpty) }),
     result: () => z.object({ staged: z.record(text, text), unstaged: z.record(text, text) }),
+    // Names each new file, and a forgotten folder of packages has many.
+    remote: reads('projectLocation', { size: '4 MB' }),
   },
   getGitFileContent: {
     payload: () => onFile.extend({ staged: flag }),
     result: () => z.object({ oldContent: text.optional(), newContent: text.optional() }),
+    remote: reads('projectLocation'),
   },
-  gitListBranches: { payload: () => inProject.extend({ includeRemote: flag }), result: BranchListSchema },
-  gitListWorktrees: { payload: inProject, result: () => z.object({ worktrees: WorktreeInfoListSchema }) },
+  gitListBranches: {
+    payload: () => inProject.extend({ includeRemote: flag }),
+    result: BranchListSchema,
+    remote: reads('projectLocation'),
+  },
+  gitListWorktrees: {
+    payload: inProject,
+    result: () => z.object({ worktrees: WorktreeInfoListSchema }),
+    remote: reads('projectLocation'),
+  },
   gitProjectSnapshot: {
     payload: () => inProject.extend({ includeGhCheck: flag }),
     /** What could not be read is absent. */
@@ -102,35 +127,41 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         worktrees: WorktreeInfoListSchema.optional(),
         ghAvailable: flag.optional(),
       }),
+    remote: reads('projectLocation'),
   },
   gitWorktreeStatusBatch: {
     payload: () => inProject.extend({ worktreePaths: z.array(nonEmpty), detail }),
     result: () => z.object({ statuses: z.record(text, GitStatusEntrySchema) }),
+    remote: reads('projectLocation'),
   },
   gitGetWorktreeSourceBranch: {
     payload: () => inProject.extend({ branch: nonEmpty, sourceBranchOverride: nonEmpty.optional() }),
     result: sourceBranch,
+    remote: reads('projectLocation'),
   },
   gitWorktreeSourceBranchBatch: {
     payload: () => inProject.extend({ branches: z.array(nonEmpty) }),
     result: () => z.object({ results: z.record(text, sourceBranch()) }),
+    remote: reads('projectLocation'),
   },
   /** The token that the worktree's maker left with it, by which others can tell whose it is. */
   gitGetWorktreeOwner: {
     payload: () => inProject.extend({ branch: nonEmpty }),
     result: () => z.object({ ownerToken: text.nullish() }),
+    remote: reads('projectLocation'),
   },
 
-  gitStage: { payload: onFile, result: VOID_RESULT },
-  gitUnstage: { payload: onFile, result: VOID_RESULT },
-  gitRevert: { payload: onFile, result: VOID_RESULT },
-  gitStageAll: { payload: inProject, result: VOID_RESULT },
-  gitUnstageAll: { payload: inProject, result: VOID_RESULT },
-  gitRevertAll: { payload: inProject, result: VOID_RESULT },
+  gitStage: { payload: onFile, result: VOID_RESULT, remote: operates('projectLocation') },
+  gitUnstage: { payload: onFile, result: VOID_RESULT, remote: operates('projectLocation') },
+  gitRevert: { payload: onFile, result: VOID_RESULT, remote: operates('projectLocation') },
+  gitStageAll: { payload: inProject, result: VOID_RESULT, remote: operates('projectLocation') },
+  gitUnstageAll: { payload: inProject, result: VOID_RESULT, remote: operates('projectLocation') },
+  gitRevertAll: { payload: inProject, result: VOID_RESULT, remote: operates('projectLocation') },
   /** Lets git start these commands, which the repository's own settings name. */
   gitAllowPrograms: {
     payload: () => inProject.extend({ programs: z.array(nonEmpty) }),
     result: VOID_RESULT,
+    remote: operates('projectLocation'),
   },
   gitCommit: {
     payload: () =>
@@ -141,21 +172,40 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         reapplyStashCommit: nonEmpty.optional(),
       }),
     result: stashOutcome,
+    remote: operates('projectLocation', { timeout: 'long' }),
   },
-  gitInit: { payload: inProject, result: VOID_RESULT },
-  gitAddRemote: { payload: () => inProject.extend({ remote: nonEmpty, url: nonEmpty }), result: VOID_RESULT },
-  gitFetch: { payload: () => inProject.extend({ remote: nonEmpty, prune: flag }), result: VOID_RESULT },
-  gitPull: { payload: pull, result: VOID_RESULT },
-  gitPullRebase: { payload: pull, result: VOID_RESULT },
+  gitInit: { payload: inProject, result: VOID_RESULT, remote: operates('projectLocation') },
+  gitAddRemote: {
+    payload: () => inProject.extend({ remote: nonEmpty, url: nonEmpty }),
+    result: VOID_RESULT,
+    remote: operates('projectLocation'),
+  },
+  gitFetch: {
+    payload: () => inProject.extend({ remote: nonEmpty, prune: flag }),
+    result: VOID_RESULT,
+    remote: operates('projectLocation', { timeout: 'long' }),
+  },
+  gitPull: { payload: pull, result: VOID_RESULT, remote: operates('projectLocation', { timeout: 'long' }) },
+  gitPullRebase: {
+    payload: pull,
+    result: VOID_RESULT,
+    remote: operates('projectLocation', { timeout: 'long' }),
+  },
   gitPush: {
     payload: () => inProject.extend({ remote, branch: nonEmpty.optional(), setUpstream: flag.optional() }),
     result: VOID_RESULT,
+    remote: operates('projectLocation', { timeout: 'long' }),
   },
-  gitSync: { payload: sync, result: syncResult },
-  gitSyncRebase: { payload: sync, result: syncResult },
+  gitSync: { payload: sync, result: syncResult, remote: operates('projectLocation', { timeout: 'long' }) },
+  gitSyncRebase: {
+    payload: sync,
+    result: syncResult,
+    remote: operates('projectLocation', { timeout: 'long' }),
+  },
   gitSwitchBranch: {
     payload: () => inProject.extend({ branch: nonEmpty, createNew: flag }),
     result: () => z.object({ branch: text, tracking: text, ahead: count, behind: count }),
+    remote: operates('projectLocation'),
   },
   gitDeleteBranch: {
     payload: () =>
@@ -166,6 +216,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         expectedOwnerToken: nonEmpty.optional(),
       }),
     result: VOID_RESULT,
+    remote: operates('projectLocation'),
   },
   gitAddWorktree: {
     payload: () =>
@@ -188,6 +239,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         /** False when uncommitted changes could not be carried over. */
         changesTransferred: flag.optional(),
       }),
+    remote: operates('projectLocation', { timeout: 'long', mutation: true }),
   },
   gitRemoveWorktree: {
     payload: () =>
@@ -199,8 +251,9 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         expectedOwnerToken: nonEmpty.optional(),
       }),
     result: VOID_RESULT,
+    remote: operates('projectLocation'),
   },
-  gitPruneWorktrees: { payload: inProject, result: VOID_RESULT },
+  gitPruneWorktrees: { payload: inProject, result: VOID_RESULT, remote: operates('projectLocation') },
   gitMergeToSource: {
     payload: () =>
       inProject.extend({
@@ -211,6 +264,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         expectedWorktreeCommit: nonEmpty.optional(),
       }),
     result: () => z.object({ merged: flag, error: text.optional(), conflictFiles: z.array(text).optional() }),
+    remote: operates('projectLocation', { timeout: 'long' }),
   },
   gitPullFromSource: {
     payload: () => inWorktree.extend({ sourceBranch: nonEmpty, preserveLocalChanges: flag }),
@@ -226,14 +280,17 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         stashPreserved: flag.optional(),
         leftInStash: z.array(text).optional(),
       }),
+    remote: operates('worktreeLocation', { timeout: 'long' }),
   },
   gitAbortMerge: {
     payload: () => inWorktree.extend({ reapplyStashCommit: nonEmpty.optional() }),
     result: stashOutcome,
+    remote: operates('worktreeLocation'),
   },
   gitFinishMerge: {
     payload: () => inWorktree.extend({ reapplyStashCommit: nonEmpty.optional() }),
     result: () => z.object({ success: flag, error: text.optional() }),
+    remote: operates('worktreeLocation', { timeout: 'long' }),
   },
 
   generateCommitMessage: {
@@ -243,29 +300,43 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         requestId: nonEmpty.optional(),
       }),
     result: () => z.object({ message: text }),
+    remote: operates('projectLocation', { timeout: 'long' }),
   },
-  cancelCommitMessage: { payload: () => inProject.extend({ requestId: nonEmpty }), result: VOID_RESULT },
+  cancelCommitMessage: {
+    payload: () => inProject.extend({ requestId: nonEmpty }),
+    result: VOID_RESULT,
+    remote: operates('projectLocation'),
+  },
   generateTitle: {
     payload: () => generator().extend({ prompt: text }),
     result: () => z.object({ title: text }),
+    remote: operates('projectLocation', { size: '64 MB', timeout: 'long' }),
   },
   generatePrSummary: {
     payload: () => generator().extend({ branch: nonEmpty, baseBranch: nonEmpty }),
     result: () => z.object({ title: text, description: text }),
+    remote: operates('projectLocation', { timeout: 'long' }),
   },
 
-  gitWatchProject: { payload: () => inProject.extend({ projectId: nonEmpty }), result: VOID_RESULT },
+  gitWatchProject: {
+    payload: () => inProject.extend({ projectId: nonEmpty }),
+    result: VOID_RESULT,
+    remote: operates('projectLocation'),
+  },
   gitWatchWorktrees: {
     payload: () => z.object({ projectId: nonEmpty, worktreePaths: z.array(nonEmpty) }),
     result: VOID_RESULT,
+    remote: operates('project'),
   },
   gitUnwatchProject: {
     payload: () => z.object({ projectId: nonEmpty, releaseWslDistro: nonEmpty.optional() }),
     result: VOID_RESULT,
+    remote: operates('project'),
   },
   relocateProject: {
     payload: () => z.object({ projectId: nonEmpty, path: nonEmpty }),
     result: ProjectSchema,
+    remote: manages('project'),
   },
 
   /* Moving a thread to another host: what its repository holds that the other one lacks. */

@@ -2,12 +2,14 @@ import * as z from 'zod'
 import { nonEmpty } from '../../kit.ts'
 import { ProjectLocationSchema } from '../../records/projects/location.ts'
 import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
+import { operates } from '../remoteRoute.ts'
 
 export const languageServerProcedures = defineProcedureGroup('supervisor', {
   lspStart: {
     payload: () =>
       z.object({ sessionId: nonEmpty, projectLocation: ProjectLocationSchema, languageId: nonEmpty }),
     result: VOID_RESULT,
+    remote: operates('projectLocation'),
   },
   lspStop: { payload: () => z.custom<{ sessionId: string }>() },
   /** Answers a request with the server's result. The host frames the message and gives it an id of its own. */

@@ -10,6 +10,7 @@ import {
   McpServerTransportSchema,
 } from '../../records/extensions/mcpServer.ts'
 import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
+import { operates, reads } from '../remoteRoute.ts'
 
 const record = lazy(() => z.record(text, z.unknown()))
 
@@ -94,6 +95,7 @@ export const mcpProcedures = defineProcedureGroup('supervisor', {
         ]),
       }),
     result: () => z.object({ result: record }),
+    remote: operates('thread', { timeout: 'long', mutation: true }),
   },
   controlMcpAuthentication: {
     payload: () => {
@@ -129,7 +131,7 @@ export const mcpProcedures = defineProcedureGroup('supervisor', {
     },
   },
 
-  getNativeMcpSetup: { payload: onAgent, result: nativeSetup },
+  getNativeMcpSetup: { payload: onAgent, result: nativeSetup, remote: reads('desktop') },
   applyNativeMcpSetup: {
     payload: () =>
       onAgent().extend({
@@ -138,9 +140,14 @@ export const mcpProcedures = defineProcedureGroup('supervisor', {
         removeNames: z.array(nonEmpty),
       }),
     result: nativeSetup,
+    remote: operates('desktop', { mutation: true }),
   },
   /** Running agents take up the servers as they are set now. */
-  reloadAgentMcpServers: { payload: () => onAgent().partial(), result: VOID_RESULT },
+  reloadAgentMcpServers: {
+    payload: () => onAgent().partial(),
+    result: VOID_RESULT,
+    remote: operates('desktop', { mutation: true }),
+  },
 
   /** What other agents on the machine are configured with. */
   discoverExternalMcpServers: {
@@ -176,10 +183,12 @@ export const mcpProcedures = defineProcedureGroup('supervisor', {
           }),
         ),
       }),
+    remote: reads('optionalProjectLocation'),
   },
   probeMcpServer: {
     payload: () => inScope().extend({ server: McpServerConfigSchema }),
     result: McpProbeResultSchema,
+    remote: operates('optionalProjectLocation', { timeout: 'long' }),
   },
 
   beginMcpServerOauth: {
@@ -190,6 +199,7 @@ export const mcpProcedures = defineProcedureGroup('supervisor', {
         z.object({ status: z.literal('redirect'), flowId: nonEmpty, authorizationUrl: nonEmpty }),
         z.object({ status: z.literal('error'), message: text }),
       ]),
+    remote: operates('optionalProjectLocation'),
   },
   /** Answers once the user has signed in at the address that the flow began with. */
   waitMcpServerOauth: {
@@ -201,11 +211,17 @@ export const mcpProcedures = defineProcedureGroup('supervisor', {
       }),
     result: () =>
       z.discriminatedUnion('status', [authorized(), z.object({ status: z.literal('error'), message: text })]),
+    remote: operates('optionalProjectLocation', { timeout: 'long' }),
   },
-  clearMcpServerOauth: { payload: () => inScope().extend({ url: nonEmpty }), result: VOID_RESULT },
+  clearMcpServerOauth: {
+    payload: () => inScope().extend({ url: nonEmpty }),
+    result: VOID_RESULT,
+    remote: operates('optionalProjectLocation'),
+  },
   getMcpOauthStatus: {
     payload: inScope,
     result: () => z.object({ authenticatedUrls: z.array(text) }),
+    remote: reads('optionalProjectLocation'),
   },
 
   confirmCrossagentRoutingOverride: {

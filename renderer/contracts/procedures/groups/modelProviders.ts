@@ -3,6 +3,7 @@ import { flag, nonEmpty, text } from '../../kit.ts'
 import { AgentEnvironmentSchema } from '../../records/agents/agentEnvironment.ts'
 import { ConfiguredModelProviderSchema, ModelProviderSchema } from '../../records/agents/modelProvider.ts'
 import { defineProcedureGroup } from '../define.ts'
+import { operates } from '../remoteRoute.ts'
 
 export const modelProviderProcedures = defineProcedureGroup('supervisor', {
   manageModelProviders: {
@@ -36,5 +37,6 @@ export const modelProviderProcedures = defineProcedureGroup('supervisor', {
         /** `conflict`, `credential`, or another reason. */
         z.object({ ok: z.literal(false), reason: text }),
       ]),
+    remote: operates('desktop', { mutation: true }),
   },
 })

@@ -10,14 +10,19 @@ import {
   PluginListSchema,
 } from '../../records/extensions/plugin.ts'
 import { defineProcedureGroup } from '../define.ts'
+import { operates, reads } from '../remoteRoute.ts'
 
 const scope = () => z.object({ projectLocation: ProjectLocationSchema.optional() })
 
 export const pluginProcedures = defineProcedureGroup('supervisor', {
-  listPlugins: { payload: scope, result: PluginListSchema },
+  listPlugins: { payload: scope, result: PluginListSchema, remote: reads('optionalProjectLocation') },
   /** Looks into the plugin folders again first. */
-  refreshPlugins: { payload: scope, result: PluginListSchema },
-  pluginCatalog: { payload: PluginCatalogActionSchema, result: PluginCatalogResultSchema },
+  refreshPlugins: { payload: scope, result: PluginListSchema, remote: reads('optionalProjectLocation') },
+  pluginCatalog: {
+    payload: PluginCatalogActionSchema,
+    result: PluginCatalogResultSchema,
+    remote: operates('desktop', { timeout: 'long', mutation: true }),
+  },
   pluginAccounts: {
     payload: () => {
       const onServer = { pluginName: nonEmpty, serverName: nonEmpty }
@@ -50,10 +55,12 @@ export const pluginProcedures = defineProcedureGroup('supervisor', {
           ])
           .optional(),
       }),
+    remote: operates('desktop', { mutation: true }),
   },
   manageAgentPlugins: {
     payload: AgentPluginActionSchema,
     result: () => z.object({ packages: z.array(AgentPluginPackageSchema) }),
+    remote: operates('desktop', { timeout: 'long', mutation: true, family: 'agent-maintenance' }),
   },
   openPluginsFolder: { transport: 'main-local' },
 })

@@ -8,17 +8,23 @@ import { defineProcedureGroup, unchecked } from '../define.ts'
 const onPr = () => z.object({ projectId: nonEmpty, prNumber: z.int().min(1) })
 
 export const prWatchProcedures = defineProcedureGroup('main-local', {
-  getPrWatch: { payload: onPr, result: unchecked<PrWatch | null>() },
+  getPrWatch: { payload: onPr, result: unchecked<PrWatch | null>(), adapter: 'project' },
   /** Looks at the pull request now instead of at the next turn. */
-  checkPrWatch: { payload: onPr },
-  upsertPrWatch: { payload: () => z.object(prWatchMembers()), result: unchecked<PrWatch>() },
+  checkPrWatch: { payload: onPr, adapter: 'project' },
+  upsertPrWatch: {
+    payload: () => z.object(prWatchMembers()),
+    result: unchecked<PrWatch>(),
+    adapter: 'project',
+  },
   upsertForgePrWatch: {
     payload: () => z.object({ ...prWatchMembers(), reviewScope: PrReviewScopeSchema }),
     result: unchecked<PrWatch>(),
+    adapter: 'project',
   },
-  deletePrWatch: { payload: onPr },
+  deletePrWatch: { payload: onPr, adapter: 'project' },
   /** The project's watches go on with this agent. */
   syncPrWatchAgent: {
     payload: () => z.object({ projectId: nonEmpty, agentKind: nonEmpty, config: ModelSelectionSchema }),
+    adapter: 'project',
   },
 })

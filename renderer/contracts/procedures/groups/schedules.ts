@@ -14,27 +14,38 @@ import { defineProcedureGroup, unchecked } from '../define.ts'
 const byId = lazy(() => z.object({ id: nonEmpty }))
 
 export const scheduleProcedures = defineProcedureGroup('main-local', {
-  getSchedules: { result: unchecked<Schedule[]>() },
+  getSchedules: { result: unchecked<Schedule[]>(), adapter: 'desktop' },
   /** Sent again under its `commandId`, it answers the schedule that it made the first time. */
   createSchedule: {
     payload: () => ScheduleTaskSchema.extend({ commandId: nonEmpty.optional() }),
     result: unchecked<Schedule>(),
+    adapter: 'desktop',
   },
   updateSchedule: {
     payload: () => byId.extend({ task: ScheduleTaskSchema }),
     result: unchecked<Schedule>(),
+    adapter: 'desktop',
   },
-  deleteSchedule: { payload: byId },
-  runScheduleNow: { payload: byId, result: unchecked<Schedule>() },
+  deleteSchedule: { payload: byId, adapter: 'desktop' },
+  runScheduleNow: { payload: byId, result: unchecked<Schedule>(), adapter: 'desktop' },
 
-  getAutomationsSnapshot: { payload: ScheduleRunQuerySchema, result: unchecked<AutomationsSnapshot>() },
-  getScheduleRunInbox: { payload: ScheduleRunQuerySchema, result: unchecked<ScheduleRun[]>() },
-  getScheduleRuns: { payload: byId, result: unchecked<ScheduleRun[]>() },
+  getAutomationsSnapshot: {
+    payload: ScheduleRunQuerySchema,
+    result: unchecked<AutomationsSnapshot>(),
+    adapter: 'desktop',
+  },
+  getScheduleRunInbox: {
+    payload: ScheduleRunQuerySchema,
+    result: unchecked<ScheduleRun[]>(),
+    adapter: 'desktop',
+  },
+  getScheduleRuns: { payload: byId, result: unchecked<ScheduleRun[]>(), adapter: 'desktop' },
   updateScheduleRunState: {
     payload: ScheduleRunStateChangeSchema,
     result: unchecked<ScheduleRun | null>(),
+    adapter: 'desktop',
   },
-  cancelScheduleRun: { payload: byId, result: unchecked<boolean>() },
+  cancelScheduleRun: { payload: byId, result: unchecked<boolean>(), adapter: 'desktop' },
 
   /** Asks an agent whether a run has reached what the schedule was made for. */
   evaluateScheduleCompletion: {

@@ -1,6 +1,7 @@
 import * as z from 'zod'
 import { flag, lazy, nonEmpty, text } from '../../kit.ts'
 import { defineProcedureGroup } from '../define.ts'
+import { manages } from '../remoteRoute.ts'
 
 /** A conversation that an agent had outside this program. */
 export const ImportableSessionSchema = lazy(() =>
@@ -36,6 +37,7 @@ export const sessionImportProcedures = defineProcedureGroup('supervisor', {
         /** A newer listing took this one's place; it means nothing. */
         superseded: z.literal(true).optional(),
       }),
+    remote: manages('desktop'),
   },
   importSessionTranscript: {
     payload: () => z.object({ agentKind: nonEmpty, providerSessionId: nonEmpty, path: nonEmpty }),

@@ -10,6 +10,7 @@ import {
 } from '../../records/extensions/skill.ts'
 import { OverrideMapSchema, PresentationModeSchema } from '../../records/threads/threadConfig.ts'
 import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
+import { operates, reads } from '../remoteRoute.ts'
 
 /** A project, a WSL distribution, or neither: the user's own skills. */
 const place = () => ({
@@ -36,9 +37,14 @@ export const skillProcedures = defineProcedureGroup('supervisor', {
         pluginOverrides: OverrideMapSchema.optional(),
       }),
     result: SkillScanSchema,
+    remote: reads('optionalProjectLocation'),
   },
-  setSkillEnabled: { payload: () => onSkill().extend({ enabled: flag }), result: VOID_RESULT },
-  deleteSkill: { payload: onSkill, result: VOID_RESULT },
+  setSkillEnabled: {
+    payload: () => onSkill().extend({ enabled: flag }),
+    result: VOID_RESULT,
+    remote: operates('optionalProjectLocation'),
+  },
+  deleteSkill: { payload: onSkill, result: VOID_RESULT, remote: operates('optionalProjectLocation') },
   importSkills: {
     payload: () =>
       z.object({
@@ -55,6 +61,7 @@ export const skillProcedures = defineProcedureGroup('supervisor', {
           .min(1),
       }),
     result: done,
+    remote: operates('skillLocations'),
   },
   listSkillMarketplace: {
     payload: () =>
@@ -64,6 +71,7 @@ export const skillProcedures = defineProcedureGroup('supervisor', {
         query: nonEmpty.optional(),
       }),
     result: SkillMarketplaceListingSchema,
+    remote: reads('desktop'),
   },
   installMarketplaceSkill: {
     payload: () =>
@@ -73,5 +81,6 @@ export const skillProcedures = defineProcedureGroup('supervisor', {
         ...destination(),
       }),
     result: done,
+    remote: operates('optionalProjectLocation'),
   },
 })

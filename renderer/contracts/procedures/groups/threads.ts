@@ -20,6 +20,7 @@ import {
 import { WorkflowRunSchema } from '../../records/threads/workflowRun.ts'
 import { TerminalSizeSchema, TerminalSnapshotSchema } from '../../wire/terminalWatch.ts'
 import { defineProcedureGroup, unchecked, VOID_RESULT } from '../define.ts'
+import { operates, reads } from '../remoteRoute.ts'
 
 const onThread = lazy(() => z.object({ threadId: nonEmpty }))
 const onQueued = lazy(() => onThread.extend({ id: nonEmpty }))
@@ -56,22 +57,32 @@ const terminalData = { data: text }
 const terminalSize = () => ({ cols: z.int().positive(), rows: z.int().positive() })
 
 export const threadProcedures = defineProcedureGroup('supervisor', {
-  startThread: { payload: ThreadStartSchema, result: startResult },
+  startThread: {
+    payload: ThreadStartSchema,
+    result: startResult,
+    remote: operates('projectLocation', { size: '64 MB', timeout: 'long' }),
+  },
   /** Resumes a session without sending anything. */
-  ensureThreadRunning: { payload: ThreadStartSchema, result: startResult },
-  sendThreadInput: { payload: ThreadInputSchema },
+  ensureThreadRunning: {
+    payload: ThreadStartSchema,
+    result: startResult,
+    remote: operates('projectLocation', { size: '64 MB', timeout: 'long' }),
+  },
+  sendThreadInput: { payload: ThreadInputSchema, adapter: 'thread' },
   /** Puts a prompt into a terminal thread's input without sending it. */
   stageThreadInput: {
     payload: () => onThread.extend({ prompt: text, segments: z.array(PromptSegmentSchema) }),
     result: VOID_RESULT,
+    remote: operates('thread', { size: '64 MB' }),
   },
-  interruptThread: { payload: onThread },
+  interruptThread: { payload: onThread, adapter: 'thread' },
   controlThreadGoal: {
     payload: () =>
       z.discriminatedUnion('action', [
         onThread.extend({ action: z.literal('edit'), objective: textUnits(1, GOAL_OBJECTIVE_MAX_CHARS) }),
         onThread.extend({ action: z.enum(['pause', 'resume', 'clear']) }),
       ]),
+    adapter: 'thread',
   },
   closeThread: { payload: onThread },
   closeThreadConfirmed: { payload: onThread, result: () => z.object({ confirmed: flag }) },
@@ -79,12 +90,21 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
   getResourceAdmissionStatus: { result: HostResourceStatusSchema },
 
   /** Drops what came after the item from the agent's own memory of the conversation. */
-  rollbackThreadConversation: { payload: () => onThread.extend({ itemId: nonEmpty }), result: VOID_RESULT },
+  rollbackThreadConversation: {
+    payload: () => onThread.extend({ itemId: nonEmpty }),
+    result: VOID_RESULT,
+    remote: operates('thread'),
+  },
   createRevertAnchor: {
     payload: () => onThread.extend({ itemId: nonEmpty }),
     result: () => z.object({ anchorId: nonEmpty, itemId: nonEmpty, createdAt: text }),
+    remote: operates('thread'),
   },
-  restoreToRevertAnchor: { payload: () => onThread.extend({ anchorId: nonEmpty }), result: VOID_RESULT },
+  restoreToRevertAnchor: {
+    payload: () => onThread.extend({ anchorId: nonEmpty }),
+    result: VOID_RESULT,
+    remote: operates('thread'),
+  },
   revertCheckpoint: {
     transport: 'main-local',
     payload: () => onThread.extend({ checkpointItemId: nonEmpty, operationKey: nonEmpty }),
@@ -95,6 +115,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
         files: z.array(nonEmpty).optional(),
         copyItemId: nonEmpty.optional(),
       }),
+    adapter: 'thread',
   },
 
   controlThreadExecution: {
@@ -122,14 +143,23 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
     result: executionState,
   },
 
-  setPendingSteer: { payload: SteerInputSchema },
-  clearPendingSteer: { payload: onThread },
-  queueThreadFollowUp: { payload: SteerInputSchema, result: VOID_RESULT },
-  removeQueuedThreadFollowUp: { payload: onQueued, result: VOID_RESULT },
+  setPendingSteer: { payload: SteerInputSchema, adapter: 'thread' },
+  clearPendingSteer: { payload: onThread, adapter: 'thread' },
+  queueThreadFollowUp: {
+    payload: SteerInputSchema,
+    result: VOID_RESULT,
+    remote: operates('thread', { size: '64 MB', family: 'follow-up-queue' }),
+  },
+  removeQueuedThreadFollowUp: {
+    payload: onQueued,
+    result: VOID_RESULT,
+    remote: operates('thread', { family: 'follow-up-queue' }),
+  },
   reorderQueuedThreadFollowUp: {
     /** Null moves the message to the end. */
     payload: () => onQueued.extend({ beforeId: nonEmpty.nullable() }),
     result: VOID_RESULT,
+    remote: operates('thread', { family: 'follow-up-queue' }),
   },
   editQueuedThreadFollowUp: {
     payload: () =>
@@ -140,14 +170,32 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
         segments: z.array(PromptSegmentSchema).optional(),
       }),
     result: VOID_RESULT,
+    remote: operates('thread', { size: '64 MB', family: 'follow-up-queue' }),
   },
-  steerQueuedThreadFollowUp: { payload: onQueued, result: VOID_RESULT },
-  pauseThreadFollowUps: { payload: onQueued, result: VOID_RESULT },
-  resumeThreadFollowUps: { payload: onThread, result: VOID_RESULT },
-  getThreadFollowUpQueue: { payload: onThread, result: () => FollowUpQueueSchema.nullable() },
+  steerQueuedThreadFollowUp: {
+    payload: onQueued,
+    result: VOID_RESULT,
+    remote: operates('thread', { family: 'follow-up-queue' }),
+  },
+  pauseThreadFollowUps: {
+    payload: onQueued,
+    result: VOID_RESULT,
+    remote: operates('thread', { family: 'follow-up-queue' }),
+  },
+  resumeThreadFollowUps: {
+    payload: onThread,
+    result: VOID_RESULT,
+    remote: operates('thread', { family: 'follow-up-queue' }),
+  },
+  getThreadFollowUpQueue: {
+    payload: onThread,
+    result: () => FollowUpQueueSchema.nullable(),
+    remote: reads('thread', { family: 'follow-up-queue' }),
+  },
 
   resolveThreadServerRequest: {
     payload: () => onThread.extend({ requestId: nonEmpty, method: nonEmpty, response: z.unknown() }),
+    adapter: 'thread',
   },
   appThreadRequests: {
     payload: () => {
@@ -207,8 +255,8 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
   },
 
   /* A terminal is named by its thread or, for a shell of its own, by the shell's id. */
-  writeTerminal: { payload: () => onThread.extend(terminalData) },
-  resizeTerminal: { payload: () => onThread.extend(terminalSize()) },
+  writeTerminal: { payload: () => onThread.extend(terminalData), adapter: 'terminal' },
+  resizeTerminal: { payload: () => onThread.extend(terminalSize()), adapter: 'terminal' },
   startShell: {
     payload: () =>
       z.object({
@@ -221,10 +269,22 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
         windowsShellRuntime: nonEmpty.optional(),
       }),
   },
-  readTerminalScrollback: { payload: onThread, result: text },
-  readTerminalSize: { payload: onThread, result: () => TerminalSizeSchema.nullable() },
-  readTerminalSnapshot: { payload: onThread, result: () => TerminalSnapshotSchema.nullable() },
-  readThreadBackgroundTasks: { payload: onThread, result: () => z.array(BackgroundTaskSchema) },
+  readTerminalScrollback: { payload: onThread, result: text, remote: reads('thread') },
+  readTerminalSize: {
+    payload: onThread,
+    result: () => TerminalSizeSchema.nullable(),
+    remote: reads('thread'),
+  },
+  readTerminalSnapshot: {
+    payload: onThread,
+    result: () => TerminalSnapshotSchema.nullable(),
+    remote: reads('thread'),
+  },
+  readThreadBackgroundTasks: {
+    payload: onThread,
+    result: () => z.array(BackgroundTaskSchema),
+    remote: reads('thread'),
+  },
   /** A hint that a thread may soon start in this project. The host keeps one agent ready at most. */
   prewarmAgent: {
     payload: () =>
@@ -234,6 +294,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
         mcpServerOverrides: z.record(z.string(), flag).optional(),
       }),
     result: VOID_RESULT,
+    remote: operates('projectLocation'),
   },
   getTerminalShellSnapshots: {},
   getAvailableWindowsShells: {
@@ -275,8 +336,9 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
         selection: z.object({ model: text, effort: text.optional() }),
       }),
     result: ExtractedContextSchema,
+    remote: operates('thread', { size: '64 MB' }),
   },
-  cancelExtractContext: { payload: onThread, result: VOID_RESULT },
+  cancelExtractContext: { payload: onThread, result: VOID_RESULT, remote: operates('thread') },
   cancelCrossagentRun: { payload: () => onThread.extend({ runId: nonEmpty }), result: VOID_RESULT },
   subagentSubscribe: {
     payload: onSubagent,
@@ -286,8 +348,9 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
         leaseMs: z.number().optional(),
         history: z.array(RuntimeEventSchema),
       }),
+    remote: reads('thread'),
   },
-  subagentUnsubscribe: { payload: onSubagent, result: VOID_RESULT },
+  subagentUnsubscribe: { payload: onSubagent, result: VOID_RESULT, remote: reads('thread') },
   workflowGetRun: {
     payload: () =>
       z.object({
@@ -298,6 +361,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
       }),
     /** Null while the manifest has no run yet. */
     result: () => z.object({ run: WorkflowRunSchema.nullable() }),
+    remote: reads('location'),
   },
   workflowAgentChat: {
     payload: () =>
@@ -308,5 +372,6 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
         location: ProjectLocationSchema,
       }),
     result: () => z.object({ events: z.array(RuntimeEventSchema) }),
+    remote: reads('location'),
   },
 })
