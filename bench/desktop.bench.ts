@@ -5,7 +5,7 @@ import { connectToDesktop } from '../desktop/testing/connectToDesktop.ts'
 import { installQuorvane } from '../e2e/harness/installQuorvane.ts'
 import { emptyPlace } from '../e2e/world/place.ts'
 import type { ShellHost } from '../renderer/contracts/shell/shellHost.ts'
-import { fillCatalog } from './fillCatalog.ts'
+import { fillCatalog } from '../host/testing/fillCatalog.ts'
 
 /* What a desktop window costs: a start on a morning when nothing has to be built, and a call to the shell. */
 

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { PRACTICE_AGENT_KIND } from '../host/agents/practiceAgent.ts'
 import { startTestHost, type TestHost } from '../host/testing/startTestHost.ts'
 import { HOME_PROJECT_ID } from '../renderer/contracts/records/projects/project.ts'
-import { fillCatalog } from './fillCatalog.ts'
+import { fillCatalog } from '../host/testing/fillCatalog.ts'
 
 /* What the host costs: starting with much in it, carrying an agent's words to a window, and an hour of work. */
 

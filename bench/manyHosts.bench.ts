@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { withApp } from '../e2e/harness/withApp.ts'
 import { openSettingsPage } from '../e2e/steps/remoteAccess.ts'
 import { startTestHost, type TestHost } from '../host/testing/startTestHost.ts'
-import { fillCatalog } from './fillCatalog.ts'
+import { fillCatalog } from '../host/testing/fillCatalog.ts'
 
 /* A window that is paired with ten hosts, in the real product: its start, and what it costs while nothing happens. */
 

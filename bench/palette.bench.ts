@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { withApp } from '../e2e/harness/withApp.ts'
-import { fillCatalog } from './fillCatalog.ts'
+import { fillCatalog } from '../host/testing/fillCatalog.ts'
 
 /* With 2,000 threads, in the real product: opening the palette, and each letter typed into it. */
 

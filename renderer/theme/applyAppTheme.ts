@@ -25,8 +25,16 @@ export const deriveThemePreset = ({ id, label, light, dark }: ThemePreset): Deri
   dark: deriveThemePalette(dark, 'dark'),
 })
 
-const builtIn = new Map(THEME_PRESETS.map((preset) => [preset.id, deriveThemePreset(preset)]))
-const defaultPreset = builtIn.get('default')!
+const derived = new Map<string, DerivedThemePreset>()
+
+/** Derived when first asked for: a window starts with one of them, and all would hold up its first paint. */
+function builtInPreset(id: string): DerivedThemePreset | undefined {
+  const preset = derived.has(id) ? undefined : THEME_PRESETS.find((one) => one.id === id)
+  if (preset) derived.set(id, deriveThemePreset(preset))
+  return derived.get(id)
+}
+
+const defaultPreset = () => builtInPreset('default')!
 
 /** Settings written under the product's former name still hold this id. */
 const FORMER_IDS: Record<string, string> = { 'embervale-legacy': 'quorvane-legacy' }
@@ -38,7 +46,7 @@ export function resolveThemePreset(
 ): DerivedThemePreset {
   const custom = customThemes.find((theme) => theme.id === presetId)
   if (custom) return deriveThemePreset(custom)
-  return builtIn.get(FORMER_IDS[presetId] ?? presetId) ?? defaultPreset
+  return builtInPreset(FORMER_IDS[presetId] ?? presetId) ?? defaultPreset()
 }
 
 /** Sets the preset's colours on an element, or removes them all where the style sheet's own ones apply. */
@@ -49,8 +57,9 @@ export function applyThemePreset(
   customThemes: readonly CustomTheme[] = [],
 ): void {
   const preset = resolveThemePreset(presetId, customThemes)
+  const isDefault = preset === defaultPreset()
   for (const name of THEME_VARIABLES) {
-    if (preset === defaultPreset) element.style.removeProperty(name)
+    if (isDefault) element.style.removeProperty(name)
     else element.style.setProperty(name, preset[appearance][name])
   }
 }

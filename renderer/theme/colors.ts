@@ -26,10 +26,10 @@ export function relativeLuminance(color: string): number {
   return 0.2126 * linear(red) + 0.7152 * linear(green) + 0.0722 * linear(blue)
 }
 
-export function contrastRatio(a: string, b: string): number {
-  const [first, second] = [relativeLuminance(a), relativeLuminance(b)]
-  return (Math.max(first, second) + 0.05) / (Math.min(first, second) + 0.05)
-}
+export const contrastRatio = (a: string, b: string): number =>
+  contrastOfLuminances(relativeLuminance(a), relativeLuminance(b))
+
+const contrastOfLuminances = (a: number, b: number) => (Math.max(a, b) + 0.05) / (Math.min(a, b) + 0.05)
 
 /** Mixes `fraction` of the first colour into the second. */
 export function mixColors(a: string, b: string, fraction: number): string {
@@ -60,10 +60,13 @@ export function findReadableMix(
   { min, max, step = 0.01 }: FractionRange,
 ): { color: string; fraction: number } {
   const mixAt = (fraction: number) => mixColors(foreground, targets[0].color, fraction)
+  // Every window computes this before its first paint, in up to a hundred steps.
+  const limits = targets.map(({ color, floor }) => ({ luminance: relativeLuminance(color), floor }))
   for (let count = 0; min + count * step <= max + 1e-9; count++) {
     const fraction = min + count * step
     const color = mixAt(fraction)
-    if (targets.every((target) => contrastRatio(color, target.color) >= target.floor))
+    const luminance = relativeLuminance(color)
+    if (limits.every((limit) => contrastOfLuminances(luminance, limit.luminance) >= limit.floor))
       return { color, fraction }
   }
   return { color: mixAt(max), fraction: max }

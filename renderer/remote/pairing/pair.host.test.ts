@@ -1,10 +1,15 @@
 import 'fake-indexeddb/auto'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { fillCatalog } from '../../../host/testing/fillCatalog.ts'
 import { startTestHost, type TestHost } from '../../../host/testing/startTestHost.ts'
 import { PROTOCOL_VERSION } from '../../contracts/wire/names.ts'
 import { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { publishManagedAuthority, resetManagedAuthority } from '../../runtime/managed/authority.ts'
 import { createTestWebStorage } from '../../state/testWebStorage.ts'
+import { registerRemoteCatalogOwner } from '../connect/catalogOwner.ts'
 import { closeRemoteServerEventSocket } from '../connect/eventSocket.ts'
 import { rehydrateRemoteServers, remoteServers } from '../servers/state.ts'
 import { REMOTE_SERVERS_STORE } from '../servers/storedServers.ts'
@@ -20,6 +25,7 @@ const invitation = () => ({ endpoint: host.address, token: host.pairingLink() })
 const state = () => remoteServers.getState()
 
 beforeAll(async () => {
+  registerRemoteCatalogOwner()
   vi.stubGlobal('localStorage', storage)
   host = await startTestHost()
 })
@@ -52,6 +58,24 @@ it('takes in a host with its rows, and stores it without its tokens', async () =
   expect(stored).toContain(server.endpoint)
   expect(stored).not.toContain(server.accessToken)
   expect(stored).not.toContain(refreshTokenForSubject(connectionSubject(server.desktopId)))
+})
+
+it('shows a host with many threads after the first page of them, and then reads the others', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'quorvane-threads-'))
+  fillCatalog(dataDir, { projects: 2, threads: 250 })
+  const full = await startTestHost({ dataDir })
+  const count = (key: string) => state().runtime[key]?.threads.length
+  const pair = () => pairServer({ endpoint: full.address, token: full.pairingLink() })
+  try {
+    const { desktopId: key } = await pair()
+    expect(count(key)).toBe(100)
+    await vi.waitFor(() => expect(count(key)).toBe(250))
+    await pair()
+    expect(count(key)).toBe(250)
+  } finally {
+    await full.stop()
+    rmSync(dataDir, { recursive: true, force: true })
+  }
 })
 
 it('works where the page has no cryptography: tokens then stay in memory', async () => {

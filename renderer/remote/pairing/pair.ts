@@ -1,5 +1,8 @@
+import type { HostSnapshot } from '../../contracts/records/hosts/catalogPages.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { normalizeScopes } from '../../contracts/wire/scopes.ts'
 import { t } from '../../frame/text/t.ts'
+import { mergeRowsById } from '../../runtime/catalogSync/rows.ts'
 import { isTransientHostError } from '../../runtime/client/errors.ts'
 import { setConnectionResumePoint } from '../../runtime/connections/connectionSequences.ts'
 import { resetConnectionBridgeCaches } from '../../runtime/connections/resetConnectionBridgeCaches.ts'
@@ -12,6 +15,7 @@ import { applyGitState } from '../connect/applySnapshot.ts'
 import { cancelConnect } from '../connect/connections.ts'
 import { describedServer, noteHostFlags } from '../connect/describedServer.ts'
 import { closeRemoteServerEventSocket, startRemoteServerEventStream } from '../connect/eventSocket.ts'
+import { refreshServer } from '../connect/refresh.ts'
 import { socketCapabilitiesOf } from '../connect/socketCapabilities.ts'
 import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
 import { removeServer } from '../servers/removeServer.ts'
@@ -66,8 +70,8 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
     ...(certFingerprint && { certFingerprint }),
     ...(hostCapabilities && { hostCapabilities }),
   }
-  const { projects, threads } = snapshot
-  setRuntime(key, { status: 'connecting', projects, threads, agentStatuses })
+  const shown = { projects: snapshot.projects, threads: threadsWith(key, snapshot), agentStatuses }
+  setRuntime(key, { status: 'connecting', ...shown })
   try {
     if (!(await storePairingTokens(server, grant.refreshToken, isCurrent))) return server
     cancelConnect(key)
@@ -143,21 +147,32 @@ async function readStores(): Promise<void> {
   ])
 }
 
+/** A host that is paired anew still has the threads of its later pages. */
+function threadsWith(key: string, { threads, threadsNextCursor }: HostSnapshot): readonly Thread[] {
+  const held = remoteServers.getState().runtime[key]?.threads
+  return threadsNextCursor && held ? mergeRowsById(held, threads) : threads
+}
+
 async function takeIn(server: RemoteServer, { host, snapshot, agentStatuses }: PairedHost): Promise<void> {
   const key = remoteServerConnectionKey(server)
-  const { projects, threads, snapshotSeq, snapshotEpoch } = snapshot
+  const { projects, threads, threadsNextCursor, snapshotSeq, snapshotEpoch } = snapshot
   remoteServers.setState(({ servers, lastKnownProjects, hostWorkspaces }) => ({
     // The newest pairing comes last.
     servers: [...servers.filter((other) => remoteServerConnectionKey(other) !== key), server],
     lastKnownProjects: setKey({ ...lastKnownProjects }, key, projects),
     hostWorkspaces: setKey({ ...hostWorkspaces }, key, snapshot.workspaces),
   }))
-  setRuntime(key, { status: 'connecting', projects, threads, agentStatuses })
-  applyRemoteRows(key, projects, threads, { servedThreadIds: new Set(threads.map(({ id }) => id)) })
+  setRuntime(key, { status: 'connecting', projects, threads: threadsWith(key, snapshot), agentStatuses })
+  applyRemoteRows(key, projects)
+  applyRemoteRows(key, undefined, threads, {
+    partial: Boolean(threadsNextCursor),
+    servedThreadIds: new Set(threads.map(({ id }) => id)),
+  })
   applyGitState(key, snapshot)
   // The first socket goes on where the rows end.
   setConnectionResumePoint(key, snapshotSeq, snapshotEpoch)
   await startRemoteServerEventStream(server, socketCapabilitiesOf(host))
+  if (threadsNextCursor) void refreshServer(key, { includeAgentStatuses: false })
   checkHostUpdateInBackground(server)
 }
 

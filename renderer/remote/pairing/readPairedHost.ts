@@ -16,11 +16,11 @@ export interface PairedHost {
 
 const RETRY_DELAYS_MS = [500, 1500, 4000]
 
-/** What a new pairing begins with. */
+/** What a new pairing begins with. Of thousands of threads it shows the first ones before it reads the others. */
 export async function readPairedHost(client: RemoteHostClient, endpoint: string): Promise<PairedHost> {
   const [host, snapshot, agentStatuses, hostCapabilities] = await Promise.all([
     patiently(() => client.environment()),
-    patiently(() => client.snapshot({ threadListPageLimit: 100 })),
+    patiently(() => client.snapshot({ threadListPageLimit: 100, isFirstPageEnough: true })),
     patiently(() => fetchAgentStatuses(client, endpoint)),
     client.describeHost().catch(() => undefined),
   ])

@@ -68,16 +68,17 @@ export type ProjectListOptions = ByteLimits & {
 
 /** Reads a host's projects and threads, as a whole or in pages of an agreed size. */
 export class HostCatalog extends HostSession {
-  /** Everything at once, for hosts that serve no bounded reads. */
+  /** Everything at once, for hosts that serve no bounded reads; or all but the threads after the first page. */
   async snapshot({
     threadListPageLimit: limit,
-  }: { threadListPageLimit?: number } = {}): Promise<HostSnapshot> {
+    isFirstPageEnough,
+  }: { threadListPageLimit?: number; isFirstPageEnough?: boolean } = {}): Promise<HostSnapshot> {
     const snapshot = await this.ask({
       path: withQuery('/api/snapshot', { threadLimit: limit }),
       record: HostSnapshotSchema,
       label: 'snapshot',
     })
-    if (!snapshot.threadsNextCursor) return snapshot
+    if (!snapshot.threadsNextCursor || isFirstPageEnough) return snapshot
 
     const threads = [...snapshot.threads]
     const runtimeSummariesByThread = { ...snapshot.runtimeSummariesByThread }

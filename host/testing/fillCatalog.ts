@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import { createCatalog } from '../host/store/catalog.ts'
-import { openStore } from '../host/store/openStore.ts'
-import type { Thread } from '../renderer/contracts/records/threads/thread.ts'
+import { createCatalog } from '../store/catalog.ts'
+import { openStore } from '../store/openStore.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 
 /** Many projects and threads, in a data folder that no host has open. */
 export function fillCatalog(
