@@ -166,3 +166,31 @@ journey(
     await editorText(app).getByText('water').waitFor()
   },
 )
+
+journey(
+  "has the keys that a tablet's keyboard lacks, above that keyboard",
+  { on: ['tablet'] },
+  async (app) => {
+    const { page, press, world } = app
+    const { screen } = await watchTerminalScreen(app)
+    await app.openThread(world.threads.finished)
+    await openThreadTool(app, 'Terminal')
+    await expect.poll(screen).not.toBe('')
+    await press(page.getByRole('button', { name: 'Control' }))
+    await press(page.getByRole('button', { name: 'C', exact: true }))
+    await expect.poll(screen).toContain('^C')
+
+    const keyboardTop = 420
+    await page.evaluate((height) => {
+      Object.defineProperty(visualViewport, 'height', { value: height })
+      visualViewport!.dispatchEvent(new Event('resize'))
+    }, keyboardTop)
+    for (const control of [
+      page.getByRole('group', { name: 'Terminal keys' }),
+      page.getByRole('button', { name: 'Send', exact: true }),
+    ])
+      await expect
+        .poll(() => control.evaluate((element) => element.getBoundingClientRect().bottom))
+        .toBeLessThanOrEqual(keyboardTop)
+  },
+)

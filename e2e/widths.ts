@@ -10,11 +10,11 @@ import { ROOT, testBuild } from './harness/testBuild.ts'
 import { existsOn, loadStops, sharingWorlds, type Stop, tourFolders, walkStop } from './harness/walkStop.ts'
 import type { App } from './harness/withApp.ts'
 
-/** How a stop is reached, and in which of the settings that its steps know. */
-type Way = { setting: Setting; prepare(stop: Stop): Stop }
+/** How a stop is reached, and in which of the settings that its steps know: the first that has it. */
+type Way = { settings: Setting[]; prepare(stop: Stop): Stop }
 
-const inWindow = (width: number, height: number): Way => ({
-  setting: 'phone',
+const inWindow = (width: number, height: number, ...others: Setting[]): Way => ({
+  settings: ['phone', ...others],
   prepare: (stop) => ({
     ...stop,
     async reach(app) {
@@ -26,10 +26,18 @@ const inWindow = (width: number, height: number): Way => ({
 
 const WAYS: Record<string, Way> = {
   390: inWindow(390, 844),
-  700: inWindow(700, 900),
-  820: { setting: 'browser', prepare: (stop) => ({ ...stop, viewport: { width: 820, height: 1180 } }) },
+  700: inWindow(700, 900, 'desktop'),
+  820: {
+    settings: ['browser', 'desktop'],
+    prepare: (stop) => ({
+      ...stop,
+      viewport: { width: 820, height: 1180 },
+      // A wider one gives way to a rail, on which a stop's steps find no names.
+      storage: { ...stop.storage, 'quorvane-sidebar-width': '240' },
+    }),
+  },
   keys: {
-    setting: 'browser',
+    settings: ['browser'],
     prepare: (stop) => ({ ...stop, reach: (app) => stop.reach(withoutPointer(app)) }),
   },
 }
@@ -57,17 +65,18 @@ process.exit(failures.length > 0 ? 1 : 0)
 async function walk(wayName: string): Promise<void> {
   const way = WAYS[wayName]
   if (!way) throw new Error(`There is no ${wayName}, only ${Object.keys(WAYS).join(', ')}.`)
-  const { setting } = way
+  const settingOf = (stop: Stop) => way.settings.find((setting) => existsOn(stop, setting))
   const visits = sharingWorlds(
-    stops
-      .filter(([, stop]) => existsOn(stop, setting))
-      .map(([name, stop]) => ({ name, stop: way.prepare(stop), setting })),
+    stops.flatMap(([name, stop]) => {
+      const setting = settingOf(stop)
+      return setting ? [{ name, stop: way.prepare(stop), setting }] : []
+    }),
   )
   const pictures: string[] = []
   const queue = visits.values()
   const windows = keepWindows(SIDE_BY_SIDE)
   const walker = async () => {
-    for (const { name, stop } of queue) {
+    for (const { name, stop, setting } of queue) {
       try {
         const visit = await walkStop(`${name}@${wayName}`, stop, setting, {
           appearances: ['light', 'dark'],

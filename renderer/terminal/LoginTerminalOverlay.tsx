@@ -7,7 +7,7 @@ import { useClosedByBack } from '../frame/controls/closedByBack.ts'
 import { IconButton } from '../frame/controls/IconButton.tsx'
 import { useClosingPress } from '../frame/controls/useClosingPress.ts'
 import { msg, t } from '../frame/text/t.ts'
-import { useCompactLayout } from '../runtime/values/viewport.ts'
+import { useCoarseInput } from '../runtime/values/viewport.ts'
 import { useKeyboardOffset } from '../shell/phone/useKeyboardOffset.ts'
 import { TerminalAccessoryKeys } from './panels/TerminalAccessoryKeys.tsx'
 import { type LoginTerminalSession, useLoginTerminalStore } from './sign-in/useLoginTerminalStore.ts'
@@ -65,8 +65,8 @@ function RunView({ run, onClose }: { run: LoginTerminalSession; onClose: () => v
     const timer = setTimeout(() => surface.current?.focus(), FOCUS_AFTER_MS)
     return () => clearTimeout(timer)
   }, [])
-  const isCompact = useCompactLayout()
-  const { liftOffset } = useKeyboardOffset(isCompact)
+  const isCoarse = useCoarseInput()
+  const { liftOffset } = useKeyboardOffset(isCoarse)
   const { label, failedExitCode: exitCode } = run
   const words = WORDS[run.purpose]
   const hasFailed = exitCode !== undefined
@@ -100,8 +100,8 @@ function RunView({ run, onClose }: { run: LoginTerminalSession; onClose: () => v
           outputOwner={run.projectLocation.remoteServerId}
         />
       </div>
-      {isCompact && (
-        <div className="border-t border-border pb-1" data-keep-clear-of-toasts>
+      {isCoarse && (
+        <div className="border-t border-border" data-keep-clear-of-toasts>
           <TerminalAccessoryKeys terminalId={run.shellId} />
         </div>
       )}

@@ -36,9 +36,11 @@ export function ShellPanelRegion({ kind, isOpen, ariaLabel, mainRef, overlay, ch
   const isBottom = kind === 'panel-bottom'
   const dimension = isBottom ? 'height' : 'width'
   const length = isBottom
-    ? `min(${size}px, max(${SIZE_RULES[kind].min}px, 100dvh - ${MIN_MAIN_HEIGHT}px))`
+    ? `min(${size}px, max(${SIZE_RULES[kind].min}px, 100dvh - var(--keyboard-height, 0px) - ${MIN_MAIN_HEIGHT}px))`
     : size
-  const placement = overlay ? 'fixed inset-y-0 right-0 z-33' : 'relative shrink-0'
+  const placement = overlay
+    ? 'fixed top-0 right-0 bottom-[var(--keyboard-height,0px)] z-33'
+    : 'relative shrink-0'
   const border = isOpen && !overlay ? (isBottom ? 'border-t' : 'border-l') : ''
 
   return (

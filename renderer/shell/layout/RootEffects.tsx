@@ -10,6 +10,7 @@ import { useRootThreadEffects } from '../effects/useRootThreadEffects.ts'
 import { useVisibleProjectPanelCleanup } from '../effects/useVisibleProjectPanelCleanup.ts'
 import { useKeybindingDispatcher } from '../keys/useKeybindingDispatcher.ts'
 import { useMobilePageHistory } from '../phone/pageHistory.ts'
+import { useRoomAboveKeyboard } from '../phone/useRoomAboveKeyboard.ts'
 import { useStartupAgentStatuses } from './useStartupAgentStatuses.ts'
 
 export type Readiness = { storeHydrated: boolean; runtimeSnapshotsReady: boolean }
@@ -19,6 +20,7 @@ export function RootEffects({ storeHydrated, runtimeSnapshotsReady }: Readiness)
   const isCompact = useCompactLayout()
   const isReady = storeHydrated && runtimeSnapshotsReady
   useMobilePageHistory(isCompact)
+  useRoomAboveKeyboard()
   useRootThreadEffects(isReady)
   useProjectAgentPrewarm(isReady)
   useEffect(() => (isReady ? takeLeftTabs() : undefined), [isReady])

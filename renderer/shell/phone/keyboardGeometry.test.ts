@@ -6,8 +6,9 @@ it.each([
   ['lies over a page that was panned', false, 800, 500, 100, [200, 200]],
   ['has shrunk the page', true, 500, 500, 0, [0, 300]],
   ['is only rounding', false, 800, 798, 0, [0, 0]],
-])('a keyboard that %s', (_name, isAndroid, page, height, offsetTop, offsets) => {
-  const visual = { height, offsetTop, pageTop: 0 }
+  ['is none, but a magnified page', false, 800, 400, 250, [0, 0], 2],
+])('a keyboard that %s', (_name, isAndroid, page, height, offsetTop, offsets, scale = 1) => {
+  const visual = { height, offsetTop, pageTop: 0, scale }
   const { liftOffset, visibilityOffset } = keyboardGeometry(
     { isAndroid, innerHeight: page, rootHeight: page, visual },
     800,

@@ -3,7 +3,7 @@ export interface ViewportReading {
   isAndroid: boolean
   innerHeight: number
   rootHeight: number
-  visual: { height: number; offsetTop: number; pageTop: number }
+  visual: { height: number; offsetTop: number; pageTop: number; scale: number }
 }
 
 /** Less than this is rounding. */
@@ -15,8 +15,10 @@ const NOISE_PX = 2
  */
 export function keyboardGeometry(reading: ViewportReading, earlierBaseline: number) {
   const { isAndroid, innerHeight, rootHeight, visual } = reading
-  const visualTop = Math.max(0, visual.offsetTop, isAndroid ? visual.pageTop : 0)
-  const visualBottom = visual.height + visualTop
+  // Two fingers that magnify the page show less of it, too, and no keyboard.
+  const isMagnified = visual.scale > 1
+  const visualTop = isMagnified ? 0 : Math.max(0, visual.offsetTop, isAndroid ? visual.pageTop : 0)
+  const visualBottom = visual.height * visual.scale + visualTop
   const cappedRoot =
     rootHeight > 0 && innerHeight > 0 ? Math.min(rootHeight, innerHeight) : innerHeight || rootHeight
   const layoutHeight = (isAndroid ? innerHeight || rootHeight : cappedRoot) || visual.height

@@ -48,7 +48,11 @@ function useViewportInset(isMeasured: boolean): number {
     const visual = window.visualViewport
     if (!isMeasured || !visual) return
     const measure = () =>
-      setInset(Math.round(Math.max(innerHeight, document.documentElement.clientHeight) - visual.height))
+      setInset(
+        Math.round(
+          Math.max(innerHeight, document.documentElement.clientHeight) - visual.height * visual.scale,
+        ),
+      )
     measure()
     visual.addEventListener('resize', measure)
     return () => visual.removeEventListener('resize', measure)

@@ -48,7 +48,7 @@ export function TerminalAccessoryKeys({ terminalId }: { terminalId: string }) {
     <div
       role="group"
       aria-label={t('Terminal keys')}
-      className="flex gap-1 overflow-x-auto px-1 pt-1"
+      className="flex shrink-0 gap-1 overflow-x-auto p-1"
       // The terminal keeps the focus, and the keyboard stays up.
       onPointerDown={(event) => event.preventDefault()}
     >

@@ -6,6 +6,7 @@ import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { t } from '../../frame/text/t.ts'
 import { clamp } from '../../frame/util/clamp.ts'
 import { arrowKeyStep, useResizeDrag } from '../../shell/chrome/useResizeDrag.ts'
+import { useCoarseInput } from '../../runtime/values/viewport.ts'
 import { useKeyboardOffset } from '../../shell/phone/useKeyboardOffset.ts'
 import { useShellTabStore } from '../shell/useShellTabStore.ts'
 import { TerminalAccessoryKeys } from './TerminalAccessoryKeys.tsx'
@@ -81,9 +82,8 @@ export function TerminalTabBarLayout({
 
 /** On a phone: the keys that its keyboard lacks and the tabs, both above that keyboard. */
 export function MobileTerminalPage(props: TerminalLayoutProps) {
-  const { activeTab } = props
   const { liftOffset } = useKeyboardOffset()
-  const terminalId = activeTab?.mainExited ? activeTab.splitId : activeTab?.id
+  const terminalId = firstShell(props.activeTab)
   return (
     <div
       className="flex size-full flex-col"
@@ -98,22 +98,37 @@ export function MobileTerminalPage(props: TerminalLayoutProps) {
   )
 }
 
+/** The one that a tab shows first, or alone. */
+const firstShell = (tab: TerminalLayoutProps['activeTab']) => (tab?.mainExited ? tab.splitId : tab?.id)
+
 function PaneArea(props: TerminalLayoutProps) {
+  const { activeTab } = props
+  const isTablet = useCoarseInput() && !props.mobile
+  const [usedShell, setUsedShell] = useState<string>()
+  const takesKeys = usedShell && usedShell === activeTab?.splitId ? usedShell : firstShell(activeTab)
   return (
-    <div className="relative min-h-0 min-w-0 flex-1">
-      <TerminalPaneStack {...props} />
-      {!props.activeTab && (
-        <div className="absolute inset-0 grid place-items-center">
-          <button
-            type="button"
-            className="flex items-center gap-2 rounded-md border border-dashed border-border px-4 py-3 text-sm text-muted hover:bg-row-hover hover:text-foreground"
-            onClick={props.onAdd}
-          >
-            <SquareTerminal className="size-4" />
-            {t('Open a terminal')}
-          </button>
-        </div>
-      )}
+    <div className="flex min-h-0 min-w-0 flex-1 flex-col">
+      <div
+        className="relative min-h-0 flex-1"
+        onFocus={({ target }) =>
+          setUsedShell(target.closest<HTMLElement>('[data-terminal-id]')?.dataset.terminalId)
+        }
+      >
+        <TerminalPaneStack {...props} />
+        {!activeTab && (
+          <div className="absolute inset-0 grid place-items-center">
+            <button
+              type="button"
+              className="flex items-center gap-2 rounded-md border border-dashed border-border px-4 py-3 text-sm text-muted hover:bg-row-hover hover:text-foreground"
+              onClick={props.onAdd}
+            >
+              <SquareTerminal className="size-4" />
+              {t('Open a terminal')}
+            </button>
+          </div>
+        )}
+      </div>
+      {isTablet && takesKeys && <TerminalAccessoryKeys key={takesKeys} terminalId={takesKeys} />}
     </div>
   )
 }

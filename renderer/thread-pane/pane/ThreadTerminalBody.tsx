@@ -1,7 +1,10 @@
 import { useRef } from 'react'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
+import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useKeyboardOffset } from '../../shell/phone/useKeyboardOffset.ts'
 import { useThread } from '../../state/selectors/records.ts'
+import { TerminalAccessoryKeys } from '../../terminal/panels/TerminalAccessoryKeys.tsx'
 import { ThreadComposeDock } from '../compose/ThreadComposeDock.tsx'
 import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
 import type { TerminalHandle, ThreadBodyProps } from './paneProps.ts'
@@ -20,16 +23,25 @@ export function ThreadTerminalBody({
   const isCreatingWorktree = useIsCreatingWorktree(threadId)
   // A terminal that could not start has nowhere else to say why.
   const docks = useThreadDockState(threadId)
+  const isTouch = useCoarseInput()
+  // A tablet's window ends above the keyboard as a whole.
+  const { liftOffset } = useKeyboardOffset(useCompactLayout())
   return (
     <>
-      <div className="m-thread-terminal relative min-h-0 flex-1 px-3">
-        <ThreadTerminalHost
-          ref={terminal}
-          threadId={threadId}
-          status={thread.status}
-          hidden={hidden}
-          onTerminalResize={onTerminalResize}
-        />
+      <div
+        className="m-thread-terminal relative flex min-h-0 flex-1 flex-col px-3"
+        style={liftOffset > 0 ? { marginBottom: liftOffset } : undefined}
+      >
+        <div className="min-h-0 flex-1">
+          <ThreadTerminalHost
+            ref={terminal}
+            threadId={threadId}
+            status={thread.status}
+            hidden={hidden}
+            onTerminalResize={onTerminalResize}
+          />
+        </div>
+        {isTouch && thread.status !== 'inactive' && <TerminalAccessoryKeys terminalId={threadId} />}
         {thread.status === 'launching' && (
           <div role="status" className="absolute inset-0 flex items-center justify-center gap-2 text-muted">
             <PixelLoader />

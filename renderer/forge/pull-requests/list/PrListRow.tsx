@@ -32,23 +32,26 @@ export function PrListRow({ entry, selected, showRepository, onOpen }: Props) {
             <span className="min-w-0 flex-1 truncate">{pr.title}</span>
             <RelativeTime iso={pr.updatedAt} className={`shrink-0 text-xs ${quiet}`} />
           </span>
-          <span className={`flex min-w-0 items-center gap-1.5 text-xs ${quiet}`}>
-            {author && (
-              <>
-                <PrAuthorAvatar author={author} size="xs" />
-                <span className="truncate">{author.login}</span>
-                <span aria-hidden>·</span>
-              </>
-            )}
-            <span className="shrink-0 tabular-nums">#{pr.number}</span>
-            {showRepository && (
-              <>
-                <span aria-hidden>·</span>
-                <span className="min-w-8 truncate">{repository}</span>
-              </>
-            )}
+          <span className={`flex min-w-0 flex-wrap items-center gap-x-1.5 text-xs ${quiet}`}>
+            {/* In a narrow list what was changed goes to a line of its own, or nothing would be left of the names. */}
+            <span className="flex min-w-0 grow basis-36 items-center gap-1.5">
+              {author && (
+                <>
+                  <PrAuthorAvatar author={author} size="xs" />
+                  <span className="truncate">{author.login}</span>
+                  <span aria-hidden>·</span>
+                </>
+              )}
+              <span className="shrink-0 tabular-nums">#{pr.number}</span>
+              {showRepository && (
+                <>
+                  <span aria-hidden>·</span>
+                  <span className="min-w-8 truncate">{repository}</span>
+                </>
+              )}
+            </span>
             <ChangeCounts additions={additions} deletions={deletions} />
-            <span className="ml-auto flex shrink-0 items-center gap-1">
+            <span className="flex shrink-0 items-center gap-1">
               <PrChecksIcon status={pr.checksStatus} />
               <PrReviewIcon decision={pr.reviewDecision} requested={reviewRequested} />
             </span>

@@ -1,0 +1,18 @@
+import { useLayoutEffect } from 'react'
+import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useKeyboardOffset } from './useKeyboardOffset.ts'
+
+/**
+ * Tablets lay their keyboard over the page: the window ends above it, or it hides the button that sends, and the
+ * terminal's last lines. A phone's pages rise by themselves.
+ */
+export function useRoomAboveKeyboard(): void {
+  const isTablet = useCoarseInput() && !useCompactLayout()
+  const { liftOffset } = useKeyboardOffset(isTablet)
+  const height = isTablet ? liftOffset : 0
+  useLayoutEffect(() => {
+    const { style } = document.documentElement
+    if (height > 0) style.setProperty('--keyboard-height', `${height}px`)
+    else style.removeProperty('--keyboard-height')
+  }, [height])
+}
