@@ -5,6 +5,7 @@ import { useSidebarOverlayStore } from '../../state/panels/useSidebarOverlayStor
 import { hasMacTrafficLights, titleBarHeight } from '../chrome/titleBar.ts'
 import { useGlassOverlayTracking } from './glass.ts'
 import { useAfterTwoFrames } from './useAfterTwoFrames.ts'
+import { useLeaveForChosen } from './useLeaveForChosen.ts'
 import { useShellPanelResize } from './useShellPanelResize.ts'
 import type { SidebarCollapse } from './useSidebarCollapse.ts'
 
@@ -28,6 +29,7 @@ export function ShellSidebar({ state, collapsedWidth, fillsWindow, header, handl
   const hasEntered = useAfterTwoFrames(isOverlay)
   useGlassOverlayTracking(columnRef)
 
+  const leaveForChosen = useLeaveForChosen(isOverlay && !closingOverlay && !isCompact, collapse)
   const isRail = isCollapsed && !isOverlay
   const isOffScreen = isOverlay && (closingOverlay || !hasEntered)
   const isStill = skipTransition || (isOverlay ? !hasEntered : isCompact)
@@ -56,6 +58,7 @@ export function ShellSidebar({ state, collapsedWidth, fillsWindow, header, handl
         className={`quorvane-shell-sidebar quorvane-sidebar-aside flex h-full shrink-0 flex-col overflow-hidden ${isAway ? 'invisible' : ''} ${isOverlay ? 'fixed inset-y-0 left-0 z-35 max-w-[85vw] shadow-overlay' : ''} ${isOffScreen ? '-translate-x-full' : ''}`}
         style={{ width: fillsWindow ? '100%' : isRail ? collapsedWidth : size }}
         onKeyDown={closeOnEscape}
+        onClick={leaveForChosen}
       >
         {header && (!isRail || hasMacTrafficLights()) && (
           <div

@@ -40,6 +40,26 @@ it('collapses in a narrow window without taking it for the choice of the user', 
   expect(sidebar().isCollapsed).toBe(true)
 })
 
+it.each([true, false])(
+  'is as it was (collapsed: %s) when a narrow window gets wide again',
+  async (before) => {
+    const { useSidebarOverlayStore } = await openSidebar()
+    const sidebar = () => useSidebarOverlayStore.getState()
+    const resize = (isNarrow: boolean) => {
+      sidebar().setAutoCollapsed(isNarrow)
+      sidebar().setNarrow(isNarrow)
+    }
+    sidebar().setCollapsed(before)
+    for (const shownLast of [true, false]) {
+      resize(true)
+      sidebar().setCollapsed(false)
+      if (!shownLast) sidebar().setCollapsed(true)
+      resize(false)
+      expect(sidebar().isCollapsed).toBe(before)
+    }
+  },
+)
+
 it('lets an overlay fade before it collapses', async () => {
   vi.useFakeTimers()
   const frames: (() => void)[] = []

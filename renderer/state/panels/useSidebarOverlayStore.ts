@@ -49,7 +49,12 @@ export const useSidebarOverlayStore = create<SidebarState & SidebarActions>()(
       skipTransition: false,
 
       setCollapsed: (collapsed) =>
-        set({ isCollapsed: collapsed, userCollapsed: collapsed, isAutoCollapsed: false }),
+        set(({ isNarrow }) =>
+          // It only comes out to choose something: a window that gets wide again has the sidebar that it had.
+          isNarrow
+            ? { isCollapsed: collapsed, isAutoCollapsed: true }
+            : { isCollapsed: collapsed, userCollapsed: collapsed, isAutoCollapsed: false },
+        ),
       setAutoCollapsed: (collapsed) =>
         set((state) => {
           if (collapsed) return state.isCollapsed ? {} : { isCollapsed: true, isAutoCollapsed: true }

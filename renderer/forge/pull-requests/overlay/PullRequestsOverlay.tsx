@@ -117,8 +117,16 @@ function NothingOpen({ controller }: { controller: PrListController }) {
   const { isCollapsed } = useSidebarCollapse()
   if (isCompact || isCollapsed)
     return (
-      <div className="mx-auto h-full max-w-3xl">
-        <PrListPanel controller={controller} onOpen={openPullRequestFromList} />
+      <div className="mx-auto flex h-full max-w-3xl flex-col">
+        {!isCompact && (
+          <header className="flex h-toolbar shrink-0 items-center gap-1 ps-4 pe-2">
+            <h2 className="min-w-0 flex-1 truncate text-sm font-medium">{t('Pull requests')}</h2>
+            <PrListHeaderControls controller={controller} />
+          </header>
+        )}
+        <div className="min-h-0 flex-1">
+          <PrListPanel controller={controller} onOpen={openPullRequestFromList} />
+        </div>
       </div>
     )
   return (
