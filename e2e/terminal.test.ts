@@ -185,12 +185,12 @@ journey(
       Object.defineProperty(visualViewport, 'height', { value: height })
       visualViewport!.dispatchEvent(new Event('resize'))
     }, keyboardTop)
-    for (const control of [
-      page.getByRole('group', { name: 'Terminal keys' }),
-      page.getByRole('button', { name: 'Send', exact: true }),
-    ])
+    for (const name of ['Esc', 'Send'])
       await expect
-        .poll(() => control.evaluate((element) => element.getBoundingClientRect().bottom))
+        .poll(async () => {
+          const { y, height } = (await page.getByRole('button', { name, exact: true }).boundingBox())!
+          return y + height
+        })
         .toBeLessThanOrEqual(keyboardTop)
   },
 )

@@ -1,8 +1,9 @@
 import { type MouseEvent, useEffect, useEffectEvent } from 'react'
 import { useAppStore } from '../../state/app/store.ts'
 
-/** Beside it are buttons that act on a row and lead nowhere. */
-const LEADS_SOMEWHERE = '[aria-current], [role=presentation]'
+const ROWS = '[aria-current], [role=presentation]'
+/** Buttons that only act on a row, and the way to pages that have a sidebar of their own to choose from. */
+const LEADS_ELSEWHERE = '[data-row-controls], [data-leads-to-lists]'
 
 /** A sidebar that lies over the content closes when something was chosen in it: that lies underneath. */
 export function useLeaveForChosen(isOverlay: boolean, collapse: () => void) {
@@ -10,10 +11,10 @@ export function useLeaveForChosen(isOverlay: boolean, collapse: () => void) {
   useEffect(() => (isOverlay ? useAppStore.subscribe((state) => state.view, leave) : undefined), [isOverlay])
 
   return ({ target }: MouseEvent) => {
-    if (!isOverlay || !(target instanceof Element) || target.closest('[data-row-controls]')) return
+    if (!isOverlay || !(target instanceof Element) || target.closest(LEADS_ELSEWHERE)) return
     // Only then it says whether it is what the page shows now.
     requestAnimationFrame(() => {
-      const chosen = target.closest(LEADS_SOMEWHERE)
+      const chosen = target.closest(ROWS)
       if (chosen?.matches('[aria-current]') || chosen?.querySelector('[aria-current]')) collapse()
     })
   }

@@ -54,7 +54,7 @@ export function SidebarFooter() {
   )
   if (isCompact) {
     return (
-      <div className="flex gap-1 border-t border-separator p-2">
+      <div data-leads-to-lists="" className="flex gap-1 border-t border-separator p-2">
         {collapseButton}
         {notices}
         <FittingItems items={[...shortcuts, settings, ...remoteAccess]} />
@@ -63,7 +63,7 @@ export function SidebarFooter() {
     )
   }
   return (
-    <div className="flex flex-col border-t border-separator p-2">
+    <div data-leads-to-lists="" className="flex flex-col border-t border-separator p-2">
       {notices}
       <div className="max-h-[35vh] overflow-y-auto">{footerButtons(shortcuts, 'row')}</div>
       <div className="flex *:first:flex-1">
