@@ -7,7 +7,7 @@ export interface ResponsiveMenuSurfaceProps {
   isOpen: boolean
   onOpenChange: (isOpen: boolean) => void
   label: string
-  /** Any button. It opens the popover by itself; where the surface is a sheet, its own press handler must open it. */
+  /** Any button. It opens the surface by itself. */
   trigger: ReactNode
   triggerClassName?: string
   placement?: ComponentProps<typeof Popover.Content>['placement']
@@ -45,18 +45,13 @@ function MenuPopover({
   const anchor = useRef<Element>(null)
   return (
     <Popover isOpen={isOpen} onOpenChange={onOpenChange}>
-      {/*
-        The kit's buttons open the popover themselves and keep their clicks; those of all others arrive here. The kit's
-        own trigger slot would be a button around a button.
-      */}
-      <div
-        role="presentation"
+      <TriggerSlot
         className={triggerClassName ?? 'contents'}
         ref={(slot) => void (anchor.current = triggerClassName ? slot : (slot?.firstElementChild ?? null))}
-        onClick={({ target, currentTarget }) => target !== currentTarget && onOpenChange(!isOpen)}
+        onPress={() => onOpenChange(!isOpen)}
       >
         {trigger}
-      </div>
+      </TriggerSlot>
       <Popover.Content
         triggerRef={anchor}
         isNonModal={opensOnHover}
@@ -72,6 +67,20 @@ function MenuPopover({
   )
 }
 
+/**
+ * The kit's buttons open the surface themselves and keep their clicks; those of all others arrive here. The kit's own
+ * trigger slot would be a button around a button.
+ */
+function TriggerSlot({ onPress, ...props }: ComponentProps<'div'> & { onPress: () => void }) {
+  return (
+    <div
+      {...props}
+      role="presentation"
+      onClick={({ target, currentTarget }) => target !== currentTarget && onPress()}
+    />
+  )
+}
+
 function MenuSheet({
   isOpen,
   onOpenChange,
@@ -84,7 +93,12 @@ function MenuSheet({
 }: ResponsiveMenuSurfaceProps) {
   return (
     <>
-      {triggerClassName ? <div className={triggerClassName}>{trigger}</div> : trigger}
+      {/* Only for the press of a trigger: the sheet stands in the popover's place. */}
+      <Popover isOpen={isOpen} onOpenChange={onOpenChange}>
+        <TriggerSlot className={triggerClassName ?? 'contents'} onPress={() => onOpenChange(!isOpen)}>
+          {trigger}
+        </TriggerSlot>
+      </Popover>
       <MobileSheet
         isOpen={isOpen}
         onClose={() => onOpenChange(false)}

@@ -16,8 +16,8 @@ vi.mock('../../runtime/clientRuntime.ts', async (load) => ({
 vi.mock('../util/useMediaQuery.ts', () => ({ useMediaQuery: () => client.hasMouse }))
 afterEach(() => void Object.assign(client, { isRemote: false, hasMouse: true }))
 
-function Menu({ trigger, startsOpen = false }: { trigger: ReactNode; startsOpen?: boolean }) {
-  const [isOpen, setOpen] = useState(startsOpen)
+function Menu({ trigger }: { trigger: ReactNode }) {
+  const [isOpen, setOpen] = useState(false)
   return (
     <div style={{ padding: 300 }}>
       <ResponsiveMenuSurface isOpen={isOpen} onOpenChange={setOpen} label="Effort" trigger={trigger}>
@@ -56,7 +56,8 @@ it.each([
   'in a wide window (browser: $isRemote, mouse: $hasMouse) is a sheet: $isSheet',
   async ({ isSheet, ...setting }) => {
     Object.assign(client, setting)
-    await render(<Menu trigger={<Button>Open</Button>} startsOpen />)
+    await render(<Menu trigger={<Button>Open</Button>} />)
+    await page.getByRole('button', { name: 'Open' }).click()
     await expect.element(page.getByText('Longer thinking')).toBeVisible()
     expect(document.querySelector('.m-sheet') !== null).toBe(isSheet)
   },
