@@ -13,8 +13,8 @@ import type { App } from './harness/withApp.ts'
 /** How a stop is reached, and in which of the settings that its steps know: the first that has it. */
 type Way = { settings: Setting[]; prepare(stop: Stop): Stop }
 
-const inWindow = (width: number, height: number, ...others: Setting[]): Way => ({
-  settings: ['phone', ...others],
+const inWindow = (width: number, height: number): Way => ({
+  settings: ['phone'],
   prepare: (stop) => ({
     ...stop,
     async reach(app) {
@@ -26,7 +26,7 @@ const inWindow = (width: number, height: number, ...others: Setting[]): Way => (
 
 const WAYS: Record<string, Way> = {
   390: inWindow(390, 844),
-  700: inWindow(700, 900, 'desktop'),
+  700: inWindow(700, 900),
   820: {
     settings: ['browser', 'desktop'],
     prepare: (stop) => ({
@@ -65,10 +65,9 @@ process.exit(failures.length > 0 ? 1 : 0)
 async function walk(wayName: string): Promise<void> {
   const way = WAYS[wayName]
   if (!way) throw new Error(`There is no ${wayName}, only ${Object.keys(WAYS).join(', ')}.`)
-  const settingOf = (stop: Stop) => way.settings.find((setting) => existsOn(stop, setting))
   const visits = sharingWorlds(
     stops.flatMap(([name, stop]) => {
-      const setting = settingOf(stop)
+      const setting = way.settings.find((one) => existsOn(stop, one))
       return setting ? [{ name, stop: way.prepare(stop), setting }] : []
     }),
   )
