@@ -1,4 +1,4 @@
-// npx tsx e2e/widths.ts [folder …] [--only 390,700,820,keys]: the tour's stops in narrow windows and by keys. See README.md.
+// npx tsx e2e/widths.ts [folder | folder/stop …] [--only 390,700,820,keys]: the tour's stops in narrow windows and by keys. See README.md.
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { parseArgs } from 'node:util'
@@ -54,8 +54,11 @@ const { values, positionals } = parseArgs({
 })
 await testBuild()
 const { browser, release } = await holdBrowser()
-const folders = positionals.length > 0 ? positionals : tourFolders()
-const stops = (await Promise.all(folders.map(loadStops))).flat()
+const wanted = positionals.length > 0 ? positionals : tourFolders()
+const folders = new Set(wanted.map((one) => one.split('/', 1)[0]!))
+const stops = (await Promise.all([...folders].map(loadStops)))
+  .flat()
+  .filter(([name]) => wanted.some((one) => `${name}/`.startsWith(`${one}/`)))
 const failures: string[] = []
 for (const name of values.only.split(',')) await walk(name)
 await release()
