@@ -7,7 +7,8 @@ import { useKeyboardOffset } from './useKeyboardOffset.ts'
  * terminal's last lines. A phone's pages rise by themselves.
  */
 export function useRoomAboveKeyboard(): void {
-  const isTablet = useCoarseInput() && !useCompactLayout()
+  const isTouch = useCoarseInput()
+  const isTablet = !useCompactLayout() && isTouch
   const { liftOffset } = useKeyboardOffset(isTablet)
   const height = isTablet ? liftOffset : 0
   useLayoutEffect(() => {
