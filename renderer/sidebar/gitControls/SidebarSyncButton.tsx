@@ -21,7 +21,8 @@ export function SidebarSyncButton({ projectId, worktreePath }: Props) {
     }),
   )
   const key = gitReviewPanelKey(projectId, worktreePath)
-  const isBusy = useGitReviewActionStore(({ panels }) => panels[key]?.isSyncing ?? false)
+  // Also while something else runs there, as a commit does: a press would come to nothing.
+  const isBusy = useGitReviewActionStore(({ panels }) => Boolean(panels[key]?.actionPhase))
   const watchingReason = useWatchingReason(useProject(projectId)?.remoteServerId)
   if (!hasRemote || ahead + behind === 0) return null
 
