@@ -3,11 +3,10 @@ import type { QuickComposerLaunch } from '../../contracts/shell/windows.ts'
 import { settleClientSubmission } from '../../threads/submissions/send.ts'
 import type { DraftLaunchRequest } from '../../drafts/view/types.ts'
 import { t } from '../../frame/text/t.ts'
-import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { getProject } from '../../state/selectors/records.ts'
 import { launchClientSubmission } from '../../threads/actions/launch/launchClientSubmission.ts'
-import { isErrorAlreadyShown } from '../../threads/actions/outcomes/shownErrors.ts'
+import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 
 /** The main window's part: it starts the thread, and settles the record on which the quick composer waits. */
 export async function launchFromQuickComposer({ projectId, input }: QuickComposerLaunch): Promise<void> {
@@ -18,7 +17,5 @@ export async function launchFromQuickComposer({ projectId, input }: QuickCompose
     toast.danger(t('The project is no longer there.'))
     return ignoreFailure(settleClientSubmission(request.clientSubmissionId, 'failed'))
   }
-  await launchClientSubmission(project, request, { preserveActiveGroup: false }).catch(
-    (error: unknown) => isErrorAlreadyShown(error) || showFailure(error),
-  )
+  await launchClientSubmission(project, request, { preserveActiveGroup: false }).catch(reportCommandFailure)
 }

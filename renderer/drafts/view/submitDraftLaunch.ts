@@ -1,13 +1,12 @@
 import type { ClientContextCapture } from '../../composer/clientContextCapture.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
-import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
 import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
 import { outcomeOf } from '../../threads/actions/input/deliverThreadInput.ts'
 import type { ProjectSubmission } from '../../threads/actions/launch/submission.ts'
-import { isErrorAlreadyShown } from '../../threads/actions/outcomes/shownErrors.ts'
+import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 import { generateWorktreeBranchName } from '../../threads/actions/worktrees/generateWorktreeBranchName.ts'
 import {
   createClientSubmission,
@@ -37,7 +36,7 @@ export type DraftLaunch = {
  */
 export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
   const { project, request, content, onStart } = launch
-  if (launch.isOffRecord) return (await onStart(request).catch(showLaunchFailure)) === 'accepted'
+  if (launch.isOffRecord) return (await onStart(request).catch(reportCommandFailure)) === 'accepted'
 
   const clientContext = launch.captureClientContext?.()
   ignoreFailure(clientContext) // Raised where it is awaited.
@@ -55,7 +54,7 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
     })
     if (await dispatch(launch, submission, draft, await clientContext)) return true
   } catch (error) {
-    showLaunchFailure(error)
+    reportCommandFailure(error)
     // The thread may well have started: the record stays, and the next start finishes with it.
     if (isRetirementFailure(error)) return false
   }
@@ -113,10 +112,6 @@ export function worktreeRequestFields(
     worktreeIsNewBranch: true,
     ...(mode === 'new-with-changes' && { worktreeTransferUncommitted: true }),
   }
-}
-
-function showLaunchFailure(error: unknown): void {
-  if (!isErrorAlreadyShown(error)) showFailure(error)
 }
 
 const isRetirementFailure = (error: unknown) =>

@@ -1,13 +1,12 @@
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { t } from '../../frame/text/t.ts'
-import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { getProject, getThread } from '../../state/selectors/records.ts'
 import { setThreadWorktreeCommand } from '../../threads/actions/catalog/setThreadWorktreeCommand.ts'
 import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
-import { warnUncertainThreadCommand } from '../../threads/actions/outcomes/warnUncertainThreadCommand.ts'
+import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 import { closeThreadSession } from '../../threads/actions/sessions/closeThreadSession.ts'
 import { resumeThread } from '../../threads/actions/sessions/resumeThread.ts'
 import { isThreadLocked, withThreadLock } from '../../threads/actions/threadLocks.ts'
@@ -57,11 +56,8 @@ async function move({ id, status }: Thread, project: Project, transferUncommitte
       )
     } else toast.success(t('Moved with its changes to {newBranch}.', { newBranch }))
   } catch (error) {
-    if (isOutcomeUncertainError(error)) warnUncertainThreadCommand()
-    else {
-      if (isStopped) resumeThread(id)
-      showFailure(error)
-    }
+    if (isStopped && !isOutcomeUncertainError(error)) resumeThread(id)
+    reportCommandFailure(error)
     if (hasWorktree) tellOfLeftWorktree(newBranch, transferUncommitted)
   }
 }

@@ -8,7 +8,7 @@ import type { ProjectLocation } from '../../contracts/records/projects/location.
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { canOpenSideChat, revealSideChat } from '../side-chat/openSideChat.ts'
-import { showSendFailure } from './showSendFailure.ts'
+import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 import { useLaunchConfig } from './useThreadMcpServers.ts'
 
 type Props = {
@@ -46,7 +46,7 @@ export function ThreadAddMenu({
           planControl={controls.find(isModeToggleControl)}
           onOpenSideChat={
             canOpenSideChat(id, presentationMode)
-              ? () => void revealSideChat(id).catch(showSendFailure)
+              ? () => void revealSideChat(id).catch(reportCommandFailure)
               : undefined
           }
           sessionActions={sessionActions}

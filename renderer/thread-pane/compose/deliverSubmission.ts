@@ -35,7 +35,7 @@ import { answerRequest } from '../requests/requestOutcome.ts'
 import { denyOptionOf, readRequest } from '../requests/requestReaders.ts'
 import { askInSideChat } from '../side-chat/askInSideChat.ts'
 import { learnMessageFate, messageFate, removeOwnMessage } from './messageFate.ts'
-import { showSendFailure } from './showSendFailure.ts'
+import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 
 /*
  * From the press of Enter on, what the user wrote is in exactly one place: with the host, in the thread's draft, which
@@ -113,9 +113,9 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
       context.onSubmitSuccess?.()
   } catch (error) {
     // Nothing was sent.
-    showSendFailure(error)
+    reportCommandFailure(error)
     progress.shown?.abortBeforeDispatch()
-    await giveBack(content, thread.id, progress).catch(showSendFailure)
+    await giveBack(content, thread.id, progress).catch(reportCommandFailure)
   } finally {
     countUnderWay(thread.id, -1)
   }
@@ -208,10 +208,10 @@ async function recover(
 ): Promise<void> {
   const { shown } = progress
   const threadId = thread.id
-  showSendFailure(error)
+  reportCommandFailure(error)
   // The host has the message, and failed afterwards.
   if (shown && messageFate(shown) === 'arrived') return retire(threadId, submission)
-  if (kind === 'refused') return giveBack(content, threadId, progress).catch(showSendFailure)
+  if (kind === 'refused') return giveBack(content, threadId, progress).catch(reportCommandFailure)
 
   // Back in the composer, one more Enter could send it twice.
   dropDraft(threadId, content)
@@ -221,7 +221,7 @@ async function recover(
       // Meanwhile nobody is offered the text a second time.
       countUnderWay(threadId, 1)
       giveBack(content, threadId, progress)
-        .catch(showSendFailure)
+        .catch(reportCommandFailure)
         .finally(() => countUnderWay(threadId, -1))
     })
 }

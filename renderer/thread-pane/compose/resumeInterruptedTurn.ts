@@ -2,7 +2,7 @@ import type { PromptSegment } from '../../contracts/records/threads/promptSegmen
 import { useAppStore } from '../../state/app/store.ts'
 import { sendAgain } from '../../threads/actions/input/sendAgain.ts'
 import { findResendCandidate } from './findResendCandidate.ts'
-import { showSendFailure } from './showSendFailure.ts'
+import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 
 /** For the agent, so in English. */
 const CONTINUE_PROMPT = 'Continue from where you left off.'
@@ -24,5 +24,5 @@ export function resumeInterruptedTurn(
   // One that the host has and no agent got would stand there twice.
   const isUnsent = lastMessage !== undefined && items[lastMessage]?.payload.isUnsent === true
   const sent = isUnsent ? sendAgain(threadId, lastMessage) : again()
-  sent.catch(showSendFailure)
+  sent.catch(reportCommandFailure)
 }

@@ -22,7 +22,7 @@ import type { DraftContent } from '../../state/drafts/draftContent.ts'
 import { applyThreadConfigChange } from '../../threads/actions/input/applyThreadConfigChange.ts'
 import { canOpenSideChat, revealSideChat } from '../side-chat/openSideChat.ts'
 import { type DeliveryContext, deliverSubmission, type SubmitIntent } from './deliverSubmission.ts'
-import { showSendFailure } from './showSendFailure.ts'
+import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 
 export type FollowUpBehavior = 'steer' | 'queue'
 
@@ -61,7 +61,7 @@ export async function submitComposerInput(content: DraftContent, context: Submit
   const sideChat = resolveSideChatCommand(typed, slash)
   if (sideChat?.prompt) return deliver('side-chat', [...attached, ...sideChat.segments])
   if (sideChat) {
-    const isShown = await revealSideChat(threadId).catch(showSendFailure)
+    const isShown = await revealSideChat(threadId).catch(reportCommandFailure)
     if (isShown) dropCommand(threadId, content)
     return
   }

@@ -8,7 +8,7 @@ import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThre
 import { projectThreadReplyForms } from '../../state/conversation/projection/projectThreadReplyForms.ts'
 import { buildQuestionAnswerRecord, type ReplyForm } from '../../state/conversation/projection/replyForms.ts'
 import { useRuntimeItem } from '../../timeline/useRuntimeItem.ts'
-import { showSendFailure } from '../compose/showSendFailure.ts'
+import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 import { ThreadDock } from '../docks/kit/ThreadDock.tsx'
 import { dropRequestDraft } from './formKit/useRequestDraft.ts'
 import { QuestionForm } from './questions/QuestionForm.tsx'
@@ -66,7 +66,7 @@ function MessageReplyForm(props: { threadId: string; itemId: string; form: Reply
     const outcome = await sendPromptToThread(threadId, prompt, undefined, { questionAnswer })
     isSending.current = false
     if (outcome.kind === 'accepted') dropRequestDraft(threadId, itemId)
-    if (outcome.kind === 'refused') showSendFailure(outcome.error)
+    if (outcome.kind === 'refused') reportCommandFailure(outcome.error)
     setPhase(outcome.kind === 'refused' ? 'open' : 'sent')
   }
 

@@ -1,7 +1,6 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { t } from '../../../frame/text/t.ts'
-import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { useAppStore } from '../../../state/app/store.ts'
@@ -9,8 +8,7 @@ import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
 import { ports } from '../../ports.ts'
 import { catalogHostAdapter } from '../catalog/catalogHostAdapter.ts'
 import { findExperimentByCandidateThread } from '../../../state/app/useExperimentsStore.ts'
-import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
-import { warnUncertainThreadCommand } from '../outcomes/warnUncertainThreadCommand.ts'
+import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
 import type { WorktreeGroup } from '../removal/worktreeGroups.ts'
 import { forgetWorktreeState } from './forgetWorktreeState.ts'
 import { removeProjectWorktree } from './removeProjectWorktree.ts'
@@ -69,8 +67,7 @@ async function deleteOnHost(
     forgetWorktreeState(project.id, worktreePath, project.remoteServerId)
   } catch (error) {
     if (onGroupChanged && hasGroupChanged(error)) onGroupChanged()
-    else if (isOutcomeUncertainError(error)) warnUncertainThreadCommand()
-    else showFailure(error, { title: t("The worktree couldn't be removed.") })
+    else reportCommandFailure(error, { title: t("The worktree couldn't be removed.") })
   } finally {
     unpin.forEach((release) => release())
   }
