@@ -6,7 +6,6 @@ import type {
   BrowserDeviceEmulation,
   BrowserEvent,
   BrowserInternalPage,
-  BrowserPickerOutcome,
   BrowserTabGroup,
 } from '../../renderer/contracts/records/hosts/browser.ts'
 import type { HostSocketFrameOf, PageSize } from '../../renderer/contracts/wire/frames.ts'
@@ -15,17 +14,18 @@ import { HostError } from '../http/hostError.ts'
 import type { Relay } from '../chromium/pipeClient.ts'
 import { createAgentVision } from './agents/agentVision.ts'
 import { followPageLog } from './agents/pageLog.ts'
+import { createBrowserLife } from './browserLife.ts'
 import { createBrowsingRecords } from './browsingRecords.ts'
 import { capturePicture } from './capturePicture.ts'
 import { createDownloads } from './downloads.ts'
 import type { Cookie } from './import/importData.ts'
 import { keepPdf } from './keepPdf.ts'
 import { type LivePage, openLivePage } from './livePage.ts'
-import { type PageBrowser, type PageTarget, NoBrowserError, startPageBrowser } from './pageBrowser.ts'
+import type { PageTarget } from './pageBrowser.ts'
 import { FIRST_PAGE_SIZE, pageMetrics } from './pageMetrics.ts'
+import { createPagePicker } from './pagePicker.ts'
 import { createPageViews } from './pageViews.ts'
 import { keepPickedPicture } from './pickedPictures.ts'
-import { type Picking, pickElement } from './pickElement.ts'
 import { createSharedTabs, emptyTab } from './sharedTabs.ts'
 import { insertAgentTab, insertTab, moveTab, removeTab, ungroup } from './tabOrder.ts'
 
@@ -39,8 +39,6 @@ type OpenOptions = {
   thread?: { id: string; title: string }
   by?: Opener
 }
-
-const LASTING_MS = 10_000
 
 type MirrorNews = HostSocketFrameOf<'browser-question' | 'browser-copied'>
 export type TellMirror = (news: MirrorNews) => void
@@ -62,14 +60,9 @@ export function createEmbeddedBrowser({
   /** One for each client elsewhere that shows a tab. */
   const mirrors = new Set<{ tabId: string; tell?: TellMirror | undefined }>()
   const lossListeners = new Set<() => void>()
-  /** Cookies and storage of each thread's agent: the user's sign-ins are none of its business. */
-  const profiles = new Map<string, Promise<string>>()
   /** An agent works there, and answers what its page asks. */
   const attended = new Set<string>()
-  let browser: Promise<PageBrowser> | undefined
-  let closing: Promise<void> | undefined
   let calledTo: string | undefined
-  let picking: (Picking & { tabId: string }) | undefined
 
   const tell = (value: BrowserEvent) => signals.tellWindows({ name: 'onBrowserEvent', value })
   const records = createBrowsingRecords(store)
@@ -93,6 +86,13 @@ export function createEmbeddedBrowser({
     },
   })
 
+  const picker = createPagePicker({
+    tabs,
+    page: (tabId) => livePage(tabId),
+    keep: (picture) => keepPickedPicture(dataDir, store, picture),
+    onCancelled: () => tell({ type: 'picker-cancelled' }),
+  })
+
   const tabOfPage = async (id: string) => {
     for (const [tabId, page] of pages) if ((await page.catch(() => undefined))?.id === id) return tabId
     return undefined
@@ -104,53 +104,23 @@ export function createEmbeddedBrowser({
     return undefined
   }
 
-  /** Its processes go with the last page. */
-  function start(): Promise<PageBrowser> {
-    if (browser) return browser
-    // The last one may still be ending: what becomes of its pages concerns nobody any more.
-    const isOurs = () => browser === own
-    const startedAt = Date.now()
-    profiles.clear()
-    const own: Promise<PageBrowser> = (closing ?? Promise.resolve())
-      .then(() =>
-        startPageBrowser(dataDir, {
-          onPopup: (target) => ignoreFailure(adoptPopup(target)),
-          async onPageClosed(id) {
-            const tabId = await tabOfPage(id)
-            if (tabId && isOurs()) forgetTab(tabId)
-          },
-          onEnded() {
-            if (!isOurs()) return
-            browser = undefined
-            downloads.interrupt()
-            // The next look at a tab starts its page anew. Whoever looks already does so now, unless it ends at once.
-            pages.clear()
-            if (Date.now() - startedAt < LASTING_MS) return
-            views.lookAnew()
-            for (const listener of lossListeners) listener()
-          },
-        }),
-      )
-      .then(async (started) => {
-        await downloads.serve(started)
-        return started
-      })
-      .catch((error: unknown) => {
-        if (isOurs()) browser = undefined
-        throw error instanceof NoBrowserError ? new HostError(503, 'no_browser', error.message) : error
-      })
-    browser = own
-    return own
-  }
+  const browser = createBrowserLife(dataDir, downloads, {
+    onPopup: (target) => ignoreFailure(adoptPopup(target)),
+    async onPageClosed(id, isStillRunning) {
+      const tabId = await tabOfPage(id)
+      if (tabId && isStillRunning()) forgetTab(tabId)
+    },
+    onLost(hasLasted) {
+      // The next look at a tab starts its page anew. Whoever looks already does so now.
+      pages.clear()
+      if (!hasLasted) return
+      views.lookAnew()
+      for (const listener of lossListeners) listener()
+    },
+  })
 
   function stopWhenUnused() {
-    if (pages.size > 0 || !browser || downloads.isRunning()) return
-    const unused = browser
-    browser = undefined
-    closing = unused.then(
-      (started) => started.close(),
-      () => undefined,
-    )
+    if (pages.size === 0) browser.stop()
   }
 
   /** An agent can't go on there without the user, who may look at another tab. */
@@ -231,22 +201,10 @@ export function createEmbeddedBrowser({
     return groups.find(({ id }) => id === groupId)?.threadId
   }
 
-  function profileOf(tabId: string, started: PageBrowser): Promise<string> | undefined {
-    const threadId = threadOf(tabId)
-    if (!threadId) return undefined
-    const known = profiles.get(threadId)
-    if (known) return known
-    const profile = started.newProfile().then(async (id) => {
-      await downloads.allow(started, id)
-      return id
-    })
-    profiles.set(threadId, profile)
-    return profile
-  }
-
   async function openPage(tabId: string): Promise<LivePage> {
-    const started = await start()
-    const target = await started.newPage(await profileOf(tabId, started))
+    await browser.start()
+    // It may have changed hands meanwhile.
+    const target = await browser.newPage(threadOf(tabId))
     try {
       const page = await connectPage(tabId, target)
       await measure(tabId, page)
@@ -258,7 +216,7 @@ export function createEmbeddedBrowser({
       return page
     } catch (error) {
       // The tab was closed meanwhile.
-      started.closePage(target.id)
+      ignoreFailure(browser.closePage(target.id))
       throw error
     }
   }
@@ -272,7 +230,7 @@ export function createEmbeddedBrowser({
     views.tell(tabId, { kind: 'question', question: null })
     tellMirrors(tabId, { type: 'browser-question', question: null })
     await livePage(tabId)
-    ;(await browser)?.closePage(page.id)
+    await browser.closePage(page.id)
     for (const listener of lossListeners) listener()
   }
 
@@ -325,7 +283,7 @@ export function createEmbeddedBrowser({
 
   /** Without its page: when the user closes a tab, and when a page closes itself. */
   function forgetTab(tabId: string) {
-    if (picking?.tabId === tabId) picking.cancel()
+    picker.cancel(tabId)
     pages.delete(tabId)
     sizes.delete(tabId)
     tabs.change((state) => removeTab(state, tabId))
@@ -334,7 +292,7 @@ export function createEmbeddedBrowser({
 
   function closeTab(tabId: string) {
     const page = pages.get(tabId)
-    if (page) ignoreFailure(Promise.all([browser, page]).then(([started, { id }]) => started?.closePage(id)))
+    if (page) ignoreFailure(page.then(({ id }) => browser.closePage(id)))
     // The browser ends with its last page, and must still hear of this one.
     const forget = () => forgetTab(tabId)
     if (page && pages.size === 1) void page.then(forget, forget)
@@ -444,41 +402,20 @@ export function createEmbeddedBrowser({
       for (const tab of tabs.read().tabs) if (tab.groupId === groupId) closeTab(tab.tabId)
     },
 
-    async pick(tabId: string): Promise<BrowserPickerOutcome> {
-      picking?.cancel()
-      const url = () => tabs.find(tabId)?.url ?? ''
-      const keep = (picture: Uint8Array) => keepPickedPicture(dataDir, store, picture)
-      const own = { tabId, ...pickElement(await livePage(tabId), url, keep) }
-      picking = own
-      const outcome = await own.outcome
-      if (picking === own) {
-        picking = undefined
-        if (outcome.cancelled) tell({ type: 'picker-cancelled' })
-      }
-      const { rect } = outcome
-      if (!rect) return outcome
-      // The window opens its menu at the element, which it shows larger or smaller than the page knows.
-      const tab = tabs.find(tabId)
-      const scale = tab?.deviceEmulation?.scale ?? tab?.zoomFactor ?? 1
-      const { x, y, width, height } = rect
-      return {
-        ...outcome,
-        rect: { x: x * scale, y: y * scale, width: width * scale, height: height * scale },
-      }
-    },
-    cancelPick: () => picking?.cancel(),
+    pick: picker.pick,
+    cancelPick: () => picker.cancel(),
 
     setExtracted: tabs.setExtracted,
     /** For the user's own pages. Answers how many the browser took. */
     async addCookies(cookies: Cookie[]): Promise<number> {
-      const started = await start()
+      const started = await browser.start()
       const adding = cookies.map((cookie) => started.send('Storage.setCookies', { cookies: [cookie] }))
       const added = await Promise.allSettled(adding)
       stopWhenUnused()
       return added.filter(({ status }) => status === 'fulfilled').length
     },
     inspect: async (tabId: string, relay: Relay) =>
-      (await start()).inspect((await livePage(tabId)).id, relay),
+      (await browser.start()).inspect((await livePage(tabId)).id, relay),
     setInspected: (tabId: string, devToolsOpen: boolean) =>
       tabs.update(tabId, { devToolsOpen: devToolsOpen || undefined }),
 
@@ -507,12 +444,10 @@ export function createEmbeddedBrowser({
     },
 
     async close() {
-      picking?.cancel()
+      picker.cancel()
       tabs.close()
-      const last = browser
       // The pages that end with it stay tabs.
-      browser = undefined
-      await Promise.all([closing, last?.then((started) => started.close())]).catch(() => undefined)
+      await browser.end()
     },
   }
 }

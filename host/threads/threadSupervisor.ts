@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { isSameData } from '../../renderer/contracts/helpers/isSameData.ts'
 import {
@@ -7,51 +6,41 @@ import {
   type ProjectLocation,
 } from '../../renderer/contracts/records/projects/location.ts'
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
-import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
-import { threadConfigsEqual } from '../../renderer/contracts/records/threads/threadConfigEquality.ts'
 import type { SteerInput, ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
-import type { AgentSession, SessionStart } from '../agents/agentSession.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
 import { errorItem } from '../agents/updateMapper.ts'
 import type { GoalChange } from '../agents/goals/followGoal.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
-import { createWarmAgent } from '../agents/warmAgent.ts'
-import type { ToolOwners } from '../agentTools/agentTool.ts'
 import { isAttached } from '../agentTools/isAttached.ts'
-import { createToolServer, serversOf } from '../agentTools/toolServer.ts'
 import { AgentBrowser } from '../browser/agents/agentBrowser.ts'
-import { getsCrossagents } from '../crossagents/delegation.ts'
 import { AgentDevices } from '../devices/agentDevices.ts'
 import { withLearned } from '../crossagents/learnSelections.ts'
 import { refuseCandidateWithoutWorktree } from '../experiments/experimentStore.ts'
 import { HostError } from '../http/hostError.ts'
-import type { OfferedMcpServers } from '../mcp/offerServers.ts'
-import { launchMcpServers, showMcpApps } from '../mcp/threadServers.ts'
+import { showMcpApps } from '../mcp/threadServers.ts'
 import { createMemories } from '../memory/memories.ts'
 import type { ActivityLog } from '../profile/activityLog.ts'
 import { saveSettings } from '../settings/saveSettings.ts'
 import { requireRoomFor } from '../settings/requireRoomFor.ts'
-import { writeIfRoom } from '../store/diskFailure.ts'
+import { type ServerChoice, createAgentStarter } from './agentStarter.ts'
 import { toWaitingInput, type WaitingInput } from './followUps.ts'
+import { createMessageRecord } from './messageRecord.ts'
 import { refuseOverlongMessage, toMessageContent } from './promptInput.ts'
-import { switchMarkers, type SwitchedInput } from './switchMarkers.ts'
+import type { SwitchedInput } from './switchMarkers.ts'
 import { requireThread } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 import { turnCutByHost } from './turnCutByHost.ts'
-import { createUnheardMessages } from './unheardMessages.ts'
 import { ThreadSession } from './threadSession.ts'
 import { transcriptOf } from './transcript.ts'
-import { VISUAL_FORMATS } from './visualFormats.ts'
 
 export type LaunchInput = Omit<ThreadInput, 'threadId'> &
   SwitchedInput & {
     /** Another agent worked on this thread before. */
     isHandoff?: boolean
   }
-
-type ServerChoice = Pick<ThreadInput['config'], 'mcpServerOverrides'>
 
 /** Runs the agents of all threads. What a client asks of a conversation comes through here. */
 export type ThreadSupervisor = {
@@ -107,62 +96,15 @@ export function createThreadSupervisor(
   /** By thread: the message that its agent has taken and may not have read. */
   const handedOver = new Map<string, string>()
   const memories = createMemories(store)
-  const unheard = createUnheardMessages(histories)
+  const starter = createAgentStarter(host, agents)
+  const messages = createMessageRecord(parts)
+  const { inOneWrite } = messages
   let isEnding = false
-  const warmAgent = createWarmAgent()
-  const toolServer = createToolServer(host)
-
-  /** The message is in the history before anyone hears that it was taken. */
-  function recordMessage(threadId: string, input: LaunchInput, { isHeard = false } = {}): void {
-    feed.recordNow(threadId, switchMarkers(histories, threadId, input))
-    const content = toMessageContent(input)
-    if (content.length === 0) return
-    const itemId = input.userMessageItemId ?? `user-${randomUUID()}`
-    const wait = () => isHeard || feed.recordNow(threadId, unheard.add(threadId, itemId, input))
-    if (histories.items.get(threadId, itemId)) {
-      if (unheard.find(threadId, itemId)) wait()
-      return
-    }
-    const { questionAnswer, config } = input
-    const payload = { content, ...(questionAnswer && { questionAnswer }), model: config.model }
-    const events: RuntimeEvent[] = [
-      { type: 'item.started', threadId, itemId, itemType: 'user_message', payload },
-      { type: 'item.completed', threadId, itemId },
-    ]
-    feed.recordNow(threadId, events)
-    wait()
-    const provider = catalog.thread(threadId)?.agentKind ?? ''
-    const { segments } = input
-    parts.activity.notePrompt({ threadId, provider, config, segments, isAnswer: Boolean(questionAnswer) })
-    // The next message goes to the same model, from whatever window.
-    if (!threadConfigsEqual(catalog.thread(threadId)?.config, config)) feed.updateNow(threadId, { config })
-  }
-
-  /** What agents reported before is stored by itself: it must not be undone with a write that fails. */
-  function inOneWrite<T>(write: () => T): T {
-    feed.flush()
-    return store.transaction(write)
-  }
 
   function stopWaiting(threadId: string, reason?: string): void {
     // The next run of the host tells of what this one leaves.
     if (isEnding) return
-    writeIfRoom(() => inOneWrite(() => feed.recordNow(threadId, unheard.giveUp(threadId, reason))))
-  }
-
-  /** A client that isn't sure whether a message arrived sends it again, perhaps on another road. */
-  function isKnownMessage(threadId: string, { userMessageItemId: itemId }: LaunchInput): boolean {
-    if (itemId === undefined) return false
-    return histories.items.get(threadId, itemId) !== undefined || followUps.holds(threadId, itemId)
-  }
-
-  /** One that no agent got goes out as it was written. Whatever else is known was sent before. */
-  function messageToLaunch(threadId: string, asked: LaunchInput): LaunchInput {
-    const waiting = unheard.find(threadId, asked.userMessageItemId)
-    if (waiting && (waiting.isGivenUp || !sessions.has(threadId))) {
-      return { ...waiting.input, userMessageItemId: waiting.itemId, config: asked.config }
-    }
-    return isKnownMessage(threadId, asked) ? { ...asked, prompt: '', segments: [] } : asked
+    messages.giveUp(threadId, reason)
   }
 
   function deliver(session: ThreadSession, input: ThreadInput): void {
@@ -172,7 +114,7 @@ export function createThreadSupervisor(
     const thread = catalog.thread(threadId)
     const restarts = thread && needsRestart(thread, session, input.config)
     const transcript = restarts ? transcriptOf(histories, threadId) : ''
-    recordMessage(threadId, input)
+    messages.add(threadId, input)
     feed.updateNow(threadId, { status: 'working', attention: 'working', interruptedTurn: null })
     // An agent that began with what could not be stored would do it twice when the client tries again.
     store.afterCommit(() => (restarts ? begin(thread, input, transcript) : session.send(input)))
@@ -187,9 +129,6 @@ export function createThreadSupervisor(
     if (!definition) return !agents.isKnown(agentKind)
     return !isSameData(setUpOf(definition), setUpOf(session.definition))
   }
-
-  const lendsDevices = () =>
-    host.devices.isOffered() && !settings.read().disabledBuiltInMcpServers['app-controls']
 
   function startSession(thread: Thread, launch: LaunchInput, transcript: string): ThreadSession | undefined {
     const definition = agents.find(thread.agentKind, launch.config)
@@ -206,7 +145,7 @@ export function createThreadSupervisor(
       cwd: locationHostPath(location),
       config: launch.config,
       resume: thread.sessionRef?.providerSessionId,
-      userMcpServers: offerMcpServers(thread.projectId, launch.config),
+      userMcpServers: starter.offerMcpServers(thread.projectId, launch.config),
       showApps: (events) => showMcpApps(host, thread.id, events, (shown) => feed.record(thread.id, shown)),
       takeAppContext: () => host.mcp.apps.takeContext(thread.id),
       appVersion,
@@ -218,12 +157,12 @@ export function createThreadSupervisor(
       transcript,
       readThread: (threadId) => (threadId === thread.id ? '' : transcriptOf(histories, threadId)),
       memories: () => (settings.read().memory.enabled ? memories.entries(thread.projectId) : []),
-      startAgent,
+      startAgent: starter.start,
       shownGoal: () => histories.items.latestOf(thread.id, 'goal')?.item,
       browser: isAttached('browser', launch.config.browserMcp, settings.read())
         ? new AgentBrowser(host, thread.id, locationHostPath(location))
         : undefined,
-      devices: lendsDevices() ? new AgentDevices(host.devices, thread.id) : undefined,
+      devices: starter.lendsDevices() ? new AgentDevices(host.devices, thread.id) : undefined,
       nextInput() {
         // To look needs no write, for which a full disk has no room.
         if (!followUps.queue(thread.id) && !followUps.steering(thread.id)) return undefined
@@ -233,7 +172,7 @@ export function createThreadSupervisor(
           const current = catalog.thread(thread.id) ?? thread
           const restarts = needsRestart(current, session, next.config)
           const transcript = restarts ? transcriptOf(histories, thread.id) : ''
-          recordMessage(thread.id, next)
+          messages.add(thread.id, next)
           // After a kill the message then shows as interrupted, not as answered.
           feed.updateNow(thread.id, { status: 'working', attention: 'working', interruptedTurn: null })
           if (!restarts) return next
@@ -241,10 +180,7 @@ export function createThreadSupervisor(
           return undefined
         })
       },
-      onHandedOver: (withTranscript) =>
-        writeIfRoom(() =>
-          inOneWrite(() => feed.recordNow(thread.id, unheard.hear(thread.id, { withTranscript }))),
-        ),
+      onHandedOver: (withTranscript) => messages.heard(thread.id, withTranscript),
       onTurnEnded() {
         if (sessions.get(thread.id) === session) stopWaiting(thread.id)
         signals.filesChanged(location)
@@ -264,15 +200,6 @@ export function createThreadSupervisor(
     })
     sessions.set(thread.id, session)
     return session
-  }
-
-  async function startAgent(start: SessionStart, tools: ToolOwners): Promise<AgentSession> {
-    const ahead = { ...start, mcpServers: await toolServer.entriesAhead(serversOf(tools)) }
-    return warmAgent.start({ ...start, mcpServers: await toolServer.admit(tools, warmAgent.fits(ahead)) })
-  }
-
-  function offerMcpServers(projectId: string, config: ServerChoice): OfferedMcpServers {
-    return host.mcp.offer(launchMcpServers(host, projectId, config))
   }
 
   function locationOf(thread: Thread): ProjectLocation {
@@ -352,7 +279,7 @@ export function createThreadSupervisor(
     handedOver.delete(threadId)
     inOneWrite(() => {
       followUps.forget(threadId, input.id)
-      recordMessage(threadId, input, { isHeard: true })
+      messages.add(threadId, input, { isHeard: true })
     })
     const next = (followUps.queue(threadId)?.items as WaitingInput[] | undefined)?.find(
       ({ steers }) => steers,
@@ -399,7 +326,7 @@ export function createThreadSupervisor(
   return {
     launch(thread, asked) {
       refuseOverlongMessage(asked)
-      const launch = messageToLaunch(thread.id, asked)
+      const launch = messages.toLaunch(thread.id, asked, sessions.has(thread.id))
       const running = launch.isHandoff ? undefined : sessions.get(thread.id)
       const hasInput = toMessageContent(launch).length > 0
       if (running) {
@@ -413,7 +340,7 @@ export function createThreadSupervisor(
       const bringsContext = launch.providerSwitch?.contextStrategy === 'context-file'
       const transcript = bringsContext ? '' : transcriptOf(histories, thread.id, launch.userMessageItemId)
       inOneWrite(() => {
-        recordMessage(thread.id, launch)
+        messages.add(thread.id, launch)
         feed.updateNow(thread.id, {
           status: hasInput ? 'working' : 'launching',
           attention: hasInput ? 'working' : 'none',
@@ -426,7 +353,7 @@ export function createThreadSupervisor(
     },
     hold(thread, input) {
       refuseOverlongMessage(input)
-      recordMessage(thread.id, messageToLaunch(thread.id, input))
+      messages.add(thread.id, messages.toLaunch(thread.id, input, sessions.has(thread.id)))
       feed.updateNow(thread.id, { status: 'launching', attention: 'working', interruptedTurn: null })
     },
     giveUp(threadId, reason) {
@@ -437,12 +364,12 @@ export function createThreadSupervisor(
     },
     send(input) {
       refuseOverlongMessage(input)
-      if (isKnownMessage(input.threadId, input)) return
+      if (messages.isKnown(input.threadId, input)) return
       inOneWrite(() => deliver(live(input.threadId), input))
     },
     async steer(input) {
       refuseOverlongMessage(input)
-      if (isKnownMessage(input.threadId, input)) return
+      if (messages.isKnown(input.threadId, input)) return
       const session = live(input.threadId)
       if (followUps.steering(input.threadId)) {
         // Many agents take nothing during a turn. The earlier message must not give way to this one.
@@ -491,27 +418,7 @@ export function createThreadSupervisor(
       for (const { id, updatedAt } of idleThreads())
         if ((onlyThreadId ?? id) === id && Date.parse(updatedAt) <= since) unload(id)
     },
-    async prewarm({ id, location, lastDraftConfig }, agentKind, servers) {
-      const definition = agents.find(agentKind, lastDraftConfig ?? undefined)
-      if (!definition) return
-      const userMcpServers = offerMcpServers(id, servers)
-      const mcpServers = await toolServer.entriesAhead([
-        ...(getsCrossagents(lastDraftConfig ?? {}, settings.read()) ? (['crossagents'] as const) : []),
-        ...(isAttached('browser', lastDraftConfig?.browserMcp, settings.read())
-          ? (['browser'] as const)
-          : []),
-        ...(lendsDevices() ? (['app-controls'] as const) : []),
-      ])
-      const cwd = locationHostPath(location)
-      warmAgent.prepare({
-        definition,
-        cwd,
-        mcpServers,
-        userMcpServers,
-        instructions: VISUAL_FORMATS,
-        appVersion,
-      })
-    },
+    prewarm: starter.prewarm,
     async closeAll() {
       isEnding = true
       const stopped = [...sessions].map(async ([threadId, session]) => {
@@ -520,7 +427,7 @@ export function createThreadSupervisor(
         await session.close('interrupted')
         if (wasWorking && thread) feed.update(threadId, { interruptedTurn: turnCutByHost(thread) })
       })
-      await Promise.all([...stopped, warmAgent.close(), toolServer.close()])
+      await Promise.all([...stopped, starter.close()])
       feed.flush()
     },
   }

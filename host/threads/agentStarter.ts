@@ -1,0 +1,58 @@
+import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
+import type { Project } from '../../renderer/contracts/records/projects/project.ts'
+import type { ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
+import type { AgentRegistry } from '../agents/agentRegistry.ts'
+import type { AgentSession, SessionStart } from '../agents/agentSession.ts'
+import { createWarmAgent } from '../agents/warmAgent.ts'
+import type { ToolOwners } from '../agentTools/agentTool.ts'
+import { isAttached } from '../agentTools/isAttached.ts'
+import { createToolServer, serversOf } from '../agentTools/toolServer.ts'
+import { getsCrossagents } from '../crossagents/delegation.ts'
+import type { HostContext } from '../hostContext.ts'
+import type { OfferedMcpServers } from '../mcp/offerServers.ts'
+import { launchMcpServers } from '../mcp/threadServers.ts'
+import { VISUAL_FORMATS } from './visualFormats.ts'
+
+export type ServerChoice = Pick<ThreadInput['config'], 'mcpServerOverrides'>
+
+/** Starts agents with the tools that this host gives them: now, or ahead of the thread that is likely to want one. */
+export function createAgentStarter(host: HostContext, agents: AgentRegistry) {
+  const { settings, appVersion } = host
+  const warmAgent = createWarmAgent()
+  const toolServer = createToolServer(host)
+
+  const lendsDevices = () =>
+    host.devices.isOffered() && !settings.read().disabledBuiltInMcpServers['app-controls']
+
+  const offerMcpServers = (projectId: string, config: ServerChoice): OfferedMcpServers =>
+    host.mcp.offer(launchMcpServers(host, projectId, config))
+
+  return {
+    lendsDevices,
+    offerMcpServers,
+    async start(start: SessionStart, tools: ToolOwners): Promise<AgentSession> {
+      const ahead = { ...start, mcpServers: await toolServer.entriesAhead(serversOf(tools)) }
+      return warmAgent.start({ ...start, mcpServers: await toolServer.admit(tools, warmAgent.fits(ahead)) })
+    },
+    async prewarm(
+      { id, location, lastDraftConfig }: Project,
+      agentKind: string,
+      servers: ServerChoice,
+    ): Promise<void> {
+      const definition = agents.find(agentKind, lastDraftConfig ?? undefined)
+      if (!definition) return
+      const userMcpServers = offerMcpServers(id, servers)
+      const mcpServers = await toolServer.entriesAhead([
+        ...(getsCrossagents(lastDraftConfig ?? {}, settings.read()) ? (['crossagents'] as const) : []),
+        ...(isAttached('browser', lastDraftConfig?.browserMcp, settings.read())
+          ? (['browser'] as const)
+          : []),
+        ...(lendsDevices() ? (['app-controls'] as const) : []),
+      ])
+      const cwd = locationHostPath(location)
+      const instructions = VISUAL_FORMATS
+      warmAgent.prepare({ definition, cwd, mcpServers, userMcpServers, instructions, appVersion })
+    },
+    close: () => Promise.all([warmAgent.close(), toolServer.close()]),
+  }
+}
