@@ -161,5 +161,11 @@ journey(
     await press(page.getByRole('button', { name: 'Reload', exact: true }))
     await tab(page, 'Bakery shop').waitFor()
     await shownPage(page).waitFor()
+    if (app.setting === 'phone') return
+    // Here the panel slides in over the thread.
+    await page.setViewportSize({ width: 900, height: 800 })
+    await press(page.getByRole('button', { name: 'Close panel' }))
+    await openBrowser(app)
+    await press(page.getByRole('button', { name: 'Reload', exact: true }))
   },
 )

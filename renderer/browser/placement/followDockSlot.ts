@@ -23,7 +23,7 @@ export function followDockSlot(wrapper: HTMLElement): () => void {
   function measure() {
     const slot = useBrowserDockStore.getState().slotEl
     if (!slot) return
-    const panel = slot.closest('aside')
+    const panel = slot.closest('[data-quorvane-panel]')
     const isFloating = panel !== null && getComputedStyle(panel).position === 'fixed'
     wrapper.style.zIndex = isFloating ? ABOVE_FLOATING_PANEL : ''
     const { top, left, width, height } = slot.getBoundingClientRect()
@@ -47,7 +47,7 @@ export function followDockSlot(wrapper: HTMLElement): () => void {
     cancelAnimationFrame(frame)
     frame = 0
     if (!slot) return
-    const panel = slot.closest('aside')
+    const panel = slot.closest('[data-quorvane-panel]')
     const sizes = new ResizeObserver(request)
     sizes.observe(slot)
     const listening = new AbortController()
