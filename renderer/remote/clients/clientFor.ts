@@ -2,6 +2,7 @@ import { t } from '../../frame/text/t.ts'
 import { isRefusedRefreshGrant } from '../../runtime/client/errors.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import type { TokenLifecycle } from '../../runtime/client/tokenRefresh.ts'
+import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import { TokenRenewalTimer } from '../../runtime/sockets/tokenRenewalTimer.ts'
 import { findRemoteServer, remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
@@ -28,8 +29,8 @@ interface CachedClient {
   client: RemoteHostClient
 }
 
-const clients = new Map<string, CachedClient>()
-const renewals = new Map<string, TokenRenewalTimer>()
+const clients = new PerHost<CachedClient>()
+const renewals = new PerHost<TokenRenewalTimer>((renewal) => renewal.dispose())
 
 /** The client of a paired host. Throws for an environment whose parent is not connected. */
 export function clientForServer(server: RemoteServer): RemoteHostClient {
@@ -66,18 +67,13 @@ export function requireClient(connectionKey: string): RemoteHostClient {
 
 /** Renews the host's access token in time. A new pairing calls it with the expiry of its first token. */
 export function scheduleTokenRenewal(connectionKey: string, expiresAt: string): void {
-  let renewal = renewals.get(connectionKey)
-  if (!renewal) {
-    renewal = new TokenRenewalTimer(() => renewTokens(connectionKey))
-    renewals.set(connectionKey, renewal)
-  }
-  renewal.schedule(expiresAt)
+  const begin = () => new TokenRenewalTimer(() => renewTokens(connectionKey))
+  renewals.getOrMake(connectionKey, begin).schedule(expiresAt)
 }
 
 export function disposeSessionRenewal(connectionKey: string): void {
-  clients.delete(connectionKey)
-  renewals.get(connectionKey)?.dispose()
-  renewals.delete(connectionKey)
+  clients.end(connectionKey)
+  renewals.end(connectionKey)
 }
 
 async function renewTokens(connectionKey: string): Promise<void> {

@@ -1,3 +1,4 @@
+import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import { createImageReadiness, type ImageReadiness } from '../../runtime/images/imageReadiness.ts'
 import { ImageResolutionCache } from '../../runtime/images/imageResolutionCache.ts'
 import type { ToolImageRef } from '../../contracts/images/refs.ts'
@@ -13,7 +14,7 @@ export interface HostImages {
   readiness: ImageReadiness
 }
 
-const imagesByHost = new Map<string, HostImages>()
+const imagesByHost = new PerHost<HostImages>(({ cache }) => cache.dispose())
 
 /** Empty while there is nothing to show. Ask again when the image is ready: see `imageReadinessFor`. */
 export function localImageUrl(key: string, hostPath: string): string {
@@ -36,12 +37,6 @@ export function imageReadinessFor(key: string): ImageReadiness | undefined {
   return hostImagesOf(key)?.readiness
 }
 
-/** When the host is removed. */
-export function disposeHostImages(key: string): void {
-  imagesByHost.get(key)?.cache.dispose()
-  imagesByHost.delete(key)
-}
-
 /** None for environments: their images come from their own sessions. */
 export function hostImagesOf(key: string): HostImages | undefined {
   const server = findRemoteServer(remoteServers.getState(), key)
@@ -49,7 +44,7 @@ export function hostImagesOf(key: string): HostImages | undefined {
   const source = [server.endpoint, server.accessToken, server.certFingerprint ?? ''].join('\0')
   const known = imagesByHost.get(key)
   if (known?.source === source) return known
-  disposeHostImages(key)
+  imagesByHost.end(key)
   const cache = new ImageResolutionCache({
     fetchBytes: (requestPath, signal) => requireClient(key).fetchTicketedImageBytes(requestPath, signal),
     createObjectUrl: (blob) => URL.createObjectURL(blob),

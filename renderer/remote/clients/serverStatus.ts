@@ -1,3 +1,4 @@
+import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServerStatus } from '../servers/types.ts'
 
@@ -20,9 +21,9 @@ export function setRemoteServerFailure(key: string, status: 'offline' | 'error',
  * still answers there, until it is connected anew.
  */
 
-const unreachable = new Set<string>()
+const unreachable = new PerHost<true>()
 
-export const isLatchedUnreachable = (key: string): boolean => unreachable.has(key)
-export const latchUnreachable = (key: string): void => void unreachable.add(key)
+export const isLatchedUnreachable = (key: string): boolean => unreachable.get(key) === true
+export const latchUnreachable = (key: string): void => unreachable.set(key, true)
 /** When the host is being connected anew, at the latest when that worked. */
-export const clearUnreachableLatch = (key: string): void => void unreachable.delete(key)
+export const clearUnreachableLatch = (key: string): void => void unreachable.end(key)

@@ -1,5 +1,11 @@
 import { REMOTE_CONNECTION_TIMINGS } from '../../contracts/wire/timings.ts'
 import {
+  type ConnectedHost,
+  connectedHost,
+  findConnectedHost,
+  type HostPhase,
+} from '../../runtime/connections/connectedHost.ts'
+import {
   hostEventSocketRegistry,
   isConnectionLive,
 } from '../../runtime/connections/hostEventSocketRegistry.ts'
@@ -12,10 +18,6 @@ import { closeRemoteServerEventSocket } from './eventSocket.ts'
 import { markServerConnecting } from './markServerConnecting.ts'
 import { cancelScheduledRefresh } from './refresh.ts'
 
-interface ConnectAttempt {
-  isForced: boolean
-  done: Promise<void>
-}
 interface ConnectRequest {
   /** Gives up the present socket, which may be dead without knowing it. */
   force?: boolean
@@ -24,10 +26,6 @@ interface ConnectRequest {
 }
 
 const { reconnectMaxMs, resumeHealthPingTimeoutMs } = REMOTE_CONNECTION_TIMINGS
-
-/** One for each host: whoever asks meanwhile waits for it. */
-const attempts = new Map<string, ConnectAttempt>()
-const retries = new Map<string, ReturnType<typeof setTimeout>>()
 
 export async function connectAll({
   forceTransportReconnect = false,
@@ -43,19 +41,17 @@ export async function verifyConnections(): Promise<void> {
 }
 
 export async function reconnectServer(key: string): Promise<void> {
-  attempts.delete(key)
+  cancelConnect(key)
   await requestConnect(key, { force: true, showConnecting: true })
 }
 
 export function isConnectInFlight(key: string): boolean {
-  return attempts.has(key)
+  return findConnectedHost(key)?.phase.name === 'connecting'
 }
 
-/** The host is removed, or restarts: what is under way for it stops at its next step. */
+/** What is under way for the host stops at its next step. */
 export function cancelConnect(key: string): void {
-  attempts.delete(key)
-  clearTimeout(retries.get(key))
-  retries.delete(key)
+  findConnectedHost(key)?.enter({ name: 'resting' })
 }
 
 async function verifyConnection(server: RemoteServer): Promise<void> {
@@ -76,25 +72,26 @@ function requestConnect(
   key: string,
   { force = false, showConnecting = false }: ConnectRequest = {},
 ): Promise<void> {
-  const running = attempts.get(key)
-  if (running && (!force || running.isForced)) return running.done
+  const running = findConnectedHost(key)?.phase
+  if (running?.name === 'connecting' && (!force || running.isForced)) return running.done
   const { hostUpdateRestarts } = remoteServers.getState()
   const server = findRemoteServer(remoteServers.getState(), key)
   if (!server || hostUpdateRestarts[key] || (!force && isHealthy(server))) return Promise.resolve()
   if (server.isRefused && !showConnecting) return Promise.resolve()
 
-  const attempt: ConnectAttempt = { isForced: force, done: Promise.resolve() }
-  attempts.set(key, attempt)
+  const host = connectedHost(key)
+  const attempt: HostPhase = { name: 'connecting', isForced: force, done: Promise.resolve() }
+  host.enter(attempt)
   if (force) {
     cancelScheduledRefresh(key)
     closeRemoteServerEventSocket(key, { preserveReplayState: true })
   }
   markServerConnecting(server, { keepsKnownFailure: !showConnecting })
   const incarnation = connectionIncarnation.current(key)
-  const isCurrent = () => attempts.get(key) === attempt && connectionIncarnation.isCurrent(key, incarnation)
+  const isCurrent = () => host.phase === attempt && connectionIncarnation.isCurrent(key, incarnation)
   attempt.done = connectServer(key, { isCurrent, resyncInterestedThreads: force }).then((isTakenCareOf) => {
-    if (isCurrent() && !isTakenCareOf) retryLater(key)
-    if (attempts.get(key) === attempt) attempts.delete(key)
+    if (isCurrent() && !isTakenCareOf) retryLater(host)
+    else if (host.phase === attempt) host.enter({ name: 'resting' })
   })
   return attempt.done
 }
@@ -109,11 +106,10 @@ function isHealthy(server: RemoteServer): boolean {
   )
 }
 
-function retryLater(key: string): void {
-  if (retries.has(key)) return
+function retryLater(host: ConnectedHost): void {
   const retry = () => {
-    retries.delete(key)
-    if (remoteServers.getState().runtime[key]?.status !== 'online') void requestConnect(key)
+    host.enter({ name: 'resting' })
+    if (remoteServers.getState().runtime[host.key]?.status !== 'online') void requestConnect(host.key)
   }
-  retries.set(key, setTimeout(retry, reconnectMaxMs))
+  host.enter({ name: 'waiting', timer: setTimeout(retry, reconnectMaxMs) })
 }

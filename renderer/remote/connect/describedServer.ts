@@ -5,12 +5,12 @@ import {
 import {
   setBoundedCatalogChanges,
   setBulkThreadRemovalSupport,
+  setProjectCommandResults,
   setRuntimeHistoryNoticesSupport,
   supportsBoundedCatalogChanges,
   supportsBulkThreadRemoval,
   supportsRuntimeHistoryNotices,
 } from '../../runtime/connections/hostFlags.ts'
-import { setProjectCommandResults } from '../catalog/projectCommandResults.ts'
 import type { RemoteServer } from '../servers/types.ts'
 
 type Described = Pick<

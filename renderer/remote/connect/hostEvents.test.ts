@@ -2,6 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { toast } from '../../frame/toast/toast.ts'
 import { filesChanged } from '../../state/git/refresh/filesChanged.ts'
 import { testStatus } from '../../git/testStatus.ts'
+import { disposeConnectedHost } from '../../runtime/connections/connectedHost.ts'
 import { pairedHostSession } from '../../runtime/connections/connectionSequences.ts'
 import { noteThreadCommandEvent } from '../../runtime/incomingThreadCommands.ts'
 import { remoteProjectId, remoteThreadId } from '../../runtime/values/remoteIds.ts'
@@ -15,7 +16,6 @@ import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
 import { remoteServers } from '../servers/state.ts'
 import { applyBoundedSnapshot } from './applySnapshot.ts'
 import { takeHostEvent } from './hostEvents.ts'
-import { forgetHostGitState } from './hostGitState.ts'
 import { scheduleServerRefresh } from './refresh.ts'
 
 vi.mock('../../state/git/refresh/filesChanged.ts', () => ({ filesChanged: vi.fn() }))
@@ -51,7 +51,7 @@ beforeEach(() => {
   vi.spyOn(ports, 'showRemoteUserNotification').mockImplementation(notify)
   useAppStore.setState({ projects: [], threads: [] })
   useGitStatusStore.setState({ statuses: {}, worktreeStatuses: {} })
-  forgetHostGitState('desk')
+  disposeConnectedHost('desk')
   for (const host of ['desk', 'laptop']) {
     remoteServers.setState(({ runtime }) => ({
       runtime: { ...runtime, [host]: { status: 'online', projects: [shop], threads: [thread] } },

@@ -5,11 +5,12 @@ import {
   GitStateSnapshotSchema,
   type GitStateSnapshot,
 } from '../../contracts/wire/gitStateDelta.ts'
+import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import { remoteProjectId } from '../../runtime/values/remoteIds.ts'
 import { applyGitStateSnapshot } from '../../state/git/applyGitStateSnapshot.ts'
 
 /** What each host last told of its folders and pull requests, in its own ids. */
-const stateByHost = new Map<string, GitStateSnapshot>()
+const stateByHost = new PerHost<GitStateSnapshot>()
 
 /** `state` came with a snapshot of the host; hosts that don't keep one leave it out. */
 export function applyHostGitState(connectionKey: string, state: unknown): void {
@@ -22,11 +23,6 @@ export function applyHostGitPatch(connectionKey: string, patch: unknown): void {
   const read = GitStateDeltaSchema.safeParse(patch)
   const held = stateByHost.get(connectionKey) ?? EMPTY_GIT_STATE_SNAPSHOT
   if (read.success) replace(connectionKey, applyGitStateDelta(held, read.data))
-}
-
-/** When the host is removed. Paired again, all of its state is news. */
-export function forgetHostGitState(connectionKey: string): void {
-  stateByHost.delete(connectionKey)
 }
 
 function replace(connectionKey: string, next: GitStateSnapshot): void {

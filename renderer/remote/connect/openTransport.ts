@@ -2,6 +2,7 @@ import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import { environmentEndpointOf } from '../environments/environmentEndpoint.ts'
 import { setRemoteServerStatus } from '../clients/serverStatus.ts'
 import { normalizePairingEndpoint } from '../pairing/pairingLink.ts'
@@ -10,13 +11,11 @@ import { remoteServers } from '../servers/state.ts'
 import { updateServerRecord } from '../servers/updateServerRecord.ts'
 
 /** What was told of a host stays in sight until somebody closes it, or until it is no longer so. */
-const notices = new Map<string, string>()
+const notices = new PerHost<string>((notice) => toast.close(notice))
 
 function replaceNotice(key: string, message?: string): void {
-  const shown = notices.get(key)
-  if (shown !== undefined) toast.close(shown)
-  if (message === undefined) notices.delete(key)
-  else notices.set(key, toast.danger(message))
+  notices.end(key)
+  if (message !== undefined) notices.set(key, toast.danger(message))
 }
 
 /** Opens the way to a host that has no address of its own. False when there is none now, which its status then says. */

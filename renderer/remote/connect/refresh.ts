@@ -8,6 +8,7 @@ import {
 } from '../../runtime/catalogSync/catalogSync.ts'
 import { catalogRemovalMark } from '../../runtime/catalogSync/removeRows.ts'
 import { isTransientHostError } from '../../runtime/client/errors.ts'
+import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import { connectionSequenceGeneration } from '../../runtime/connections/connectionSequences.ts'
 import { isConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
@@ -34,8 +35,8 @@ interface ScheduledRefresh {
 }
 
 /** Only the newest refresh of a host writes what it read. */
-const running = new Map<string, Refresh>()
-const scheduled = new Map<string, ScheduledRefresh>()
+const running = new PerHost<Refresh>()
+const scheduled = new PerHost<ScheduledRefresh>(({ timer }) => clearTimeout(timer))
 
 /** Reads a host's projects, threads and agents. Never rejects: what goes wrong shows in the host's status. */
 export function refreshServer(
@@ -51,7 +52,7 @@ export function refreshServer(
     includeAgentStatuses: includeAgentStatuses || waiting?.includeAgentStatuses === true,
     isCurrent: () => running.get(key) === refresh,
   }).finally(() => {
-    if (running.get(key) === refresh) running.delete(key)
+    if (running.get(key) === refresh) running.end(key)
   })
   return refresh.done
 }
@@ -62,11 +63,11 @@ export function scheduleServerRefresh(key: string, options?: RefreshOptions): vo
 }
 
 /** Hosts whose last read failed: nobody will tell again what was new in it. */
-const owed = new Set<string>()
+const owed = new PerHost<true>()
 
 /** When the host is there again. */
 export function scheduleOwedRefresh(key: string): void {
-  if (owed.has(key)) scheduleServerRefresh(key)
+  if (owed.get(key)) scheduleServerRefresh(key)
 }
 
 function scheduleRefresh(
@@ -92,8 +93,7 @@ function scheduleRefresh(
 /** Answers what was scheduled, for whoever does it now. */
 export function cancelScheduledRefresh(key: string): ScheduledRefresh | undefined {
   const waiting = scheduled.get(key)
-  clearTimeout(waiting?.timer)
-  scheduled.delete(key)
+  scheduled.end(key)
   return waiting
 }
 
@@ -131,7 +131,7 @@ async function readHost(
     // Rows are shown without waiting for agents, which a host may still be looking for.
     const agents = includeAgentStatuses ? readAgentStatuses(client, endpoint) : undefined
     const isRead = await readRows({ key, client, generation, hasCatalogMoved, isUsable })
-    if (isRead) owed.delete(key)
+    if (isRead) owed.end(key)
     if (isRead && agents) await applyAgentStatuses(key, agents, isCurrent)
   } catch (error) {
     if (!isCurrent()) return
@@ -141,7 +141,7 @@ async function readHost(
         ? t("The host sent data that this client can't read. Update both to the same version.")
         : failure.message // The host sent data that …
     applyHostFailure(key, { ...failure, message })
-    owed.add(key)
+    owed.set(key, true)
     // Otherwise the next socket sees to it.
     if (isTransientHostError(error) && isConnectionLive(key)) scheduleRefresh(key, RETRY_MS)
   }

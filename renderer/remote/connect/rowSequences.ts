@@ -1,3 +1,5 @@
+import { PerHost } from '../../runtime/connections/connectedHost.ts'
+
 /*
  * The newest events that touched a host's rows. A list that was read before such an event must not undo it. Events of
  * conversations are counted where they are applied, since they may wait for a while.
@@ -10,7 +12,7 @@ interface RowSequences {
   catalog: number
 }
 
-const byConnection = new Map<string, RowSequences>()
+const byConnection = new PerHost<RowSequences>()
 
 export function noteThreadStateSequence(connectionKey: string, hostThreadId: string, sequence: number): void {
   sequencesOf(connectionKey).threads.set(hostThreadId, sequence)
@@ -28,16 +30,11 @@ export function catalogChangeSequence(connectionKey: string): number {
   return byConnection.get(connectionKey)?.catalog ?? 0
 }
 
-/** The host's numbering began anew, or the host is gone. */
+/** The host's numbering began anew. */
 export function forgetRowSequences(connectionKey: string): void {
-  byConnection.delete(connectionKey)
+  byConnection.end(connectionKey)
 }
 
 function sequencesOf(connectionKey: string): RowSequences {
-  let sequences = byConnection.get(connectionKey)
-  if (!sequences) {
-    sequences = { threads: new Map(), catalog: 0 }
-    byConnection.set(connectionKey, sequences)
-  }
-  return sequences
+  return byConnection.getOrMake(connectionKey, () => ({ threads: new Map(), catalog: 0 }))
 }

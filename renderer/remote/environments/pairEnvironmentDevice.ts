@@ -1,7 +1,7 @@
 import { t } from '../../frame/text/t.ts'
-import { resetConnectionBridgeCaches } from '../../runtime/connections/resetConnectionBridgeCaches.ts'
+import { disposeConnectedHost } from '../../runtime/connections/connectedHost.ts'
 import type { EnvironmentParentRef } from '../../runtime/managed/authority.ts'
-import { cancelConnect, reconnectServer } from '../connect/connections.ts'
+import { reconnectServer } from '../connect/connections.ts'
 import { describedServer } from '../connect/describedServer.ts'
 import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
@@ -81,8 +81,7 @@ export function findEnvironmentServer(
 async function takeIn(server: RemoteServer): Promise<void> {
   const key = remoteServerConnectionKey(server)
   connectionIncarnation.begin(key)
-  cancelConnect(key)
-  resetConnectionBridgeCaches(key)
+  disposeConnectedHost(key)
   remoteServers.setState(({ servers, runtime }) => {
     const { projects = [], threads = [] } = runtime[key] ?? {}
     return {

@@ -1,3 +1,4 @@
+import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import type { EnvironmentParentRef } from '../../runtime/managed/authority.ts'
 import { createTokenLifecycle } from '../clients/clientFor.ts'
 import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
@@ -17,7 +18,7 @@ type Session = {
   images: EnvironmentSessionClient['images']
 }
 
-const sessions = new Map<string, Session>()
+const sessions = new PerHost<Session>(({ client }) => client.dispose())
 
 /** The client of an environment; nothing while its parent is away. */
 export function environmentSessionFor(server: RemoteServer): Session | undefined {
@@ -32,8 +33,7 @@ export function environmentSessionFor(server: RemoteServer): Session | undefined
   const source = JSON.stringify([endpoint, parentKey, environmentId, incarnation])
   const known = sessions.get(key)
   if (known?.source === source) return known
-  known?.client.dispose()
-  sessions.delete(key)
+  sessions.end(key)
 
   const authority = parentAuthorityFor(parent, environmentId)
   if (!authority) return undefined
@@ -47,9 +47,5 @@ export function environmentSessionFor(server: RemoteServer): Session | undefined
 /** When the parent goes: nothing of its environments can be reached any more. */
 export function disposeEnvironmentSessionsOf(parent: EnvironmentParentRef): void {
   const parentKey = parentKeyOf(parent)
-  for (const [key, session] of sessions) {
-    if (session.parentKey !== parentKey) continue
-    session.client.dispose()
-    sessions.delete(key)
-  }
+  for (const [key, session] of sessions.entries()) if (session.parentKey === parentKey) sessions.end(key)
 }

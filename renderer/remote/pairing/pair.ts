@@ -4,17 +4,16 @@ import { normalizeScopes } from '../../contracts/wire/scopes.ts'
 import { t } from '../../frame/text/t.ts'
 import { mergeRowsById } from '../../runtime/catalogSync/rows.ts'
 import { isTransientHostError } from '../../runtime/client/errors.ts'
+import { disposeConnectedHost } from '../../runtime/connections/connectedHost.ts'
 import { setConnectionResumePoint } from '../../runtime/connections/connectionSequences.ts'
-import { resetConnectionBridgeCaches } from '../../runtime/connections/resetConnectionBridgeCaches.ts'
 import { getManagedAuthority } from '../../runtime/managed/authority.ts'
 import { setKey } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { scheduleTokenRenewal } from '../clients/clientFor.ts'
 import { setRemoteServerStatus } from '../clients/serverStatus.ts'
 import { applyGitState } from '../connect/applySnapshot.ts'
-import { cancelConnect } from '../connect/connections.ts'
 import { describedServer, noteHostFlags } from '../connect/describedServer.ts'
-import { closeRemoteServerEventSocket, startRemoteServerEventStream } from '../connect/eventSocket.ts'
+import { startRemoteServerEventStream } from '../connect/eventSocket.ts'
 import { refreshServer } from '../connect/refresh.ts'
 import { socketCapabilitiesOf } from '../connect/socketCapabilities.ts'
 import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
@@ -53,7 +52,6 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
     // Each of its threads would be listed twice.
     throw new Error(t('That is this computer itself. Its projects and threads are here already.'))
   }
-  noteHostFlags(key, host)
   const incarnation = connectionIncarnation.begin(key)
   const isCurrent = () => connectionIncarnation.isCurrent(key, incarnation)
   const server: RemoteServer = {
@@ -74,9 +72,8 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
   setRuntime(key, { status: 'connecting', ...shown })
   try {
     if (!(await storePairingTokens(server, grant.refreshToken, isCurrent))) return server
-    cancelConnect(key)
-    closeRemoteServerEventSocket(key)
-    resetConnectionBridgeCaches(key)
+    disposeConnectedHost(key)
+    noteHostFlags(key, host)
     if (!(await storePairingRecord(server, isCurrent))) return server
     unfinishedPairing.forget()
   } catch (error) {

@@ -1,4 +1,5 @@
 import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import { projectRemoteThread, remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
@@ -6,8 +7,8 @@ import { mergeIncomingThreadRow } from '../../state/threads/mergeIncomingThreadR
 import type { PendingThread } from '../../state/threads/pendingThread.ts'
 import { remoteThreadWorkspace } from './remoteThreadWorkspace.ts'
 
-/** By connection key: the host ids of threads that were shown here. One that is gone since was deleted here. */
-const deliveredThreadIds = new Map<string, Set<string>>()
+/** The host ids of threads that were shown here. One that is gone since was deleted here. */
+const deliveredThreadIds = new PerHost<Set<string>>()
 
 /** What became of a host's row here. While both stay as they are, there is nothing to do for the thread. */
 const settledRows = new WeakMap<Thread, Thread>()
@@ -54,9 +55,4 @@ export function buildRemoteThreadRows(
 /** The host ids of threads that the host's last lists had. */
 export function deliveredThreads(key: string): ReadonlySet<string> {
   return deliveredThreadIds.get(key) ?? new Set()
-}
-
-/** When the host is removed. */
-export function forgetDeliveredThreads(key: string): void {
-  deliveredThreadIds.delete(key)
 }

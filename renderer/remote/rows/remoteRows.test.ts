@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { HOME_PROJECT_ID, type Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { disposeConnectedHost } from '../../runtime/connections/connectedHost.ts'
 import { remoteProjectId, remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject, testThread } from '../../state/app/testStore.ts'
@@ -13,7 +14,6 @@ import { remoteServers } from '../servers/state.ts'
 import { emptyStoredServers } from '../servers/storedServers.ts'
 import { setActiveWorkspaceId } from './activeWorkspace.ts'
 import { applyRemoteRows, type RemoteRowsOptions } from './applyRemoteRows.ts'
-import { forgetDeliveredThreads } from './buildRemoteThreadRows.ts'
 import { watchRemoteProjectWorkspaces } from './watchRemoteProjectWorkspaces.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 
@@ -35,7 +35,7 @@ const [shop, site] = [testProject('shop'), testProject('site')]
 const oldThread = (id: string, fields?: Partial<Thread>) => testThread(id, { projectId: 'shop', ...fields })
 
 beforeEach(() => {
-  forgetDeliveredThreads(host)
+  disposeConnectedHost(host)
   remoteServers.setState({ ...emptyStoredServers, runtime: {} })
   useAppStore.setState({ projects: [], threads: [], view: { kind: 'home' } })
   useSharedSettingsStore.setState({ workspaces: [] })

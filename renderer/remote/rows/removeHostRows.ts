@@ -1,7 +1,6 @@
 import { useAppStore } from '../../state/app/store.ts'
 import { runAsHostOriginated } from '../catalog/hostOriginated.ts'
 import { removalPendingProjects } from '../catalog/removalPendingProjects.ts'
-import { forgetDeliveredThreads } from './buildRemoteThreadRows.ts'
 import { forgetProjectLocally, forgetVisualThread } from './forgetRows.ts'
 
 /**
@@ -20,5 +19,4 @@ export function removeHostRows(key: string, visualHostId: string): void {
       forgetProjectLocally(id, { keepsDrafts: true })
   })
   useAppStore.setState({ draftContents, threadDraftContents })
-  forgetDeliveredThreads(key)
 }

@@ -1,5 +1,6 @@
 import type { HostUpdateState } from '../../contracts/records/hosts/hostUpdate.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import { setKey, dropKey } from '../../state/app/recordKeys.ts'
 import { requireClient } from '../clients/clientFor.ts'
 import { withClient } from '../clients/withClient.ts'
@@ -8,7 +9,7 @@ import { remoteServers } from './state.ts'
 import type { RemoteServer } from './types.ts'
 
 /** Of each host only the newest request may say how far its update is. */
-const requests = new Map<string, object>()
+const requests = new PerHost<object>()
 
 /** Answers whether the request is still the newest. What the host said before is of no use any more. */
 export function beginUpdateRequest(key: string): () => boolean {

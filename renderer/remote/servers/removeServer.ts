@@ -1,13 +1,7 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { forgetCatalogSync } from '../../runtime/catalogSync/catalogSync.ts'
-import {
-  clearBoundedCatalogChanges,
-  clearBulkThreadRemovalSupport,
-  clearRuntimeHistoryNoticesSupport,
-} from '../../runtime/connections/hostFlags.ts'
-import { resetConnectionBridgeCaches } from '../../runtime/connections/resetConnectionBridgeCaches.ts'
+import { disposeConnectedHost } from '../../runtime/connections/connectedHost.ts'
 import { dropKey } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { closeProjectTerminals } from '../../threads/actions/terminals/closeFolderTerminals.ts'
@@ -16,14 +10,6 @@ import { releaseShellsOfHost } from '../../runtime/routing/shellOwners.ts'
 import { remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import { forgetBindingRecord } from '../browserClient/boundServerChoice.ts'
 import { forgetReviews } from '../browserClient/reviewCache.ts'
-import { setProjectCommandResults } from '../catalog/projectCommandResults.ts'
-import { disposeSessionRenewal } from '../clients/clientFor.ts'
-import { disposeHostImages } from '../clients/hostImages.ts'
-import { clearUnreachableLatch } from '../clients/serverStatus.ts'
-import { cancelConnect } from '../connect/connections.ts'
-import { closeRemoteServerEventSocket } from '../connect/eventSocket.ts'
-import { forgetHostGitState } from '../connect/hostGitState.ts'
-import { cancelScheduledRefresh } from '../connect/refresh.ts'
 import { tokenSubjectOf } from './tokenSubjectOf.ts'
 import { disposeEnvironmentSessionsOf } from '../environments/sessions.ts'
 import { closeRemoteThread } from '../../threads/history/remote/closeRemoteThread.ts'
@@ -31,7 +17,6 @@ import { removeHostRows } from '../rows/removeHostRows.ts'
 import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
 import { forgetRefreshToken } from '../vault/refreshTokens.ts'
 import { deleteRefreshTokenFromVault } from '../vault/vaultTokens.ts'
-import { beginUpdateRequest } from './hostUpdates.ts'
 import { findRemoteServer, remoteServerConnectionKey } from './remoteServerConnectionKey.ts'
 import { listEnvironmentDependents } from './serverActions.ts'
 import { remoteServers } from './state.ts'
@@ -109,21 +94,8 @@ export function forgetContents(server: RemoteServer): void {
   const key = remoteServerConnectionKey(server)
   // First, so that nothing on its way writes about the host any more.
   connectionIncarnation.begin(key)
-  beginUpdateRequest(key)
-  cancelConnect(key)
-  cancelScheduledRefresh(key)
-  closeRemoteServerEventSocket(key)
-  resetConnectionBridgeCaches(key)
-  disposeSessionRenewal(key)
-  disposeHostImages(key)
-  forgetCatalogSync(key)
-  forgetHostGitState(key)
+  disposeConnectedHost(key)
   releaseShellsOfHost(key)
-  clearBoundedCatalogChanges(key)
-  clearBulkThreadRemovalSupport(key)
-  clearRuntimeHistoryNoticesSupport(key)
-  setProjectCommandResults(key, false)
-  clearUnreachableLatch(key)
   if (remoteServers.getState().openThread?.desktopId === key) closeRemoteThread()
 
   removeHostRows(key, server.desktopId)

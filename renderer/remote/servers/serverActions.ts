@@ -3,9 +3,9 @@ import type { ProjectCommand, ProjectCommandResult } from '../../contracts/recor
 import type { ThreadCommand } from '../../contracts/records/threads/threadCommand.ts'
 import type { CommandOptions } from '../../runtime/client/threads.ts'
 import { hostEventSocketRegistry } from '../../runtime/connections/hostEventSocketRegistry.ts'
+import { hasProjectCommandResults } from '../../runtime/connections/hostFlags.ts'
 import { sendHostThreadCommand, sendProjectCommand } from '../catalog/commands.ts'
 import { beginCatalogIntent } from '../catalog/generations.ts'
-import { hasProjectCommandResults } from '../catalog/projectCommandResults.ts'
 import { disposeSessionRenewal } from '../clients/clientFor.ts'
 import { withClient } from '../clients/withClient.ts'
 import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
@@ -105,7 +105,7 @@ export function setSocketFactory(socketFactory: SocketFactory): void {
 }
 
 /** The next connect makes everything anew. */
-export function tearDownConnections(): void {
+function tearDownConnections(): void {
   for (const server of remoteServers.getState().servers) {
     const key = remoteServerConnectionKey(server)
     hostEventSocketRegistry.get(key)?.dispose()

@@ -1,4 +1,5 @@
 import type { BoundedShellSnapshot } from '../../contracts/records/hosts/catalogPages.ts'
+import { PerHost } from '../connections/connectedHost.ts'
 import { INVENTORY_DELAY_MS, scheduleInventoryPass } from './inventoryPass.ts'
 import { catalogSyncOwnerFor, type CatalogKind, type CatalogSyncDeps } from './owners.ts'
 import { commitCatalogProjectRows, commitCatalogThreadRows, idsOf } from './pages.ts'
@@ -15,14 +16,14 @@ import {
 } from './state.ts'
 
 /** Connections whose host doesn't serve pages, with the generation for which that holds. */
-const retired = new Map<string, number>()
+const retired = new PerHost<number>()
 
 /** Shows the first page of a host's lists, and reads on from there. `mark`: the removal mark before it was asked for. */
 export function applyCatalogSnapshot(key: string, snapshot: BoundedShellSnapshot, mark: number): void {
   const state = ensureCatalogSyncState(key)
   const deps = state && depsOfState(state)
   if (!deps) return
-  retired.delete(key)
+  retired.end(key)
   deps.bumpConnectionSeq(key, snapshot.snapshotSeq)
   if (state.lastRemovalAt <= mark) commitSnapshot(state, deps, snapshot)
   else for (const kind of CATALOG_KINDS) state[kind].needsRepaint = true
@@ -44,7 +45,7 @@ export function noteRemoteCatalogChange(key: string, eventType: string): void {
 
 /** A new attempt begins: what runs for the last one ends at its next step. */
 export function resetCatalogSyncPasses(key: string): void {
-  retired.delete(key)
+  retired.end(key)
   const state = catalogSyncStates.get(key)
   if (!state) return
   state.attempt++
@@ -61,7 +62,7 @@ export function resetCatalogSyncPasses(key: string): void {
 
 /** Notices were lost, so anything may have changed. */
 export function restartCatalogSync(key: string): void {
-  if (!catalogSyncStates.has(key)) return
+  if (!catalogSyncStates.get(key)) return
   resetCatalogSyncPasses(key)
   readAgain(key, CATALOG_KINDS)
 }
@@ -69,23 +70,24 @@ export function restartCatalogSync(key: string): void {
 /** The host can't serve its lists in pages: its owner reads them whole, until the connection is replaced. */
 export function retireCatalogSync(key: string): void {
   retired.set(key, catalogSyncStates.get(key)?.generation ?? generationOf(key) ?? 0)
-  catalogSyncStates.delete(key)
+  catalogSyncStates.end(key)
 }
 
 export function isCatalogSyncRetired(key: string): boolean {
-  return retired.has(key) && retired.get(key) === generationOf(key)
+  const generation = retired.get(key)
+  return generation !== undefined && generation === generationOf(key)
 }
 
 export function forgetCatalogSync(key: string): void {
-  catalogSyncStates.delete(key)
-  retired.delete(key)
-  if (catalogSyncStates.size === 0) stopCatalogReconcile()
+  catalogSyncStates.end(key)
+  retired.end(key)
+  stopCatalogReconcile(key)
 }
 
 function ensureCatalogSyncState(key: string): CatalogSyncState | undefined {
   const stored = catalogSyncStates.get(key)
   const storedDeps = stored && depsOfState(stored)
-  if (!storedDeps) catalogSyncStates.delete(key)
+  if (!storedDeps) catalogSyncStates.end(key)
   const owner = storedDeps ? { id: stored.ownerId, deps: storedDeps } : catalogSyncOwnerFor(key)
   const connection = owner?.deps.connectionIdentity(key)
   if (!owner || !connection) return undefined
@@ -105,7 +107,7 @@ function ensureCatalogSyncState(key: string): CatalogSyncState | undefined {
     lastRemovalAt: 0,
   }
   catalogSyncStates.set(key, state)
-  startCatalogReconcile()
+  startCatalogReconcile(key)
   return state
 }
 

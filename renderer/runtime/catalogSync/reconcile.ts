@@ -1,19 +1,24 @@
+import { PerHost } from '../connections/connectedHost.ts'
 import { restartInventoryPass } from './inventoryPass.ts'
 import { catalogSyncStates, depsOfState, isCurrentState, nowOf, type CatalogSyncState } from './state.ts'
 
 const SWEEP_INTERVAL_MS = 30_000
 const RECONCILE_INTERVAL_MS = 5 * 60_000
 
-let timer: ReturnType<typeof setInterval> | undefined
+const sweeps = new PerHost<ReturnType<typeof setInterval>>(clearInterval)
 
 /** Now and then a list is walked without any notice, for what notices missed. */
-export function startCatalogReconcile(): void {
-  timer ??= setInterval(() => catalogSyncStates.forEach(reconcile), SWEEP_INTERVAL_MS)
+export function startCatalogReconcile(key: string): void {
+  sweeps.getOrMake(key, () => setInterval(sweep, SWEEP_INTERVAL_MS, key))
 }
 
-export function stopCatalogReconcile(): void {
-  clearInterval(timer)
-  timer = undefined
+export function stopCatalogReconcile(key: string): void {
+  sweeps.end(key)
+}
+
+function sweep(key: string): void {
+  const state = catalogSyncStates.get(key)
+  if (state) reconcile(state)
 }
 
 function reconcile(state: CatalogSyncState): void {

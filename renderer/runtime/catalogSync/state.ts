@@ -1,4 +1,5 @@
 import type { BoundedReadProof } from '../client/boundedReads.ts'
+import { PerHost } from '../connections/connectedHost.ts'
 import type { InventoryWalk } from './inventoryWalk.ts'
 import { catalogSyncOwnerById, type CatalogKind, type CatalogSyncDeps } from './owners.ts'
 
@@ -58,7 +59,7 @@ export interface CatalogPass {
 
 export const CATALOG_KINDS = ['threads', 'projects'] as const
 
-export const catalogSyncStates = new Map<string, CatalogSyncState>()
+export const catalogSyncStates = new PerHost<CatalogSyncState>()
 
 export function createListState(): CatalogListState {
   return {

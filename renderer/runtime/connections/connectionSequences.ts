@@ -1,3 +1,4 @@
+import { PerHost } from './connectedHost.ts'
 import { raiseConnectionGeneration } from './connectionGeneration.ts'
 import { EventSequenceTracker } from './eventSequenceTracker.ts'
 
@@ -13,7 +14,10 @@ interface Sequences {
   generation: number
 }
 
-const connections = new Map<string, Sequences>()
+const connections = new PerHost<Sequences>(({ session }) => {
+  session.clearApplied()
+  session.clearResume()
+})
 /** Across all connections, so that no generation ever comes back. */
 let lastGeneration = 0
 
@@ -82,10 +86,7 @@ export function restartConnectionSequences(connectionKey: string): void {
 }
 
 export function forgetConnectionSequences(connectionKey: string): void {
-  const known = connections.get(connectionKey)
-  known?.session.clearApplied()
-  known?.session.clearResume()
-  connections.delete(connectionKey)
+  connections.end(connectionKey)
   raiseConnectionGeneration(connectionKey)
 }
 
@@ -95,10 +96,9 @@ export function pairedHistoryResumeAuthority(connectionKey: string): string {
 }
 
 function sequencesOf(connectionKey: string): Sequences {
-  let known = connections.get(connectionKey)
-  if (!known) {
-    known = { session: new EventSequenceTracker(), sequence: 0, generation: ++lastGeneration }
-    connections.set(connectionKey, known)
-  }
-  return known
+  return connections.getOrMake(connectionKey, () => ({
+    session: new EventSequenceTracker(),
+    sequence: 0,
+    generation: ++lastGeneration,
+  }))
 }

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { useDroppedRuntimeInterestsStore } from '../droppedRuntimeInterests.ts'
 import { isRendererRuntimeInterestWireCovered, retainRendererEventInterest } from '../interests.ts'
 import { remoteThreadId } from '../values/remoteIds.ts'
+import { disposeConnectedHost } from './connectedHost.ts'
 import { connectionGeneration } from './connectionGeneration.ts'
 import {
   adoptSnapshotSequence,
@@ -15,10 +16,9 @@ import {
 } from './connectionSequences.ts'
 import { EventSequenceTracker } from './eventSequenceTracker.ts'
 import { setConnectionLive } from './hostEventSocketRegistry.ts'
-import { resetConnectionBridgeCaches } from './resetConnectionBridgeCaches.ts'
 import { closeThreadInterestWire, openThreadInterestWire } from './threadInterestWire.ts'
 
-afterEach(() => resetConnectionBridgeCaches('mac'))
+afterEach(() => disposeConnectedHost('mac'))
 
 describe('where the next socket goes on', () => {
   it('is the first snapshot, then only what events and the host itself say', () => {
@@ -53,7 +53,7 @@ it('gives each lost or replaced connection a new generation, and none to the fir
   note()
   setConnectionLive('mac', true)
   note()
-  resetConnectionBridgeCaches('mac')
+  disposeConnectedHost('mac')
   note()
   expect(generations[1]).toBe(generations[0])
   expect(generations[3]).toBe(generations[2])

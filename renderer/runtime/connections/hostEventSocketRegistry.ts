@@ -1,3 +1,4 @@
+import { connectedHost, findConnectedHost, PerHost } from './connectedHost.ts'
 import { raiseConnectionGeneration } from './connectionGeneration.ts'
 
 /** What a paired host's event socket needs between two attempts. Its owner opens and closes it. */
@@ -24,29 +25,27 @@ export interface HostSocketEntry {
 export type HostSocket = Pick<WebSocket, 'readyState' | 'send' | 'close'>
 type Timer = ReturnType<typeof setTimeout>
 
-const entries = new Map<string, HostSocketEntry>()
-const live = new Set<string>()
-
 /** One entry for each connection key. An entry that is no longer the key's has nothing left to say. */
 export const hostEventSocketRegistry = {
-  get: (connectionKey: string): HostSocketEntry | undefined => entries.get(connectionKey),
+  get: (connectionKey: string): HostSocketEntry | undefined => findConnectedHost(connectionKey)?.socket,
 
   set(connectionKey: string, entry: HostSocketEntry): void {
-    entries.set(connectionKey, entry)
+    connectedHost(connectionKey).socket = entry
   },
 
   /** Stops its timers; closing the socket is up to the caller. */
   forget(connectionKey: string): void {
-    const entry = entries.get(connectionKey)
-    clearTimeout(entry?.reconnectTimer)
-    clearTimeout(entry?.connectTimeout)
-    clearInterval(entry?.healthPingInterval)
-    entries.delete(connectionKey)
+    const host = findConnectedHost(connectionKey)
+    if (!host?.socket) return
+    clearTimeout(host.socket.reconnectTimer)
+    clearTimeout(host.socket.connectTimeout)
+    clearInterval(host.socket.healthPingInterval)
+    host.socket = undefined
   },
 }
 
 /** How the host of a connection follows terminals: version 2 takes up a broken stream where it ended. */
-const terminalCursorSync = new Map<string, 1 | 2>()
+const terminalCursorSync = new PerHost<1 | 2>()
 export function setTerminalCursorSync(connectionKey: string, version: 1 | 2): void {
   terminalCursorSync.set(connectionKey, version)
 }
@@ -56,7 +55,7 @@ export function terminalCursorSyncOf(connectionKey: string): 1 | 2 | undefined {
 
 /** Whether events flow now. */
 export function isConnectionLive(connectionKey: string): boolean {
-  return live.has(connectionKey)
+  return findConnectedHost(connectionKey)?.isLive === true
 }
 
 /**
@@ -64,16 +63,17 @@ export function isConnectionLive(connectionKey: string): boolean {
  * reached again then holds for the new connection.
  */
 export function setConnectionLive(connectionKey: string, isLive: boolean): void {
-  if (isLive) live.add(connectionKey)
-  else if (live.delete(connectionKey)) raiseConnectionGeneration(connectionKey)
+  if (isLive) connectedHost(connectionKey).isLive = true
+  else if (isConnectionLive(connectionKey)) {
+    connectedHost(connectionKey).isLive = false
+    raiseConnectionGeneration(connectionKey)
+  }
 }
 
 /** The connection through which messages can be sent now. */
 export function liveHostConnection(
   connectionKey: string,
 ): (HostSocketEntry & { socket: HostSocket }) | undefined {
-  const entry = entries.get(connectionKey)
-  return live.has(connectionKey) && entry?.socket
-    ? (entry as HostSocketEntry & { socket: HostSocket })
-    : undefined
+  const { isLive, socket: entry } = findConnectedHost(connectionKey) ?? {}
+  return isLive && entry?.socket ? (entry as HostSocketEntry & { socket: HostSocket }) : undefined
 }

@@ -5,10 +5,11 @@ import {
 import { CATALOG_CHANGES_VERSION, SOCKET_NOTICES_VERSION, SOCKET_QUERY } from '../../contracts/wire/names.ts'
 import { isCatalogSyncRetired } from '../catalogSync/catalogSync.ts'
 import { hasCatalogSyncOwnerFor } from '../catalogSync/owners.ts'
+import { PerHost } from './connectedHost.ts'
 
 /*
  * What each connected host said it can do, for code that cannot wait for its description. Set when the host
- * was described, cleared when it is removed.
+ * was described.
  */
 
 type Described = Pick<HostEnvironmentDescriptor, 'capabilities'>
@@ -22,15 +23,13 @@ export const supportsRuntimeHistoryNotices = (host: Described) =>
 /** One command removes many threads. */
 export const supportsBulkThreadRemoval = (host: Described) => declaresCapability(host, 'bulkThreadRemoval')
 
-const boundedCatalogChanges = new Map<string, boolean>()
-const runtimeHistoryNotices = new Map<string, boolean>()
-const bulkThreadRemoval = new Map<string, boolean>()
+const boundedCatalogChanges = new PerHost<boolean>()
+const runtimeHistoryNotices = new PerHost<boolean>()
+const bulkThreadRemoval = new PerHost<boolean>()
+const projectCommandResults = new PerHost<boolean>()
 
 export function setBoundedCatalogChanges(connectionKey: string, isSupported: boolean): void {
   boundedCatalogChanges.set(connectionKey, isSupported)
-}
-export function clearBoundedCatalogChanges(connectionKey: string): void {
-  boundedCatalogChanges.delete(connectionKey)
 }
 export function usesBoundedCatalogChanges(connectionKey: string): boolean {
   return (
@@ -56,15 +55,12 @@ export function forgetLoopbackBoundedCatalogChanges(): void {
 }
 export function clearAllBoundedCatalogChanges(): void {
   forgetLoopbackBoundedCatalogChanges()
-  boundedCatalogChanges.clear()
+  for (const [key] of boundedCatalogChanges.entries()) boundedCatalogChanges.end(key)
 }
 
 /** `authority`: who answers for a history; for a paired host its connection key. */
 export function setRuntimeHistoryNoticesSupport(authority: string, isSupported: boolean): void {
   runtimeHistoryNotices.set(authority, isSupported)
-}
-export function clearRuntimeHistoryNoticesSupport(authority: string): void {
-  runtimeHistoryNotices.delete(authority)
 }
 export function hasRuntimeHistoryNoticesSupport(authority: string): boolean {
   return runtimeHistoryNotices.get(authority) === true
@@ -76,11 +72,16 @@ export function acceptsRuntimeHistoryNotices(session: { authority?: string }): b
 export function setBulkThreadRemovalSupport(connectionKey: string, isSupported: boolean): void {
   bulkThreadRemoval.set(connectionKey, isSupported)
 }
-export function clearBulkThreadRemovalSupport(connectionKey: string): void {
-  bulkThreadRemoval.delete(connectionKey)
-}
 export function hasBulkThreadRemovalSupport(connectionKey: string): boolean {
   return bulkThreadRemoval.get(connectionKey) === true
+}
+
+/** The host answers a project command with the one project instead of all. */
+export function setProjectCommandResults(connectionKey: string, isSupported: boolean): void {
+  projectCommandResults.set(connectionKey, isSupported)
+}
+export function hasProjectCommandResults(connectionKey: string): boolean {
+  return projectCommandResults.get(connectionKey) === true
 }
 
 /** Adds to an event socket's address what this window understands, and where it left off. */

@@ -6,6 +6,7 @@ import {
   subscribeRendererEventInterests,
 } from '../interests.ts'
 import { parseRemoteEntityId, remoteThreadId } from '../values/remoteIds.ts'
+import { PerHost } from './connectedHost.ts'
 
 /*
  * Tells each paired host which of its threads this window watches, as long as its socket is open. The list a
@@ -24,7 +25,13 @@ interface Wire {
   sentIds: readonly string[]
 }
 
-const wires = new Map<string, Wire>()
+const wires = new PerHost<Wire>((_wire, connectionKey) => {
+  noteRendererEventInterestWireCoverage(null, connectionKey)
+  reportDropped(connectionKey, 0)
+  if (wires.entries().length > 0) return
+  unsubscribe?.()
+  unsubscribe = undefined
+})
 let unsubscribe: (() => void) | undefined
 
 /** The host's own ids of its watched threads. */
@@ -38,21 +45,17 @@ export function openThreadInterestWire(
   send: HostMessageSender,
   sentIds: readonly string[],
 ): void {
-  wires.set(connectionKey, { send, sentIds })
+  const own: Wire = { send, sentIds }
+  wires.set(connectionKey, own)
   unsubscribe ??= subscribeRendererEventInterests(() => {
-    for (const [key, wire] of wires) sendInterests(key, wire)
+    for (const [key, wire] of wires.entries()) sendInterests(key, wire)
   })
   noteCoverage(connectionKey, sentIds)
-  sendInterests(connectionKey, wires.get(connectionKey)!)
+  sendInterests(connectionKey, own)
 }
 
 export function closeThreadInterestWire(connectionKey: string): void {
-  if (!wires.delete(connectionKey)) return
-  noteRendererEventInterestWireCoverage(null, connectionKey)
-  reportDropped(connectionKey, 0)
-  if (wires.size > 0) return
-  unsubscribe?.()
-  unsubscribe = undefined
+  wires.end(connectionKey)
 }
 
 function sendInterests(connectionKey: string, wire: Wire): void {

@@ -1,4 +1,5 @@
 import type { RemoteHostClient } from '../client/remoteHostClient.ts'
+import { PerHost } from '../connections/connectedHost.ts'
 import { remoteThreadId } from '../values/remoteIds.ts'
 
 /** What paging needs of a thread's host connection; the host adapters of threads have all of it. */
@@ -28,11 +29,15 @@ export interface RemoteTurnsPage {
 
 const viewed = new Map<string, ViewedThread>()
 const turnPages = new Map<string, RemoteTurnsPage>()
+/** A host that is paired anew does not know the pages that it promised before. */
+const viewedOfHost = new PerHost<Set<string>>((threadIds) => threadIds.forEach(forgetViewedThread))
 
 /** After a page was read that the host serves in bounded pieces. */
 export function rememberViewedThread(thread: ViewedThread, completedTurnsCursor: string | null): void {
   viewed.set(thread.viewThreadId, thread)
   turnPages.set(thread.viewThreadId, { session: thread.session, cursor: completedTurnsCursor })
+  const { connectionKey } = thread.session
+  if (connectionKey) viewedOfHost.getOrMake(connectionKey, () => new Set()).add(thread.viewThreadId)
 }
 
 export function forgetViewedThread(viewThreadId: string): void {
@@ -40,11 +45,9 @@ export function forgetViewedThread(viewThreadId: string): void {
   turnPages.delete(viewThreadId)
 }
 
-/** The host was paired anew: it does not know the pages it promised before. */
+/** When the host restarts into another version. */
 export function forgetViewedThreadsOfHost(connectionKey: string): void {
-  for (const [threadId, { session }] of viewed) {
-    if (session.connectionKey === connectionKey) forgetViewedThread(threadId)
-  }
+  viewedOfHost.end(connectionKey)
 }
 
 export function viewedThread(viewThreadId: string): ViewedThread | undefined {

@@ -1,7 +1,7 @@
 import { ManagedLoopbackBootstrapSchema } from '../../contracts/records/hosts/attach.ts'
+import { disposeConnectedHost } from '../connections/connectedHost.ts'
 import {
   clearAllBoundedCatalogChanges,
-  clearRuntimeHistoryNoticesSupport,
   forgetLoopbackBoundedCatalogChanges,
 } from '../connections/hostFlags.ts'
 import { resetDroppedRuntimeInterests } from '../droppedRuntimeInterests.ts'
@@ -121,7 +121,7 @@ function publishConnection(endpoint: string, session: ManagedLoopbackSession): v
 }
 
 function withdrawConnection(): void {
-  if (record) clearRuntimeHistoryNoticesSupport(record.host.authority)
+  if (record) disposeConnectedHost(record.host.authority)
   record = undefined
   registerManagedLoopbackRoute(null)
   forgetLoopbackBoundedCatalogChanges()

@@ -4,9 +4,8 @@ import { type ChatSidebarIssue, ChatSidebarIssueSchema } from '../../remote/chat
 import { chatSidebarTransportPolicy as policy } from '../../remote/chatSidebar/chatSidebarTransportPolicy.ts'
 import { sendExtensionCommand } from '../../remote/chatSidebar/sendExtensionCommand.ts'
 import { watchPageResume } from '../../remote/connect/watchPageResume.ts'
-import { resetConnectionBridgeCaches } from '../../runtime/connections/resetConnectionBridgeCaches.ts'
+import { disposeConnectedHost } from '../../runtime/connections/connectedHost.ts'
 import { pairServer } from '../../remote/pairing/pairServer.ts'
-import { tearDownConnections } from '../../remote/servers/serverActions.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
 
 const RETRY_MS = 4000
@@ -77,9 +76,8 @@ export function runChatSidebarBootstrap(report: ReportBootstrap): () => void {
 }
 
 function showHostsOffline(): void {
-  tearDownConnections()
   const { runtime } = remoteServers.getState()
-  for (const key of Object.keys(runtime)) resetConnectionBridgeCaches(key)
+  for (const key of Object.keys(runtime)) disposeConnectedHost(key)
   remoteServers.setState({
     runtime: Object.fromEntries(
       Object.entries(runtime).map(([key, host]) => [key, { ...host, status: 'offline' as const }]),

@@ -1,0 +1,39 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { connectedHost, disposeConnectedHost, findConnectedHost, PerHost } from './connectedHost.ts'
+
+afterEach(() => {
+  disposeConnectedHost('mac')
+  disposeConnectedHost('pc')
+  vi.useRealTimers()
+})
+
+it('ends all that was kept about a host, and nothing of another', () => {
+  const ended: string[] = []
+  const images = new PerHost<string>((name, key) => {
+    ended.push(`${name} of ${key}`)
+    // Whoever hears of the end may ask for the host once more.
+    notes.set(key, 'late')
+  })
+  const notes = new PerHost<string>((note) => ended.push(note))
+  for (const key of ['mac', 'pc']) {
+    notes.set(key, `note on ${key}`)
+    images.set(key, 'images')
+  }
+  disposeConnectedHost('mac')
+  expect(ended).toEqual(['note on mac', 'images of mac', 'late'])
+  expect(findConnectedHost('mac')).toBeUndefined()
+  expect(images.entries()).toEqual([['pc', 'images']])
+})
+
+it('lets nobody go on with a host that is gone, though it was paired again', async () => {
+  vi.useFakeTimers()
+  const retry = vi.fn()
+  const before = connectedHost('mac')
+  before.enter({ name: 'waiting', timer: setTimeout(retry, 1000) as never })
+  disposeConnectedHost('mac')
+  const after = connectedHost('mac')
+  before.enter({ name: 'resting' })
+  expect([before.phase.name, after.phase.name]).toEqual(['gone', 'resting'])
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(retry).not.toHaveBeenCalled()
+})
