@@ -7,6 +7,11 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
+/** As `clearInterval` does in a browser. */
+function refusesAsMember(this: unknown): void {
+  if (this !== undefined) throw new TypeError('Illegal invocation')
+}
+
 it('ends all that was kept about a host, and nothing of another', () => {
   const ended: string[] = []
   const images = new PerHost<string>((name, key) => {
@@ -15,7 +20,9 @@ it('ends all that was kept about a host, and nothing of another', () => {
     notes.set(key, 'late')
   })
   const notes = new PerHost<string>((note) => ended.push(note))
+  const timers = new PerHost<string>(refusesAsMember)
   for (const key of ['mac', 'pc']) {
+    timers.set(key, 'timer')
     notes.set(key, `note on ${key}`)
     images.set(key, 'images')
   }

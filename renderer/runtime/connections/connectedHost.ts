@@ -89,7 +89,9 @@ export class PerHost<Value> {
   }
 
   set(key: string, value: Value): void {
-    connectedHost(key).kept.set(this, { value, end: () => this.#end?.(value, key) })
+    // Called as a member, functions of the browser such as `clearInterval` refuse to run.
+    const end = this.#end
+    connectedHost(key).kept.set(this, { value, end: () => end?.(value, key) })
   }
 
   getOrMake(key: string, make: () => Value): Value {
