@@ -1,3 +1,4 @@
+import { untilIdle } from '../../runtime/values/untilIdle.ts'
 import type { DiffFile } from '@git-diff-view/react'
 import type { DiffBuildItem } from './buildDiffFile.ts'
 import { buildDiffFiles, createDiffFile } from './diffBuildClient.ts'
@@ -33,12 +34,7 @@ export function buildReviewDiff(
 }
 
 /** Diffs that are ready before the last one is on screen would be drawn with it, in one block. */
-function untilDrawn(): Promise<unknown> {
-  return new Promise((resolve) => {
-    if (typeof requestIdleCallback === 'undefined') setTimeout(resolve)
-    else requestIdleCallback(resolve, { timeout: LONGEST_BREATH_MS })
-  })
-}
+const untilDrawn = () => untilIdle(LONGEST_BREATH_MS)
 
 async function build(filePath: string, { diff, oldContent, newContent }: DiffSource): Promise<ReviewDiff> {
   if (!/\S/.test(diff)) return { kind: 'none' }

@@ -7,7 +7,13 @@ import {
   type InventoryWalk,
 } from './inventoryWalk.ts'
 import type { CatalogKind } from './owners.ts'
-import { commitCatalogPage, idsOf, readCatalogPage, reportCatalogProtocolError } from './pages.ts'
+import {
+  commitCatalogPage,
+  idsOf,
+  pauseBeforePage,
+  readCatalogPage,
+  reportCatalogProtocolError,
+} from './pages.ts'
 import { removeCatalogRows } from './removeRows.ts'
 import {
   catalogSyncStates,
@@ -79,6 +85,7 @@ async function runInventoryPass(state: CatalogSyncState, kind: CatalogKind): Pro
 async function walkSegment(pass: CatalogPass, start: InventoryPassRecord): Promise<boolean> {
   const { deps, key, kind, state, list } = pass
   for (let record = start; ;) {
+    await pauseBeforePage()
     const { lastRemovalAt } = state
     const sequence = deps.connectionSeq(key)
     const place = { cursor: record.walk.cursor, proof: record.proof }

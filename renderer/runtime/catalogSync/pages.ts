@@ -4,6 +4,7 @@ import { NEGOTIATED_READ_LIMITS } from '../../contracts/wire/readLimits.ts'
 import { BoundedReadError, isBoundedReadError, type BoundedReadProof } from '../client/boundedReads.ts'
 import type { ListMode } from '../client/catalog.ts'
 import type { RemoteHostClient } from '../client/remoteHostClient.ts'
+import { untilIdle } from '../values/untilIdle.ts'
 import type { CatalogKind, CatalogSyncDeps } from './owners.ts'
 import { mergeRowsById, reconcileRowList, splitIncomingThreadRows } from './rows.ts'
 import type { CatalogPass } from './state.ts'
@@ -23,6 +24,14 @@ const READS: Record<ListMode, { limit: number; lostEcho: string }> = {
   page: { limit: 100, lostEcho: 'A bounded paint response lost its reads echo.' },
   inventory: { limit: 200, lostEcho: 'A bounded thread inventory response lost its reads echo.' },
 }
+
+const LONGEST_PAUSE_MS = 500
+
+/**
+ * Before each further page. Thousands of threads come in dozens of them, and rows that arrive while the window draws
+ * make it begin anew: it would be empty until the last one.
+ */
+export const pauseBeforePage = () => untilIdle(LONGEST_PAUSE_MS)
 
 /** A page of the list in the host's manual order, or of its inventory. */
 export async function readCatalogPage(

@@ -1,5 +1,11 @@
 import type { CatalogKind } from './owners.ts'
-import { commitCatalogPage, readCatalogPage, reportCatalogProtocolError, type PagePlace } from './pages.ts'
+import {
+  commitCatalogPage,
+  pauseBeforePage,
+  readCatalogPage,
+  reportCatalogProtocolError,
+  type PagePlace,
+} from './pages.ts'
 import {
   catalogSyncStates,
   createPass,
@@ -64,6 +70,7 @@ async function paintPage(
   painted: PagePlace & Pick<CatalogPaintRecord, 'generation' | 'orderedIds'>,
 ): Promise<void> {
   const { deps, key, kind, list } = pass
+  await pauseBeforePage()
   const sequence = deps.connectionSeq(key)
   const page = await deps.withClient(key, (client) => readCatalogPage(client, kind, 'page', painted))
   if (!pass.isCurrent() || list.needsRepaint) return

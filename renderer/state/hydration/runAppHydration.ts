@@ -1,3 +1,4 @@
+import { usePluginsStore } from '../../extensions/plugins/usePluginsStore.ts'
 import { startTransition } from 'react'
 import {
   getManagedExperimentAuthorityStatus,
@@ -86,9 +87,7 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
   const snapshotsRead = callHost('getThreadSnapshots')
   loadShownHistories()
   startTransition(onLoaded)
-  import('../../extensions/plugins/usePluginsStore.ts')
-    .then(({ usePluginsStore }) => usePluginsStore.getState().load())
-    .catch(reportHydrationFailure)
+  void usePluginsStore.getState().load()
 
   try {
     const snapshots = await snapshotsRead

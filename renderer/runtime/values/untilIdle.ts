@@ -1,0 +1,7 @@
+/** Resolves when the page has drawn what it has to draw, after `longestWaitMs` at the latest. */
+export function untilIdle(longestWaitMs: number): Promise<unknown> {
+  return new Promise((resolve) => {
+    if (typeof requestIdleCallback === 'undefined') setTimeout(resolve)
+    else requestIdleCallback(resolve, { timeout: longestWaitMs })
+  })
+}
