@@ -38,8 +38,10 @@ export function buildRemoteThreadRows(
     const existing = heldById.get(id)
     const isSettled = !state.pendingByThreadId[id]
     if (existing && isSettled && settledRows.get(thread) === existing) return existing
-    if (!existing && delivered.has(thread.id) && servedThreadIds && !servedThreadIds.has(thread.id)) return []
-    if (existing && preserveThreadIds?.has(thread.id)) return existing
+    const isKnownRow = servedThreadIds !== undefined && !servedThreadIds.has(thread.id)
+    if (!existing && isKnownRow && delivered.has(thread.id)) return []
+    // Events have told more of it since the host listed it.
+    if (existing && (isKnownRow || preserveThreadIds?.has(thread.id))) return existing
     const row = remoteThreadWorkspace(projectRemoteThread(key, thread), existing)
     const merged = mergeIncomingThreadRow(state, existing, row)
     if (isSettled) settledRows.set(thread, merged.thread)

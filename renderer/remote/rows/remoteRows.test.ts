@@ -112,12 +112,14 @@ it('closes the pane of a thread that was archived elsewhere', () => {
   expect(useAppStore.getState().view).toEqual({ kind: 'thread', panes: [th('b')] })
 })
 
-it('goes back to what the host says although it said so before: the news since may have been wrong', () => {
+it('goes back to what the host says, although it said so before, but only when it says so again', () => {
   const rows = [oldThread('a')]
   refresh([shop], rows)
   useAppStore
     .getState()
     .updateThreadRuntime(th('a'), { status: 'working', attention: 'working', canResumeWithConfig: true })
+  refresh([shop], rows, { partial: true, servedThreadIds: new Set() })
+  expect(useAppStore.getState().threads[0]).toMatchObject({ status: 'working' })
   refresh([shop], rows)
   expect(useAppStore.getState().threads[0]).toMatchObject({ status: 'idle', canResumeWithConfig: false })
 })
