@@ -1,8 +1,7 @@
 import { ArrowRight } from 'lucide-react'
-import { type ComponentType, useCallback, useEffect, useState } from 'react'
+import { type ComponentType, useState } from 'react'
 import { ModelRoleCard } from '../../agents/roles/ModelRoleCard.tsx'
 import { useHostAgentStatusLists } from '../../agents/statuses/hostAgentStatuses.ts'
-import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { type MemoryStatus, MemoryStatusSchema } from '../../contracts/records/extensions/memory.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import {
@@ -12,6 +11,7 @@ import {
 import { Button } from '../../frame/controls/Button.tsx'
 import { createDeferredComponent } from '../../shell/deferred/createDeferredComponent.tsx'
 import { t } from '../../frame/text/t.ts'
+import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { findServer } from '../../projects/machines/machine.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
 import { parseRemoteEntityId } from '../../runtime/values/remoteIds.ts'
@@ -171,17 +171,9 @@ type Refresh = { refresh: () => Promise<unknown> }
 
 function useMemoryStatus({ connectionKey, unavailable }: HostScopeProps) {
   const canManage = useCanManageMemory(connectionKey) && !unavailable
-  const [status, setStatus] = useState<MemoryStatus>()
-  const read = useCallback(
-    async () => MemoryStatusSchema.parse(await runMemoryCommand(connectionKey, { action: 'status' })),
-    [connectionKey],
+  const { value: status, reload: refresh } = useLoaded(canManage && [connectionKey], async () =>
+    MemoryStatusSchema.parse(await runMemoryCommand(connectionKey, { action: 'status' })),
   )
-  useEffect(() => {
-    let isWanted = canManage
-    if (canManage) ignoreFailure(read().then((answer) => isWanted && setStatus(answer)))
-    return () => void (isWanted = false)
-  }, [canManage, read])
-  const refresh = async () => setStatus(await read())
   return { status, refresh }
 }
 

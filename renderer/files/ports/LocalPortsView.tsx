@@ -13,6 +13,7 @@ import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { copyText } from '../../frame/util/copyText.ts'
+import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { portAddress } from './forwardAddresses.ts'
@@ -100,32 +101,17 @@ export function LocalPortsView() {
 
 function useLocalPorts(): { ports: LocalListeningPort[] | undefined; error: string | undefined } {
   const refreshVersion = usePortsStore((state) => state.refreshVersion)
-  const [ports, setPorts] = useState<LocalListeningPort[]>()
-  const [error, setError] = useState<string>()
+  const {
+    value: ports,
+    error,
+    isLoading,
+  } = useLoaded('ports', async () => (await callHost('listLocalPorts')).ports, { version: refreshVersion })
   useEffect(() => {
     const { setLoading } = usePortsStore.getState()
-    let isCurrent = true
-    setLoading(true)
-    callHost('listLocalPorts')
-      .then(
-        (answer) => {
-          if (!isCurrent) return
-          setError(undefined)
-          setPorts(answer.ports)
-        },
-        (failure: unknown) => {
-          if (isCurrent) setError(translateErrorMessage(failure))
-        },
-      )
-      .finally(() => {
-        if (isCurrent) setLoading(false)
-      })
-    return () => {
-      isCurrent = false
-      setLoading(false)
-    }
-  }, [refreshVersion])
-  return { ports, error }
+    setLoading(isLoading)
+    return () => setLoading(false)
+  }, [isLoading])
+  return { ports, error: error === undefined ? undefined : translateErrorMessage(error) }
 }
 
 type RowProps = { port: LocalListeningPort; onOpen: () => void; onMenu: (position: MenuPosition) => void }

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import type { SharedAnswers } from './sharedAnswers.ts'
 
 /** Names what is read, in plain data: whatever the answer depends on, the host included. Without it, nothing is read. */
@@ -9,7 +10,7 @@ type Options<Value> = {
   version?: unknown
   /** Reads only what stays this long. For what is being typed. */
   delayMs?: number | undefined
-  /** Reads again this long after each answer, or failure. */
+  /** Reads again this long after each answer or failure, in a page that can be seen. */
   pollMs?: number | ((value: Value | undefined, error: unknown) => number | undefined) | undefined
   /** Until something is known of a new subject, the answer about the one before stays. */
   keepsFormer?: boolean
@@ -94,7 +95,10 @@ export function useLoaded<Value>(
         // One that was overtaken still counts until a newer one has come: an agent at work may outrun every read.
         if (signal.aborted || turn < own.settled) return
         own.settled = turn
-        setSettled({ key, attempt, value })
+        // What a poll finds unchanged needs no drawing.
+        const isSame = (last: Settled<Value> | undefined) =>
+          pollMs !== undefined && last?.key === key && isSameData(last.value, value)
+        setSettled((last) => ({ key, attempt, value: isSame(last) ? last?.value : value }))
         if (turn === own.begun) endWaiting()
       },
       (error: unknown) => {
@@ -129,8 +133,16 @@ export function useLoaded<Value>(
   const pauseMs = typeof pollMs === 'function' ? pollMs(value, error) : pollMs
   useEffect(() => {
     if (key === undefined || isLoading || pauseMs === undefined) return undefined
-    const timer = setTimeout(() => setReload(nextReload()), pauseMs)
-    return () => clearTimeout(timer)
+    // Nobody looks at a hidden page, which may be open for days.
+    const readInSight = () =>
+      document.hidden
+        ? document.addEventListener('visibilitychange', readInSight, { once: true })
+        : setReload(nextReload())
+    const timer = setTimeout(readInSight, pauseMs)
+    return () => {
+      clearTimeout(timer)
+      document.removeEventListener('visibilitychange', readInSight)
+    }
   }, [key, isLoading, pauseMs, attempt])
 
   return {

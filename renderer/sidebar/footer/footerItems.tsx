@@ -1,9 +1,10 @@
 import { Radio, Settings } from 'lucide-react'
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { DeferredSettingsOverlay } from '../../shell/deferred/deferredFeatures.ts'
 import { t } from '../../frame/text/t.ts'
+import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
@@ -60,24 +61,14 @@ export function useFooterItems() {
 function useRemoteAccessStatus(): 'off' | 'starting' | 'online' {
   const isOn =
     useSharedSettingsStore((settings) => settings.remoteAccessEnabled) && hasClientCapability('localBackend')
-  const [answer, setAnswer] = useState('starting')
-  useEffect(() => {
-    if (!isOn) return
-    let isCurrent = true
-    async function poll() {
-      const pairing = await callHost('getRemoteAccessPairing').catch(() => undefined)
-      if (isCurrent) setAnswer(pairing?.status ?? 'disabled')
-    }
-    void poll()
-    const timer = setInterval(poll, POLL_MS)
-    return () => {
-      isCurrent = false
-      clearInterval(timer)
-      setAnswer('starting')
-    }
-  }, [isOn])
+  const { value, error } = useLoaded(
+    isOn && 'pairing',
+    async () => (await callHost('getRemoteAccessPairing')).status,
+    { pollMs: POLL_MS },
+  )
   if (!isOn) return 'off'
-  return answer === 'ready' ? 'online' : answer === 'starting' ? answer : 'off'
+  if (error !== undefined) return 'off'
+  return value === 'ready' ? 'online' : value === undefined || value === 'starting' ? 'starting' : 'off'
 }
 
 export function WithDot({

@@ -1,9 +1,9 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import { useHostAgentStatusLists } from '../../agents/statuses/hostAgentStatuses.ts'
 import type { CrewHelperOptions } from '../../composer/types.ts'
-import type { CrossagentRouting } from '../../contracts/procedures/groups/agents.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import { useTextMemo } from '../../frame/text/memo.ts'
+import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { useHostSetting } from '../../remote/settings/hostSettings.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
@@ -27,7 +27,8 @@ export function useCrewHelperOptions(machineKey: string, isWanted = true): CrewH
     () => hasRouting && JSON.stringify([statuses, settings]),
     [hasRouting, statuses, settings],
   )
-  const routing = useRouting(inputs)
+  // Until it is there, and when it can't be read, the agents' own order serves.
+  const { value: routing } = useLoaded(inputs, () => callHost('getCrossagentRouting'))
   return useTextMemo(
     () => rankCrewHelperProviders(statuses, settings, routing),
     [statuses, settings, routing],
@@ -41,19 +42,4 @@ export function useMachineAgentStatuses(machineKey: string): readonly AgentStatu
     () => (distro ? wsl.filter(({ envDistro }) => envDistro === distro) : windows),
     [windows, wsl, distro],
   )
-}
-
-/** Read anew when `inputs` change. Until it is there, and when it can't be read, the agents' own order serves. */
-function useRouting(inputs: string | false): CrossagentRouting | undefined {
-  const [answer, setAnswer] = useState<{ inputs: string; routing: CrossagentRouting }>()
-  useEffect(() => {
-    if (!inputs) return undefined
-    let isCurrent = true
-    callHost('getCrossagentRouting').then(
-      (routing) => isCurrent && setAnswer({ inputs, routing }),
-      () => undefined,
-    )
-    return () => void (isCurrent = false)
-  }, [inputs])
-  return answer?.inputs === inputs ? answer.routing : undefined
 }

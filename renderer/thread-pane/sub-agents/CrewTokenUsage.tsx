@@ -1,17 +1,14 @@
-import { useEffect, useState } from 'react'
 import { useHostAgentStatusLists } from '../../agents/statuses/hostAgentStatuses.ts'
 import { composerModelLabel } from '../../composer/controls/crew/crewTexts.ts'
 import type { CrewBinding } from '../../contracts/records/threads/threadConfig.ts'
 import { i18n } from '../../frame/text/i18n.ts'
 import { t } from '../../frame/text/t.ts'
+import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { useThread } from '../../state/selectors/records.ts'
 import { tokenLabel } from '../docks/context/contextUsageSummary.ts'
 
 type Props = { threadId: string; crewBinding?: CrewBinding | undefined; refreshKey: number }
-
-const readUsage = (threadId: string) => callHost('dbGetThreadTokenUsage', threadId)
-type Usage = Awaited<ReturnType<typeof readUsage>>
 
 /** The host counts a turn a moment after it has told of its context. */
 const SETTLE_MS = 300
@@ -24,7 +21,12 @@ export function CrewTokenUsage(props: Props) {
 }
 
 function MemberUsage({ threadId, crewBinding, refreshKey }: Props) {
-  const members = useThreadTokenUsage(threadId, refreshKey)?.members ?? []
+  const { value: usage } = useLoaded([threadId], () => callHost('dbGetThreadTokenUsage', threadId), {
+    version: refreshKey,
+    delayMs: refreshKey > 0 ? SETTLE_MS : 0,
+    pollMs: POLL_MS,
+  })
+  const members = usage?.members ?? []
   const statuses = useHostAgentStatusLists(undefined).windows
   if (members.length === 0) return null
 
@@ -76,23 +78,6 @@ function MemberUsage({ threadId, crewBinding, refreshKey }: Props) {
       </p>
     </section>
   )
-}
-
-function useThreadTokenUsage(threadId: string, refreshKey: number): Usage {
-  const [usage, setUsage] = useState<Usage>(null)
-  useEffect(() => {
-    let isCurrent = true
-    const show = (read: Usage) => isCurrent && setUsage(read)
-    const load = () => void readUsage(threadId).then(show, () => show(null))
-    const first = setTimeout(load, refreshKey > 0 ? SETTLE_MS : 0)
-    const poll = setInterval(load, POLL_MS)
-    return () => {
-      isCurrent = false
-      clearTimeout(first)
-      clearInterval(poll)
-    }
-  }, [threadId, refreshKey])
-  return usage
 }
 
 const formatCost = (usd: number) => usd.toLocaleString(i18n.locale, { style: 'currency', currency: 'USD' })

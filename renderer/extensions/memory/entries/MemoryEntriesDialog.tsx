@@ -1,7 +1,6 @@
 import { Plus } from 'lucide-react'
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useState } from 'react'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
-import { isSameData } from '../../../contracts/helpers/isSameData.ts'
 import { mergeEdit } from '../../../contracts/helpers/mergeEdit.ts'
 import type { MemoryCommand, MemoryEntry } from '../../../contracts/records/extensions/memory.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
@@ -13,6 +12,7 @@ import { SearchField } from '../../../frame/controls/SearchField.tsx'
 import { Select } from '../../../frame/controls/select/Select.tsx'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { remoteServers } from '../../../remote/servers/state.ts'
 import { isRemoteHttpWebsocketTransport } from '../../../runtime/clientRuntime.ts'
 import { useAppStore } from '../../../state/app/store.ts'
@@ -45,8 +45,20 @@ const READ_EVERY_MS = 5000
 
 /** What agents remember, to read and to change. Mount it anew for another host or project. */
 export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClose }: Props) {
-  const [entries, setEntries] = useState<readonly MemoryEntry[]>()
-  const [error, setError] = useState<string>()
+  const read = () => readMemoryEntries(connectionKey, projectId)
+  const {
+    value: entries,
+    error: readError,
+    reload,
+  } = useLoaded<readonly MemoryEntry[]>(
+    [connectionKey, projectId],
+    read,
+    // Agents and other windows note things, too, and nothing tells of it.
+    { pollMs: READ_EVERY_MS },
+  )
+  const [actionError, setError] = useState<string>()
+  const error =
+    actionError ?? (readError !== undefined && !entries ? translateErrorMessage(readError) : undefined)
   const [query, setQuery] = useState('')
   const [chosenFilter, setFilter] = useState(ALL_MEMORIES)
   const [editor, setEditor] = useState<'new' | MemoryEntry>()
@@ -73,34 +85,11 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
   })
   const isFiltered = query.trim() !== '' || filter !== ALL_MEMORIES
 
-  const read = () => readMemoryEntries(connectionKey, projectId)
-  const readNow = useEffectEvent(read)
-  useEffect(() => {
-    let isWanted = true
-    readNow().then(
-      (found) => isWanted && setEntries(found),
-      (reason: unknown) => isWanted && setError(translateErrorMessage(reason)),
-    )
-    // Agents and other windows note things, too, and nothing tells of it.
-    const follow = () => {
-      if (document.hidden) return
-      const keepIfSame = (found: MemoryEntry[]) => (before?: readonly MemoryEntry[]) =>
-        isSameData(before, found) ? before : found
-      ignoreFailure(readNow().then((found) => isWanted && setEntries(keepIfSame(found))))
-    }
-    const timer = setInterval(follow, READ_EVERY_MS)
-    return () => {
-      isWanted = false
-      clearInterval(timer)
-    }
-  }, [])
-
   async function readAgain(): Promise<void> {
-    const [found] = await Promise.all([read(), onChanged()])
-    setEntries(found)
+    await Promise.all([reload(), onChanged()])
     if (connectionKey) return
     syncMemoryAcrossEnvironments()
-      .then(async ({ changed }) => changed && setEntries(await read()))
+      .then(async ({ changed }) => changed && reload())
       .catch((reason: unknown) => setError(translateErrorMessage(reason)))
   }
 

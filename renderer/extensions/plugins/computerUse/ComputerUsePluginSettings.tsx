@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import type {
   LockedComputerUseOutcome,
   LockedComputerUseStatus,
@@ -8,6 +8,7 @@ import { Button } from '../../../frame/controls/Button.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
 import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
 import { type Message, msg, t } from '../../../frame/text/t.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { callHost, isMacPlatform } from '../../../runtime/bridge.ts'
 import { hasClientCapability } from '../../../runtime/clientRuntime.ts'
 import { SettingsRow } from '../../../frame/controls/SettingsForm.tsx'
@@ -37,20 +38,16 @@ type Operation = 'install' | 'uninstall'
 function LockedComputerUseSettings() {
   const settings = useSharedSettingsStore()
   const { computerUseLockedUse: isWanted, computerUseLockedUseDimDisplay: dims } = settings
-  const [status, setStatus] = useState<LockedComputerUseStatus>()
+  const {
+    value: status,
+    error: readError,
+    change: setStatus,
+  } = useLoaded('status', () => callHost('getLockedComputerUseStatus'))
   const [operation, setOperation] = useState<Operation>()
-  const [error, setError] = useState<string>()
+  const [actionError, setError] = useState<string>()
+  const error = actionError ?? (readError === undefined ? undefined : 'failed')
   const isUnsigned = status !== undefined && !status.signed && !status.installed
   const isBroken = isWanted && status !== undefined && !status.installed && !isUnsigned
-
-  useEffect(() => {
-    let isShown = true
-    callHost('getLockedComputerUseStatus').then(
-      (found) => isShown && setStatus(found),
-      () => isShown && setError('failed'),
-    )
-    return () => void (isShown = false)
-  }, [])
 
   async function run(next: Operation): Promise<boolean> {
     setOperation(next)

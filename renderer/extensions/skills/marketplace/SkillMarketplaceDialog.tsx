@@ -1,10 +1,9 @@
 import { Download, Star, TrendingUp } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { callHostByKey } from '../../../remote/clients/callHostByKey.ts'
 import type {
   MarketplaceSkill,
   SkillAvailability,
-  SkillMarketplaceListing,
   SkillScan,
 } from '../../../contracts/records/extensions/skill.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
@@ -17,6 +16,7 @@ import { Select } from '../../../frame/controls/select/Select.tsx'
 import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { useActiveLocale } from '../../../frame/text/useActiveLocale.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
@@ -255,31 +255,11 @@ function MarketplaceStatTile({ label, value }: { label: string; value: string })
 
 /** The last answer stays while the next search runs. */
 function useListing(query: string, connectionKey: string | undefined) {
-  const [answer, setAnswer] = useState<{ query: string; error?: unknown }>()
-  const [listing, setListing] = useState<SkillMarketplaceListing>()
-  useEffect(() => {
-    if (!query) return undefined
-    let isWanted = true
-    const timer = setTimeout(() => {
-      callHostByKey(connectionKey, 'listSkillMarketplace', {
-        marketplace: 'skills-sh',
-        sort: 'rank',
-        query,
-      }).then(
-        (found) => {
-          if (!isWanted) return
-          setListing(found)
-          setAnswer({ query })
-        },
-        (error: unknown) => isWanted && setAnswer({ query, error }),
-      )
-    }, STILL_MS)
-    return () => {
-      isWanted = false
-      clearTimeout(timer)
-    }
-  }, [query, connectionKey])
-  if (!query) return { listing: undefined, isLoading: false, error: undefined }
-  const isLoading = answer?.query !== query
-  return { listing, isLoading, error: isLoading ? undefined : answer.error }
+  const request = { marketplace: 'skills-sh', sort: 'rank', query } as const
+  const { value, isLoading, error } = useLoaded(
+    query !== '' && [connectionKey, query],
+    () => callHostByKey(connectionKey, 'listSkillMarketplace', request),
+    { delayMs: STILL_MS, keepsFormer: true },
+  )
+  return { listing: value, isLoading, error: isLoading ? undefined : error }
 }

@@ -1,4 +1,4 @@
-import { type ComponentType, useEffect, useState } from 'react'
+import { type ComponentType, useState } from 'react'
 import { callHostByKey } from '../../../remote/clients/callHostByKey.ts'
 import type { SkillEntry } from '../../../contracts/records/extensions/skill.ts'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
@@ -11,6 +11,7 @@ import { TextArea } from '../../../frame/controls/TextArea.tsx'
 import { createDeferredComponent } from '../../../shell/deferred/createDeferredComponent.tsx'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
 
 const MarkdownPreview: ComponentType<{ content: string; compact?: boolean }> = createDeferredComponent(() =>
   import('../../../timeline/markdown/MarkdownPreview.tsx').then((module) => module.MarkdownPreview),
@@ -31,7 +32,6 @@ type File = { content: string; modifiedAtMs: number }
 /** A skill's file, to read and to edit. Mount it anew for another one. */
 export function SkillFileViewer({ skill, name, location, connectionKey, onClose, onSaved }: Props) {
   const { skillFilePath } = skill
-  const [file, setFile] = useState<File | 'unreadable'>()
   const [view, setView] = useState<'rendered' | 'raw'>('rendered')
   const [draft, setDraft] = useState<string>()
   const [isSaving, setSaving] = useState(false)
@@ -39,21 +39,15 @@ export function SkillFileViewer({ skill, name, location, connectionKey, onClose,
   const [wasEdited, setWasEdited] = useState(false)
   const request = { projectLocation: location, absolutePath: skillFilePath }
 
-  useEffect(() => {
-    let isWanted = true
-    callHostByKey(connectionKey, 'readExternalFile', request).then(
-      (read) =>
-        isWanted &&
-        setFile(
-          read.status === 'ready' && read.content !== undefined
-            ? { content: read.content, modifiedAtMs: read.modifiedAtMs }
-            : 'unreadable',
-        ),
-      () => isWanted && setFile('unreadable'),
-    )
-    return () => void (isWanted = false)
-    // oxlint-disable-next-line react-hooks/exhaustive-deps -- the viewer is mounted for one file
-  }, [])
+  const {
+    value,
+    error: readError,
+    change,
+  } = useLoaded<File | 'unreadable'>([connectionKey, request], async () => {
+    const { status, content, modifiedAtMs } = await callHostByKey(connectionKey, 'readExternalFile', request)
+    return status === 'ready' && content !== undefined ? { content, modifiedAtMs } : 'unreadable'
+  })
+  const file = readError === undefined ? value : 'unreadable'
 
   async function save(): Promise<void> {
     if (draft === undefined || file === undefined || file === 'unreadable') return
@@ -65,7 +59,7 @@ export function SkillFileViewer({ skill, name, location, connectionKey, onClose,
         content: draft,
         baseModifiedAtMs: file.modifiedAtMs,
       })
-      setFile({ content: draft, modifiedAtMs })
+      change({ content: draft, modifiedAtMs })
       setDraft(undefined)
       onSaved()
     } catch (error) {

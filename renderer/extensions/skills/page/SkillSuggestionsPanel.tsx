@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useState } from 'react'
+import { type KeyboardEvent, useState } from 'react'
 import type { SkillSuggestion } from '../../../contracts/records/extensions/memory.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
@@ -6,6 +6,7 @@ import { TextArea } from '../../../frame/controls/TextArea.tsx'
 import { TextField } from '../../../frame/controls/TextField.tsx'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { SETTINGS_HEADING_CLASS } from '../../../frame/controls/SettingsForm.tsx'
 
@@ -16,19 +17,18 @@ const SKILL_NAME = /^[a-z\d][a-z\d-]{0,63}$/
 
 /** What the host proposes to write down as a skill. Nothing while it proposes none. */
 export function SkillSuggestionsPanel({ projectId, onApproved }: Props) {
-  const [suggestions, setSuggestions] = useState<readonly SkillSuggestion[]>([])
+  const {
+    value: suggestions = [],
+    error: readError,
+    change,
+  } = useLoaded(
+    [projectId],
+    async () => (await callHost('memoryCommand', { action: 'suggestions', projectId })) as SkillSuggestion[],
+  )
   const [edit, setEdit] = useState<Edit>()
   const [busy, setBusy] = useState<ReadonlySet<string>>(new Set())
-  const [error, setError] = useState<string>()
-
-  useEffect(() => {
-    let isWanted = true
-    callHost('memoryCommand', { action: 'suggestions', projectId }).then(
-      (list) => isWanted && setSuggestions(list as SkillSuggestion[]),
-      (reason: unknown) => isWanted && setError(translateErrorMessage(reason)),
-    )
-    return () => void (isWanted = false)
-  }, [projectId])
+  const [actionError, setError] = useState<string>()
+  const error = actionError ?? (readError === undefined ? undefined : translateErrorMessage(readError))
 
   async function decide(suggestion: SkillSuggestion, decision: 'approve' | 'dismiss'): Promise<void> {
     const { why: _why, ...proposed } = suggestion
@@ -39,7 +39,7 @@ export function SkillSuggestionsPanel({ projectId, onApproved }: Props) {
     setError(undefined)
     try {
       await callHost('memoryCommand', { action: 'suggestion', decision, ...answer })
-      setSuggestions((list) => list.filter(({ id }) => id !== suggestion.id))
+      change((list) => list.filter(({ id }) => id !== suggestion.id))
       if (chosen) setEdit(undefined)
       if (decision === 'approve') onApproved()
     } catch (reason) {

@@ -9,6 +9,7 @@ import { useResponsiveMenuMode } from '../../../frame/controls/useResponsiveMenu
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { projectConnectionKey } from '../../../projects/machines/machine.ts'
 import { callHost } from '../../../runtime/bridge.ts'
@@ -129,20 +130,12 @@ function Content({
 
 /** Who is at it, or would be. */
 function useFixAgentLabel(projectId: string, watch: PrWatch | null | undefined): string | undefined {
-  const [chosenKind, setChosenKind] = useState<string>()
-  useEffect(() => {
-    let isWanted = true
-    const project = getProject(projectId)
-    if (project)
-      settingsOfProjectHost(project).then(
-        (settings) => isWanted && setChosenKind(choosePrFixAgentOnHost(project, settings)?.agentKind),
-        () => undefined, // The machine is away, which the rest of the window tells.
-      )
-    return () => {
-      isWanted = false
-    }
-  }, [projectId])
   const project = getProject(projectId)
+  // That the machine is away, the rest of the window tells.
+  const { value: chosenKind } = useLoaded(
+    project && projectId,
+    async () => choosePrFixAgentOnHost(project!, await settingsOfProjectHost(project!))?.agentKind,
+  )
   const { windows, wsl } = useHostAgentStatusLists(project && projectConnectionKey(project))
   const kind = watch?.agentKind ?? chosenKind
   return [...windows, ...wsl].find((status) => status.kind === kind)?.label

@@ -5,6 +5,7 @@ import { Button } from '../../../frame/controls/Button.tsx'
 import { PixelLoader } from '../../../frame/controls/PixelLoader.tsx'
 import { SegmentedTabs } from '../../../frame/controls/SegmentedTabs.tsx'
 import { msg, t } from '../../../frame/text/t.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { CopyRow } from './CopyRow.tsx'
 import { chooseEndpoint, type EndpointId, listEndpoints, pairingAt, type ReadyAccess } from './endpoints.ts'
@@ -114,20 +115,12 @@ export function PairingPanel({ info, access }: Props) {
 }
 
 function PairingCode({ link }: { link: string | undefined }) {
-  const [image, setImage] = useState<{ link: string; url: string }>()
-  useEffect(() => {
-    if (!link) return undefined
-    let isWanted = true
-    // Without the code, there is still the link.
-    ignoreFailure(createQrImage(link).then((url) => isWanted && setImage({ link, url })))
-    return () => {
-      isWanted = false
-    }
-  }, [link])
+  // Without the code, there is still the link.
+  const { value: image } = useLoaded(link, () => createQrImage(link!))
   return (
     <div className="flex aspect-square w-full items-center justify-center rounded-md bg-white p-2 text-black">
-      {image && image.link === link ? (
-        <img src={image.url} alt={t('Pairing code')} className="size-full [image-rendering:pixelated]" />
+      {image ? (
+        <img src={image} alt={t('Pairing code')} className="size-full [image-rendering:pixelated]" />
       ) : (
         <PixelLoader size="md" />
       )}

@@ -1,8 +1,8 @@
-import { useEffect, useState } from 'react'
-import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import { useState } from 'react'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
 import { t } from '../../../frame/text/t.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { projectIconFileUrl } from '../../../projects/icons/useProjectIconElement.tsx'
 import { callHost } from '../../../runtime/bridge.ts'
 import { IconSection } from './IconSection.tsx'
@@ -16,16 +16,11 @@ type Props = {
 
 /** The images in the project's folder that look like its logo. */
 export function ProjectImageFileSection({ project, isHidden, selectedPath, onPick }: Props) {
-  const [paths, setPaths] = useState<readonly string[]>([])
   const projectLocation = project.location
-  useEffect(() => {
-    let isWanted = true
-    // Without the list, glyphs and the dialog remain.
-    ignoreFailure(
-      callHost('listProjectIconFiles', { projectLocation }).then((found) => isWanted && setPaths(found)),
-    )
-    return () => void (isWanted = false)
-  }, [projectLocation])
+  // Without the list, glyphs and the dialog remain.
+  const { value: paths = [] } = useLoaded([projectLocation], () =>
+    callHost('listProjectIconFiles', { projectLocation }),
+  )
   if (isHidden || paths.length === 0) return null
   return (
     <IconSection title={t('In this project')}>

@@ -1,5 +1,5 @@
-import { useEffect, useState } from 'react'
 import type { HistoryMatches } from '../../../contracts/records/threads/historyPages.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { hostAdapterFor } from '../../../remote/adapters/hostAdapterFor.ts'
 import { getThread } from '../../../state/selectors/records.ts'
 import { olderHistoryCursor } from '../../../threads/history/paging.ts'
@@ -12,31 +12,19 @@ export function useHistoryMatches(
   query: string,
   caseSensitive: boolean,
 ): { matches: HistoryMatches['matches']; isSearching: boolean } {
-  const [answer, setAnswer] = useState<HistoryMatches & { search: string }>()
-  const search = `${threadId} ${caseSensitive} ${query}`
-  const needsHost = query !== '' && olderHistoryCursor(threadId) != null
-  useEffect(() => {
-    if (!needsHost) return undefined
-    const abort = new AbortController()
-    const { signal } = abort
-    const timer = setTimeout(() => {
+  const { value, isLoading } = useLoaded(
+    query !== '' && olderHistoryCursor(threadId) != null && [threadId, caseSensitive, query],
+    async (signal) => {
       const thread = getThread(threadId)
       const adapter = thread && hostAdapterFor(thread)
-      const found = adapter?.withClient((client) =>
+      return adapter?.withClient((client) =>
         client.threadHistoryMatches(adapter.hostId, query, caseSensitive, { signal }),
       )
-      // Without the host, what is loaded can still be searched.
-      void Promise.resolve(found)
-        .catch(() => undefined)
-        .then((page) => !signal.aborted && setAnswer({ matches: [], ...page, search }))
-    }, AFTER_TYPING_MS)
-    return () => {
-      clearTimeout(timer)
-      abort.abort()
-    }
-  }, [threadId, query, caseSensitive, search, needsHost])
-  const isKnown = answer?.search === search
-  return { matches: isKnown ? answer.matches : NONE, isSearching: needsHost && !isKnown }
+    },
+    { delayMs: AFTER_TYPING_MS },
+  )
+  // Without the host, what is loaded can still be searched.
+  return { matches: value?.matches ?? NONE, isSearching: isLoading }
 }
 
 const NONE: HistoryMatches['matches'] = []

@@ -1,9 +1,10 @@
 import { Bot } from 'lucide-react'
-import { type ReactNode, use, useEffect, useState } from 'react'
+import { type ReactNode, use, useEffect } from 'react'
 import { i18n } from '../../../frame/text/i18n.ts'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import type { WorkflowRunAgent } from '../../../contracts/records/threads/workflowRun.ts'
 import { t } from '../../../frame/text/t.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { PanelActivity } from '../../../shell/chrome/PanelActivity.tsx'
 import { PanelVisibleContext } from '../../../shell/chrome/panelContexts.ts'
@@ -72,28 +73,20 @@ const nothing = () => undefined
 function WorkflowAgentChat({ transcriptDir, agentId, agentFinished, location, fallback }: ChatProps) {
   const threadId = `wf-agent-chat:${agentId}`
   const entries = useAppStore((state) => selectTimelineEntries(state, threadId))
-  const [wasRead, setRead] = useState(false)
   useEffect(() => () => useAppStore.getState().clearThreadRuntimeEvents(threadId), [threadId])
-  useEffect(() => {
-    let isCurrent = true
-    let timer: ReturnType<typeof setTimeout> | undefined
-    async function read() {
-      const request = { threadId, transcriptDir, agentId, agentFinished, location }
-      const chat = await callHost('workflowAgentChat', request).catch(nothing) // What was read before stays.
-      if (!isCurrent) return
-      if (chat) {
-        useAppStore.getState().clearThreadRuntimeEvents(threadId)
-        useAppStore.getState().applyRuntimeEvents(threadId, chat.events)
-      }
-      setRead(true)
-      if (!agentFinished) timer = setTimeout(() => void read(), CHAT_POLL_MS)
-    }
-    void read()
-    return () => {
-      isCurrent = false
-      clearTimeout(timer)
-    }
-  }, [threadId, transcriptDir, agentId, agentFinished, location])
+  const request = { threadId, transcriptDir, agentId, agentFinished, location }
+  const { value, error } = useLoaded(
+    [request],
+    async (signal) => {
+      const { events } = await callHost('workflowAgentChat', request)
+      if (signal.aborted) return false
+      useAppStore.getState().clearThreadRuntimeEvents(threadId)
+      useAppStore.getState().applyRuntimeEvents(threadId, events)
+      return true
+    },
+    { pollMs: agentFinished ? undefined : CHAT_POLL_MS },
+  )
+  const wasRead = value === true || error !== undefined
 
   if (entries.length === 0) return wasRead && fallback
   return entries.map((entry, index) => {

@@ -1,9 +1,10 @@
-import { Suspense, useEffect, useState, type ReactNode } from 'react'
+import { Suspense, type ReactNode } from 'react'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { DeferredInlineDiffView } from '../../../shell/deferred/deferredFeatures.ts'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { msg, t } from '../../../frame/text/t.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { isAbsolutePath } from '../../../frame/util/paths.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { joinLocationPath } from '../../../state/files/editorPaths.ts'
@@ -97,22 +98,15 @@ function ProjectFileBody({ path }: { path: string }) {
 }
 
 function useLazyFileRead(path: string, projectLocation: ProjectLocation | undefined): LazyFileReadState {
-  const key = `${path}\0${JSON.stringify(projectLocation)}`
-  const [answer, setAnswer] = useState<{ key: string; read: LazyFileReadState }>()
-  useEffect(() => {
-    if (!projectLocation) return undefined
-    let isWanted = true
-    const absolutePath = isAbsolutePath(path) ? path : joinLocationPath(projectLocation, path)
-    void callHost('readAbsoluteFile', { projectLocation, absolutePath })
-      .then(
-        (file): LazyFileReadState =>
-          file.status === 'ready'
-            ? { state: 'ready', content: file.content ?? '' }
-            : { state: isKnownState(file.status) ? file.status : 'error' },
-        (error: unknown): LazyFileReadState => ({ state: 'error', reason: translateErrorMessage(error) }),
-      )
-      .then((read) => isWanted && setAnswer({ key, read }))
-    return () => void (isWanted = false)
-  }, [key, path, projectLocation])
-  return answer?.key === key ? answer.read : { state: projectLocation ? 'loading' : 'idle' }
+  const { value, error } = useLoaded(
+    projectLocation && [projectLocation, path],
+    async (): Promise<LazyFileReadState> => {
+      const absolutePath = isAbsolutePath(path) ? path : joinLocationPath(projectLocation!, path)
+      const file = await callHost('readAbsoluteFile', { projectLocation: projectLocation!, absolutePath })
+      if (file.status === 'ready') return { state: 'ready', content: file.content ?? '' }
+      return { state: isKnownState(file.status) ? file.status : 'error' }
+    },
+  )
+  if (error !== undefined) return { state: 'error', reason: translateErrorMessage(error) }
+  return value ?? { state: projectLocation ? 'loading' : 'idle' }
 }

@@ -1,11 +1,12 @@
 import { UserRoundPlus, X } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import type { ProcedureResult } from '../../../../contracts/procedures/catalogue.ts'
 import type { PrRequestedReviewer } from '../../../../contracts/records/git/pullRequest.ts'
 import { IconButton } from '../../../../frame/controls/IconButton.tsx'
 import { PixelLoader } from '../../../../frame/controls/PixelLoader.tsx'
 import { t } from '../../../../frame/text/t.ts'
 import { showFailure } from '../../../../frame/toast/showFailure.ts'
+import { useLoaded } from '../../../../frame/util/useLoaded.ts'
 import { forgePullRequestApi } from '../../../../state/git/pullRequests/pullRequestApi.ts'
 import { PrAuthorAvatar } from '../../parts/PrAuthorAvatar.tsx'
 import { reviewLook } from '../../parts/reviewState.tsx'
@@ -100,33 +101,19 @@ function ReviewerLine({ row: { login, author, state, requested }, disabled, onRe
 }
 
 const SEARCH_DELAY_MS = 250
+const NOBODY: Found = { reviewers: [], truncated: false }
 
 /** Asks the forge once the typing pauses. What was found before stays until the answer is there. */
 function useReviewerCandidates(isOpen: boolean, query: string) {
   const { scoped, location: projectLocation, prNumber } = usePrScope()
-  const [found, setFound] = useState<Found & { query: string }>()
-  const hasSource = scoped !== undefined
-  useEffect(() => {
-    if (!isOpen || !scoped) return undefined
-    let isWanted = true
-    const search = async () => {
-      const payload = { projectLocation, prNumber, ...(query && { query }) }
-      const answer = await forgePullRequestApi(scoped)
-        .reviewerCandidates(payload)
-        .catch((error: unknown) => {
-          if (isWanted) showFailure(error)
-          return { reviewers: [], truncated: false }
-        })
-      if (isWanted) setFound({ ...answer, query })
-    }
-    const timer = setTimeout(() => void search(), query ? SEARCH_DELAY_MS : 0)
-    return () => {
-      isWanted = false
-      clearTimeout(timer)
-    }
-    // oxlint-disable-next-line react-hooks/exhaustive-deps -- the source is made anew with each reload
-  }, [isOpen, query, hasSource, prNumber])
-  return { found, isLoading: isOpen && found?.query !== query }
+  const search = () =>
+    forgePullRequestApi(scoped!).reviewerCandidates({ projectLocation, prNumber, ...(query && { query }) })
+  const { value, error, isLoading } = useLoaded<Found>(
+    isOpen && scoped !== undefined && [projectLocation, prNumber, query],
+    search,
+    { delayMs: query ? SEARCH_DELAY_MS : 0, keepsFormer: true, onFailure: showFailure },
+  )
+  return { found: error === undefined ? value : NOBODY, isLoading: isLoading || (isOpen && !scoped) }
 }
 
 type PickerProps = {
