@@ -40,6 +40,7 @@ export function PrStatusRow({ review, prKey, branch }: Props) {
   const actions = usePrActions({
     projectLocation: project.location,
     localSyncLocation: projectLocation,
+    checkoutKey: storeKey,
     prKey,
     branch,
     projectId: project.id,

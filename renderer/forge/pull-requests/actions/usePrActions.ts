@@ -5,6 +5,7 @@ import type { ProjectLocation } from '../../../contracts/records/projects/locati
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
+import { withActionPhase } from '../../../git/actions/runPanelAction.ts'
 import { type FailureOptions, showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { queuePrMergeBaseSync } from '../../../git/actions/mergeBaseSync.ts'
@@ -25,6 +26,8 @@ type Options = {
   projectLocation: ProjectLocation
   /** Where the branch is checked out, if not in the project's folder: pulled after the forge has updated the branch. */
   localSyncLocation?: ProjectLocation | undefined
+  /** The lock of that folder (`useGitReviewActionStore`). */
+  checkoutKey: string
   skipLocalSync?: boolean | undefined
   /** Of the pull request in the git status store. */
   prKey?: string | undefined
@@ -205,10 +208,16 @@ export function usePrActions(options: Options) {
   }
 
   async function pullUpdated(pr: PrSummary, rebase: boolean): Promise<void> {
-    const { source } = pr
-    if (!(await readCheckout(pr))) return
-    const pull = { projectLocation: folder, remote: source?.remote ?? 'origin' }
-    await (rebase ? callHost('gitPullRebase', pull) : callHost('gitPull', pull))
+    const pull = { projectLocation: folder, remote: pr.source?.remote ?? 'origin' }
+    const work = async () => {
+      if (await readCheckout(pr)) await callHost(rebase ? 'gitPullRebase' : 'gitPull', pull)
+    }
+    await withActionPhase(
+      { storeKey: options.checkoutKey },
+      'pulling',
+      ({ withFlag }) => withFlag('isSyncing', work),
+      { waits: true },
+    )
   }
 
   async function handleRefreshPr(): Promise<void> {

@@ -1,4 +1,5 @@
 import { createContext, use, useEffect } from 'react'
+import { gitReviewPanelKey } from '../../../git/useGitReviewActionStore.ts'
 import type { PrSource } from '../../../contracts/records/git/pullRequest.ts'
 import { locationAtPath, type ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
@@ -89,6 +90,7 @@ export function usePrOverlayScope(input: Input | undefined, onClose: () => void)
     projectId,
     prKey: isPresent ? prKey : undefined,
     localSyncLocation: worktreePath === undefined ? undefined : locationAtPath(location, worktreePath),
+    checkoutKey: gitReviewPanelKey(projectId, worktreePath),
     skipLocalSync: input?.skipLocalSync,
     onRefresh: reload,
   })

@@ -4,6 +4,8 @@ import { t } from '../../../../frame/text/t.ts'
 import { showFailure } from '../../../../frame/toast/showFailure.ts'
 import { toast } from '../../../../frame/toast/toast.ts'
 import { useIsProjectUnreachable } from '../../../../projects/machines/useProjectMachines.ts'
+import { withActionPhase } from '../../../../git/actions/runPanelAction.ts'
+import { gitReviewPanelKey } from '../../../../git/useGitReviewActionStore.ts'
 import { callHost } from '../../../../runtime/bridge.ts'
 import { refreshProjectGitStatus } from '../../../../state/git/status/refreshProjectGitStatus.ts'
 import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
@@ -124,19 +126,24 @@ export function usePrCheckout() {
     checkoutInRepository: () =>
       run('repository', async (branch) => {
         if (availability.inRepository || !project || !(await fetchHead(branch))) return
-        const now = await callHost('getGitStatus', { projectLocation: location })
-        git().setStatus(projectId, now)
-        if (hasUncommittedChanges(now)) {
-          toast.danger(t('The project has uncommitted changes. Commit or stash them first.'))
-          return
+        let isSwitched = false
+        const switchBranch = async () => {
+          const now = await callHost('getGitStatus', { projectLocation: location })
+          git().setStatus(projectId, now)
+          if (hasUncommittedChanges(now)) {
+            toast.danger(t('The project has uncommitted changes. Commit or stash them first.'))
+            return
+          }
+          const request = { projectLocation: location, branch, createNew: false }
+          const head = await callHost('gitSwitchBranch', request)
+          const held = git().statuses[projectId]
+          if (held) git().setStatus(projectId, { ...held, ...head })
+          isSwitched = true
         }
-        const head = await callHost('gitSwitchBranch', {
-          projectLocation: location,
-          branch,
-          createNew: false,
-        })
-        const held = git().statuses[projectId]
-        if (held) git().setStatus(projectId, { ...held, ...head })
+        // A commit that is on its way belongs to the branch from before.
+        const checkout = { storeKey: gitReviewPanelKey(projectId) }
+        await withActionPhase(checkout, 'switching-branch', switchBranch, { waits: true })
+        if (!isSwitched) return
         await refreshProjectGitStatus(project, 'manual')
         toast.success(t('The project is on {branch} now.', { branch }))
       }),
