@@ -79,7 +79,7 @@ export function ExperimentWinnerCrewCard({ project, winner }: { project: Project
         </Button>
       )}
       {!saved && name !== undefined && (
-        <>
+        <div className="flex min-w-0 grow basis-72 items-center gap-2">
           <Input
             // oxlint-disable-next-line jsx-a11y/no-autofocus -- it takes the place of the button that was pressed
             autoFocus
@@ -89,6 +89,7 @@ export function ExperimentWinnerCrewCard({ project, winner }: { project: Project
             value={name}
             onChange={({ target }) => setName(target.value)}
             onKeyDown={handleKeyDown}
+            className="min-w-0 flex-1"
           />
           <Button isDisabled={!name.trim()} onPress={save}>
             {t('Save')}
@@ -96,7 +97,7 @@ export function ExperimentWinnerCrewCard({ project, winner }: { project: Project
           <Button variant="ghost" onPress={() => setName(undefined)}>
             {t('Cancel')}
           </Button>
-        </>
+        </div>
       )}
     </ContentSurface>
   )
