@@ -1,7 +1,8 @@
 import { type MouseEvent, useEffect, useEffectEvent } from 'react'
 import { useAppStore } from '../../state/app/store.ts'
 
-const ROWS = '[aria-current], [role=presentation]'
+const CURRENT = '[aria-current]:not([aria-current=false])'
+const ROWS = `${CURRENT}, .sidebar-row`
 /** Buttons that only act on a row, and the way to pages that have a sidebar of their own to choose from. */
 const LEADS_ELSEWHERE = '[data-row-controls], [data-leads-to-lists]'
 
@@ -15,7 +16,7 @@ export function useLeaveForChosen(isOverlay: boolean, collapse: () => void) {
     // Only then it says whether it is what the page shows now.
     requestAnimationFrame(() => {
       const chosen = target.closest(ROWS)
-      if (chosen?.matches('[aria-current]') || chosen?.querySelector('[aria-current]')) collapse()
+      if (chosen?.matches(CURRENT) || chosen?.querySelector(CURRENT)) collapse()
     })
   }
 }
