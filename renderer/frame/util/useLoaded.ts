@@ -56,7 +56,8 @@ export function useLoaded<Value>(
 ): Loaded<Value> {
   const key = typeof subject === 'object' ? JSON.stringify(subject) : subject || undefined
   const [reload, setReload] = useState(0)
-  const revision = useSyncExternalStore(shared?.subscribe ?? neverChanges, () => shared?.revision())
+  const revisionNow = () => shared?.revision()
+  const revision = useSyncExternalStore(shared?.subscribe ?? neverChanges, revisionNow, revisionNow)
   const attempt = JSON.stringify([version, reload, revision])
   const [settled, setSettled] = useState<Settled<Value>>()
   // Whoever comes back to it sees what was known, while it is read anew.

@@ -113,7 +113,7 @@ it('commits nothing without a message when no agent can write one', async () => 
   patchPanel(review, { commitMessage: ' \n' })
   await shipAll()
   expect(changed()).toEqual([])
-  expect(danger).toHaveBeenCalledWith('Commit message is required')
+  expect(danger).toHaveBeenCalledWith('Commit message is required', expect.anything())
 })
 
 it.each([
