@@ -17,7 +17,8 @@ export function formatRelativeTime(iso: string, now = Date.now()): string {
   const time = Date.parse(iso)
   if (Number.isNaN(time)) return ''
   const distance = Math.abs(now - time)
-  if (distance < MINUTE) return t('now')
+  // Other machines' clocks are ahead by some minutes now and then.
+  if (distance < MINUTE || (time > now && distance < 60 * MINUTE)) return t('now')
   if (distance >= LONGEST_AGE) return formatDate(time, now)
   const [unit, size] = UNITS.find(([, length]) => distance >= length)!
   const count = Math.floor(distance / size)

@@ -18,7 +18,8 @@ it.each([
   [30 * 24 * 60, '4w'],
   [40 * 24 * 60, 'Jan 20'],
   [400 * 24 * 60, 'Jan 25, 2025'],
-  [-5, 'in 5m'],
+  [-5, 'now'],
+  [-180, 'in 3h'],
 ])('says of %d minutes ago: %s', (minutes, text) => {
   expect(formatRelativeTime(ago(minutes))).toBe(text)
 })

@@ -16,6 +16,7 @@ import { isOverload, mayBeSentAgain, overloadRetryDelay, parseRetryAfter } from 
 import { readAnswer } from './readAnswer.ts'
 import { RequestCall } from './requestCall.ts'
 import { classifyRequestLane, type RequestLane } from './requestLane.ts'
+import { HostClock } from './hostClock.ts'
 import { parseRemoteJsonBody, readBodyWithLimit } from './responseBody.ts'
 import { RemoteRequestScheduler } from './scheduler.ts'
 import { refreshTokensOnce, type RefreshOutcome, type TokenLifecycle } from './tokenRefresh.ts'
@@ -95,6 +96,7 @@ export class HostRequests extends CertPinnedEndpoint {
   readonly responseEvidenceHeaders: readonly string[]
   readonly onRequestSuccess: RemoteHostClientOptions['onRequestSuccess']
   readonly onRequestError: RemoteHostClientOptions['onRequestError']
+  protected readonly hostClock = new HostClock()
   readonly #entityTags = new EntityTags()
 
   constructor(
@@ -277,6 +279,7 @@ export class HostRequests extends CertPinnedEndpoint {
       this.fetchImpl(url, { ...request, headers, signal: call.signal, certFingerprint }),
     )
     call.retryAfterMs = parseRetryAfter(response.headers.get('retry-after'))
+    this.hostClock.note(response.headers.get('date'))
     if (response.status === 304) {
       if (!known) {
         const message = 'Remote request returned 304 without a cached body.'

@@ -196,7 +196,7 @@ export class HostDevices extends HostEnvironments {
       label: 'device preview connection ticket',
     })
     if (signal?.aborted) throw abortFailure(signal)
-    if (expiresAt <= Date.now()) {
+    if (this.hostClock.toOwnTime(expiresAt) <= Date.now()) {
       const message = 'The device-preview connection ticket expired.'
       throw new RemoteRequestError(message, 401, 'invalid_device_preview_ticket')
     }

@@ -107,13 +107,14 @@ export class HostEnvironments extends HostAutomations {
     return this.#changeEnvironment(apiPath`/api/environments/${id}/upgrade`, body)
   }
 
-  environmentWebSocketTicket(id: string): Promise<MediaTicketRenewal> {
-    return this.ask({
+  async environmentWebSocketTicket(id: string): Promise<MediaTicketRenewal> {
+    const ticket = await this.ask({
       method: 'POST',
       path: apiPath`/api/environments/${id}/websocket-ticket`,
       record: MediaTicketRenewalSchema,
       label: 'environment websocket ticket',
     })
+    return this.hostClock.withOwnExpiry(ticket)
   }
 
   probeEnvironmentTrust(id: string): Promise<EnvironmentTrustProbe> {

@@ -87,7 +87,8 @@ export class HostFiles extends HostHistory {
       record: MediaTicketSchema,
       label: 'media ticket',
     })
-    return { ...ticket, url: this.hostUrl(withQuery(mediaPath, { ticket: ticket.ticket })).href }
+    const { href: url } = this.hostUrl(withQuery(mediaPath, { ticket: ticket.ticket }))
+    return this.hostClock.withOwnExpiry({ ...ticket, url })
   }
 
   renewMediaSource(ticket: string, signal?: AbortSignal): Promise<MediaTicketRenewal> {
@@ -115,14 +116,15 @@ export class HostFiles extends HostHistory {
   }
 
   /** A ticket of this host for media that an environment behind it serves. */
-  environmentMediaTicket(environmentId: string, childTicket: string): Promise<MediaTicketRenewal> {
-    return this.ask({
+  async environmentMediaTicket(environmentId: string, childTicket: string): Promise<MediaTicketRenewal> {
+    const ticket = await this.ask({
       method: 'POST',
       path: apiPath`/api/environments/${environmentId}/media-ticket`,
       body: { childTicket },
       record: MediaTicketRenewalSchema,
       label: 'environment media ticket',
     })
+    return this.hostClock.withOwnExpiry(ticket)
   }
 
   renewEnvironmentMediaTicket(
@@ -200,7 +202,7 @@ export class HostFiles extends HostHistory {
       record: MediaTicketRenewalSchema,
       label,
     })
-    if (renewal.ticket === ticket) return renewal
+    if (renewal.ticket === ticket) return this.hostClock.withOwnExpiry(renewal)
     throw new RemoteRequestError('Media renewal owner mismatch.', 502, 'invalid_media_ticket')
   }
 

@@ -133,3 +133,19 @@ test('a socket for live pictures needs the right platform and a ticket that is s
   expiresAt = Date.now()
   await expect(client.devicePreviewSocketUrl('t1', preview, 'ios')).rejects.toMatchObject({ status: 401 })
 })
+
+test('tickets of a host whose clock is slow are as good as others', async () => {
+  const hostTime = Date.now() - 60 * 60_000
+  const headers = { date: new Date(hostTime).toUTCString() }
+  const expiresAt = hostTime + 30_000
+  const { client } = await hostWith({
+    [`POST ${previewPath}/websocket-ticket`]: { headers, json: { ticket: 'k', expiresAt } },
+    'POST /api/files/media-ticket': {
+      headers,
+      json: { ticket: 'm', contentType: 'image/png', expiresAt: new Date(expiresAt).toISOString() },
+    },
+  })
+  expect(await client.devicePreviewSocketUrl('t1', preview, 'ios')).toContain('ticket=k')
+  const image = await client.createMediaSource({ kind: 'tool-image', threadId: 't1' } as never)
+  expect(Date.parse(image.expiresAt)).toBeGreaterThan(Date.now())
+})
