@@ -25,7 +25,7 @@ export function settingsWrite<Settings extends Partial<SharedSettings>>(
 /** The change as it is to be stored, now that `stored` may be newer than what its writer knew. */
 export function rebaseWrite<Settings extends Partial<SharedSettings>>(
   { changedFrom, ...write }: SettingsWrite<Settings>,
-  stored: SharedSettings,
+  stored: Partial<SharedSettings>,
 ): Partial<SharedSettings> {
   const change: Partial<Record<keyof SharedSettings, unknown>> = write
   for (const key of SHARED_SETTINGS_KEYS) {

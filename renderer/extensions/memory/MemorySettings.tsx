@@ -24,10 +24,7 @@ import {
   useHostSettingsScope,
 } from '../../settings/widgets/useHostSettingsScope.tsx'
 import { SwitchRow } from '../../settings/widgets/settingRows.tsx'
-import {
-  usePairedHostSettingsView,
-  useSettingsHostKey,
-} from '../../settings/widgets/usePairedHostSettingsView.ts'
+import { useSettingsHostKey } from '../../settings/widgets/usePairedHostSettingsView.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { listTitleProviders, resolveTitleModel } from '../../threads/actions/titles/runTitleGeneration.ts'
 import { runMemoryDream, syncMemoryNow, undoMemoryDream } from './memoryWork.ts'
@@ -50,14 +47,7 @@ export function MemorySettings({ connectionKey, unavailable }: HostScopeProps) {
   const host = { connectionKey: hostKey, unavailable: unavailable && !hostKey }
   const scope = useHostSettingsScope(host)
   const memory = MemorySettingsSchema.parse(scope.settings?.memory ?? {})
-  const paired = usePairedHostSettingsView(hostKey)
-  function update(patch: Partial<MemoryGroup>): void {
-    if (!scope.remote) return scope.update({ memory: { ...memory, ...patch } })
-    // An earlier change may still be on its way there, and this one must not take it back.
-    paired.update((settings) => ({
-      memory: { ...MemorySettingsSchema.parse(settings.memory ?? {}), ...patch },
-    }))
-  }
+  const update = (patch: Partial<MemoryGroup>) => scope.update({ memory: { ...memory, ...patch } })
   const { status, refresh } = useMemoryStatus(host)
   const statuses = useHostAgentStatusLists(hostKey).windows
   const isOwn = !scope.remote

@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useMemo } from 'react'
 import { create } from 'zustand'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { DesktopSettings, DesktopSettingsPatch } from '../../contracts/settings/desktopSettings.ts'
@@ -21,7 +21,13 @@ import { useOnlineGeneration } from '../servers/useOnlineGeneration.ts'
 
 export type HostSettingsEntry = { generation: number; settings?: DesktopSettings; error?: unknown }
 
+/** Gets the settings as the host has them at that moment, and gives nothing where nothing is to change. */
+export type HostSettingsPatch = (settings: DesktopSettings) => DesktopSettingsPatch | undefined
+
 export const useHostSettingsCacheStore = create<Record<string, HostSettingsEntry | undefined>>(() => ({}))
+
+/** By host, what is on its way there. It shows already: the host may be far away. */
+const useUnderWayStore = create<Record<string, readonly HostSettingsPatch[] | undefined>>(() => ({}))
 
 /** For each host the end of its last read or write. They take turns, so that no change overwrites another. */
 const lastTurns = new Map<string, Promise<unknown>>()
@@ -34,7 +40,22 @@ export function useHostSettings(hostId: string | undefined): HostSettingsEntry |
   useEffect(() => {
     if (hostId && generation !== undefined) refreshHostSettings(hostId, generation)
   }, [hostId, generation])
-  return entry?.generation === generation ? entry : undefined
+  const underWay = useUnderWayStore((changes) => (hostId ? changes[hostId] : undefined))
+  return useMemo(() => {
+    if (entry?.generation !== generation) return undefined
+    return entry?.settings && underWay?.length
+      ? { ...entry, settings: underWay.reduce(withPatch, entry.settings) }
+      : entry
+  }, [entry, generation, underWay])
+}
+
+function withPatch(settings: DesktopSettings, patch: HostSettingsPatch): DesktopSettings {
+  try {
+    return { ...settings, ...patch(settings) }
+  } catch {
+    // Whoever sends it hears of this.
+    return settings
+  }
 }
 
 /** Of this window's own host when none is named. A paired host's setting has its default until it is known. */
@@ -67,11 +88,18 @@ export function refreshHostSettings(hostId: string, generation: number): void {
   })
 }
 
-/** `patch` gets the settings as the host has them at that moment, and gives nothing where nothing is to change. */
-export function updateHostSettings(
-  hostId: string,
-  patch: (settings: DesktopSettings) => DesktopSettingsPatch | undefined,
-): Promise<void> {
+export async function updateHostSettings(hostId: string, patch: HostSettingsPatch): Promise<void> {
+  const change = (changes: (before: readonly HostSettingsPatch[]) => readonly HostSettingsPatch[]) =>
+    useUnderWayStore.setState((underWay) => ({ [hostId]: changes(underWay[hostId] ?? []) }))
+  change((before) => [...before, patch])
+  try {
+    await sendChange(hostId, patch)
+  } finally {
+    change((before) => before.filter((each) => each !== patch))
+  }
+}
+
+function sendChange(hostId: string, patch: HostSettingsPatch): Promise<void> {
   const generation = connectionGeneration(hostId)
   const mirrorGeneration = readDesktopSettingsGeneration()
   const assertCurrent = () => {

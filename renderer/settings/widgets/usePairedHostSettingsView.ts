@@ -1,4 +1,5 @@
 import type { DesktopSettings, DesktopSettingsPatch } from '../../contracts/settings/desktopSettings.ts'
+import { rebaseWrite, settingsWrite } from '../../contracts/settings/settingsWrite.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { findServer } from '../../projects/machines/machine.ts'
@@ -6,7 +7,7 @@ import { useRemoteServerStatuses } from '../../projects/machines/useProjectMachi
 import { useSettingsHostServer } from '../../remote/browserClient/useSettingsHostStore.ts'
 import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
-import { updateHostSettings, useHostSettings } from '../../remote/settings/hostSettings.ts'
+import { type HostSettingsPatch, updateHostSettings, useHostSettings } from '../../remote/settings/hostSettings.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 
 export type PairedHostSettingsView = {
@@ -14,9 +15,7 @@ export type PairedHostSettingsView = {
   settings: DesktopSettings | undefined
   canWrite: boolean
   /** A function gets the settings as the host has them when its turn comes. Says itself when the host refuses. */
-  update: (
-    patch: DesktopSettingsPatch | ((settings: DesktopSettings) => DesktopSettingsPatch | undefined),
-  ) => void
+  update: (patch: DesktopSettingsPatch | HostSettingsPatch) => void
 }
 
 /** The settings of one paired host, to show and change. */
@@ -26,15 +25,20 @@ export function usePairedHostSettingsView(connectionKey: string | undefined): Pa
   const canWrite = remoteServers(
     ({ servers }) => findServer(servers, connectionKey)?.scopes.includes('session:operate') ?? false,
   )
+  const settings = entry?.settings
   const isAwaited = !entry && (connection === 'online' || connection === 'connecting')
   return {
     status: entry?.settings ? 'ready' : isAwaited ? 'loading' : 'unavailable',
-    settings: entry?.settings,
+    settings,
     canWrite,
     update(patch) {
       if (!connectionKey) return
-      updateHostSettings(connectionKey, typeof patch === 'function' ? patch : () => patch).catch(
-        (error: unknown) => showFailure(error, { title: t("The setting wasn't saved.") }),
+      const patchOf: HostSettingsPatch =
+        typeof patch === 'function'
+          ? patch
+          : (current) => (settings ? rebaseWrite(settingsWrite(patch, settings), current) : patch)
+      updateHostSettings(connectionKey, patchOf).catch((error: unknown) =>
+        showFailure(error, { title: t("The setting wasn't saved.") }),
       )
     },
   }
