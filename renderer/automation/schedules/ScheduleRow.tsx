@@ -1,4 +1,5 @@
 import { History, Pause, Pencil, Play, Trash2, Zap } from 'lucide-react'
+import { useState } from 'react'
 import type { Schedule } from '../../contracts/records/automation/schedule.ts'
 import { FormError } from '../../frame/controls/FormError.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
@@ -21,6 +22,12 @@ export function ScheduleRow({ schedule, isWatching, ...actions }: Props) {
   const { name, enabled, lastStatus, lastError } = schedule
   const isCompact = useCompactLayout()
   const isLive = isScheduleLive(schedule)
+  const [pending, setPending] = useState<keyof ScheduleRowActions>()
+  /** The host may be far away, and a second press would ask it again. */
+  const send = (action: keyof ScheduleRowActions) => () => {
+    setPending(action)
+    void Promise.resolve(actions[action](schedule)).finally(() => setPending(undefined))
+  }
   return (
     <div
       role="listitem"
@@ -48,12 +55,18 @@ export function ScheduleRow({ schedule, isWatching, ...actions }: Props) {
         </IconButton>
         {!isWatching && (
           <>
-            <IconButton label={t('Run now')} isDisabled={isLive} onPress={() => actions.onRunNow(schedule)}>
+            <IconButton
+              label={t('Run now')}
+              isDisabled={isLive}
+              isPending={pending === 'onRunNow'}
+              onPress={send('onRunNow')}
+            >
               {isLive ? <PixelLoader /> : <Zap />}
             </IconButton>
             <IconButton
               label={enabled ? t('Pause') : t('Resume')}
-              onPress={() => actions.onToggleEnabled(schedule)}
+              isPending={pending === 'onToggleEnabled'}
+              onPress={send('onToggleEnabled')}
             >
               {enabled ? <Pause /> : <Play />}
             </IconButton>

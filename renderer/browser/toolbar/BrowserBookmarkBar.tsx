@@ -2,6 +2,7 @@ import { X } from 'lucide-react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { BrowserTabIcon } from '../tabs/BrowserTabIcon.tsx'
 import { useBrowserTabsStore } from '../tabs/useBrowserTabsStore.ts'
@@ -32,7 +33,7 @@ export function BrowserBookmarkBar() {
             size="sm"
             label={t('Remove bookmark')}
             className="absolute end-0 bg-surface opacity-0 group-focus-within/bookmark:opacity-100 group-hover/bookmark:opacity-100 [--button:--spacing(5)]"
-            onPress={() => ignoreFailure(callHost('browserRemoveBookmark', { url }))}
+            onPress={() => void callHost('browserRemoveBookmark', { url }).catch(showFailure)}
           >
             <X aria-hidden />
           </IconButton>

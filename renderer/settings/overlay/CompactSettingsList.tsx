@@ -4,7 +4,7 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { t } from '../../frame/text/t.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { makerServices } from '../../shell/makerServices.ts'
-import { openMakerPage } from '../openMakerPage.ts'
+import { openExternalWithToast } from '../../runtime/values/links.ts'
 import { settingsSectionEntry, settingsSectionLabel } from '../sectionList.tsx'
 import type { NamedSectionId, SettingsSectionId } from '../sections.ts'
 import { SETTINGS_HEADING_CLASS } from '../../frame/controls/SettingsForm.tsx'
@@ -63,7 +63,7 @@ export function CompactSettingsList({
             icon={<Shield />}
             label={t('Privacy policy')}
             hint={t('How your data is handled')}
-            onPress={() => openMakerPage(privacyPolicy)}
+            onPress={() => openExternalWithToast(privacyPolicy)}
           />
         )}
         {support && (
@@ -71,7 +71,7 @@ export function CompactSettingsList({
             icon={<LifeBuoy />}
             label={t('Support')}
             hint={t('Get help with Quorvane')}
-            onPress={() => openMakerPage(support)}
+            onPress={() => openExternalWithToast(support)}
           />
         )}
       </SettingsMoreList>

@@ -1,8 +1,8 @@
 import { GitFork, MoveRight } from 'lucide-react'
-import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { localEnvironmentLabel, stripDesktopLabelPrefix } from '../../projects/machines/machineLabels.ts'
 import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
@@ -24,7 +24,7 @@ export function ForkSourceStrip({ threadId }: { threadId: string }) {
         size="sm"
         variant="ghost"
         className="max-w-full font-normal text-muted"
-        onPress={() => void openForkSource(thread).catch(ignoreFailure)}
+        onPress={() => void openForkSource(thread).catch(showFailure)}
       >
         <LineIcon icon={GitFork} />
         <span className="truncate">{t('Forked from {sourceTitle}', { sourceTitle })}</span>

@@ -1,8 +1,6 @@
 import { AppWindow } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { t } from '../../frame/text/t.ts'
-import { callHost } from '../../runtime/bridge.ts'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
 import { CopyButton } from '../markdown/CopyButton.tsx'
 import { FullScreenVisual } from './FullScreenVisual.tsx'
@@ -19,6 +17,7 @@ import {
   VisualStatus,
   type VisualProps,
 } from './VisualCard.tsx'
+import { openExternalWithToast } from '../../runtime/values/links.ts'
 
 export function HtmlVisual(props: VisualProps) {
   const { source: html, title, complete, isStreaming } = props
@@ -100,7 +99,7 @@ function HtmlVisualFrame({
       html,
       theme: readHtmlVisualTheme(),
       signal: mounted.signal,
-      openLink: (url) => ignoreFailure(callHost('openExternal', url)),
+      openLink: openExternalWithToast,
       onHeight: (reported) => handleHeight(reported),
       onUnavailable: () => handleUnavailable(),
     })

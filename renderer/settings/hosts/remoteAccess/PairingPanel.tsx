@@ -6,11 +6,11 @@ import { PixelLoader } from '../../../frame/controls/PixelLoader.tsx'
 import { SegmentedTabs } from '../../../frame/controls/SegmentedTabs.tsx'
 import { msg, t } from '../../../frame/text/t.ts'
 import { useLoaded } from '../../../frame/util/useLoaded.ts'
-import { callHost } from '../../../runtime/bridge.ts'
 import { CopyRow } from './CopyRow.tsx'
 import { chooseEndpoint, type EndpointId, listEndpoints, pairingAt, type ReadyAccess } from './endpoints.ts'
 import { createQrImage } from './qrImage.ts'
 import type { PairingRole, RemoteAccess } from './useRemoteAccess.ts'
+import { openExternalWithToast } from '../../../runtime/values/links.ts'
 
 type Props = { info: ReadyAccess; access: RemoteAccess }
 
@@ -51,7 +51,7 @@ export function PairingPanel({ info, access }: Props) {
               fullWidth
               variant="secondary"
               isDisabled={!isShown}
-              onPress={() => ignoreFailure(callHost('openExternal', pairing.browserLink))}
+              onPress={() => openExternalWithToast(pairing.browserLink)}
             >
               <ExternalLink />
               {t('Open')}

@@ -17,6 +17,7 @@ import { SettingsGroup, SettingsRow } from '../../../frame/controls/SettingsForm
 import { PageTextField } from '../servers/PageTextField.tsx'
 import { CopyRow } from './CopyRow.tsx'
 import type { RemoteAccess } from './useRemoteAccess.ts'
+import { openExternalWithToast } from '../../../runtime/values/links.ts'
 
 const READ_EVERY_MS = 5000
 const DOWNLOAD_PAGE = 'https://tailscale.com/download'
@@ -77,7 +78,7 @@ function TailscaleRow({ take }: Props) {
         }
       >
         {status?.daemon === 'not-installed' && (
-          <Button variant="secondary" onPress={() => ignoreFailure(callHost('openExternal', DOWNLOAD_PAGE))}>
+          <Button variant="secondary" onPress={() => openExternalWithToast(DOWNLOAD_PAGE)}>
             {t('Get Tailscale')}
           </Button>
         )}

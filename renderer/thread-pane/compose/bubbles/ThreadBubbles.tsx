@@ -1,9 +1,9 @@
 import { Activity, Bot, Files, Images, ListChecks, MessageCircleQuestion } from 'lucide-react'
 import { Fragment, type ReactNode, use } from 'react'
-import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { formatDurationSeconds } from '../../../frame/controls/formatDurationSeconds.ts'
 import { t } from '../../../frame/text/t.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { HasSidePanelContext } from '../../../shell/chrome/panelContexts.ts'
 import { useThreadDockSummary } from '../../../state/docks/threadDocks.ts'
 import { useThreadFileOutputGroups } from '../../../state/docks/threadFileOutputs.ts'
@@ -173,7 +173,9 @@ function SideChatBubble({ threadId }: { threadId: string }) {
   const active = usePanelStore((panels) => panels.sideChatPanelOpen) && isInPanel
   if (!exists) return null
   const toggle = () =>
-    active ? usePanelStore.setState({ sideChatPanelOpen: false }) : ignoreFailure(revealSideChat(threadId))
+    active
+      ? usePanelStore.setState({ sideChatPanelOpen: false })
+      : void revealSideChat(threadId).catch(showFailure)
   return (
     <ThreadDockBubbleButton
       dataValue="sideChat"
