@@ -1,6 +1,5 @@
 import { ExternalLink, RefreshCw } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { PixelLoader } from '../../../frame/controls/PixelLoader.tsx'
 import { SegmentedTabs } from '../../../frame/controls/SegmentedTabs.tsx'
