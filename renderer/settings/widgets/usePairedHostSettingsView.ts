@@ -7,7 +7,11 @@ import { useRemoteServerStatuses } from '../../projects/machines/useProjectMachi
 import { useSettingsHostServer } from '../../remote/browserClient/useSettingsHostStore.ts'
 import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
-import { type HostSettingsPatch, updateHostSettings, useHostSettings } from '../../remote/settings/hostSettings.ts'
+import {
+  type HostSettingsPatch,
+  updateHostSettings,
+  useHostSettings,
+} from '../../remote/settings/hostSettings.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 
 export type PairedHostSettingsView = {
