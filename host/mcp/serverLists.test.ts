@@ -82,7 +82,12 @@ it('keeps secrets out of the database, also those that stood there before', asyn
   expect(isInDatabase('notes.example')).toBe(true)
   expect(isInDatabase('hush')).toBe(false)
 
-  const before = [{ ...notes, transport: { ...notes.transport, headers: { 'X-Key': 'spoken' } } }]
+  const withKey = (key: string) => ({
+    ...notes,
+    transport: { ...notes.transport, headers: { 'X-Key': key } },
+  })
+  const before = [withKey('spoken')]
+  const inProject = [withKey('whispered'), { ...withKey('mumbled'), id: 'old', name: 'not allowed any more' }]
   await host.restart(() => {
     const database = new DatabaseSync(join(host.dataDir, 'quorvane.sqlite'))
     database
@@ -90,11 +95,11 @@ it('keeps secrets out of the database, also those that stood there before', asyn
       .run(JSON.stringify(before))
     database
       .prepare("UPDATE projects SET record = json_set(record, '$.mcpServers', json(?)) WHERE id = ?")
-      .run(JSON.stringify(before).replace('spoken', 'whispered'), project.id)
+      .run(JSON.stringify(inProject), project.id)
     database.close()
     expect(isInDatabase('spoken')).toBe(true)
   })
-  await expect.poll(() => isInDatabase('spoken') || isInDatabase('whispered')).toBe(false)
+  await expect.poll(() => ['spoken', 'whispered', 'mumbled'].some(isInDatabase)).toBe(false)
   expect(await stored()).toMatchObject([{ headers: { 'X-Key': 'spoken' } }])
   const scope = { kind: 'project', projectId: project.id }
   await command({ kind: 'remove', scope: USER, serverId: 'notes' })

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
+import { lazy } from '../../renderer/contracts/kit.ts'
 import {
   hasMaskedSecrets,
   isMaskOf,
@@ -23,6 +24,9 @@ import { keepSecrets, requireSecrets, withSecrets } from './serverSecrets.ts'
 
 type Entries = NonNullable<Project['mcpServers']>
 const USER = { kind: 'global' } as const
+
+/** Also of a server that can't be used, such as one whose name is no longer allowed. */
+const SecretHolderSchema = lazy(() => McpServerConfigSchema.pick({ id: true, transport: true }))
 
 /** With their secrets, as far as these can be read. */
 export function mcpServersIn(host: HostContext, scope: McpServerScope): McpServerConfig[] {
@@ -93,8 +97,8 @@ export function storableEntries<T extends object>(
 /** Also for lists from before secrets had a place of their own. */
 export function keepAllSecretsApart(host: HostContext): boolean {
   const isOpen = (entry: unknown) => {
-    const server = McpServerConfigSchema.safeParse(entry).data
-    return server !== undefined && !isDeepStrictEqual(server, maskMcpSecrets(server))
+    const holder = SecretHolderSchema.safeParse(entry).data
+    return holder !== undefined && !isDeepStrictEqual(holder, maskMcpSecrets(holder))
   }
   const open = allLists(host).filter((list) => entriesIn(host, list).some(isOpen))
   for (const list of open) host.store.transaction(() => write(host, list, entriesIn(host, list)))
@@ -106,10 +110,15 @@ function withSecretsApart<T extends object>(
   list: McpServerScope,
   entries: readonly T[],
 ): T[] {
-  keepSecrets(host, list, readable(entries))
-  return entries.map((entry) => {
-    const server = McpServerConfigSchema.safeParse(entry).data
-    return server ? { ...entry, transport: maskMcpSecrets(server).transport } : entry
+  const holders = entries.map((entry) => SecretHolderSchema.safeParse(entry).data)
+  keepSecrets(
+    host,
+    list,
+    holders.filter((holder) => holder !== undefined),
+  )
+  return entries.map((entry, index) => {
+    const holder = holders[index]
+    return holder ? { ...entry, transport: maskMcpSecrets(holder).transport } : entry
   })
 }
 

@@ -4,7 +4,7 @@ import type { McpServerConfig, McpServerTransport } from './mcpServer.ts'
 /** Stands for a variable's or a header's value wherever a server leaves its host. Sent back, it keeps the value. */
 export const MCP_SECRET_MASK = '<redacted>'
 
-export function maskMcpSecrets(server: McpServerConfig): McpServerConfig {
+export function maskMcpSecrets<T extends Pick<McpServerConfig, 'transport'>>(server: T): T {
   return { ...server, transport: mapMcpSecrets(server.transport, (value) => value && MCP_SECRET_MASK) }
 }
 
