@@ -18,6 +18,8 @@ export type FileEditorBuffer = {
   /** Name the load and the save under way: a result for any other is out of date. */
   loadId?: string
   saveId?: string
+  /** Went to the host, which may have written it: its answer was lost with the connection. */
+  unconfirmedContent?: string
   binaryContentBase64?: string
   sizeBytes?: number
   /** Shown beside the file. */

@@ -1,5 +1,6 @@
 import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import { folderStatus } from '../git/folderStatus.ts'
 import { worktreeKey } from '../git/prKeys.ts'
 import { useGitStatusStore } from '../git/useGitStatusStore.ts'
@@ -36,10 +37,13 @@ export async function saveEditorFile(
 
   store.set({ buffers: { ...buffers, [path]: { ...start, saveId } } })
   try {
-    const base = overwrites ? await presentVersion(root, path) : modifiedAtMs
-    const written = await writeEditorFile(root, path, content, base)
+    const base = overwrites ? await presentVersion(root, path) : await lastOwnVersion(root, start)
+    const written = await writeEditorFile(root, path, content, base).catch((error: unknown) => {
+      if (isHostConnectionError(error)) update((buffer) => ({ ...buffer, unconfirmedContent: content }))
+      throw error
+    })
     let savedPath: string | undefined
-    update((buffer) => {
+    update(({ unconfirmedContent: _written, ...buffer }) => {
       const isSameFile = buffer.modifiedAtMs === modifiedAtMs && buffer.savedContent === savedContent
       if (buffer.status !== 'ready' || !isSameFile) return buffer
       savedPath = buffer.path
@@ -56,6 +60,17 @@ export async function saveEditorFile(
   } finally {
     update(({ saveId: _saveId, ...buffer }) => buffer)
   }
+}
+
+/** What an earlier save has written without our hearing of it is no change of somebody else's. */
+async function lastOwnVersion(
+  root: FilesRootContext,
+  { path, modifiedAtMs, unconfirmedContent }: FileEditorBuffer,
+): Promise<number> {
+  if (unconfirmedContent === undefined) return modifiedAtMs
+  const present = await readEditorFile(root, path)
+  const isOwn = present.status === 'ready' && (present.content ?? '') === unconfirmedContent
+  return isOwn ? present.modifiedAtMs : modifiedAtMs
 }
 
 /** A deleted file is made anew, to be written to. */

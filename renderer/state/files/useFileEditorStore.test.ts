@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { ProjectFile } from '../../contracts/records/projects/projectFile.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { useGitStatusStore } from '../git/useGitStatusStore.ts'
 import type { FilesRootContext } from './filesRoot.ts'
 import { useFileEditorStore } from './useFileEditorStore.ts'
@@ -156,6 +157,24 @@ it('overwrites on request what somebody else has written, or takes the place of 
   }
   await saved
   expect(editor().buffers['a.ts']).toMatchObject({ isDirty: false, savedContent: 'mine', modifiedAtMs: 8 })
+})
+
+it.each([
+  ['its own text over', 'mine', 7],
+  ["nothing over somebody else's", 'theirs', 1],
+])('saves %s after the answer to the save before was lost', async (_name, found, baseModifiedAtMs) => {
+  await open('a.ts', 'a')
+  editor().updateBuffer('a.ts', 'mine')
+  const lost = editor().saveFile('a.ts')
+  nextCall().reject(new RemoteRequestError('Failed to fetch', 0, 'network'))
+  await expect(lost).rejects.toThrow('Failed to fetch')
+  editor().updateBuffer('a.ts', 'mine, and more')
+  const saved = editor().saveFile('a.ts')
+  nextCall().resolve(file('a.ts', found, 7))
+  await vi.waitFor(() => expect(calls).toHaveLength(1))
+  expect(calls[0]?.payload).toMatchObject({ content: 'mine, and more', baseModifiedAtMs })
+  nextCall().resolve({ modifiedAtMs: 8 })
+  await saved
 })
 
 it('stages a conflicting file once it is saved without its markers', async () => {

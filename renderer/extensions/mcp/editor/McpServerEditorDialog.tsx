@@ -28,10 +28,8 @@ import { ENV_FORMAT, HEADER_FORMAT, validationText } from './validationTexts.ts'
 type Props = {
   /** As it is now. None to add one. */
   server?: McpServerConfig | undefined
-  /** In the list that is chosen now, in small letters. */
-  takenNames: ReadonlySet<string>
-  /** The server's own, while it stays in its list. */
-  previousName?: string | undefined
+  /** The list that is chosen now. It may have the server already, also a new one whose first answer was lost. */
+  neighbours: readonly McpServerConfig[]
   destinationId: string
   projects: readonly Project[]
   onDestinationChange: (destinationId: string) => void
@@ -41,7 +39,7 @@ type Props = {
 
 type Mode = 'form' | 'json'
 
-export function McpServerEditorDialog({ server, takenNames, previousName, onSave, ...props }: Props) {
+export function McpServerEditorDialog({ server, neighbours, onSave, ...props }: Props) {
   const [blank] = useState(blankMcpServerForm)
   const {
     draft: form,
@@ -56,6 +54,8 @@ export function McpServerEditorDialog({ server, takenNames, previousName, onSave
   const [jsonError, setJsonError] = useState<string>()
   const [showsErrors, setShowsErrors] = useState(false)
   const [isSaving, setSaving] = useState(false)
+  const takenNames = new Set(neighbours.map(({ name }) => name.toLowerCase()))
+  const previousName = neighbours.find(({ id }) => id === form.id)?.name
   const { valid, errors } = validateMcpServerForm(form, takenNames, previousName)
 
   function readJson(): McpServerConfig | undefined {

@@ -197,10 +197,7 @@ export function McpServersSettings({
         <McpServerEditorDialog
           key={editor.key}
           server={edited?.server}
-          takenNames={namesIn(findDestination(editor.destinationId))}
-          previousName={
-            edited && sourceScopeId(edited.origin) === editor.destinationId ? edited.server.name : undefined
-          }
+          neighbours={findDestination(editor.destinationId)?.servers ?? []}
           destinationId={editor.destinationId}
           projects={projects.map(({ project }) => project)}
           onDestinationChange={(destinationId) => setEditor({ ...editor, destinationId })}
@@ -230,9 +227,6 @@ function latestOf(opened: McpServerConfig, source: McpServerSource | undefined):
   const latest = source?.servers.find(({ id }) => id === opened.id)
   return latest ? (unmaskMcpSecrets(latest, [opened]) ?? latest) : opened
 }
-
-const namesIn = (source: McpServerSource | undefined): ReadonlySet<string> =>
-  new Set(source?.servers.map(({ name }) => name.toLowerCase()))
 
 function ImportFileButton({ onFile }: { onFile: (file: File) => Promise<void> }) {
   const input = useRef<HTMLInputElement>(null)
