@@ -8,7 +8,7 @@ import { scripted } from './world/world.ts'
 
 journey(
   'adds a server, switches a tool off, and has an agent use the others',
-  { on: ['browser', 'desktop', 'phone'], expectedErrors: [/ERR_FAILED/] },
+  { on: ['browser', 'desktop', 'phone'] },
   async (app) => {
     const { page, press, world } = app
     const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
@@ -20,22 +20,7 @@ journey(
     await page.getByRole('alert').filter({ hasText: 'Enter the command' }).waitFor()
     await field('Command').fill(process.execPath)
     await field('Arguments').fill(EVERYTHING.map((argument) => `"${argument}"`).join(' '))
-    const add = page.getByRole('dialog').getByRole('button', { name: 'Add', exact: true })
-    if (app.setting === 'browser') {
-      // The host has the server, and its answer gets lost.
-      await page.route(
-        '**/mcp-servers/command',
-        async (route) => {
-          await route.fetch()
-          await route.abort()
-        },
-        { times: 1 },
-      )
-      await press(add)
-      await page.getByText("The host can't be reached.").first().waitFor()
-    }
-    await press(add)
-    await page.getByRole('dialog').waitFor({ state: 'detached' })
+    await press(page.getByRole('dialog').getByRole('button', { name: 'Add', exact: true }))
     const row = mcpServer(app, 'everything')
     // Another machine's servers are only started when the user asks.
     if (app.setting !== 'desktop') await press(row.getByRole('button', { name: 'Check everything' }))

@@ -3,6 +3,7 @@ import { script } from '../host/testing/driveThread.ts'
 import { readConversation } from '../host/testing/readHistory.ts'
 import { journey } from './harness/journey.ts'
 import { switchOf } from './steps/extensions.ts'
+import { loseAnswerTo } from './steps/connection.ts'
 import { mcpServer, openMcpServers } from './steps/mcpServers.ts'
 import { goToSetting, settingRow } from './steps/settings.ts'
 
@@ -28,7 +29,7 @@ journey(
 )
 
 journey(
-  'keeps a half-written note and a half-written MCP server while the host restarts',
+  'adds a note and an MCP server once, though the host restarts meanwhile and an answer gets lost',
   { on: ['browser'], expectedErrors: [/ERR_|WebSocket connection/] },
   async (app) => {
     const { page, press } = app
@@ -38,6 +39,10 @@ journey(
     await add()
     await page.getByRole('textbox', { name: 'What to remember' }).fill('Prices are in cents.')
     await app.restartHost()
+    const unreachable = page.getByText("The host can't be reached.").first()
+    await loseAnswerTo(app, 'Prices are in cents.')
+    await add()
+    await unreachable.waitFor()
     await add()
     await page.getByRole('dialog').getByText('Prices are in cents.').waitFor()
     // The list has it before the dialog of the note has gone.
@@ -46,6 +51,7 @@ journey(
       .getByRole('dialog', { name: /^Memories/ })
       .locator(':focus')
       .waitFor()
+    await page.getByRole('dialog').getByText('1', { exact: true }).waitFor()
     await page.keyboard.press('Escape')
 
     await openMcpServers(app)
@@ -59,7 +65,11 @@ journey(
         .waitFor(),
     )
     await page.getByText('No MCP servers yet').waitFor()
+    await loseAnswerTo(app, 'notes-server')
     await add()
+    await unreachable.waitFor()
+    await add()
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
     await mcpServer(app, 'notes').waitFor()
   },
 )

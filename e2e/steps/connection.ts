@@ -32,3 +32,14 @@ export async function expireAccessToken({ page }: Pick<AppWindow, 'page'>): Prom
     return route.continue(isExpired ? { headers: { ...headers, authorization: 'Bearer expired' } } : {})
   })
 }
+
+/** The host acts on the next request that holds this text, and its answer gets lost. Not in a desktop window. */
+export async function loseAnswerTo({ page }: Pick<AppWindow, 'page'>, text: string): Promise<void> {
+  let isLost = false
+  await page.route('**/api/**', async (route) => {
+    if (isLost || !route.request().postData()?.includes(text)) return route.fallback()
+    isLost = true
+    await route.fetch()
+    await route.abort()
+  })
+}

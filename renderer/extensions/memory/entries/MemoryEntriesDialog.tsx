@@ -40,6 +40,9 @@ type Props = {
   onClose: () => void
 }
 
+/** It has its id from the start: when the answer to a save is lost, the next one must not add it twice. */
+type NewMemory = { newId: string }
+
 const NO_PROJECTS: never[] = []
 const READ_EVERY_MS = 5000
 
@@ -61,7 +64,7 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
     actionError ?? (readError !== undefined && !entries ? translateErrorMessage(readError) : undefined)
   const [query, setQuery] = useState('')
   const [chosenFilter, setFilter] = useState(ALL_MEMORIES)
-  const [editor, setEditor] = useState<'new' | MemoryEntry>()
+  const [editor, setEditor] = useState<NewMemory | MemoryEntry>()
   const [isSaving, setSaving] = useState(false)
   const [saveError, setSaveError] = useState<string>()
 
@@ -117,14 +120,15 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
 
   async function save(edited: EditedMemory): Promise<void> {
     if (!editor || isSaving) return
-    const entry = editor === 'new' ? undefined : editor
+    const entry = 'newId' in editor ? undefined : editor
     const seen = entry && shownInEditor(entry)
     setSaving(true)
     setError(undefined)
     setSaveError(undefined)
     try {
       const newest = entry && (await findNewest(entry))
-      if (newest && edited.summary !== seen?.summary && newest.body !== entry.body) {
+      const isChangedMeanwhile = newest && newest.body !== entry.body && newest.summary !== edited.summary
+      if (isChangedMeanwhile && edited.summary !== seen?.summary) {
         // What is typed stays, and the next save replaces this knowingly.
         setEditor(newest)
         setSaveError(
@@ -137,10 +141,13 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
       }
       await runMemoryCommand(connectionKey, {
         action: 'save',
-        entry: toSavedMemory(
-          seen && newest ? mergeEdit(editedPart(seen), edited, editedPart(newest)) : edited,
-          newest ?? entry,
-        ),
+        entry: {
+          ...('newId' in editor && { id: editor.newId }),
+          ...toSavedMemory(
+            seen && newest ? mergeEdit(editedPart(seen), edited, editedPart(newest)) : edited,
+            newest ?? entry,
+          ),
+        },
       })
     } catch (reason) {
       setSaveError(translateErrorMessage(reason))
@@ -163,7 +170,7 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
   }
 
   const addButton = (
-    <Button onPress={() => setEditor('new')}>
+    <Button onPress={() => setEditor({ newId: crypto.randomUUID() })}>
       <Plus />
       {t('Add')}
     </Button>
@@ -246,7 +253,7 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
       </Modal>
       {editor && (
         <MemoryEntryEditor
-          entry={editor === 'new' ? undefined : shownInEditor(editor)}
+          entry={'newId' in editor ? undefined : shownInEditor(editor)}
           projects={projects}
           defaultProjectId={projectId ?? projects.find(({ id }) => filter === `project:${id}`)?.id}
           isSaving={isSaving}

@@ -17,14 +17,18 @@ it.each([
   [60, ['stale']],
   [0, []],
 ])('with a limit of %i minutes, ends the agents %j', async (staleThreadUnloadMinutes, ended) => {
-  const host = startFakeHost({ closeThread: () => undefined })
+  const server = { taskId: '1', kind: 'command', category: 'command', description: 'npm start' }
+  const host = startFakeHost({
+    closeThread: () => undefined,
+    readThreadBackgroundTasks: ({ threadId }) => (threadId === 'serving' ? [server] : []),
+  })
   const sessionRef = { providerSessionId: 's', discoveredAt: '' }
   const now = Date.parse(TEST_NOW) + 61 * 60_000
   useSharedSettingsStore.setState({ staleThreadUnloadMinutes })
   useThreadWindowsStore.getState().setOwnWindowThreadIds(['window'])
   useAppStore.setState({
     threads: [
-      ...['stale', 'shown', 'window', 'viewed'].map((id) => testThread(id, { sessionRef })),
+      ...['stale', 'serving', 'shown', 'window', 'viewed'].map((id) => testThread(id, { sessionRef })),
       testThread('working', { sessionRef, status: 'working' }),
       testThread('no session'),
     ],

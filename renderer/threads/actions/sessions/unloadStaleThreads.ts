@@ -1,5 +1,6 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { callHost } from '../../../runtime/bridge.ts'
 import { currentSideChatThreadIds } from '../../../state/app/sideChats.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { useThreadWindowsStore } from '../../../state/app/threadWindows.ts'
@@ -8,16 +9,25 @@ import { closeThreadSession } from './closeThreadSession.ts'
 
 /** Ends agents that nobody has needed for as long as the user set. Opening the thread wakes them again. */
 export function unloadStaleThreads(now = Date.now()): void {
+  for (const threadId of staleThreadIds(now)) ignoreFailure(unload(threadId, now)) // The next round tries again.
+}
+
+async function unload(threadId: string, now: number): Promise<void> {
+  // What an agent has left running, such as a server, would end with it. Windows know that of shown threads only.
+  const tasks = await callHost('readThreadBackgroundTasks', { threadId })
+  if (tasks.length === 0 && staleThreadIds(now).includes(threadId)) await closeThreadSession(threadId)
+}
+
+function staleThreadIds(now: number): string[] {
   const { staleThreadUnloadMinutes } = useSharedSettingsStore.getState()
-  if (staleThreadUnloadMinutes <= 0) return
+  if (staleThreadUnloadMinutes <= 0) return []
   const { threads, lastViewedAtByThreadId } = useAppStore.getState()
   const kept = shownThreadIds()
   const cutOff = now - staleThreadUnloadMinutes * 60_000
-  for (const { id, status, sessionRef, updatedAt } of threads) {
+  return threads.flatMap(({ id, status, sessionRef, updatedAt }) => {
     const lastUse = Math.max(Date.parse(updatedAt), lastViewedAtByThreadId[id] ?? 0)
-    if (status !== 'idle' || !sessionRef || kept.has(id) || lastUse > cutOff) continue
-    ignoreFailure(closeThreadSession(id)) // The next round tries again.
-  }
+    return status === 'idle' && sessionRef && !kept.has(id) && lastUse <= cutOff ? [id] : []
+  })
 }
 
 /** In panes, hidden ones that stay mounted included, in windows of their own and beside other threads. */
