@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { callHost, readBridge } from '../../../runtime/bridge.ts'
+import { remoteServers } from '../../../remote/servers/state.ts'
 import { useAppStore } from '../../app/store.ts'
 import { useFileEditorStore } from '../../files/useFileEditorStore.ts'
 import { testProject, testThread } from '../../app/testStore.ts'
@@ -52,12 +53,20 @@ it.each([
   expect(new Set(calls.map(([, payload]) => payload.projectLocation?.path))).toEqual(new Set(folders))
 })
 
-it('has open files read anew where their folder changed', () => {
+it('has open files read anew where their folder changed, or may have while its host was away', () => {
   const refreshOpenBuffers = vi.fn(async () => undefined)
   const { location } = testProject('shop')
   const rootContext = { projectId: 'shop', projectLocation: location, projectName: 'shop', rootLabel: 'shop' }
   useFileEditorStore.setState({ rootContext, refreshOpenBuffers })
   for (const projectId of ['site', 'shop']) tell({ type: 'project-tree-changed', projectId })
+  expect(refreshOpenBuffers).toHaveBeenCalledOnce()
+
+  const setStatus = (status: 'online' | 'offline') =>
+    remoteServers.setState({ runtime: { attic: { status } } } as never)
+  useAppStore.setState({ projects: [testProject('shop', { remoteServerId: 'attic' })] })
+  setStatus('offline')
+  refreshOpenBuffers.mockClear()
+  setStatus('online')
   expect(refreshOpenBuffers).toHaveBeenCalledOnce()
 })
 

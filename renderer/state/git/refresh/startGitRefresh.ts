@@ -38,7 +38,11 @@ export function startGitRefresh(onlyProjectId?: string): () => void {
     // A host's projects take turns, so those that the user looks at go first.
     const inView = selectProjectsInView(state)
     added.sort((a, b) => Number(inView.has(b.id)) - Number(inView.has(a.id)))
-    for (const project of added) watched.set(project.id, new WatchedProject(project))
+    for (const project of added) {
+      watched.set(project.id, new WatchedProject(project))
+      // Nobody tells what has changed while its host was away.
+      filesChanged(project.id)
+    }
   }
 
   function scheduleResync(): void {
