@@ -37,7 +37,9 @@ export async function saveEditorFile(
 
   store.set({ buffers: { ...buffers, [path]: { ...start, saveId } } })
   try {
-    const base = overwrites ? await presentVersion(root, path) : await lastOwnVersion(root, start)
+    let base = modifiedAtMs
+    if (overwrites) base = await presentVersion(root, path)
+    else if (start.unconfirmedContent !== undefined) base = await lastOwnVersion(root, start)
     const written = await writeEditorFile(root, path, content, base).catch((error: unknown) => {
       if (isHostConnectionError(error)) update((buffer) => ({ ...buffer, unconfirmedContent: content }))
       throw error
@@ -67,7 +69,6 @@ async function lastOwnVersion(
   root: FilesRootContext,
   { path, modifiedAtMs, unconfirmedContent }: FileEditorBuffer,
 ): Promise<number> {
-  if (unconfirmedContent === undefined) return modifiedAtMs
   const present = await readEditorFile(root, path)
   const isOwn = present.status === 'ready' && (present.content ?? '') === unconfirmedContent
   return isOwn ? present.modifiedAtMs : modifiedAtMs
