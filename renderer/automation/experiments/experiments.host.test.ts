@@ -82,7 +82,7 @@ const branches = () => repository.git('branch', '--list', 'quorvane/*').split('\
 const said = (tone: 'danger' | 'warning' | 'success') =>
   vi
     .mocked(toast[tone])
-    .mock.calls.map(([text]) => text as string)
+    .mock.calls.map(([text, options]) => [text, options?.description].filter(Boolean).join(' '))
     .join('\n')
 
 beforeEach(async () => {

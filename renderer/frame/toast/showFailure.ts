@@ -10,8 +10,11 @@ export type FailureOptions = ToastOptions & {
 }
 
 /** Tells what a user started and what didn't work. It goes once the same call of the host works. Also a `.catch` of its own. */
-export function showFailure(error: unknown, { title, identify, ...options }: FailureOptions = {}): void {
+export function showFailure(error: unknown, options?: FailureOptions): void {
+  const { title, identify, ...others } = options ?? {}
   const reason = translateErrorMessage(error)
-  const key = toast.danger(title ?? reason, { ...(title && { description: reason }), ...options })
+  const key = options
+    ? toast.danger(title ?? reason, { ...(title && { description: reason }), ...others })
+    : toast.danger(reason)
   withdrawOnceItWorks(error, () => toast.close(key), identify)
 }
