@@ -82,7 +82,9 @@ const branches = () => repository.git('branch', '--list', 'quorvane/*').split('\
 const said = (tone: 'danger' | 'warning' | 'success') =>
   vi
     .mocked(toast[tone])
-    .mock.calls.map(([text, options]) => [text, options?.description].filter(Boolean).join(' '))
+    .mock.calls.map(([text, options]) =>
+      [text as string, (options?.description as string) ?? ''].join(' ').trim(),
+    )
     .join('\n')
 
 beforeEach(async () => {
