@@ -24,8 +24,9 @@ export function ThreadTerminalBody({
   // A terminal that could not start has nowhere else to say why.
   const docks = useThreadDockState(threadId)
   const isTouch = useCoarseInput()
+  const isCompact = useCompactLayout()
   // A tablet's window ends above the keyboard as a whole.
-  const { liftOffset } = useKeyboardOffset(useCompactLayout())
+  const { liftOffset } = useKeyboardOffset(isCompact)
   return (
     <>
       <div
@@ -41,7 +42,12 @@ export function ThreadTerminalBody({
             onTerminalResize={onTerminalResize}
           />
         </div>
-        {isTouch && thread.status !== 'inactive' && <TerminalAccessoryKeys terminalId={threadId} />}
+        {isTouch && thread.status !== 'inactive' && (
+          // Beside them floats the way to the changes.
+          <div className={isCompact ? '' : 'pe-24'}>
+            <TerminalAccessoryKeys terminalId={threadId} />
+          </div>
+        )}
         {thread.status === 'launching' && (
           <div role="status" className="absolute inset-0 flex items-center justify-center gap-2 text-muted">
             <PixelLoader />
