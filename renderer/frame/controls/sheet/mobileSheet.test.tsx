@@ -115,7 +115,7 @@ it('tells its owner once, after it has left the screen by itself', async () => {
 
 it('stands above the keyboard, which a press beside it puts away first', async () => {
   const onClose = vi.fn()
-  const viewport = Object.assign(new EventTarget(), { height: 800, offsetTop: 0, pageTop: 0 })
+  const viewport = Object.assign(new EventTarget(), { height: 800, offsetTop: 0, pageTop: 0, scale: 1 })
   vi.stubGlobal('visualViewport', viewport)
   await render(
     <MobileSheet isOpen label="Search" onClose={onClose}>
