@@ -10,7 +10,7 @@ import {
 } from '../../state/conversation/projection/displayImages.ts'
 import { itemPayloadOfType } from '../../state/conversation/projection/itemPayload.ts'
 import { selectUserAttachmentImagePaths } from '../../state/conversation/projection/userAttachmentPaths.ts'
-import { isToolLikeItem } from '../../state/conversation/projection/itemPayload.ts'
+import { isToolLikeItem } from '../../state/conversation/projection/itemPlaces.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 
 const NEWEST_ITEMS = 40

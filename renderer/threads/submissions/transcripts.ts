@@ -1,6 +1,7 @@
 import { CHAT_TRANSCRIPT_MAX_CHARS } from '../../contracts/wire/limits.ts'
 import type { DiffCommentSegment } from '../../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
+import type { KnownRuntimeItemType } from '../../contracts/records/threads/runtimeEvent.ts'
 import type { ExtractedContext } from '../../contracts/records/threads/threadInput.ts'
 import { reviewCommentText } from '../../runtime/values/segments.ts'
 import { assistantItemText } from '../../state/conversation/projection/assistantText.ts'
@@ -74,7 +75,9 @@ export function transcriptEntryForItem(
     text
       ? ({ tier: 'activity', text: keepHead(`${label}: ${text}`, TRANSCRIPT_ACTIVITY_MAX_CHARS) } as const)
       : undefined
-  switch (item.type) {
+  // A newer host may send others, which say nothing here.
+  const kind = item.type as KnownRuntimeItemType
+  switch (kind) {
     case 'user_message': {
       const entry = said('User', userMessageText(item.payload))
       return entry && { ...entry, isUserMessage: true }
@@ -95,7 +98,17 @@ export function transcriptEntryForItem(
       return did('Command', field('command'))
     case 'file_change':
       return did(`File ${field('changeKind') || 'change'}`, field('path'))
+    case 'reasoning':
+    case 'question_answer':
+    case 'tool_call':
+    case 'mcp_tool_call':
+    case 'dynamic_tool_call':
+    case 'image_view':
+    case 'web_search':
+    case 'pending_request':
+      return undefined
     default:
+      kind satisfies never
       return undefined
   }
 }

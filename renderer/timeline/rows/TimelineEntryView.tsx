@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import type { KnownRuntimeItemType } from '../../contracts/records/threads/runtimeEvent.ts'
 import { QuestionAnswerRecordSchema } from '../../contracts/records/threads/threadInput.ts'
 import type { TimelineEntry } from '../../state/conversation/projection/timelineEntries.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
@@ -32,51 +33,49 @@ export function TimelineEntryView(props: Props) {
   return <ItemRow {...props} />
 }
 
-function ItemRow({ threadId, entry, isTurnActive, isReasoningLive, checkpointRevert }: Props) {
+function ItemRow({ threadId, entry, ...state }: Props) {
   const item = useRuntimeItem(threadId, entry.id)
-  if (!item) return null
-  if (item.type === 'reasoning') return <ReasoningRow item={item} isLive={isReasoningLive} />
-  const row = renderRuntimeItemRow(threadId, item, isTurnActive, checkpointRevert)
-  return item.type.endsWith('_message') ? (
+  if (!item || !Object.hasOwn(ROWS, item.type)) return null
+  const row = ROWS[item.type as KnownRuntimeItemType](item, { threadId, ...state })
+  return item.type === 'reasoning' || item.type.endsWith('_message') ? (
     row
   ) : (
     <ToolCallEnterAnimation item={item}>{row}</ToolCallEnterAnimation>
   )
 }
 
-export function renderRuntimeItemRow(
-  threadId: string,
-  item: RuntimeItem,
-  isTurnActive: boolean,
-  checkpointRevert: CheckpointRevertTarget | null,
-): ReactNode {
-  switch (item.type) {
-    case 'user_message':
-      return <UserMessageItemRow threadId={threadId} item={item} checkpointRevert={checkpointRevert} />
-    case 'question_answer': {
-      const questions = QuestionAnswerRecordSchema.safeParse(item.payload).data?.questions ?? []
-      return <QuestionAnswersCard questions={questions} checkpointRevert={checkpointRevert} />
-    }
-    case 'assistant_message':
-      return <AssistantMessageRow threadId={threadId} item={item} isTurnActive={isTurnActive} />
-    case 'error':
-      return <FailureRow threadId={threadId} item={item} />
-    case 'plan':
-      return <PlanStepsRow item={item} />
-    case 'command_execution':
-    case 'file_change':
-    case 'web_search':
-      return <ActivityRow item={item} />
-    case 'image_view':
-    case 'tool_call':
-    case 'mcp_tool_call':
-    case 'dynamic_tool_call':
-      return <ToolResultRow item={item} threadId={threadId} />
-    case 'provider_handoff':
-      return <ProviderHandoffRow threadId={threadId} item={item} />
-    case 'model_switch':
-      return <ModelSwitchRow threadId={threadId} item={item} />
-    default:
-      return null
-  }
+type DrawRow = (item: RuntimeItem, props: Omit<Props, 'entry'>) => ReactNode
+
+const drawStep: DrawRow = (item) => <ActivityRow item={item} />
+const drawToolResult: DrawRow = (item, { threadId }) => <ToolResultRow item={item} threadId={threadId} />
+const drawNothing = () => null
+
+/** Which of them a conversation shows is said in `itemPlaces.ts`. */
+const ROWS: Record<KnownRuntimeItemType, DrawRow> = {
+  user_message: (item, { threadId, checkpointRevert }) => (
+    <UserMessageItemRow threadId={threadId} item={item} checkpointRevert={checkpointRevert} />
+  ),
+  question_answer: ({ payload }, { checkpointRevert }) => (
+    <QuestionAnswersCard
+      questions={QuestionAnswerRecordSchema.safeParse(payload).data?.questions ?? []}
+      checkpointRevert={checkpointRevert}
+    />
+  ),
+  assistant_message: (item, { threadId, isTurnActive }) => (
+    <AssistantMessageRow threadId={threadId} item={item} isTurnActive={isTurnActive} />
+  ),
+  reasoning: (item, { isReasoningLive }) => <ReasoningRow item={item} isLive={isReasoningLive} />,
+  plan: (item) => <PlanStepsRow item={item} />,
+  error: (item, { threadId }) => <FailureRow threadId={threadId} item={item} />,
+  provider_handoff: (item, { threadId }) => <ProviderHandoffRow threadId={threadId} item={item} />,
+  model_switch: (item, { threadId }) => <ModelSwitchRow threadId={threadId} item={item} />,
+  command_execution: drawStep,
+  file_change: drawStep,
+  web_search: drawStep,
+  tool_call: drawToolResult,
+  mcp_tool_call: drawToolResult,
+  dynamic_tool_call: drawToolResult,
+  image_view: drawToolResult,
+  goal: drawNothing,
+  pending_request: drawNothing,
 }

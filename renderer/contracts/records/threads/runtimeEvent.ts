@@ -26,7 +26,7 @@ export const RUNTIME_ITEM_TYPES = [
   'pending_request',
 ] as const
 export type KnownRuntimeItemType = (typeof RUNTIME_ITEM_TYPES)[number]
-/** Hosts may send types this client does not know; they get the generic row. */
+/** Hosts may send types that this client does not know. The conversation leaves them out. */
 export type RuntimeItemType = KnownRuntimeItemType | (string & {})
 
 export const RUNTIME_STREAMS = [

@@ -2,7 +2,7 @@ import { isSameList } from '../../../contracts/helpers/isSameList.ts'
 import { errorDockState, isFailure } from '../../../thread-pane/compose/errorDockStates.ts'
 import type { RuntimeItem, ThreadRuntimeState } from '../items/types.ts'
 import { firstChangedIndex, isSameSeen, seenItems, type SeenItems } from './firstChangedIndex.ts'
-import { isActivityItem } from './itemPayload.ts'
+import { itemPlace } from './itemPlaces.ts'
 import { isSubstantiveAgentItem } from './isSubstantiveAgentItem.ts'
 import { planDockStateOf } from './planSteps.ts'
 import { createProjectionCache } from './projectionCache.ts'
@@ -57,17 +57,6 @@ export function selectDisplayedItems(
   return displayed
 }
 
-/** Types that have a row, besides errors and all that agents do. Goals and requests are shown in docks. */
-const rowTypes: ReadonlySet<string> = new Set([
-  'user_message',
-  'question_answer',
-  'assistant_message',
-  'reasoning',
-  'plan',
-  'provider_handoff',
-  'model_switch',
-])
-
 /**
  * Must not depend on other items, nor on the streams of one that still runs: deltas don't bring us here again.
  */
@@ -76,7 +65,8 @@ function isDisplayed(item: RuntimeItem): boolean {
   if (item.parentItemId) return false
   // Its row stays empty as long as a dock tells of it.
   if (item.type === 'error') return isFailure(errorDockState(item))
-  if (!rowTypes.has(item.type) && !isActivityItem(item)) return false
+  const place = itemPlace(item)
+  if (place === undefined || place === 'dock') return false
   const isComplete = item.state === 'completed' && !item.detailsDeferred
   if (item.type === 'plan') return !isComplete || planDockStateOf(item) !== undefined
   if (item.type === 'reasoning') return !isComplete || /\S/.test(item.streams.reasoning_text ?? '')

@@ -6,7 +6,7 @@ import {
 } from '../../../contracts/images/refs.ts'
 import { isCompactionCall, isPlanProposalCall, isSubAgentToolCall } from '../items/toolCalls.ts'
 import type { RuntimeItem } from '../items/types.ts'
-import { isActivityItem, isToolLikeItem } from './itemPayload.ts'
+import { isActivityItem, isToolLikeItem } from './itemPlaces.ts'
 
 export type RowRole = 'image' | 'step' | 'other'
 

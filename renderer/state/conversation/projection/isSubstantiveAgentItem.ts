@@ -2,7 +2,8 @@ import type { RuntimeItem } from '../items/types.ts'
 import { isAskUserQuestionName, isCrossagentLaunchTool } from '../items/toolCalls.ts'
 import { trimmedText } from '../items/payload.ts'
 import { assistantItemText, hasVisibleAssistantText, isReplyFormOnlyMessage } from './assistantText.ts'
-import { isToolLikeItem, itemPayloadOfType } from './itemPayload.ts'
+import { itemPayloadOfType } from './itemPayload.ts'
+import { isToolLikeItem } from './itemPlaces.ts'
 import { isPlayableVideoUrl } from './videos.ts'
 
 const bookkeeping: ReadonlySet<string> = new Set(['plan', 'goal', 'pending_request', 'error'])

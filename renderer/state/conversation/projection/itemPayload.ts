@@ -3,6 +3,7 @@ import type { MessageContentPart } from '../../../contracts/records/threads/prom
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import type { QuestionAnswerRecord } from '../../../contracts/records/threads/threadInput.ts'
 import type { RuntimeItem } from '../items/types.ts'
+import { isToolLikeItem } from './itemPlaces.ts'
 import type { ReplyForm } from './replyForms.ts'
 
 export type AssistantMessagePayload = RuntimePayload & {
@@ -40,24 +41,6 @@ function withContent(payload: RuntimePayload): RuntimePayload {
   let copy = withEmptyContent.get(payload)
   if (!copy) withEmptyContent.set(payload, (copy = { ...payload, content: [] }))
   return copy
-}
-
-const toolLikeTypes: ReadonlySet<string> = new Set([
-  'tool_call',
-  'mcp_tool_call',
-  'image_view',
-  'dynamic_tool_call',
-])
-
-export function isToolLikeItem(item: RuntimeItem): boolean {
-  return toolLikeTypes.has(item.type)
-}
-
-const otherActivityTypes: ReadonlySet<string> = new Set(['command_execution', 'file_change', 'web_search'])
-
-/** Whether the item is something that the agent did, by whatever tool. */
-export function isActivityItem(item: RuntimeItem): boolean {
-  return isToolLikeItem(item) || otherActivityTypes.has(item.type)
 }
 
 export function toolPayloadOf(item: RuntimeItem | undefined): RuntimePayload | undefined {

@@ -3,7 +3,7 @@ import type { RuntimePayload } from '../../../contracts/records/threads/runtimeE
 import { mimeTypeForPath, pathBaseName } from '../../../runtime/values/fileTypes.ts'
 import { firstText, trimmedText } from '../items/payload.ts'
 import type { RuntimeItem } from '../items/types.ts'
-import { isActivityItem } from './itemPayload.ts'
+import { isActivityItem } from './itemPlaces.ts'
 
 export type ToolVideo = { src: string; name?: string; mimeType?: string }
 

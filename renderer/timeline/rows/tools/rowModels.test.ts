@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import type { RuntimeEvent, RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { isActivityItem } from '../../../state/conversation/projection/itemPayload.ts'
+import { isActivityItem } from '../../../state/conversation/projection/itemPlaces.ts'
 import { activityRowModel, describeWebSearchCall } from './rowModels.ts'
 
 const recordings = new URL('../../../state/conversation/items/recordings/', import.meta.url)

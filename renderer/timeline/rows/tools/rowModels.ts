@@ -7,7 +7,7 @@ import { addedFileContentFromPatch } from '../../../state/conversation/projectio
 import { editDiffText } from '../../../state/conversation/projection/diffs/editDiffText.ts'
 import { editLineStats, type LineStats } from '../../../state/conversation/projection/diffs/lineStats.ts'
 import { readToolFileContent } from '../../../state/conversation/projection/diffs/readToolFileContent.ts'
-import { isToolLikeItem } from '../../../state/conversation/projection/itemPayload.ts'
+import { isToolLikeItem } from '../../../state/conversation/projection/itemPlaces.ts'
 import type { CommandSummary } from '../../../state/conversation/projection/shell/commandSummary.ts'
 import { commandSummaryOf } from '../../../state/conversation/projection/shell/commandSummaryOf.ts'
 import { commandTitleLabels } from '../../../state/conversation/projection/shell/commandTitleLabels.ts'
