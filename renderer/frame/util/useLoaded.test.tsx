@@ -135,6 +135,12 @@ it('shares requests and answers between views', async () => {
   expect(later.result.current).toMatchObject({ value: 'of a', isLoading: true })
   await later.act(() => later.result.current.change('changed'))
   expect((await show({ subject: 'a', shared })).result.current.value).toBe('changed')
+
+  // An action may end when its own screen is closed.
+  const { reload } = later.result.current
+  await later.unmount()
+  await second.act(() => void reload())
+  expect(second.result.current.isLoading).toBe(true)
 })
 
 it('does not read what counts as new, except when told', async () => {

@@ -151,9 +151,9 @@ export function useLoaded<Value>(
     error,
     isLoading,
     reload() {
-      if (!scope.current) return Promise.resolve()
       readAgain()
-      return new Promise((resolve) => waiting.current.push(resolve))
+      // Once this screen is closed, only the others that share the answer read again.
+      return scope.current ? new Promise((resolve) => waiting.current.push(resolve)) : Promise.resolve()
     },
     change(next) {
       if (key === undefined) return
