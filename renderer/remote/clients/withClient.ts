@@ -4,9 +4,13 @@ import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { isConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { remoteServers } from '../servers/state.ts'
 import { requireClient } from './clientFor.ts'
-import { isReconnectPending } from './reportServerError.ts'
 import { restoreStoredCredentials } from './restoreStoredCredentials.ts'
-import { isLatchedUnreachable, setRemoteServerFailure, setRemoteServerStatus } from './serverStatus.ts'
+import {
+  isLatchedUnreachable,
+  isReconnectPending,
+  setRemoteServerFailure,
+  setRemoteServerStatus,
+} from './serverStatus.ts'
 import { scheduleServerRefresh } from '../connect/refresh.ts'
 
 /** Runs work with a host's client. The outcome tells whether the host can be reached, and its status follows. */

@@ -40,7 +40,7 @@ import { createHostFrameHandler } from './hostFrames.ts'
 import { hostSocketChanged } from './hostSocketChanged.ts'
 import { latchUnreachable, setRemoteServerStatus } from '../clients/serverStatus.ts'
 import { scheduleOwedRefresh, scheduleServerRefresh } from './refresh.ts'
-import { socketCapabilitiesOf, type SocketCapabilities } from './socketCapabilities.ts'
+import { socketCapabilitiesOf, type SocketCapabilities } from './describedHost.ts'
 import { setRemoteTerminalSocketSender } from '../../terminal/feed/terminalFeeds.ts'
 
 type Timer = ReturnType<typeof setTimeout>

@@ -6,21 +6,26 @@ import type { HostEnvironmentDescriptor } from '../../contracts/records/hosts/ho
 import { REMOTE_CONNECTION_TIMINGS } from '../../contracts/wire/timings.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { resetCatalogSyncPasses } from '../../runtime/catalogSync/catalogSync.ts'
 import { isHostConnectionError, RemoteRequestError } from '../../runtime/client/errors.ts'
+import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import { isConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { requireClient } from '../clients/clientFor.ts'
 import { restoreStoredCredentials } from '../clients/restoreStoredCredentials.ts'
-import { latchUnreachable, setRemoteServerStatus } from '../clients/serverStatus.ts'
-import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
+import { latchUnreachable, setRemoteServerStatus, clearUnreachableLatch } from '../clients/serverStatus.ts'
+import { environmentEndpointOf } from '../environments/environmentEndpoint.ts'
+import { normalizePairingEndpoint } from '../pairing/pairingLink.ts'
+import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
+import { checkHostUpdateInBackground } from '../servers/hostUpdates.ts'
+import { findRemoteServer, remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServer } from '../servers/types.ts'
-import { describedServer, noteHostFlags } from './describedServer.ts'
-import { startRemoteServerEventStream } from './eventSocket.ts'
-import { openTransport } from './openTransport.ts'
-import { socketCapabilitiesOf } from './socketCapabilities.ts'
 import { updateServerRecord } from '../servers/updateServerRecord.ts'
+import { describedServer, noteHostFlags, socketCapabilitiesOf } from './describedHost.ts'
+import { startRemoteServerEventStream } from './eventSocket.ts'
 import { refreshServer } from './refresh.ts'
-import { checkHostUpdateInBackground } from '../servers/hostUpdates.ts'
 
 export interface ConnectContext {
   /** False once the host was paired anew, removed, or another connect took over. */
@@ -109,4 +114,60 @@ function describeAnew(
     hostCapabilities,
     ...(needsCacheId && { recentHistoryCacheId: crypto.randomUUID() }),
   }
+}
+
+/** What was told of a host stays in sight until somebody closes it, or until it is no longer so. */
+const notices = new PerHost<string>((notice) => toast.close(notice))
+
+function replaceNotice(key: string, message?: string): void {
+  notices.end(key)
+  if (message !== undefined) notices.set(key, toast.danger(message))
+}
+
+/** Opens the way to a host that has no address of its own. False when there is none now, which its status then says. */
+async function openTransport(key: string, isCurrent: () => boolean): Promise<boolean> {
+  const server = findRemoteServer(remoteServers.getState(), key)
+  if (!server) return false
+  const { transport } = server
+  if (transport?.kind === 'environment') {
+    const endpoint = environmentEndpointOf(server)
+    if (endpoint) updateServerRecord(key, (record) => ({ ...record, endpoint }))
+    else setRemoteServerStatus(key, 'offline', t("The parent host isn't available."))
+    return endpoint !== undefined
+  }
+  if (transport?.kind !== 'ssh') return true
+  const lastMessage = remoteServers.getState().runtime[key]?.message
+  try {
+    const { endpoint } = await callHost('sshConnect', { connection: transport.connection })
+    if (!isCurrent()) return false
+    replaceNotice(key)
+    updateServerRecord(key, (record) => ({ ...record, endpoint: normalizePairingEndpoint(endpoint) }))
+    return true
+  } catch (error) {
+    if (!isCurrent()) return false
+    const message = translateErrorMessage(error) || t('The connection failed.')
+    // It is tried again by itself, and the same news would only be in the way.
+    if (message !== lastMessage) replaceNotice(key, message)
+    setRemoteServerStatus(key, 'offline', message)
+    return false
+  }
+}
+
+/** The host's projects stay in sight while it is being reached, as they were seen last. */
+export function markServerConnecting(
+  server: RemoteServer,
+  { keepsKnownFailure }: { keepsKnownFailure: boolean },
+): void {
+  const key = remoteServerConnectionKey(server)
+  const { runtime, lastKnownProjects } = remoteServers.getState()
+  const known = runtime[key]
+  clearUnreachableLatch(key)
+  const isFailed = known?.status === 'offline' || known?.status === 'error'
+  if (!keepsKnownFailure || !isFailed) {
+    const { message: _old, ...rest } = known ?? { projects: lastKnownProjects[key] ?? [], threads: [] }
+    remoteServers.setState({ runtime: { ...runtime, [key]: { ...rest, status: 'connecting' } } })
+  }
+  resetCatalogSyncPasses(key)
+  const projects = known?.projects ?? lastKnownProjects[key]
+  if (projects) applyRemoteRows(key, projects)
 }

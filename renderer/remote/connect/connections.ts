@@ -13,9 +13,8 @@ import { findRemoteServer, remoteServerConnectionKey } from '../servers/remoteSe
 import { rehydrateRemoteServers, remoteServers } from '../servers/state.ts'
 import type { RemoteServer } from '../servers/types.ts'
 import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
-import { connectServer } from './connectServer.ts'
+import { connectServer, markServerConnecting } from './connectServer.ts'
 import { closeRemoteServerEventSocket } from './eventSocket.ts'
-import { markServerConnecting } from './markServerConnecting.ts'
 import { cancelScheduledRefresh } from './refresh.ts'
 
 interface ConnectRequest {

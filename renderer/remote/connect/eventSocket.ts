@@ -6,7 +6,7 @@ import { remoteServers } from '../servers/state.ts'
 import { HostEventSocket } from './HostEventSocket.ts'
 import { setRemoteServerStatus } from '../clients/serverStatus.ts'
 import { forgetRowSequences } from './rowSequences.ts'
-import type { SocketCapabilities } from './socketCapabilities.ts'
+import type { SocketCapabilities } from './describedHost.ts'
 
 export interface EventStreamOptions {
   /** Opens a new socket in any case, and brings all watched threads up to date. */

@@ -14,7 +14,7 @@ import { isConnectionLive } from '../../runtime/connections/hostEventSocketRegis
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { catalogGeneration, hasInFlightCatalogIntents } from '../catalog/generations.ts'
 import { requireClient } from '../clients/clientFor.ts'
-import { applyHostFailure, classifyHostFailure } from '../clients/reportServerError.ts'
+import { applyHostFailure, classifyHostFailure } from '../clients/serverStatus.ts'
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RefreshOptions, RemoteServer } from '../servers/types.ts'

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { hostEventSocketRegistry } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { remoteServers } from '../servers/state.ts'
-import { watchConnectingServers } from './watchConnectingServers.ts'
+import { watchConnectingServers } from './keepServersConnected.ts'
 
 const entry = { connecting: false, socket: null, reconnectTimer: undefined, nudge: vi.fn() }
 const status = () => remoteServers.getState().runtime.desk?.status
