@@ -6,6 +6,7 @@ import { DEFAULT_SHARED_SETTINGS, type SharedSettings } from '../../contracts/se
 import { settingsWrite } from '../../contracts/settings/settingsWrite.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
+import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import { connectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
 import { boundHost } from '../browserClient/boundHost.ts'
 import {
@@ -29,9 +30,12 @@ export const useHostSettingsCacheStore = create<Record<string, HostSettingsEntry
 /** By host, what is on its way there. It shows already: the host may be far away. */
 const useUnderWayStore = create<Record<string, readonly HostSettingsPatch[] | undefined>>(() => ({}))
 
-/** For each host the end of its last read or write. They take turns, so that no change overwrites another. */
-const lastTurns = new Map<string, Promise<unknown>>()
-const pendingReads = new Set<string>()
+/** The end of the last read or write. They take turns, so that no change overwrites another. */
+const lastTurns = new PerHost<Promise<unknown>>((_turn, hostId) =>
+  useHostSettingsCacheStore.setState({ [hostId]: undefined }),
+)
+/** The connection over which a read has yet to begin. */
+const pendingReads = new PerHost<number>()
 
 /** None while the host is offline or has not answered. */
 export function useHostSettings(hostId: string | undefined): HostSettingsEntry | undefined {
@@ -74,12 +78,11 @@ export function hostSettingsIfCurrent(hostId: string): DesktopSettings | undefin
 }
 
 export function refreshHostSettings(hostId: string, generation: number): void {
-  const read = JSON.stringify([hostId, generation])
-  if (!isHostGenerationCurrent(hostId, generation) || pendingReads.has(read)) return
-  pendingReads.add(read)
+  if (!isHostGenerationCurrent(hostId, generation) || pendingReads.get(hostId) === generation) return
+  pendingReads.set(hostId, generation)
   void inTurn(hostId, async () => {
     // What changes from here on takes another read.
-    pendingReads.delete(read)
+    if (pendingReads.get(hostId) === generation) pendingReads.end(hostId)
     try {
       remember(hostId, { generation, settings: await withClient(hostId, (client) => client.settings()) })
     } catch (error) {

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import { connectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
 import { boundHost } from '../browserClient/boundHost.ts'
 import { refreshDesktopSettings } from '../browserClient/settingsMirror.ts'
@@ -11,18 +12,18 @@ export const useSettingsNewsStore = create<Record<string, number | undefined>>((
 
 /** Fields are saved as they are typed, so several changes may follow each other closely. */
 const PAUSE_MS = 150
-const timers = new Map<string, ReturnType<typeof setTimeout>>()
+const timers = new PerHost<ReturnType<typeof setTimeout>>(clearTimeout)
 
 /** Reads the settings that this window knows again. True when that is all there was to the event. */
 export function takeSettingsNews(connectionKey: string, { type }: { type: string }): boolean {
   if (type !== 'remote-settings-changed') return false
-  clearTimeout(timers.get(connectionKey))
+  timers.end(connectionKey)
   timers.set(connectionKey, setTimeout(readAgain, PAUSE_MS, connectionKey))
   return true
 }
 
 function readAgain(connectionKey: string): void {
-  timers.delete(connectionKey)
+  timers.end(connectionKey)
   if (useHostSettingsCacheStore.getState()[connectionKey])
     refreshHostSettings(connectionKey, connectionGeneration(connectionKey))
   // After a failure the next connection brings them.

@@ -9,6 +9,7 @@ import { withClient } from '../../../remote/clients/withClient.ts'
 import { useOnlineGeneration } from '../../../remote/servers/useOnlineGeneration.ts'
 import { isHostGenerationCurrent } from '../../../remote/settings/hostSettings.ts'
 import { useSettingsNewsStore } from '../../../remote/settings/settingsNews.ts'
+import { PerHost } from '../../../runtime/connections/connectedHost.ts'
 import { connectionGeneration } from '../../../runtime/connections/connectionGeneration.ts'
 
 /** After a failed read the profiles are those that were read before, if any. */
@@ -20,9 +21,12 @@ export type RemoteAgentProfiles = {
 
 export const useRemoteAgentProfilesStore = create<Record<string, RemoteAgentProfiles | undefined>>(() => ({}))
 
-/** For each host the end of its last read or command: a read that overlapped a command could undo it here. */
-const lastTurns = new Map<string, Promise<unknown>>()
-const pendingLoads = new Set<string>()
+/** The end of the last read or command: a read that overlapped a command could undo it here. */
+const lastTurns = new PerHost<Promise<unknown>>((_turn, hostId) =>
+  useRemoteAgentProfilesStore.setState({ [hostId]: undefined }),
+)
+/** The connection over which a read has yet to begin. */
+const pendingLoads = new PerHost<number>()
 
 /** None while the host is offline, and after a reconnect until they are read again. */
 export function useRemoteAgentProfiles(hostId: string | undefined): RemoteAgentProfiles | undefined {
@@ -36,12 +40,11 @@ export function useRemoteAgentProfiles(hostId: string | undefined): RemoteAgentP
 }
 
 export function loadRemoteAgentProfiles(hostId: string, generation: number): void {
-  const load = JSON.stringify([hostId, generation])
-  if (!isHostGenerationCurrent(hostId, generation) || pendingLoads.has(load)) return
-  pendingLoads.add(load)
+  if (!isHostGenerationCurrent(hostId, generation) || pendingLoads.get(hostId) === generation) return
+  pendingLoads.set(hostId, generation)
   void inTurn(hostId, async () => {
     // What changes from here on takes another read.
-    pendingLoads.delete(load)
+    if (pendingLoads.get(hostId) === generation) pendingLoads.end(hostId)
     try {
       remember(hostId, { generation, profiles: await withClient(hostId, (client) => client.agentProfiles()) })
     } catch (error) {
