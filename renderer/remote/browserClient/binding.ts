@@ -5,14 +5,17 @@ import { DEFAULT_HOST_CAPABILITIES } from '../../contracts/records/hosts/hostCap
 import type { HostSocketClientMessage } from '../../contracts/wire/frames.ts'
 import { getClientRuntime, updateHostCapabilities } from '../../runtime/clientRuntime.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
-import { liveHostConnection, type HostSocket } from '../../runtime/connections/hostEventSocketRegistry.ts'
+import {
+  hostSocketChanged,
+  liveHostConnection,
+  type HostSocket,
+} from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { setLocalContentUrlResolver } from '../../state/drafts/attachmentPreviews.ts'
 import { setBrowserMirrorSender } from '../../browser/tabs/useBrowserMirrorStore.ts'
 import { useBrowserTabsStore } from '../../browser/tabs/useBrowserTabsStore.ts'
 import { clientForServer } from '../clients/clientFor.ts'
 import { environmentSessions } from '../clients/environmentClients.ts'
 import { hostImagesOf } from '../clients/hostImages.ts'
-import { hostSocketChanged } from '../connect/hostSocketChanged.ts'
 import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteAgentStatuses, RemoteServer, RemoteServersState } from '../servers/types.ts'

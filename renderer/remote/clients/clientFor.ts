@@ -16,7 +16,7 @@ import {
   runTokenRefreshExclusive,
 } from '../vault/tokenOwner.ts'
 import { connectionSubject, type TokenSubject } from '../vault/tokenSubject.ts'
-import { connectionTokenOwner } from './connectionTokenOwner.ts'
+import { connectionTokenOwner } from './connectionTokens.ts'
 import { environmentSessions } from './environmentClients.ts'
 import { setRemoteServerFailure } from './serverStatus.ts'
 

@@ -4,7 +4,7 @@ import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { isConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { remoteServers } from '../servers/state.ts'
 import { requireClient } from './clientFor.ts'
-import { restoreStoredCredentials } from './restoreStoredCredentials.ts'
+import { restoreStoredCredentials } from './connectionTokens.ts'
 import {
   isLatchedUnreachable,
   isReconnectPending,

@@ -16,6 +16,7 @@ import {
 } from '../../runtime/connections/hostFlags.ts'
 import {
   hostEventSocketRegistry,
+  hostSocketChanged,
   setConnectionLive,
   setTerminalCursorSync,
   type HostSocket,
@@ -37,7 +38,6 @@ import { tokenSubjectOf } from '../servers/tokenSubjectOf.ts'
 import { refreshTokenForSubject } from '../vault/refreshTokens.ts'
 import { FrameDecoder } from './FrameDecoder.ts'
 import { createHostFrameHandler } from './hostFrames.ts'
-import { hostSocketChanged } from './hostSocketChanged.ts'
 import { latchUnreachable, setRemoteServerStatus } from '../clients/serverStatus.ts'
 import { scheduleOwedRefresh, scheduleServerRefresh } from './refresh.ts'
 import { socketCapabilitiesOf, type SocketCapabilities } from './describedHost.ts'

@@ -13,7 +13,7 @@ import { isHostConnectionError, RemoteRequestError } from '../../runtime/client/
 import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import { isConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { requireClient } from '../clients/clientFor.ts'
-import { restoreStoredCredentials } from '../clients/restoreStoredCredentials.ts'
+import { restoreStoredCredentials } from '../clients/connectionTokens.ts'
 import { latchUnreachable, setRemoteServerStatus, clearUnreachableLatch } from '../clients/serverStatus.ts'
 import { environmentEndpointOf } from '../environments/environmentEndpoint.ts'
 import { normalizePairingEndpoint } from '../pairing/pairingLink.ts'

@@ -77,3 +77,16 @@ export function liveHostConnection(
   const { isLive, socket: entry } = findConnectedHost(connectionKey) ?? {}
   return isLive && entry?.socket ? (entry as HostSocketEntry & { socket: HostSocket }) : undefined
 }
+
+const socketListeners = new Set<(connectionKey: string) => void>()
+
+/** Tells that a host's event socket opened or was lost. */
+export const hostSocketChanged = {
+  send(connectionKey: string): void {
+    for (const listener of socketListeners) listener(connectionKey)
+  },
+  listen(listener: (connectionKey: string) => void): () => void {
+    socketListeners.add(listener)
+    return () => socketListeners.delete(listener)
+  },
+}
