@@ -5,6 +5,7 @@ import { startTestHost, type TestHost } from '../../../host/testing/startTestHos
 import type { HostUpdateState } from '../../contracts/records/hosts/hostUpdate.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { findConnectedHost } from '../../runtime/connections/connectedHost.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { answerOf } from '../../state/persistence/answerOf.ts'
 import { createTestWebStorage } from '../../state/testWebStorage.ts'
@@ -78,6 +79,7 @@ it('leaves nothing of a removed host behind, and the other as it was', async () 
     for (const trace of [key, gone.endpoint, threadId, gone.accessToken]) expect(left).not.toContain(trace)
   })
   expect(JSON.stringify(state())).not.toContain(key)
+  expect(findConnectedHost(key)).toBeUndefined()
   await removeServer(kept.desktopId)
 })
 
