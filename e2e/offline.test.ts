@@ -54,7 +54,7 @@ journey(
     // The window doesn't know yet that the host is gone.
     await page.route('**/api/threads/**', (route) => route.abort())
     await send('Did you get this?')
-    await page.getByText("The host can't be reached.").first().waitFor()
+    await page.getByText('The connection broke while the command was on its way.').first().waitFor()
     await restartHost(() => page.unrouteAll())
     await page.getByText('Not sent').waitFor()
     await send('Are you there?')

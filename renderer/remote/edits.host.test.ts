@@ -73,7 +73,7 @@ it('takes back only the edit that the host refuses, and says why', async () => {
   client.renameThreadCommand(threadId, 'New')
   expect(shown()).toMatchObject({ starred: true, title: 'New' })
   await expect.poll(() => shown()).toMatchObject({ starred: false, title: 'New' })
-  expect(client.toast.danger).toHaveBeenCalledExactlyOnceWith('This thread is busy.')
+  expect(vi.mocked(client.toast.danger).mock.calls.map(([text]) => text)).toEqual(['This thread is busy.'])
   await expect.poll(onHost).toMatchObject({ starred: false, title: 'New' })
 })
 
