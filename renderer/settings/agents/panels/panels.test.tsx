@@ -204,7 +204,7 @@ it("doesn't call a Devin profile saved when the host has dropped a part of it", 
   await page.getByLabelText('Organisation').fill('acme')
   await button('Save').click()
   const reason = "The host didn't keep the settings of this profile."
-  await expect.poll(() => danger).toHaveBeenCalledWith(reason, expect.anything())
+  await expect.poll(() => danger).toHaveBeenCalledWith(reason)
   expect(updateProfile).toHaveBeenCalledExactlyOnceWith('team', {
     displayName: 'Team',
     config: { ...profile.config, format: 2, orgId: 'acme' },
