@@ -63,7 +63,9 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
   const { editor, rootRef, editorRef, mention, closeMention } = useComposerEditor(props)
   const [hasFocus, setHasFocus] = useState(false)
   const list = useMentionResults(mention?.query, props)
-  const isListShown = mention !== undefined && list.results.length > 0 && hasFocus
+  const isMentioning = mention !== undefined && hasFocus
+  const isListShown = isMentioning && list.results.length > 0
+  const isPopoverShown = isListShown || (isMentioning && list.error !== undefined)
   const listId = useId()
   /** Its first result was chosen before it was there. */
   const awaitedQuery = useRef<string>(undefined)
@@ -100,9 +102,10 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
 
   function handleMentionKey({ key, shiftKey }: KeyboardEvent): boolean {
     const active = list.results[list.activeIndex]
-    if (key === 'ArrowDown' || key === 'ArrowUp') list.step(key === 'ArrowDown' ? 1 : -1)
-    else if ((key === 'Enter' || key === 'Tab') && !shiftKey && active) chooseByKey(active)
-    else if (key === 'Escape') closeMention()
+    if (key === 'Escape') closeMention()
+    else if (!active) return false
+    else if (key === 'ArrowDown' || key === 'ArrowUp') list.step(key === 'ArrowDown' ? 1 : -1)
+    else if ((key === 'Enter' || key === 'Tab') && !shiftKey) chooseByKey(active)
     else return false
     return true
   }
@@ -126,7 +129,7 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
 
     const hostComesFirst = isEnter && (event.ctrlKey || event.metaKey)
     if (hostComesFirst && props.onInterceptKey?.(event)) return
-    if (isListShown && handleMentionKey(event)) {
+    if (isPopoverShown && handleMentionKey(event)) {
       event.preventDefault()
       // Escape has gone its one step back.
       return event.stopPropagation()
@@ -169,10 +172,11 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
         onBlur={() => setHasFocus(false)}
       />
       {editor && <ChipSlots root={editor.root} />}
-      {editor && isListShown && (
+      {editor && isPopoverShown && (
         <MentionPopoverList
           listId={listId}
           results={list.results}
+          error={list.error}
           activeIndex={list.activeIndex}
           editorElement={editor.root}
           triggerRange={mention.range}

@@ -166,6 +166,24 @@ it('waits for the files of what was typed before it takes the first', async () =
   expect(onSubmit).not.toHaveBeenCalled()
 })
 
+it('says why there are no files, until a search has an answer', async () => {
+  const { onSubmit } = await open()
+  search.mockImplementation(async (query: string) => {
+    if (query === 'a') return found('a.ts')
+    throw new Error('The folder is gone.')
+  })
+  await keyboard('@')
+  const alert = page.getByRole('alert')
+  await expect.element(alert).toHaveTextContent('The folder is gone.')
+  await keyboard('a')
+  await expect.element(page.getByRole('option', { name: 'a.ts' })).toBeVisible()
+  await expect.element(alert).not.toBeInTheDocument()
+  await keyboard('b')
+  await expect.element(alert).toBeVisible()
+  await keyboard('{Enter}')
+  expect(onSubmit.mock.calls).toEqual([[[text('@ab')]]])
+})
+
 it('takes the file whose name was typed, not a thread called like it', async () => {
   const { content } = await open({ threadMentions: [{ threadId: 't', title: 'cart.ts', updatedAt: '' }] })
   search.mockImplementation(async (query: string) => found(query && 'cart.ts'))

@@ -71,6 +71,10 @@ it('shows nothing of another subject unless it is to stay until there is an answ
     await rerender({ subject: 'b', keepsFormer })
     expect(result.current.value).toBe(keepsFormer ? 'of a' : undefined)
 
+    await act(() => asked[1]!.fail())
+    await rerender({ subject: 'c', keepsFormer })
+    expect(result.current.error).toEqual(keepsFormer ? new Error('no b') : undefined)
+
     // What was shown before a pause would look like an answer.
     await rerender({ keepsFormer })
     await rerender({ subject: 'c', keepsFormer })

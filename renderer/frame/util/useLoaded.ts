@@ -12,7 +12,7 @@ type Options<Value> = {
   delayMs?: number | undefined
   /** Reads again this long after each answer or failure, in a page that can be seen. */
   pollMs?: number | ((value: Value | undefined, error: unknown) => number | undefined) | undefined
-  /** Until something is known of a new subject, the answer about the one before stays. */
+  /** Until something is known of a new subject, what came of the one before stays: its answer, or why there is none. */
   keepsFormer?: boolean
   shared?: SharedAnswers<Value> | undefined
   /** For a message that passes. What stays on the screen is drawn from `error`. */
@@ -130,7 +130,10 @@ export function useLoaded<Value>(
   useEffect(() => endWaiting, [])
 
   const value = valueOf(settled)
-  const error = settled?.key === key ? settled?.error : undefined
+  const error =
+    settled?.key === key || (keepsFormer && key !== undefined && shared?.last(key) === undefined)
+      ? settled?.error
+      : undefined
   const pauseMs = typeof pollMs === 'function' ? pollMs(value, error) : pollMs
   useEffect(() => {
     if (key === undefined || isLoading || pauseMs === undefined) return undefined

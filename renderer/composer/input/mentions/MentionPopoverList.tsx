@@ -4,6 +4,7 @@ import { createPortal } from 'react-dom'
 import { shallow } from 'zustand/shallow'
 import { PluginIcon } from '../../../extensions/plugins/PluginIcon.tsx'
 import { FileIcon } from '../../../frame/fileIcons/FileIcon.tsx'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { type Message, msg, t } from '../../../frame/text/t.ts'
 import { SuggestionList } from '../SuggestionList.tsx'
 import type { MentionResult } from './buildMentionResults.ts'
@@ -12,6 +13,8 @@ import { type MentionPopoverPlacement, mentionPopoverPlacement } from './mention
 type Props = {
   listId: string
   results: readonly MentionResult[]
+  /** Why there are no files among them. */
+  error: unknown
   activeIndex: number
   editorElement: HTMLElement
   triggerRange: Range
@@ -32,6 +35,7 @@ const SECTIONS: Record<MentionResult['type'], Message> = {
 export function MentionPopoverList({
   listId,
   results,
+  error,
   activeIndex,
   editorElement,
   triggerRange,
@@ -55,22 +59,29 @@ export function MentionPopoverList({
     <div
       // An open dialog makes everything outside it inert, except what carries this mark.
       data-react-aria-top-layer
-      className="quorvane-mention-popover fixed z-(--z-index-overlay) w-120 max-w-[calc(100vw-16px)]"
+      className="quorvane-mention-popover fixed z-(--z-index-overlay) flex w-120 max-w-[calc(100vw-16px)] flex-col"
       style={{
         left: place.left,
         top: place.top,
         translate: place.placement === 'above' ? '0 -100%' : undefined,
+        maxHeight: place.maxHeight,
       }}
     >
-      <SuggestionList
-        id={listId}
-        label={t('Mentions')}
-        rows={rows}
-        activeIndex={activeIndex}
-        style={{ maxHeight: place.maxHeight }}
-        onSelect={(index) => results[index] && props.onSelect(results[index])}
-        onActiveIndexChange={props.onActiveIndexChange}
-      />
+      {rows.length > 0 && (
+        <SuggestionList
+          id={listId}
+          label={t('Mentions')}
+          rows={rows}
+          activeIndex={activeIndex}
+          onSelect={(index) => results[index] && props.onSelect(results[index])}
+          onActiveIndexChange={props.onActiveIndexChange}
+        />
+      )}
+      {error !== undefined && (
+        <p role="alert" className="shrink-0 p-2 text-sm wrap-anywhere text-danger">
+          {translateErrorMessage(error)}
+        </p>
+      )}
     </div>,
     props.portalContainer ?? document.body,
   )

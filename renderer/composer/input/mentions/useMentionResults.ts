@@ -8,7 +8,7 @@ export function useMentionResults(
   query: string | undefined,
   sources: MentionCandidates & { projectLocation?: ProjectLocation; projectId?: string },
 ) {
-  const { entries, isPending } = useProjectFileSearch(
+  const { entries, isPending, error } = useProjectFileSearch(
     sources.projectLocation,
     query ?? '',
     query !== undefined,
@@ -16,5 +16,5 @@ export function useMentionResults(
   )
   const results = query === undefined ? [] : buildMentionResults(entries, query, sources)
   const keys = results.map(({ type, path }) => `${type}:${path}`)
-  return { results, isPending, ...useActiveIndex(query, keys) }
+  return { results, isPending, error, ...useActiveIndex(query, keys) }
 }

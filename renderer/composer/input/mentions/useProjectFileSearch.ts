@@ -14,7 +14,7 @@ export function useProjectFileSearch(
   query: string,
   isActive: boolean,
   projectId?: string,
-): { entries: readonly FileMention[]; isPending: boolean } {
+): { entries: readonly FileMention[]; isPending: boolean; error: unknown } {
   const searchConfig = useSearchConfig(projectLocation?.remoteServerId, projectId)
   const request = projectLocation && { projectLocation, query, limit: LIMIT, searchConfig }
   const { value, error, isLoading } = useLoaded(
@@ -22,5 +22,5 @@ export function useProjectFileSearch(
     async () => (await callHost('searchProjectFiles', request!)).entries,
     { delayMs: query ? TYPING_PAUSE_MS : 0, keepsFormer: true },
   )
-  return { entries: (error === undefined && value) || NONE, isPending: isLoading }
+  return { entries: (error === undefined && value) || NONE, isPending: isLoading, error }
 }
