@@ -7,6 +7,18 @@ import { fail, root } from '../../bin/tools.mjs'
 
 const [part, outDir] = process.argv.slice(2)
 
+/** As users have it but for its names: whole, its code would be a tenth of what a window costs. */
+const client = {
+  configFile: join(root, 'vite.config.ts'),
+  ...(!process.env.QUORVANE_AS_SHIPPED && {
+    build: {
+      rolldownOptions: {
+        output: { minify: { compress: true, mangle: false, codegen: { removeWhitespace: true } } },
+      },
+    },
+  }),
+}
+
 function buildForTests(config) {
   return build({
     ...config,
@@ -27,7 +39,7 @@ function buildWithTestProgram(config) {
 }
 
 try {
-  if (part === 'client') await buildForTests({ configFile: join(root, 'vite.config.ts') })
+  if (part === 'client') await buildForTests(client)
   else await buildHost(buildWithTestProgram)
 } catch (error) {
   fail(error.message)
