@@ -159,44 +159,33 @@ function Status({ watch, scopeProblem }: Pick<Automation, 'watch' | 'scopeProble
 
 function usePrWatch({ initialWatch, onInitialWatchUsed, onRefreshPr, ...props }: Props) {
   const { projectId, prNumber, autoFixAvailable, autoMergeAvailable } = props
-  /** Not known before the first answer; null for none. */
-  const [watch, setWatch] = useState<PrWatch | null | undefined>(initialWatch)
   const [isSaving, setSaving] = useState(false)
-  /** Counts what was begun or ended here. An answer that was asked for before may tell of the time before. */
-  const changes = useRef(0)
+  const [firstWatch] = useState(initialWatch)
+  const hadWatch = useRef(false)
+  /** Not known before the first answer; null for none. After a failure the next poll may get through. */
+  const { value: watch = firstWatch, change: changeWatch } = useLoaded(
+    [projectId, prNumber],
+    async (signal): Promise<PrWatch | null> => {
+      const answer = await callHost('getPrWatch', { projectId, prNumber })
+      if (!signal.aborted) {
+        // What the host did shows in the pull request, also when it was the last thing it did.
+        if (answer || hadWatch.current) onRefreshPr?.()
+        hadWatch.current = Boolean(answer)
+      }
+      return answer ?? null
+    },
+    { pollMs: POLL_MS },
+  )
 
   const noteUsed = useEffectEvent(() => onInitialWatchUsed?.())
   useEffect(() => {
     if (initialWatch) noteUsed()
   }, [initialWatch])
 
-  const refreshPr = useEffectEvent(() => onRefreshPr?.())
-  useEffect(() => {
-    let isWanted = true
-    let hadWatch = false
-    async function read(): Promise<void> {
-      const asked = changes.current
-      const answer = await callHost('getPrWatch', { projectId, prNumber })
-      if (!isWanted || changes.current !== asked) return
-      setWatch(answer ?? null)
-      // What the host did shows in the pull request, also when it was the last thing it did.
-      if (answer || hadWatch) refreshPr()
-      hadWatch = Boolean(answer)
-    }
-    // The next one may get through.
-    const poll = () => void read().catch(() => undefined)
-    poll()
-    const timer = setInterval(poll, POLL_MS)
-    return () => {
-      isWanted = false
-      clearInterval(timer)
-    }
-  }, [projectId, prNumber])
-
   async function save(level: PrAutomationLevel): Promise<boolean> {
     if (level === 'off') {
       await callHost('deletePrWatch', { projectId, prNumber })
-      setWatch(null)
+      changeWatch(null)
       return true
     }
     const project = getProject(projectId)!
@@ -207,7 +196,7 @@ function usePrWatch({ initialWatch, onInitialWatchUsed, onRefreshPr, ...props }:
       return false
     }
     const { headBranch, worktreePath, source } = props
-    setWatch(
+    changeWatch(
       await savePrWatch({ projectId, prNumber, headBranch, worktreePath, source }, agent, level === 'merge'),
     )
     return true
@@ -219,14 +208,12 @@ function usePrWatch({ initialWatch, onInitialWatchUsed, onRefreshPr, ...props }:
       (level === 'merge' && autoMergeAvailable === false)
     if (isSaving || isRefused || !getProject(projectId)) return false
     setSaving(true)
-    changes.current += 1
     try {
       return await save(level)
     } catch (error) {
       showFailure(error)
       return false
     } finally {
-      changes.current += 1
       setSaving(false)
     }
   }

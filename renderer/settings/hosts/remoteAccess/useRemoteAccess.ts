@@ -1,9 +1,10 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { RemoteAccessPairingInfo } from '../../../contracts/records/hosts/remoteAccess.ts'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { callHost, readBridge } from '../../../runtime/bridge.ts'
 
 export type PairingRole = 'operator' | 'viewer'
@@ -15,52 +16,44 @@ export type RemoteAccess = ReturnType<typeof useRemoteAccess>
 
 /** Whether other devices can reach this host, as it stands and as the user changes it. */
 export function useRemoteAccess() {
-  const [info, setInfo] = useState<RemoteAccessPairingInfo>()
-  const [error, setError] = useState<string>()
+  const { value, error: readError, change } = useLoaded('pairing', () => callHost('getRemoteAccessPairing'))
+  /** After it nobody knows how things stand. */
+  const [failure, setFailure] = useState<string>()
   const [isToggling, setToggling] = useState(false)
   const [isRefreshing, setRefreshing] = useState(false)
   /** What the next link is to allow, until the host has made it. */
   const [wantedRole, setWantedRole] = useState<PairingRole>()
+  const info = failure === undefined ? value : undefined
+  const error = failure ?? (readError === undefined ? undefined : loadFailure(readError))
 
-  const take = useCallback((next: RemoteAccessPairingInfo) => {
-    setInfo(next)
-    setError(undefined)
-  }, [])
-  useEffect(() => {
-    let isCurrent = true
-    const stop = readBridge()?.onRemoteAccessPairingChanged?.((next) => {
-      isCurrent = false
-      take(next as RemoteAccessPairingInfo)
-    })
-    callHost('getRemoteAccessPairing').then(
-      (next) => isCurrent && take(next),
-      (failure: unknown) => isCurrent && setError(translateErrorMessage(failure) || loadFailure()),
-    )
-    return () => {
-      isCurrent = false
-      stop?.()
-    }
-  }, [take])
+  function take(next: RemoteAccessPairingInfo): void {
+    change(next)
+    setFailure(undefined)
+  }
+  const takeNews = useEffectEvent(take)
+  useEffect(
+    () => readBridge()?.onRemoteAccessPairingChanged?.((next) => takeNews(next as RemoteAccessPairingInfo)),
+    [],
+  )
 
   const ready = info?.status === 'ready' ? info : undefined
   const role = wantedRole ?? ready?.pairingRole ?? 'operator'
   const expiresAt = ready?.pairingExpiresAt
   useEffect(() => {
     if (!expiresAt || isRefreshing) return undefined
-    const renew = () => ignoreFailure(callHost('refreshRemoteAccessPairing', { preset: role }).then(take))
+    const renew = () => ignoreFailure(callHost('refreshRemoteAccessPairing', { preset: role }).then(takeNews))
     const timer = setTimeout(renew, Math.max(0, Date.parse(expiresAt) - Date.now() - RENEW_AHEAD_MS))
     return () => clearTimeout(timer)
-  }, [expiresAt, isRefreshing, role, take])
+  }, [expiresAt, isRefreshing, role])
 
   async function refresh(wanted: PairingRole = role): Promise<void> {
     setWantedRole(wanted)
     setRefreshing(true)
     try {
       take(await callHost('refreshRemoteAccessPairing', { preset: wanted }))
-    } catch (failure) {
-      const text = translateErrorMessage(failure) || loadFailure()
-      setInfo(undefined)
-      setError(text)
+    } catch (refusal) {
+      const text = loadFailure(refusal)
+      setFailure(text)
       toast.danger(text)
     }
     setWantedRole(undefined)
@@ -72,13 +65,12 @@ export function useRemoteAccess() {
     take({ status: enabled ? 'starting' : 'disabled' })
     try {
       take(await callHost('setRemoteAccessEnabled', { enabled }))
-    } catch (failure) {
-      const text = reportToggleFailure(failure, () => void toggle(true))
+    } catch (refusal) {
+      const text = reportToggleFailure(refusal, () => void toggle(true))
       try {
         take(await callHost('getRemoteAccessPairing'))
       } catch {
-        setInfo(undefined)
-        setError(text)
+        setFailure(text)
       }
     }
     setToggling(false)
@@ -89,7 +81,8 @@ export function useRemoteAccess() {
   return { info, ready, error, isToggling, isRefreshing, role, hasLink, take, refresh, toggle }
 }
 
-const loadFailure = () => t("The state of remote access couldn't be loaded.")
+const loadFailure = (error: unknown) =>
+  translateErrorMessage(error) || t("The state of remote access couldn't be loaded.")
 
 function reportToggleFailure(failure: unknown, retry: () => void): string {
   const isTaken = failure instanceof Error && 'code' in failure && failure.code === 'port_in_use'

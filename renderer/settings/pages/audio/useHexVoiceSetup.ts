@@ -3,38 +3,22 @@ import type { HexVoiceClient } from '../../../composer/voice/createHexVoiceClien
 import { HexVoiceError } from '../../../composer/voice/hexVoiceError.ts'
 import type { HexVoiceModel, HexVoiceSetup } from '../../../contracts/records/hosts/hexVoice.ts'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import type { SetupErrors, SetupStep } from './describeHexVoiceSetup.ts'
 
 const POLL_MS = 2000
 
 /** Follows the host's engine and its models, and runs one action on them at a time. */
 export function useHexVoiceSetup(session: HexVoiceClient | undefined, language: string) {
-  const [setup, setSetup] = useState<HexVoiceSetup>()
+  const {
+    value: setup,
+    error: pollError,
+    change: changeSetup,
+  } = useLoaded(session && 'setup', () => session!.setup(), { pollMs: POLL_MS })
   const [models, setModels] = useState<readonly HexVoiceModel[]>([])
-  const [pollError, setPollError] = useState<string>()
   const [actionError, setActionError] = useState<SetupErrors['actionError']>()
   const [isActing, setActing] = useState(false)
   const hasModels = offersModels(setup)
-
-  useEffect(() => {
-    if (!session) return undefined
-    let timer: number | undefined
-    let isWanted = true
-    async function poll(): Promise<void> {
-      try {
-        setSetup(await session?.setup())
-        setPollError(undefined)
-      } catch (error) {
-        setPollError(translateErrorMessage(error))
-      }
-      if (isWanted) timer = window.setTimeout(() => void poll(), POLL_MS)
-    }
-    void poll()
-    return () => {
-      isWanted = false
-      clearTimeout(timer)
-    }
-  }, [session])
 
   useEffect(() => {
     if (!hasModels) return
@@ -57,7 +41,7 @@ export function useHexVoiceSetup(session: HexVoiceClient | undefined, language: 
     try {
       await operation(session)
       const next = await session.setup()
-      setSetup(next)
+      changeSetup(next)
       if (offersModels(next)) setModels(await session.list(language))
       else if (next.engine.state !== 'installed') setModels([])
     } catch (error) {
@@ -66,7 +50,8 @@ export function useHexVoiceSetup(session: HexVoiceClient | undefined, language: 
     setActing(false)
   }
 
-  const connectionError = session ? pollError : new HexVoiceError('disconnected').message
+  const obstacle = session ? pollError : new HexVoiceError('disconnected')
+  const connectionError = obstacle === undefined ? undefined : translateErrorMessage(obstacle)
   const run = (...args: Parameters<typeof act>) => void act(...args)
   return {
     setup,

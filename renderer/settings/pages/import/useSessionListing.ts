@@ -1,6 +1,7 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import type { ProcedureResult } from '../../../contracts/procedures/catalogue.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { callHostByKey } from '../../../remote/clients/callHostByKey.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 
@@ -13,49 +14,48 @@ const NOTHING: Listing = { sessions: [], facets: { agentKinds: [], folders: [] }
 /** What a host found for a filter. The last answer stays while the next is on its way. */
 export function useSessionListing(hostKey: string | undefined) {
   const [filter, setFilter] = useState<SessionFilter>({ query: '' })
-  const [query, setQuery] = useState('')
-  const [listing, setListing] = useState(NOTHING)
-  const [ended, setEnded] = useState<{ key: string; outcome: 'listed' | 'failed' | 'unsupported' }>()
-  const [attempt, setAttempt] = useState(0)
   const { agentKind, cwd } = filter
-  const key = JSON.stringify([hostKey, agentKind, cwd, query, attempt])
+  const query = filter.query.trim()
+  const request = { ...(agentKind && { agentKind }), ...(cwd && { cwd }), ...(query && { query }) }
 
-  useEffect(() => {
-    const timer = setTimeout(() => setQuery(filter.query.trim()), QUERY_DELAY_MS)
-    return () => clearTimeout(timer)
-  }, [filter.query])
+  const { value, error, isLoading, reload } = useLoaded(
+    [hostKey, request],
+    async (signal) => {
+      const answer = await callHostByKey(hostKey, 'listImportableSessions', request)
+      // It tells nothing about this filter, not even that there are none.
+      if (answer.superseded) return new Promise<never>(() => undefined)
+      if (!signal.aborted) dropMissing(answer.facets)
+      return answer
+    },
+    {
+      delayMs: query ? QUERY_DELAY_MS : 0,
+      keepsFormer: true,
+      onFailure: (failure) => isUnsupported(failure) || showFailure(failure),
+    },
+  )
 
-  useEffect(() => {
-    let isWanted = true
-    const request = { ...(agentKind && { agentKind }), ...(cwd && { cwd }), ...(query && { query }) }
-    callHostByKey(hostKey, 'listImportableSessions', request).then(
-      (answer) => {
-        if (!isWanted || answer.superseded) return
-        const { agentKinds, folders } = answer.facets
-        setListing(answer)
-        setFilter((old) => ({
-          ...old,
-          agentKind: agentKinds.find((kind) => kind === old.agentKind),
-          cwd: folders.find((folder) => folder === old.cwd),
-        }))
-        setEnded({ key, outcome: 'listed' })
-      },
-      (error: unknown) => {
-        if (!isWanted) return
-        const isUnsupported = error instanceof RemoteRequestError && error.status === 404
-        if (!isUnsupported) showFailure(error)
-        setEnded({ key, outcome: isUnsupported ? 'unsupported' : 'failed' })
-      },
-    )
-    return () => void (isWanted = false)
-  }, [key, hostKey, agentKind, cwd, query])
+  /** What can no longer be chosen must not narrow the list unseen. */
+  function dropMissing({ agentKinds, folders }: Listing['facets']): void {
+    setFilter((old) => ({
+      ...old,
+      agentKind: agentKinds.find((kind) => kind === old.agentKind),
+      cwd: folders.find((folder) => folder === old.cwd),
+    }))
+  }
 
   return {
-    ...listing,
+    ...(value ?? NOTHING),
     filter,
     setFilter,
-    outcome: ended?.outcome,
-    isStale: ended?.key !== key,
-    retry: () => setAttempt(attempt + 1),
+    outcome: outcomeOf(value, error),
+    isStale: isLoading,
+    retry: () => void reload(),
   }
 }
+
+function outcomeOf(value: Listing | undefined, error: unknown) {
+  if (error !== undefined) return isUnsupported(error) ? 'unsupported' : 'failed'
+  return value && 'listed'
+}
+
+const isUnsupported = (error: unknown) => error instanceof RemoteRequestError && error.status === 404
