@@ -1,5 +1,5 @@
 import { Copy, Ellipsis, ExternalLink, Globe, Link, Network, Square } from 'lucide-react'
-import { type MouseEvent, useEffect, useState } from 'react'
+import { type MouseEvent, useState } from 'react'
 import type { LocalListeningPort } from '../../contracts/procedures/groups/desktop.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
@@ -17,7 +17,7 @@ import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { portAddress } from './forwardAddresses.ts'
-import { usePortsStore } from './usePortsStore.ts'
+import { useLoadingMark, usePortsStore } from './usePortsStore.ts'
 
 type OpenMenu = { port: LocalListeningPort; position: MenuPosition }
 
@@ -106,11 +106,7 @@ function useLocalPorts(): { ports: LocalListeningPort[] | undefined; error: stri
     error,
     isLoading,
   } = useLoaded('ports', async () => (await callHost('listLocalPorts')).ports, { version: refreshVersion })
-  useEffect(() => {
-    const { setLoading } = usePortsStore.getState()
-    setLoading(isLoading)
-    return () => setLoading(false)
-  }, [isLoading])
+  useLoadingMark(isLoading)
   return { ports, error: error === undefined ? undefined : translateErrorMessage(error) }
 }
 

@@ -1,17 +1,18 @@
-import { useEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import type { HostPorts, PortForward } from '../../contracts/records/hosts/forwardedPort.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { copyText } from '../../frame/util/copyText.ts'
+import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { withClient } from '../../remote/clients/withClient.ts'
 import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
 import type { RemoteServer } from '../../remote/servers/types.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { isHostConnectionError, RemoteRequestError } from '../../runtime/client/errors.ts'
 import { joinEndpointPath, rawForwardAddress } from './forwardAddresses.ts'
-import { usePortsStore } from './usePortsStore.ts'
+import { useLoadingMark, usePortsStore } from './usePortsStore.ts'
 
 const RETRY_AFTER_MS = 500
 
@@ -21,39 +22,16 @@ type Work = 'starting' | 'opening' | 'copying' | 'stopping'
 export function usePortForwards(server: RemoteServer) {
   const key = remoteServerConnectionKey(server)
   const refreshVersion = usePortsStore((state) => state.refreshVersion)
-  const [ports, setPorts] = useState<HostPorts>()
-  const [error, setError] = useState<string>()
+  const {
+    value: ports,
+    error,
+    isLoading,
+    reload,
+    change,
+  } = useLoaded(key, (signal) => listPorts(key, signal), { version: refreshVersion })
+  useLoadingMark(isLoading)
   /** The port that starts, or the forward that something is done with. */
   const [busy, setBusy] = useState<Partial<Record<Work, number | string>>>({})
-  /** Only the newest read counts: an older one may not know yet what was started or stopped since. */
-  const newestRead = useRef(0)
-
-  async function read(isRetry = false): Promise<void> {
-    const generation = ++newestRead.current
-    const isNewest = () => generation === newestRead.current
-    const { setLoading } = usePortsStore.getState()
-    setLoading(true)
-    setError(undefined)
-    try {
-      const answer = await withClient(key, (client) => client.listPorts())
-      if (isNewest()) setPorts(answer)
-    } catch (failure) {
-      if (!isNewest()) return
-      if (isRetry || !isHostConnectionError(failure)) setError(portErrorText(failure))
-      else setTimeout(() => isNewest() && void read(true), RETRY_AFTER_MS)
-    } finally {
-      if (isNewest()) setLoading(false)
-    }
-  }
-
-  useEffect(() => {
-    void read()
-    return () => {
-      newestRead.current += 1
-      usePortsStore.getState().setLoading(false)
-    }
-    // eslint-disable-next-line react-hooks/exhaustive-deps -- The view is mounted anew for each server.
-  }, [refreshVersion])
 
   function during(work: Work, id: number | string, run: () => Promise<void>): void {
     setBusy((held) => ({ ...held, [work]: id }))
@@ -62,10 +40,9 @@ export function usePortForwards(server: RemoteServer) {
       .finally(() => setBusy((held) => (held[work] === id ? { ...held, [work]: undefined } : held)))
   }
 
-  function setForwards(change: (forwards: PortForward[]) => PortForward[]): void {
-    newestRead.current += 1
-    setPorts((held) => held && { ...held, forwards: change(held.forwards) })
-    void read()
+  function setForwards(next: (forwards: PortForward[]) => PortForward[]): void {
+    change((held) => ({ ...held, forwards: next(held.forwards) }))
+    void reload()
   }
 
   /** A forward that the host no longer knows only means that this list is old. */
@@ -75,7 +52,7 @@ export function usePortForwards(server: RemoteServer) {
       return enterPath
     } catch (failure) {
       if (!hasCode(failure, 'forward_not_found')) throw failure
-      void read()
+      void reload()
       return undefined
     }
   }
@@ -87,9 +64,9 @@ export function usePortForwards(server: RemoteServer) {
 
   return {
     ports,
-    error,
+    error: isLoading || error === undefined ? undefined : portErrorText(error),
     busy,
-    read: () => void read(),
+    read: () => void reload(),
     start: (targetPort: number) =>
       during('starting', targetPort, async () => {
         const { forward, enterPath } = await withClient(key, (client) => client.startPortForward(targetPort))
@@ -130,6 +107,19 @@ export function usePortForwards(server: RemoteServer) {
         })
         setForwards((forwards) => forwards.filter((held) => held.id !== id))
       }),
+  }
+}
+
+/** A connection that has just broken is often back at once. */
+async function listPorts(key: string, signal: AbortSignal): Promise<HostPorts> {
+  const list = () => withClient(key, (client) => client.listPorts())
+  try {
+    return await list()
+  } catch (failure) {
+    if (!isHostConnectionError(failure)) throw failure
+    await new Promise((resolve) => setTimeout(resolve, RETRY_AFTER_MS))
+    signal.throwIfAborted()
+    return list()
   }
 }
 

@@ -1,3 +1,4 @@
+import { useEffect } from 'react'
 import { create } from 'zustand'
 
 interface PortsState {
@@ -20,3 +21,12 @@ export const usePortsStore = create<PortsState>()((set) => ({
   requestManualForward: () => set((state) => ({ manualForwardVersion: state.manualForwardVersion + 1 })),
   setLoading: (loading) => set((state) => (state.loading === loading ? {} : { loading })),
 }))
+
+/** Has the buttons above the panel show that it reads. */
+export function useLoadingMark(isLoading: boolean): void {
+  useEffect(() => {
+    const { setLoading } = usePortsStore.getState()
+    setLoading(isLoading)
+    return () => setLoading(false)
+  }, [isLoading])
+}

@@ -78,7 +78,11 @@ export function MentionPopoverList({
         />
       )}
       {error !== undefined && (
-        <p role="alert" className="shrink-0 p-2 text-sm wrap-anywhere text-danger">
+        <p
+          role="alert"
+          data-keep-clear-of-toasts
+          className="shrink-0 px-3 py-2 text-sm wrap-anywhere text-danger"
+        >
           {translateErrorMessage(error)}
         </p>
       )}

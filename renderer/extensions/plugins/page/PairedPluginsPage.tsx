@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import { useMemo } from 'react'
 import { callHostByKey } from '../../../remote/clients/callHostByKey.ts'
 import type { PluginEntry } from '../../../contracts/records/extensions/plugin.ts'
 import { hostProjectLocation, locationHostPath } from '../../../contracts/records/projects/location.ts'
@@ -14,6 +14,7 @@ import {
 import { Button } from '../../../frame/controls/Button.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { useActiveLocale } from '../../../frame/text/useActiveLocale.ts'
 import {
   refreshHostSettings,
@@ -129,45 +130,23 @@ function PairedPluginsPage(props: PageProps) {
         catalog={catalog}
         loading={list.isLoading}
         loadError={list.hasFailed}
-        onRetry={() => void list.reload().catch(() => undefined)}
+        onRetry={() => void list.reload()}
       />
     </PluginHostProvider>
   )
 }
 
+const NO_PLUGINS: readonly PluginEntry[] = []
+
 function usePairedPlugins(
   connectionKey: string,
   projectLocation: ReturnType<typeof hostProjectLocation> | undefined,
 ) {
-  const [state, setState] = useState<{ plugins: PluginEntry[]; isLoading: boolean; hasFailed: boolean }>({
-    plugins: [],
-    isLoading: true,
-    hasFailed: false,
-  })
-  const request = useRef(0)
-  const scopeKey = pluginScopeKey(projectLocation)
-
-  async function read(): Promise<void> {
-    const number = ++request.current
-    const isLatest = () => request.current === number
-    try {
-      const payload = projectLocation ? { projectLocation } : {}
-      const { plugins } = await callHostByKey(connectionKey, 'refreshPlugins', payload)
-      if (isLatest()) setState({ plugins, isLoading: false, hasFailed: false })
-    } catch (error) {
-      if (isLatest()) setState((before) => ({ ...before, isLoading: false, hasFailed: true }))
-      throw error
-    }
-  }
-  const readFirst = useEffectEvent(read)
-  useEffect(() => {
-    // What went wrong shows on the page.
-    readFirst().catch(() => undefined)
-  }, [connectionKey, scopeKey])
-
-  function reload(): Promise<void> {
-    setState((before) => ({ ...before, isLoading: true }))
-    return read()
-  }
-  return { ...state, reload }
+  const payload = projectLocation ? { projectLocation } : {}
+  const { value, error, isLoading, reload } = useLoaded(
+    [connectionKey, pluginScopeKey(projectLocation)],
+    async () => (await callHostByKey(connectionKey, 'refreshPlugins', payload)).plugins,
+    { keepsFormer: true },
+  )
+  return { plugins: value ?? NO_PLUGINS, isLoading, hasFailed: error !== undefined, reload }
 }
