@@ -125,7 +125,7 @@ describe('a device that may only watch', () => {
       const refusal = await watcher.call(procedure, 'no payload').catch((error: Error) => error)
       if (!(refusal instanceof TestRequestError && refusal.code === 'scope_missing')) admitted.push(procedure)
     }
-    expect(admitted).toEqual(decided('procedures'))
+    expect(admitted.toSorted()).toEqual(decided('procedures').toSorted())
   })
 })
 
@@ -135,5 +135,5 @@ it('answers every procedure that a paired client may call', async () => {
     const refusal = await host.client.call(procedure, 'no payload').catch((error: Error) => error)
     if (/does not offer/.test(String(refusal))) unanswered.push(procedure)
   }
-  expect(unanswered).toEqual(PROCEDURES_NOT_OFFERED.trim().split(/\s+/))
+  expect(unanswered.toSorted()).toEqual(PROCEDURES_NOT_OFFERED.trim().split(/\s+/).toSorted())
 })
