@@ -1,5 +1,5 @@
-import { useEffect, useState } from 'react'
 import type { ThreadPromptIndex } from '../../../contracts/records/threads/historyPages.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { hostAdapterFor } from '../../../remote/adapters/hostAdapterFor.ts'
 import {
   getCachedThreadPromptIndex,
@@ -18,34 +18,30 @@ export function useThreadPromptIndex(
   isEnabled: boolean,
 ): ThreadPromptIndex | null | undefined {
   const owner = useAppStore((state) => threadsById(state.threads).get(threadId)?.remoteServerId ?? '')
-  const key = `${owner} ${threadId}`
   const cached = getCachedThreadPromptIndex<ThreadPromptIndex>(threadId, owner)
   const needsLoad = isEnabled && (!cached || isThreadPromptIndexStale(threadId, owner))
-  const [answer, setAnswer] = useState<{ key: string; index: ThreadPromptIndex | null }>()
+  const { value } = useLoaded(needsLoad && [threadId, owner], (signal) =>
+    loadPatiently(threadId, owner, signal),
+  )
+  return cached ?? value
+}
 
-  useEffect(() => {
-    if (!needsLoad) return undefined
-    let isWanted = true
-    let timer: ReturnType<typeof setTimeout> | undefined
-    async function attempt([delay, ...later]: number[]): Promise<void> {
-      const index = await loadThreadPromptIndex(
-        threadId,
-        owner,
-        () => readIndex(threadId),
-        () => isWanted,
-      ).catch(() => null)
-      if (!isWanted) return
-      if (index || delay === undefined) setAnswer({ key, index })
-      else timer = setTimeout(() => void attempt(later), delay)
-    }
-    void attempt(RETRY_DELAYS_MS)
-    return () => {
-      isWanted = false
-      clearTimeout(timer)
-    }
-  }, [threadId, owner, key, needsLoad])
-
-  return cached ?? (answer?.key === key ? answer.index : undefined)
+async function loadPatiently(
+  threadId: string,
+  owner: string,
+  signal: AbortSignal,
+  [delay, ...later] = RETRY_DELAYS_MS,
+): Promise<ThreadPromptIndex | null> {
+  const index = await loadThreadPromptIndex(
+    threadId,
+    owner,
+    () => readIndex(threadId),
+    () => !signal.aborted,
+  ).catch(() => null)
+  if (index || delay === undefined) return index
+  await new Promise((resolve) => setTimeout(resolve, delay))
+  signal.throwIfAborted()
+  return loadPatiently(threadId, owner, signal, later)
 }
 
 async function readIndex(threadId: string): Promise<ThreadPromptIndex | undefined> {
