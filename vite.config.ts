@@ -4,6 +4,7 @@ import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
 import { commonLanguages } from './bin/commonLanguages.ts'
+import { listObserver } from './bin/listObserver.ts'
 import { offlineClient } from './bin/offlineClient.ts'
 import { pagePreloads } from './bin/pagePreloads.ts'
 import { pageScripts } from './bin/pageScripts.ts'
@@ -33,6 +34,7 @@ export default defineConfig({
     compileTexts(),
     messageCatalogs(),
     fileIcons(),
+    listObserver(),
     commonLanguages(),
     pageScripts(),
     pagePreloads(),
