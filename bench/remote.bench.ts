@@ -9,9 +9,7 @@ import { chromium, type Browser } from 'playwright-core'
 import { build } from 'vite'
 import { ensureBrowser } from '../bin/browser.mjs'
 import { startHost } from '../host/startHost.ts'
-import { createCatalog } from '../host/store/catalog.ts'
-import { openStore } from '../host/store/openStore.ts'
-import { testThread } from '../renderer/state/app/testStore.ts'
+import { fillCatalog } from '../host/testing/fillCatalog.ts'
 
 const ROUNDS = 5
 
@@ -38,7 +36,8 @@ async function measure(browser: Browser, threads: number): Promise<number[]> {
   const times: number[] = []
   for (let round = 0; round < ROUNDS; round += 1) {
     const dataDir = join(folder, `data-${threads}-${round}`)
-    await fill(dataDir, threads)
+    await mkdir(dataDir)
+    fillCatalog(dataDir, { projects: 1, threads })
     const host = await startHost({
       dataDir,
       port: 0,
@@ -51,25 +50,10 @@ async function measure(browser: Browser, threads: number): Promise<number[]> {
     const page = await context.newPage()
     const start = performance.now()
     await page.goto(host.pairingLink(), { waitUntil: 'commit' })
-    await page.getByText('Thread 0', { exact: true }).waitFor()
+    await page.locator('[data-sidebar-thread]').first().waitFor()
     times.push(performance.now() - start)
     await context.close()
     await host.close()
   }
   return times.sort((a, b) => a - b)
-}
-
-async function fill(dataDir: string, threads: number): Promise<void> {
-  await mkdir(dataDir, { recursive: true })
-  const store = openStore(join(dataDir, 'quorvane.sqlite'))
-  const catalog = createCatalog(store)
-  const createdAt = new Date().toISOString()
-  store.transaction(() => {
-    const location = { kind: 'posix', path: dataDir } as const
-    catalog.saveProject({ id: 'shop', name: 'Shop', location, createdAt })
-    for (let index = 0; index < threads; index += 1) {
-      catalog.saveThread(testThread(`t${index}`, { projectId: 'shop', title: `Thread ${index}` }))
-    }
-  })
-  store.close()
 }
