@@ -11,6 +11,8 @@ const FLOATING = '[role=dialog], [role=alertdialog], [role=menu]'
 const BUTTON = 'button, [role=button]'
 /** To choose what is chosen changes nothing. */
 const CHOSEN = '[aria-selected=true], [aria-checked=true], [aria-current], [data-selected]'
+/** These lead to what may be in sight already. */
+const MAY_DO_NOTHING = /^Usage of /
 /** After these there is no window left to press, or no host in it. */
 const ENDS_THE_WALK = /^(Quit|Close window|Disconnect|Forget|Sign out)/
 const WORDS = ['rye', '/', '@', 'ä 漢 🙂', '../..', '<b>', ' ']
@@ -47,7 +49,7 @@ export function pressAtRandom(window: AppWindow, seed: number) {
   async function press() {
     const target = await chooseTarget()
     if (!target) await page.waitForTimeout(200) // Something is still moving into place.
-    else if (!target.isButton) await pressAt(target)
+    else if (!target.isButton || MAY_DO_NOTHING.test(target.name)) await pressAt(target)
     else if (!(await signs.follow(() => pressAt(target))) && (await isDead(target)))
       throw new Error(`"${target.name}" does nothing.`)
     return `press ${target?.name}`
