@@ -102,7 +102,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
     ...createSessionRoutes(sessions, tickets),
     createDiscoveryRoute(host, modules),
     ...createCatalogRoutes(host, modules),
-    createProcedureRoute(procedures, later),
+    createProcedureRoute(procedures),
     later.route,
     ...modules.flatMap((module) => module.routes ?? []),
   ])
@@ -110,6 +110,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
     routes,
     sessions,
     receipts: createCommandReceipts(store),
+    later,
     servePage: createPageServer(clientDir),
     passThroughs: modules.flatMap(({ passThrough }) => passThrough ?? []),
     names,

@@ -1,11 +1,21 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createLaterAnswers } from './laterAnswers.ts'
+import type { Route } from './route.ts'
 import type { Session } from './session.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 const session = { id: 's1' } as Session
+
+const asker =
+  (route: Route) =>
+  (operationId: string, asking = session, sentMsAgo?: number) => {
+    const query = new URLSearchParams(sentMsAgo === undefined ? {} : { sentMsAgo: `${sentMsAgo}` })
+    return Promise.resolve()
+      .then(() => route.handle({ params: { operationId }, query, session: asking } as never))
+      .catch((error: unknown) => error)
+  }
 
 it.each([
   ['value', async () => ({ result: 1 }), { result: 1 }],
@@ -15,13 +25,10 @@ it.each([
   async (_name, end, outcome) => {
     const publish = vi.fn()
     const { answer, route } = createLaterAnswers({ publish })
-    const ask = (operationId: string, asking = session) =>
-      Promise.resolve()
-        .then(() => route.handle({ params: { operationId }, session: asking } as never))
-        .catch((error: unknown) => error)
+    const ask = asker(route)
     let finish: () => void = () => undefined
     const work = new Promise<void>((resolve) => (finish = resolve)).then(end)
-    const answered = answer(session, work)
+    const answered = answer(session, '1', () => work)
     await vi.advanceTimersByTimeAsync(1000)
     const { operationId } = (await answered) as { operationId: string }
     expect(await ask(operationId)).toEqual({ operationId })
@@ -34,3 +41,17 @@ it.each([
     expect(await ask(operationId, { id: 's2' } as Session)).toMatchObject({ code: 'operation_unknown' })
   },
 )
+
+it('does what has a name once, and is sure that a request never came only while it was there to get it', async () => {
+  const { answer, route } = createLaterAnswers({ publish: vi.fn() })
+  const ask = asker(route)
+  const name = crypto.randomUUID()
+  const work = vi.fn(async () => 'done')
+  expect(await ask(name, session, 0)).toMatchObject({ code: 'operation_unknown' })
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(await ask(name, session, 1000)).toMatchObject({ code: 'operation_never_came' })
+  expect(await ask(name, session, 119_000)).toMatchObject({ code: 'operation_unknown' })
+  expect(await Promise.all([answer(session, name, work), answer(session, name, work)])).toEqual(['done', 'done'])
+  expect(await ask(name, session, 1000)).toBe('done')
+  expect(work).toHaveBeenCalledTimes(1)
+})

@@ -2,10 +2,8 @@ import * as z from 'zod'
 import { nonEmpty } from '../../renderer/contracts/kit.ts'
 import { procedureDescriptor } from '../../renderer/contracts/procedures/catalogue.ts'
 import { isRemoteRoutedProcedure, RemoteOwnerRouteTable } from '../../renderer/contracts/procedures/routes.ts'
-import { HEADERS } from '../../renderer/contracts/wire/names.ts'
 import type { Scope } from '../../renderer/contracts/wire/scopes.ts'
 import { HostError, notFound } from './hostError.ts'
-import type { createLaterAnswers } from './laterAnswers.ts'
 import type { Procedure } from './procedure.ts'
 import { bytesOf, tooLarge } from './readBody.ts'
 import { parseRequest } from './readJsonBody.ts'
@@ -15,27 +13,20 @@ import { requireScope, type Session } from './session.ts'
 const CallSchema = z.object({ procedure: nonEmpty, payload: z.unknown() })
 
 /** The one road of all catalogue procedures. Each has its own scope, which only its name can tell. */
-export function createProcedureRoute(
-  procedures: ReadonlyMap<string, Procedure>,
-  later: Pick<ReturnType<typeof createLaterAnswers>, 'answer'>,
-): Route {
+export function createProcedureRoute(procedures: ReadonlyMap<string, Procedure>): Route {
   const route = post(
     '/api/git/call',
     'session:read',
     '64 MB',
     CallSchema,
-    async ({ body, session, signal, request }) => {
+    async ({ body, session, signal }) => {
       const name = requireAllowed(body.procedure, session)
       const procedure = procedures.get(name)
       if (!procedure) throw notFound(`This host does not offer "${name}".`)
       const payload = parseRequest(procedureDescriptor(name)!.payloadSchema, body.payload)
-      const isLater = request.headers[HEADERS.answersLater] !== undefined
-      const call = { session, signal: isLater ? new AbortController().signal : signal }
-      const work = Promise.resolve(procedure.handle(payload, call)).then((result) =>
-        // Clients refuse a `result` from a procedure that has none, null included.
-        result === undefined ? {} : { result },
-      )
-      return isLater ? later.answer(session, work) : work
+      const result = await procedure.handle(payload, { session, signal })
+      // Clients refuse a `result` from a procedure that has none, null included.
+      return result === undefined ? {} : { result }
     },
   )
   return {

@@ -6,6 +6,7 @@ import type { HostLog } from '../hostContext.ts'
 import type { PassThrough } from '../hostModule.ts'
 import type { CommandReceipts } from './commandReceipts.ts'
 import { HostError } from './hostError.ts'
+import type { createLaterAnswers } from './laterAnswers.ts'
 import { bytesOf, readLimited, readText, refuseTooLarge, TOO_MUCH, tooMuch } from './readBody.ts'
 import { parseJsonBody } from './readJsonBody.ts'
 import { admitOtherOrigins, answerPreflight, isFromOtherOrigin } from './otherOrigins.ts'
@@ -22,6 +23,7 @@ type Options = {
   routes: RouteTable
   sessions: Sessions
   receipts: CommandReceipts
+  later: Pick<ReturnType<typeof createLaterAnswers>, 'answer'>
   servePage: PageServer
   names: HostNames
   passThroughs: readonly PassThrough[]
@@ -87,7 +89,7 @@ type RoutedRequest = {
 /** A window asks for six things at once, and a client may have some windows. */
 const MAX_REQUESTS_AT_ONCE = 64
 
-async function answerRoute({ sessions, receipts }: Options, routed: RoutedRequest): Promise<void> {
+async function answerRoute({ sessions, receipts, later }: Options, routed: RoutedRequest): Promise<void> {
   const { route, params, url, request, response, load } = routed
   const session = authorize(route, url, request, sessions)
   if (session !== NOBODY) {
@@ -102,7 +104,10 @@ async function answerRoute({ sessions, receipts }: Options, routed: RoutedReques
   const text = route.body ? await readText(request, maxBytes, countHeld) : ''
   const body = route.body && parseJsonBody(text, route.body, session)
   const gone = new AbortController()
-  response.once('close', () => gone.abort())
+  const laterName = route.body && session !== NOBODY && request.headers[HEADERS.answersLater]
+  const isLater = typeof laterName === 'string'
+  // Whoever can ask for the outcome later still wants it when the connection breaks.
+  if (!isLater) response.once('close', () => gone.abort())
 
   const commandId = request.headers[HEADERS.commandId]
   // A command's id names one operation on one thing, so the path and the kind belong to it.
@@ -111,18 +116,20 @@ async function answerRoute({ sessions, receipts }: Options, routed: RoutedReques
     : usualOperation(route, body)
   const isCommand = typeof commandId === 'string' && operation !== undefined
   const command = isCommand ? `${url.pathname} ${operation} ${commandId}` : undefined
-  const result = await receipts.run(command, (commit) =>
-    route.handle({
-      params,
-      query: url.searchParams,
-      body,
-      session,
-      request,
-      bytes: readLimited(request, maxBytes),
-      signal: gone.signal,
-      commit,
-    }),
-  )
+  const run = () =>
+    receipts.run(command, (commit) =>
+      route.handle({
+        params,
+        query: url.searchParams,
+        body,
+        session,
+        request,
+        bytes: readLimited(request, maxBytes),
+        signal: gone.signal,
+        commit,
+      }),
+    )
+  const result = await (isLater ? later.answer(session, laterName, run) : run())
   if (result instanceof RawAnswer) await sendRaw(response, result)
   else sendJson(request, response, result)
 }

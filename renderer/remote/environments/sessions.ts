@@ -1,4 +1,5 @@
 import { PerHost } from '../../runtime/connections/connectedHost.ts'
+import { isConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import type { EnvironmentParentRef } from '../../runtime/managed/authority.ts'
 import { createTokenLifecycle } from '../clients/clientFor.ts'
 import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
@@ -39,6 +40,7 @@ export function environmentSessionFor(server: RemoteServer): Session | undefined
   if (!authority) return undefined
   const client = new EnvironmentSessionClient(endpoint, server.accessToken || undefined, authority)
   client.setTokenLifecycle(createTokenLifecycle(key, endpoint, incarnation, subject))
+  client.isConnected = () => isConnectionLive(key)
   const session = { parentKey, source, client, images: client.images }
   sessions.set(key, session)
   return session

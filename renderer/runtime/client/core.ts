@@ -3,6 +3,7 @@ import { ProcedureErrorEnvelopeSchema } from '../../contracts/procedures/envelop
 import { HEADERS } from '../../contracts/wire/names.ts'
 import { hasDesktopPreload } from '../hostObjects.ts'
 import { abortableDelay, orAborted } from './abort.ts'
+import { carryOut, isRemembered } from './carryOut.ts'
 import { CertPinnedEndpoint, type CertPinOptions } from './certPin.ts'
 import { EntityTags } from './entityTags.ts'
 import {
@@ -73,6 +74,9 @@ export type HostOperation<Schema extends z.ZodType> = RemoteRequestOptions & {
   label: string
 }
 
+/** Tunnels and changes from one network to the next take about as long. */
+const RECONNECT_LIMIT_MS = 30_000
+
 type Attempt =
   | { kind: 'value'; value: unknown }
   | { kind: 'unauthorized'; sentAuthorization: string | undefined; error: RemoteRequestError }
@@ -86,6 +90,8 @@ const defaultScheduler = new RemoteRequestScheduler(
 export class HostRequests extends CertPinnedEndpoint {
   accessToken: string | undefined
   tokenLifecycle: TokenLifecycle | undefined
+  /** Told by the owner: whether the host is in reach as far as anybody knows. Then a lost connection may soon be back. */
+  isConnected: () => boolean = () => false
   readonly fetchImpl: HostFetch
   readonly requestTimeoutMs: number
   readonly maxResponseBodyBytes: number
@@ -126,13 +132,31 @@ export class HostRequests extends CertPinnedEndpoint {
     label,
     ...options
   }: HostOperation<Schema>): Promise<z.output<Schema>> {
-    const answer = await this.requestJson(path, options)
+    const answer = await this.#deliver(path, options)
     return readAnswer(record, answer, label, options.mutation)
   }
 
   /** Sends an operation whose answer says nothing; a POST unless told otherwise. */
   async tell({ path, ...options }: RemoteRequestOptions & { path: string }): Promise<void> {
-    await this.requestJson(path, { method: 'POST', ...options })
+    await this.#deliver(path, { method: 'POST', ...options })
+  }
+
+  /** Sends a change, and finds out what became of it when its answer gets lost. */
+  protected carryOut(
+    path: string,
+    options: RemoteRequestOptions,
+    { isRead = false }: { isRead?: boolean } = {},
+  ): Promise<unknown> {
+    const errand = {
+      send: (to: string, request?: RemoteRequestOptions) => this.requestJson(to, request),
+      patienceMs: isRead ? undefined : this.isConnected() ? RECONNECT_LIMIT_MS : 0,
+      limitMs: options.timeoutMs ?? this.requestTimeoutMs,
+    }
+    return carryOut(errand, path, options)
+  }
+
+  #deliver(path: string, options: RemoteRequestOptions): Promise<unknown> {
+    return isRemembered(path, options) ? this.carryOut(path, options) : this.requestJson(path, options)
   }
 
   async requestJson(

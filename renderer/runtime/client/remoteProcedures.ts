@@ -1,5 +1,3 @@
-import * as z from 'zod'
-import { nonEmpty } from '../../contracts/kit.ts'
 import {
   procedureDescriptor,
   type CallableName,
@@ -18,10 +16,7 @@ import {
 } from '../../contracts/procedures/routes.ts'
 import { HEADERS } from '../../contracts/wire/names.ts'
 import { t } from '../../frame/text/t.ts'
-import { apiPath } from './apiPath.ts'
-import type { RemoteRequestOptions } from './core.ts'
-import { operationEnded } from './endedOperations.ts'
-import { isProcedureUnknown, isTransientHostError, RemoteRequestError } from './errors.ts'
+import { isProcedureUnknown, RemoteRequestError } from './errors.ts'
 import { readAnswer } from './readAnswer.ts'
 import { HostThreads, startCommandId } from './threads.ts'
 import { TIME_LIMITS } from './timeLimits.ts'
@@ -76,49 +71,26 @@ export class HostProcedureCalls extends HostThreads {
       label: `procedure ${name}`,
     } as const
     const { path, label, ...options } = request
-    const answer = takesLong(name)
-      ? await this.#askLater(path, options)
-      : await this.requestJson(path, options)
+    const answer = await (isStart(name) || (onlyReads(name) && timeLimitOf(name) === undefined)
+      ? this.requestJson(path, options)
+      : this.carryOut(path, options, { isRead: onlyReads(name) }))
     if (resultSchema === VOID_RESULT) {
       readAnswer(VoidResultEnvelopeSchema, answer, label, options.mutation)
       return undefined
     }
     return readAnswer(resultEnvelopeSchema(resultSchema), answer, label, options.mutation).result
   }
-
-  /** Holds no connection for as long as the host works. An older host answers when it has finished. */
-  async #askLater(path: string, options: RemoteRequestOptions): Promise<unknown> {
-    const deadline = Date.now() + (options.timeoutMs ?? this.requestTimeoutMs)
-    let answer = await this.requestJson(path, { ...options, headers: { [HEADERS.answersLater]: '1' } })
-    for (;;) {
-      const { data } = LaterAnswerSchema.safeParse(answer)
-      if (!data) return answer
-      await operationEnded(data.operationId, LOOK_AGAIN_MS)
-      try {
-        answer = await this.requestJson(apiPath`/api/operations/${data.operationId}`)
-      } catch (error) {
-        const isOver = Date.now() > deadline
-        if (isTransientHostError(error) && !isOver) continue
-        const isUnknown = error instanceof RemoteRequestError && error.code === 'operation_unknown'
-        if (!isUnknown && !isTransientHostError(error)) throw error
-        const evidence = { cause: error, requestMayHaveCommitted: options.mutation === true }
-        throw new RemoteRequestError((error as Error).message, 0, 'outcome_unknown', evidence)
-      }
-    }
-  }
 }
 
-/** Its event may get lost with the connection. */
-const LOOK_AGAIN_MS = 5000
+/** They have an id, under which the host answers again. */
+const isStart = (name: RoutedProcedureName) => name === 'startThread' || name === 'ensureThreadRunning'
 
-const LaterAnswerSchema = z.strictObject({ operationId: nonEmpty })
-
-/** Starts have an id, under which the host answers again. */
-const takesLong = (name: RoutedProcedureName) =>
-  name !== 'startThread' && name !== 'ensureThreadRunning' && timeLimitOf(name) !== undefined
+/** Some reads take the rights of a change. The host need not remember what may be a whole file. */
+const onlyReads = (name: RoutedProcedureName) =>
+  RemoteOwnerRouteTable[name].scope === 'session:read' || /^(gh)?(read|list|browse)/i.test(name)
 
 function timeLimitOf(name: RoutedProcedureName): number | undefined {
-  if (name === 'startThread' || name === 'ensureThreadRunning') return TIME_LIMITS.threadStart
+  if (isStart(name)) return TIME_LIMITS.threadStart
   if (name === 'cloneRepo') return TIME_LIMITS.clone
   if (checkouts.has(name)) return TIME_LIMITS.worktree
   if (isAgentMaintenanceProcedure(name)) return TIME_LIMITS.agentMaintenance

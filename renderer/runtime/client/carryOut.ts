@@ -1,0 +1,112 @@
+import * as z from 'zod'
+import { nonEmpty } from '../../contracts/kit.ts'
+import { HEADERS } from '../../contracts/wire/names.ts'
+import { t } from '../../frame/text/t.ts'
+import { apiPath, withQuery } from './apiPath.ts'
+import type { RemoteRequestOptions } from './core.ts'
+import { operationEnded } from './endedOperations.ts'
+import { RemoteRequestError } from './errors.ts'
+
+type Errand = {
+  send(path: string, options?: RemoteRequestOptions): Promise<unknown>
+  /** How long a lost connection is waited for before the host has said that it got the request. A read needs none. */
+  patienceMs?: number | undefined
+  /** For how long after the request a host that works on it may be out of reach. */
+  limitMs: number
+}
+
+/** The event that work has ended may get lost with the connection. */
+const LOOK_AGAIN_MS = 5000
+const RECONNECT_MS = 1000
+const QUESTION_LIMIT_MS = 10_000
+
+const LaterAnswerSchema = z.strictObject({ operationId: nonEmpty })
+
+/**
+ * Sends a change and answers what became of it, also when the connection breaks on the way: the request has a name, under
+ * which the host tells its outcome afterwards. It is sent again only when the host is sure that it never came. Holds no
+ * connection for as long as the host works. Older hosts choose the name themselves, and only for what takes long.
+ */
+export async function carryOut(
+  { send, patienceMs, limitMs }: Errand,
+  path: string,
+  options: RemoteRequestOptions,
+): Promise<unknown> {
+  const sentAt = Date.now()
+  const name = crypto.randomUUID()
+  const request = { ...options, headers: { ...options.headers, [HEADERS.answersLater]: name } }
+  let answer = await send(path, request).catch((loss: unknown) => {
+    if (patienceMs === undefined || !isLost(loss) || loss.requestPhase !== 'dispatched') throw loss
+    return findOut(loss, Date.now() + patienceMs)
+  })
+  for (;;) {
+    const { data } = LaterAnswerSchema.safeParse(answer)
+    if (!data) return answer
+    await operationEnded(data.operationId, LOOK_AGAIN_MS)
+    answer = await ask(data.operationId, sentAt + limitMs)
+  }
+
+  async function findOut(loss: RemoteRequestError, deadline: number): Promise<unknown> {
+    for (;;) {
+      try {
+        return await ask(name, deadline, sentAt)
+      } catch (error) {
+        if (isLost(error)) throw loss
+        if (!hasCode(error, 'operation_never_came')) throw error
+      }
+      try {
+        return await send(path, request)
+      } catch (error) {
+        if (!isLost(error) || Date.now() > deadline) throw error
+      }
+    }
+  }
+
+  /** Asks a host out of reach again until the deadline. */
+  async function ask(operationId: string, deadline: number, since?: number): Promise<unknown> {
+    for (;;) {
+      const sentMsAgo = since === undefined ? undefined : Date.now() - since
+      const question = withQuery(apiPath`/api/operations/${operationId}`, { sentMsAgo })
+      try {
+        return await send(question, { signal: options.signal, timeoutMs: QUESTION_LIMIT_MS })
+      } catch (error) {
+        if (hasCode(error, 'operation_unknown') && patienceMs !== undefined) throw unknownOutcome(error, options)
+        if (!isLost(error) || Date.now() > deadline) throw error
+      }
+      await new Promise((resolve) => setTimeout(resolve, RECONNECT_MS))
+    }
+  }
+}
+
+/**
+ * What need not have a name: keys and pointers, which come too often, tickets and tokens, which are asked for again, and
+ * commands with an id, whose callers look at the host's state by themselves.
+ */
+export function isRemembered(path: string, options: RemoteRequestOptions): boolean {
+  const { method = 'GET', rawBody, mutation, headers = {} } = options
+  if (method === 'GET' || rawBody || (mutation && HEADERS.commandId in headers)) return false
+  return path.startsWith('/api/') && !PASSING.test(path.split('?', 1)[0]!)
+}
+
+const PASSING =
+  /^\/api\/(auth|browser|catalog|profile|push)\/|\/devices(\/|$)|\/media-\w+$|\/terminal\/(write|resize)$|ticket$/
+
+const hasCode = (error: unknown, code: string) => error instanceof RemoteRequestError && error.code === code
+
+/** No answer of the host came, as opposed to one that tells of a gateway's failure: those have a code of their own. */
+function isLost(error: unknown): error is RemoteRequestError {
+  if (!(error instanceof RemoteRequestError)) return false
+  const isGateway = [502, 503, 504].includes(error.status)
+  return error.status === 0 || error.status === 429 || (isGateway && GATEWAY_CODES.has(error.code))
+}
+
+const GATEWAY_CODES: ReadonlySet<string> = new Set(['request_failed', 'invalid_response'])
+
+function unknownOutcome(cause: unknown, { mutation = false }: RemoteRequestOptions): RemoteRequestError {
+  return new RemoteRequestError(
+    t("The connection broke before the host could answer. Check whether it's done before you try again."),
+    504,
+    'outcome_unknown',
+    { cause, requestMayHaveCommitted: mutation },
+  )
+}

@@ -1,0 +1,90 @@
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { PRACTICE_AGENT_KIND } from '../../../host/agents/practiceAgent.ts'
+import { testRepository } from '../../../host/git/testRepository.ts'
+import { startTestHost, type TestHost } from '../../../host/testing/startTestHost.ts'
+import { normalizeScheduleAutomation, type ScheduleTask } from '../../contracts/records/automation/schedule.ts'
+import type { HostFetch } from './core.ts'
+import { RemoteHostClient } from './remoteHostClient.ts'
+
+/** What the connection does with the next requests: `lost` after the host has done the work, `away` before it. */
+let troubles: ('lost' | 'away')[] = []
+
+const unreliableFetch: HostFetch = async (url, { method, headers, body, signal }) => {
+  const trouble = troubles.shift()
+  if (trouble === 'away') throw new TypeError('no connection')
+  const answer = await fetch(url, { method, headers, body: body as string, signal: signal ?? null })
+  await answer.clone().text()
+  if (trouble === 'lost') throw new TypeError('connection lost')
+  return answer
+}
+
+const repository = testRepository({ 'a.txt': 'a' })
+const projectLocation = repository.location
+const { git } = repository
+const inProject = { projectLocation }
+const task: ScheduleTask = {
+  name: 'Daily',
+  prompt: 'Look.',
+  agentKind: PRACTICE_AGENT_KIND,
+  config: { model: 'quick' },
+  projectId: null,
+  enabled: false,
+  recurrence: { kind: 'interval', every: 1, unit: 'days' },
+  automation: normalizeScheduleAutomation(undefined),
+}
+
+let host: TestHost
+let client: RemoteHostClient
+beforeAll(async () => {
+  host = await startTestHost()
+  client = new RemoteHostClient(host.address, host.client.accessToken, unreliableFetch)
+})
+afterAll(() => host.stop())
+beforeEach(() => {
+  troubles = []
+  client.isConnected = () => true
+})
+
+it.each<[string, () => Promise<unknown>, () => unknown, unknown]>([
+  [
+    'a commit',
+    () => {
+      repository.write({ 'b.txt': 'b' })
+      return client.callRemoteProcedure('gitCommit', { ...inProject, message: 'Once', addAll: true })
+    },
+    () => git('log', '--format=%s').trim(),
+    'Once\nfirst',
+  ],
+  [
+    'a new branch',
+    () => client.callRemoteProcedure('gitSwitchBranch', { ...inProject, branch: 'new', createNew: true }),
+    () => git('branch', '--show-current').trim(),
+    'new',
+  ],
+  [
+    'a new file',
+    () =>
+      client.callRemoteProcedure('createProjectEntry', { ...inProject, path: 'new.txt', type: 'file' }),
+    () => repository.read('new.txt'),
+    '',
+  ],
+  ['a schedule', () => client.createSchedule(task), async () => (await client.schedules()).length, 1],
+])('takes %s for done when only its answer got lost', async (_what, change, look, outcome) => {
+  // The host can't be reached at once again either.
+  troubles = ['lost', 'away']
+  await change()
+  expect(await look()).toEqual(outcome)
+})
+
+it('says why the host refused although that answer got lost', async () => {
+  troubles = ['lost']
+  const branch = client.callRemoteProcedure('gitSwitchBranch', { ...inProject, branch: 'none', createNew: false })
+  await expect(branch).rejects.toMatchObject({ message: expect.stringContaining('none') })
+})
+
+it('waits for no host that was away before', async () => {
+  client.isConnected = () => false
+  troubles = ['away', 'away']
+  await expect(client.createSchedule(task)).rejects.toMatchObject({ status: 0 })
+  expect(troubles).toEqual([])
+})
