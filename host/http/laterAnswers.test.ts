@@ -51,7 +51,10 @@ it('does what has a name once, and is sure that a request never came only while 
   await vi.advanceTimersByTimeAsync(120_000)
   expect(await ask(name, session, 1000)).toMatchObject({ code: 'operation_never_came' })
   expect(await ask(name, session, 119_000)).toMatchObject({ code: 'operation_unknown' })
-  expect(await Promise.all([answer(session, name, work), answer(session, name, work)])).toEqual(['done', 'done'])
+  expect(await Promise.all([answer(session, name, work), answer(session, name, work)])).toEqual([
+    'done',
+    'done',
+  ])
   expect(await ask(name, session, 1000)).toBe('done')
   expect(work).toHaveBeenCalledTimes(1)
 })

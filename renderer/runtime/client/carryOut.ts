@@ -70,7 +70,8 @@ export async function carryOut(
       try {
         return await send(question, { signal: options.signal, timeoutMs: QUESTION_LIMIT_MS })
       } catch (error) {
-        if (hasCode(error, 'operation_unknown') && patienceMs !== undefined) throw unknownOutcome(error, options)
+        if (hasCode(error, 'operation_unknown') && patienceMs !== undefined)
+          throw unknownOutcome(error, options)
         if (!isLost(error) || Date.now() > deadline) throw error
       }
       await new Promise((resolve) => setTimeout(resolve, RECONNECT_MS))

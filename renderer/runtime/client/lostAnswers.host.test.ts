@@ -2,7 +2,10 @@ import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import { PRACTICE_AGENT_KIND } from '../../../host/agents/practiceAgent.ts'
 import { testRepository } from '../../../host/git/testRepository.ts'
 import { startTestHost, type TestHost } from '../../../host/testing/startTestHost.ts'
-import { normalizeScheduleAutomation, type ScheduleTask } from '../../contracts/records/automation/schedule.ts'
+import {
+  normalizeScheduleAutomation,
+  type ScheduleTask,
+} from '../../contracts/records/automation/schedule.ts'
 import type { HostFetch } from './core.ts'
 import { RemoteHostClient } from './remoteHostClient.ts'
 
@@ -63,8 +66,7 @@ it.each<[string, () => Promise<unknown>, () => unknown, unknown]>([
   ],
   [
     'a new file',
-    () =>
-      client.callRemoteProcedure('createProjectEntry', { ...inProject, path: 'new.txt', type: 'file' }),
+    () => client.callRemoteProcedure('createProjectEntry', { ...inProject, path: 'new.txt', type: 'file' }),
     () => repository.read('new.txt'),
     '',
   ],
@@ -78,7 +80,11 @@ it.each<[string, () => Promise<unknown>, () => unknown, unknown]>([
 
 it('says why the host refused although that answer got lost', async () => {
   troubles = ['lost']
-  const branch = client.callRemoteProcedure('gitSwitchBranch', { ...inProject, branch: 'none', createNew: false })
+  const branch = client.callRemoteProcedure('gitSwitchBranch', {
+    ...inProject,
+    branch: 'none',
+    createNew: false,
+  })
   await expect(branch).rejects.toMatchObject({ message: expect.stringContaining('none') })
 })
 
