@@ -34,7 +34,7 @@ export function editorText(node: Node): string {
   if (node instanceof Text) return node.data
   if (isChip(node)) return CHIP_CHARACTER
   if (node instanceof HTMLBRElement) return isLineHolder(node) ? '' : '\n'
-  return isTransient(node) ? '' : [...node.childNodes].map(editorText).join('')
+  return isVoicePreview(node) ? '' : [...node.childNodes].map(editorText).join('')
 }
 
 function editorLength(node: Node): number {
@@ -42,7 +42,7 @@ function editorLength(node: Node): number {
   if (isChip(node)) return 1
   if (node instanceof HTMLBRElement) return isLineHolder(node) ? 0 : 1
   let length = 0
-  if (!isTransient(node)) for (const child of node.childNodes) length += editorLength(child)
+  if (!isVoicePreview(node)) for (const child of node.childNodes) length += editorLength(child)
   return length
 }
 
@@ -97,7 +97,8 @@ function pointAt(parent: Node, offset: number): [Node, number] {
   return [parent, parent.childNodes.length]
 }
 
-const isTransient = (node: Node) => node instanceof Element && node.matches(VOICE_PREVIEW_SELECTOR)
+export const isVoicePreview = (node: Node | null | undefined) =>
+  node instanceof Element && node.matches(VOICE_PREVIEW_SELECTOR)
 
 export type TriggerMatch = {
   query: string

@@ -331,6 +331,28 @@ it('makes one step of a dictation, and none of one that is cancelled', async () 
   expect(editor.serialize()).toBe('please!')
 })
 
+it('keeps what is typed while a dictation is being written down', async () => {
+  const { editor } = await open()
+  const elsewhere = document.body.appendChild(document.createElement('textarea'))
+  await keyboard('please')
+  editor.previewVoiceTranscript('fix')
+  await keyboard(', now')
+  editor.previewVoiceTranscript('fix the')
+  await keyboard('!')
+  editor.commitVoiceTranscript('fix the test')
+  await keyboard('!')
+  expect(editor.serialize()).toBe('please fix the test, now!!')
+
+  elsewhere.focus()
+  editor.previewVoiceTranscript('And')
+  await keyboard('a')
+  editor.commitVoiceTranscript('And lint')
+  editor.commitVoiceTranscript('too')
+  await keyboard('b')
+  expect([editor.serialize(), elsewhere.value]).toEqual(['please fix the test, now!! And lint too', 'ab'])
+  elsewhere.remove()
+})
+
 it('tells the first and last line from those between', async () => {
   const { editor } = await open()
   await keyboard(`one${BREAK}two${BREAK}`)

@@ -1,5 +1,6 @@
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import { segmentPromptText, segmentsToPromptText } from '../../runtime/values/segments.ts'
+import { isTextField } from '../../shell/phone/useKeyboardOffset.ts'
 import type { ComposerInputHandle } from '../types.ts'
 import {
   caretLineEdges,
@@ -80,10 +81,26 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
     return { range, gap: /\S/.test(textAround(root, range).before.slice(-1)) ? ' ' : '' }
   }
 
-  function insertTextAtCaret(text: string): void {
+  function insertAt(range: Range, takesFocus: boolean, ...content: (Node | string)[]): void {
+    if (takesFocus) {
+      focus()
+      return replaceRange(range, ...content)
+    }
+    const fragment = new DocumentFragment()
+    fragment.append(...content)
+    range.deleteContents()
+    range.insertNode(fragment)
+  }
+
+  function insertTextAtCaret(text: string, takesFocus = true): void {
     const { range, gap } = insertionPoint()
-    focus()
-    replaceRange(range, gap + text)
+    insertAt(range, takesFocus, gap + text)
+  }
+
+  /** What was said is written down late. By then the user may type elsewhere, and would send the rest of it from here. */
+  function isFocusFree(): boolean {
+    const focused = document.activeElement
+    return focused === null || focused === root || !(isTextField(focused) || isFrame(focused))
   }
 
   function placeCaret(edge: 'start' | 'end'): void {
@@ -143,13 +160,7 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
         const hasOwnGap = first.kind === 'text' && !first.selection && /^\s/.test(first.content)
         const fragment = segmentsFragment(segments)
         if (!hasOwnGap) fragment.prepend(gap)
-        if (takesFocus) {
-          focus()
-          replaceRange(range, fragment)
-        } else {
-          range.deleteContents()
-          range.insertNode(fragment)
-        }
+        insertAt(range, takesFocus, fragment)
       })
     },
 
@@ -159,12 +170,18 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
       let preview = voicePreview()
       if (!preview) {
         const { range, gap } = insertionPoint()
-        focus()
-        selectRange(range)
+        const takesFocus = isFocusFree()
+        if (takesFocus) {
+          focus()
+          selectRange(range)
+        }
         history.beginEdit()
         preview = document.createElement('span')
         Object.assign(preview.dataset, { voiceTranscriptPreview: 'true', voicePrefix: gap })
-        replaceRange(range, preview)
+        // What the user types meanwhile stands beside it, or the next words would take its place.
+        preview.contentEditable = 'false'
+        insertAt(range, takesFocus, preview)
+        normalizeComposerDom(root)
       }
       preview.textContent = `${preview.dataset.voicePrefix}${text}`
       revealCaret(root)
@@ -177,10 +194,10 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
       history.finishEdit(
         tidily(() => {
           const preview = voicePreview()
-          if (!preview) return insertTextAtCaret(text)
-          const range = new Range()
-          range.selectNode(preview)
-          replaceRange(range, `${preview.dataset.voicePrefix}${text}`)
+          if (!preview) return insertTextAtCaret(text, isFocusFree())
+          // In this order the caret stays where it is, be it right behind the preview or where the user has gone.
+          preview.before(`${preview.dataset.voicePrefix}${text}`)
+          preview.remove()
         }),
       )
       announce()
@@ -213,6 +230,8 @@ export function replaceRange(range: Range, ...content: (Node | string)[]): void 
   const last = end.previousSibling instanceof Text ? end.previousSibling : end
   getSelection()?.collapse(last, last.length)
 }
+
+const isFrame = (element: Element) => element.matches('iframe, webview')
 
 function segmentsFragment(segments: readonly PromptSegment[]): DocumentFragment {
   const fragment = new DocumentFragment()

@@ -1,4 +1,4 @@
-import { editorRange, rangeOffsets, selectOffsets } from './caret.ts'
+import { editorRange, isVoicePreview, rangeOffsets, selectOffsets } from './caret.ts'
 import { isChip } from './chips.ts'
 import { isBlock } from './dom.ts'
 import { endLinesOfSheets, sheetRepairs } from './sheets.ts'
@@ -21,7 +21,9 @@ export function normalizeComposerDom(root: HTMLElement): void {
 
   const last = lastBreak ? lastBreak.previousSibling : root.lastChild
   const needsHolder =
-    last instanceof Text ? last.data.endsWith('\n') : isChip(last) || last instanceof HTMLBRElement
+    last instanceof Text
+      ? last.data.endsWith('\n')
+      : isChip(last) || isVoicePreview(last) || last instanceof HTMLBRElement
   if (needsHolder) (lastBreak ?? root.appendChild(document.createElement('br'))).dataset.lineHolder = ''
   else lastBreak?.remove()
 }
