@@ -47,7 +47,10 @@ journey(
     await page.keyboard.type('I hear:')
     expect(asked.join()).not.toMatch(/voiceTranscriptionWorker|ort-wasm/)
     await dictate(440)
-    await page.getByRole('dialog', { name: 'Dictation failed' }).waitFor()
+    await page
+      .getByRole('dialog', { name: 'Dictation failed' })
+      .getByText('connection to the internet')
+      .waitFor()
     await press(page.getByText('Dismiss', { exact: true }))
 
     isOnline = true

@@ -310,6 +310,24 @@ describe('worktrees', () => {
     expect(folder.git('stash', 'list')).toBe('')
   })
 
+  it('brings the ignored files that the project names, by folder or path, also from a part of its repository', async () => {
+    const folder = testRepository({ a: '1', 'shop/b': '1', '.gitignore': 'certs\n*.local\n.cache' })
+    const wanted = ['certs/key', 'shop/certs/deep/key', 'shop/conf/x.local', 'conf/y.local']
+    folder.write(Object.fromEntries([...wanted, '.cache/x', 'shop/other/x.local'].map((path) => [path, 'x'])))
+    symlinkSync('nowhere', join(folder.path, 'certs/link'))
+    const { path } = await call('gitAddWorktree', {
+      projectLocation: { kind: 'posix', path: join(folder.path, 'shop') },
+      branch: 'x',
+      createBranch: true,
+      worktreeRoot: testFolder().path,
+      copyIgnoredPatterns: ['certs', '/conf/*.local'],
+    })
+    const made = testFolder(join(path, '..'))
+    expect(made.git('ls-files', '--others', '--ignored', '--exclude-standard').trim().split('\n')).toEqual(
+      [...wanted, 'certs/link'].sort(),
+    )
+  })
+
   it('names it as git does, and hides it, in a project that is reached by a link', async () => {
     const folder = testRepository({ a: '1' })
     const link = join(testFolder().path, 'link')

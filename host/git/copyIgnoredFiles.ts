@@ -1,28 +1,57 @@
 import { constants } from 'node:fs'
-import { cp } from 'node:fs/promises'
-import { join } from 'node:path'
+import { copyFile, lstat, mkdir, readlink, symlink } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { forEachLimited } from '../../renderer/contracts/helpers/forEachLimited.ts'
 import { git } from './git.ts'
 
-/** Copies files that git ignores but that the project needs, such as local settings, into a new worktree. */
-export async function copyIgnoredFiles(from: string, to: string, patterns: readonly string[]): Promise<void> {
-  const wanted = patterns.map((pattern) => pattern.trim()).filter(Boolean)
-  if (wanted.length === 0) return
-  const pathspecs = wanted.map((pattern) => `:(glob)${anywhere(pattern)}`)
+/** Somebody's dependencies are fifty thousand files. */
+const FILES_AT_ONCE = 16
+
+/**
+ * Copies files that git ignores but that the project needs, such as local settings, into a new worktree. `prefix` is the
+ * project's part of the repository, empty when it is all of it.
+ */
+export async function copyIgnoredFiles(
+  from: string,
+  to: string,
+  { patterns, prefix }: { patterns: readonly string[]; prefix: string },
+): Promise<void> {
+  const pathspecs = patterns
+    .map((pattern) => pattern.trim())
+    .filter(Boolean)
+    .flatMap((pattern) => pathspecsOf(pattern, prefix))
+  if (pathspecs.length === 0) return
   const args = ['ls-files', '--others', '--ignored', '--exclude-standard', '-z', '--', ...pathspecs]
   // Other repositories and worktrees in the folder end with a slash.
   const files = (await git(from, args)).split('\0').filter((file) => file !== '' && !file.endsWith('/'))
-  for (const file of files) {
-    await cp(join(from, file), join(to, file), {
-      force: false,
-      verbatimSymlinks: true,
-      // Large files then cost nothing where the disk can share them.
-      mode: constants.COPYFILE_FICLONE,
-    })
+  const folders = new Set(files.map((file) => dirname(join(to, file))))
+  for (const folder of folders) await mkdir(folder, { recursive: true })
+
+  let failure: unknown
+  await forEachLimited(files, FILES_AT_ONCE, (file) =>
+    copyNew(join(from, file), join(to, file)).catch((error: unknown) => (failure ??= error)),
+  )
+  if (failure !== undefined) throw failure
+}
+
+async function copyNew(from: string, to: string): Promise<void> {
+  try {
+    if ((await lstat(from)).isSymbolicLink()) await symlink(await readlink(from), to)
+    // Large files cost nothing where the disk can share them.
+    else await copyFile(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+  } catch (error) {
+    // The branch has a file of its own there, or a running program has just removed this one.
+    if (!['EEXIST', 'ENOENT'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
   }
 }
 
-/** As in ignore files: a bare name is looked for in every folder, and a folder means all that is in it. */
-function anywhere(pattern: string): string {
-  const path = pattern.replace(/^\//, '').replace(/\/$/, '/**')
-  return pattern.includes('/') && pattern.indexOf('/') !== pattern.length - 1 ? path : `**/${path}`
+/**
+ * As in ignore files: a bare name is looked for in every folder, and a folder means all that is in it. A path may begin
+ * at the project or at the repository that it is a part of.
+ */
+function pathspecsOf(pattern: string, prefix: string): string[] {
+  const path = pattern.replace(/^\/|\/$/g, '')
+  const isBareName = !pattern.replace(/\/$/, '').includes('/')
+  const places = isBareName ? [`**/${path}`] : [...new Set([path, `${prefix}${path}`])]
+  return places.flatMap((place) => [`:(glob)${place}`, `:(glob)${place}/**`])
 }

@@ -113,8 +113,9 @@ export async function addWorktree(
   try {
     // On another branch, or before its first commit, the project's part may not be there.
     await mkdir(path, { recursive: true })
+    const { root: source, prefix } = repository
     if (options.copyIgnoredPatterns)
-      await copyIgnoredFiles(repository.root, made, options.copyIgnoredPatterns)
+      await copyIgnoredFiles(source, made, { patterns: options.copyIgnoredPatterns, prefix })
     if (!options.transferUncommitted) return { path, branch }
     const keepInSource = options.keepChangesInSource ?? false
     return { path, branch, changesTransferred: await carryChanges(repository.root, made, { keepInSource }) }

@@ -14,7 +14,7 @@ export type TranscriptionRequest =
 export type TranscriptionReply =
   | { type: 'progress'; progress: TranscriptionProgress }
   | { type: 'partial' | 'result'; id: number; text: string }
-  | { type: 'error'; id: number; error: string }
+  | { type: 'error'; id: number; error: string; isOffline: boolean }
 
 export type CallOptions = {
   language?: string
@@ -77,8 +77,10 @@ export function createTranscriptionService(loadModel: LoadModel, post: (reply: T
       soFar += piece
       if (soFar.trim()) post({ type: 'partial', id, text: soFar.trim() })
     }
+    let isLoaded = false
     try {
       const transcribe = await loadTranscriber(options)
+      isLoaded = true
       const text = await transcribe(
         samples,
         transcriptionCallOptions(options, samples.length),
@@ -86,7 +88,9 @@ export function createTranscriptionService(loadModel: LoadModel, post: (reply: T
       )
       post({ type: 'result', id, text })
     } catch (error) {
-      post({ type: 'error', id, error: error instanceof Error ? error.message : String(error) })
+      // What browsers throw when a server can't be reached. Each says it in other words.
+      const isOffline = !isLoaded && error instanceof TypeError
+      post({ type: 'error', id, error: error instanceof Error ? error.message : String(error), isOffline })
     }
   }
 }

@@ -1,3 +1,4 @@
+import { t } from '../../frame/text/t.ts'
 import type {
   TranscriptionOptions,
   TranscriptionProgress,
@@ -69,7 +70,10 @@ function getTranscriptionWorker(): Worker {
 function takeReply(reply: TranscriptionReply): void {
   if (reply.type === 'progress') return progressListeners.forEach((listener) => listener(reply.progress))
   const request = pending.get(reply.id)
-  if (reply.type === 'error') request?.reject(new Error(reply.error))
+  if (reply.type === 'error') request?.reject(new Error(reply.isOffline ? offlineMessage() : reply.error))
   else if (reply.type === 'partial') request?.onPartial?.(reply.text)
   else request?.resolve(reply.text)
 }
+
+const offlineMessage = () =>
+  t("The speech model can't be downloaded. Check the connection to the internet, and try again.")
