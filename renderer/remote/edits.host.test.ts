@@ -7,6 +7,7 @@ import { startBrowserClient } from './testing/startBrowserClient.ts'
 
 /** What happens to the next commands of a kind on their way to the host. */
 const trouble: { refused?: string; answerLost?: string } = {}
+let answered: string[] = []
 
 const unreliableFetch: HostFetch = async (url, { method, headers, body, signal }) => {
   const kind = /"kind":"([\w-]+)"/.exec(String(body))?.[1]
@@ -15,6 +16,7 @@ const unreliableFetch: HostFetch = async (url, { method, headers, body, signal }
   }
   const answer = await fetch(url, { method, headers, body: body as string, signal: signal ?? null })
   if (kind && kind === trouble.answerLost) throw new TypeError('connection lost')
+  if (kind && url.endsWith('/command')) answered.push(kind)
   return answer
 }
 
@@ -77,22 +79,27 @@ it('takes back only the edit that the host refuses, and says why', async () => {
   await expect.poll(onHost).toMatchObject({ starred: false, title: 'New' })
 })
 
-it('reports an edit whose answer was lost as uncertain, and shows what became of it', async () => {
+it('sends an edit until the host has it, and only once', async () => {
   trouble.answerLost = 'rename'
   client.renameThreadCommand(threadId, 'Arrived')
-  await expect.poll(() => vi.mocked(client.toast.warning).mock.calls).toHaveLength(1)
-  expect(client.toast.danger).not.toHaveBeenCalled()
-  expect(shown()!.title).toBe('Arrived')
-  expect(await onHost()).toMatchObject({ title: 'Arrived' })
+  await expect.poll(onHost).toMatchObject({ title: 'Arrived' })
+  // Before the edit is sent again, somebody else changes the title.
+  await host.client.post(`/api/threads/${(await onHost())!.id}/command`, { kind: 'rename', title: 'Newer' })
+  answered = []
+  delete trouble.answerLost
+  await expect.poll(() => answered).toEqual(['rename'])
+  expect(await onHost()).toMatchObject({ title: 'Newer' })
 
-  // This one never gets there: the host's row, read again, takes it back although that row stayed the same.
+  // This one gets there at the second try only.
   const { fetch } = globalThis
+  let lost = 0
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
-    if (JSON.stringify(request).includes('Lost')) throw new TypeError('connection lost')
+    if (JSON.stringify(request).includes('Lost') && ++lost === 1) throw new TypeError('connection lost')
     return fetch(...request)
   })
   client.renameThreadCommand(threadId, 'Lost')
+  await expect.poll(onHost).toMatchObject({ title: 'Lost' })
   expect(shown()!.title).toBe('Lost')
-  await expect.poll(() => shown()!.title).toBe('Arrived')
   expect(client.toast.danger).not.toHaveBeenCalled()
+  expect(client.toast.warning).not.toHaveBeenCalled()
 })

@@ -1,5 +1,6 @@
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import type { ThreadCommand } from '../../../contracts/records/threads/threadCommand.ts'
+import { sendUntilReached } from '../outcomes/sendUntilReached.ts'
 import { catalogHostAdapter } from './catalogHostAdapter.ts'
 import { commitThreadEdit, type EditCallbacks } from './commitRowEdit.ts'
 
@@ -16,10 +17,14 @@ export function withHostThreadCommand(
   const host = catalogHostAdapter(thread)
   if (!host) return false
   const unpin = host.pinThread(thread.id)
+  const command = commandFor(host.hostId)
+  const commandId = crypto.randomUUID()
+  const write = () => host.sendThreadCommand(command, { commandId })
   commitThreadEdit({
     row: thread,
     change,
-    write: () => host.sendThreadCommand(commandFor(host.hostId)),
+    // Whoever deletes is waiting for the end of it.
+    write: command.kind === 'delete' ? write : () => sendUntilReached(write),
     onSettled: unpin,
     ...callbacks,
   })
