@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
+import { existsSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { basename, join } from 'node:path'
@@ -198,6 +198,17 @@ describe('with a remote', () => {
     mine.git(...command.split(' ').slice(1))
     await push()
     expect(remote.git('ls-tree', '--name-only', 'main')).toBe('README.md\na\n')
+  })
+
+  it('says that a hook stopped the push, with what it printed', async () => {
+    const { mine } = twoClones({ a: '1' })
+    commit(mine, { a: '2' })
+    const hook = join(mine.path, '.git/hooks/pre-push')
+    writeFileSync(hook, '#!/bin/sh\necho "3 tests failed" >&2\nexit 1\n', { mode: 0o755 })
+    await expect(call('gitPush', { projectLocation: mine.location })).rejects.toMatchObject({
+      code: 'git_hook_failed',
+      message: expect.stringMatching(/^The pre-push hook failed\..*3 tests failed/s) as string,
+    })
   })
 
   it('never waits for someone to type a password', async () => {

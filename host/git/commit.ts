@@ -1,11 +1,8 @@
-import { constants } from 'node:fs'
-import { access } from 'node:fs/promises'
-import { resolve } from 'node:path'
-import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
 import { HostError } from '../http/hostError.ts'
 import { stageAll, unstageAll } from './changes.ts'
 import { git, gitSucceeds } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
+import { hookFailure } from './hookFailure.ts'
 import { requireRepository } from './repository.ts'
 import { withPrivateIndex } from './snapshotFolder.ts'
 import { goOnWithSequence, settleConflicts, unfinishedCommand } from './unfinished.ts'
@@ -58,27 +55,7 @@ async function explain(failure: GitFailure, folder: string): Promise<Error> {
       : 'There is nothing to commit.'
     return new HostError(409, 'nothing_to_commit', sentence)
   }
-  // Git ends the same way for all hooks and doesn't name the one that refused. Its own complaints begin differently.
+  // Its own complaints begin differently.
   if (failure.exitCode !== 1 || /^(fatal|Aborting commit)/m.test(printed)) return failure
-  const hooks = await presentHooks(folder)
-  if (hooks.length === 0) return failure
-  const sentence =
-    hooks.length > 1
-      ? 'A git hook refused the commit.'
-      : hooks[0] === 'pre-commit'
-        ? 'The pre-commit hook failed, so nothing was committed.'
-        : `The ${hooks[0]} hook failed.`
-  return new HostError(422, 'git_hook_failed', `${sentence}${ERROR_DETAILS_SEPARATOR}${printed}`)
-}
-
-async function presentHooks(folder: string): Promise<string[]> {
-  const present = async (hook: string) => {
-    const path = await git(folder, ['rev-parse', '--git-path', `hooks/${hook}`])
-    const isThere = await access(resolve(folder, path.trim()), constants.X_OK).then(
-      () => true,
-      () => false,
-    )
-    return isThere ? [hook] : []
-  }
-  return (await Promise.all(['pre-commit', 'prepare-commit-msg', 'commit-msg'].map(present))).flat()
+  return (await hookFailure(folder, failure, ['pre-commit', 'prepare-commit-msg', 'commit-msg'])) ?? failure
 }

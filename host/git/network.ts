@@ -1,6 +1,7 @@
 import { HostError } from '../http/hostError.ts'
 import { checkRef, checkRemote, checkRemoteUrl } from './checkNames.ts'
 import { git, gitSucceeds } from './git.ts'
+import { hookFailure } from './hookFailure.ts'
 import { GitFailure, withDetails } from './gitFailure.ts'
 import { readTracking, requireCurrentBranch } from './readHead.ts'
 import { mainRemote, readRemotes } from './remotes.ts'
@@ -109,7 +110,13 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
     const upstream = setUpstream ? ['--set-upstream'] : []
     await git(folder, ['push', '--progress', ...upstream, '--', remote, ...target])
   } catch (error) {
-    throw error instanceof GitFailure && tracking === '' ? explainFirstPush(error, remote, branch) : error
+    if (!(error instanceof GitFailure)) throw error
+    // What a remote or git itself refuses has a line of its own.
+    const isUnexplained = !/^(fatal:| !|remote:)/m.test(error.printed)
+    throw (
+      (isUnexplained && (await hookFailure(folder, error, ['pre-push']))) ||
+      (tracking === '' ? explainFirstPush(error, remote, branch) : error)
+    )
   }
 }
 

@@ -11,15 +11,13 @@ import {
   analyticsModelId,
   analyticsProviderKind,
 } from '../../frame/telemetry/analyticsValues.ts'
-import { describeError } from '../../frame/text/describeError.ts'
 import { generatedTextLanguageName, readSystemLanguages } from '../../frame/text/locales.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import type { ToastOptions } from '../../frame/toast/toast.ts'
-import { copyText } from '../../frame/util/copyText.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
+import { failureDetails } from '../../threads/actions/git/gitErrors.ts'
 import {
   commitGenCandidates,
   generateCommitMessageWithFallback,
@@ -191,28 +189,11 @@ export function writersOf({ project, projectLocation }: ReviewTarget) {
   }
 }
 
-const MAX_DETAIL_LINES = 12
-const MAX_DETAIL_LENGTH = 800
-
-/** What a hook printed says what to mend, so its beginning is shown and all of it can be copied. */
 function showCommitFailure(error: unknown): void {
   if (error instanceof WritingStopped) return
-  const { details } = describeError(error)
   showFailure(error, {
-    ...(details && detailsOf(details)),
+    ...failureDetails(error),
     // Often the message is what had to be mended.
     identify: ([payload]) => isRecord(payload) && payload.projectLocation,
   })
-}
-
-function detailsOf(details: string): ToastOptions {
-  const shown = details.split('\n', MAX_DETAIL_LINES).join('\n').slice(0, MAX_DETAIL_LENGTH)
-  return {
-    description: shown === details ? shown : `${shown}\n…`,
-    actionProps: {
-      children: t('Copy details'),
-      isCopy: true,
-      onPress: () => void copyText(details).catch(showFailure),
-    },
-  }
 }

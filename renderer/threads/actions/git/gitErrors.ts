@@ -1,9 +1,11 @@
-import { isPullBlockedByLocalChanges } from '../../../frame/text/describeError.ts'
+import { isRecord } from '../../../contracts/helpers/isRecord.ts'
+import { describeError, isPullBlockedByLocalChanges } from '../../../frame/text/describeError.ts'
 import { translateKnownMessage } from '../../../frame/text/knownMessages.ts'
 import { t } from '../../../frame/text/t.ts'
 import { captureRendererException } from '../../../frame/telemetry/crashReporting.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
-import { toast } from '../../../frame/toast/toast.ts'
+import { toast, type ToastOptions } from '../../../frame/toast/toast.ts'
+import { copyText } from '../../../frame/util/copyText.ts'
 
 /** Tells why git did not do something. Where only local changes stand in the way, the user may set them aside. */
 export function showGitError(
@@ -11,7 +13,9 @@ export function showGitError(
   { capture = false, onStashAndPull }: { capture?: boolean; onStashAndPull?: () => Promise<unknown> } = {},
 ): void {
   if (capture) captureRendererException(error, { featureArea: 'git' })
-  if (!onStashAndPull || !isPullBlockedByLocalChanges(error)) return showFailure(error)
+  const isOfHook = isRecord(error) && error.code === 'git_hook_failed'
+  if (!onStashAndPull || !isPullBlockedByLocalChanges(error))
+    return showFailure(error, isOfHook ? failureDetails(error) : undefined)
   showFailure(error, {
     actionProps: {
       children: t('Stash and pull'),
@@ -21,6 +25,24 @@ export function showGitError(
       },
     },
   })
+}
+
+const MAX_DETAIL_LINES = 12
+const MAX_DETAIL_LENGTH = 800
+
+/** What a hook printed says what to mend, so its beginning is shown and all of it can be copied. */
+export function failureDetails(error: unknown): ToastOptions {
+  const { details } = describeError(error)
+  if (!details) return {}
+  const shown = details.split('\n', MAX_DETAIL_LINES).join('\n').slice(0, MAX_DETAIL_LENGTH)
+  return {
+    description: shown === details ? shown : `${shown}\n…`,
+    actionProps: {
+      children: t('Copy details'),
+      isCopy: true,
+      onPress: () => void copyText(details).catch(showFailure),
+    },
+  }
 }
 
 let mergeFailure: string | undefined

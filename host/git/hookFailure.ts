@@ -1,0 +1,33 @@
+import { constants } from 'node:fs'
+import { access } from 'node:fs/promises'
+import { resolve } from 'node:path'
+import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
+import { HostError } from '../http/hostError.ts'
+import { git } from './git.ts'
+import type { GitFailure } from './gitFailure.ts'
+
+/** Git ends the same way for all hooks and doesn't name the one that refused. `hooks`: those that the command runs. */
+export async function hookFailure(
+  folder: string,
+  { printed }: GitFailure,
+  hooks: readonly string[],
+): Promise<HostError | undefined> {
+  const [present, ...others] = (await Promise.all(hooks.map((hook) => presentHook(folder, hook)))).flat()
+  if (present === undefined) return undefined
+  const sentence =
+    others.length > 0
+      ? 'A git hook refused the commit.'
+      : present === 'pre-commit'
+        ? 'The pre-commit hook failed, so nothing was committed.'
+        : `The ${present} hook failed.`
+  return new HostError(422, 'git_hook_failed', `${sentence}${ERROR_DETAILS_SEPARATOR}${printed}`)
+}
+
+async function presentHook(folder: string, hook: string): Promise<string[]> {
+  const path = await git(folder, ['rev-parse', '--git-path', `hooks/${hook}`])
+  const isThere = await access(resolve(folder, path.trim()), constants.X_OK).then(
+    () => true,
+    () => false,
+  )
+  return isThere ? [hook] : []
+}
