@@ -63,6 +63,7 @@ it.each([
   'if (/^[A-Za-z_$][\\w$.-]{0,7}/.test(name)) and int (*bind)(stmt*, int) or /: *(\\S.*)$/ or T *a = (T*)b',
   'C:\\Users\\me\\.config and \\\\server\\share',
   '[note]: careful',
+  '[^1]: a note to nothing',
   'handlers[name](event) between ~5 and ~6',
 ])('shows %s to the letter', (written) => {
   expect(shownText(written)).toBe(written)
@@ -79,6 +80,10 @@ it.each([
   [
     '<table><tr><td valign="top">a</td></tr></table>',
     '<table><tbody><tr><td style="vertical-align:top">a</td></tr></tbody></table>',
+  ],
+  [
+    '<details>\n<summary>Why <Button> fails</summary>\nMap<string, User> if a <b then\n</details>',
+    '<details><summary>Why &lt;Button&gt; fails</summary>Map&lt;string, User&gt; if a &lt;b then</details>',
   ],
   ['2. a\n5. b', '<ol start="2"><li value="2">a</li><li value="5">b</li></ol>'],
 ])('draws %s', (written, html) => {

@@ -1,4 +1,4 @@
-import type { Html, Link, List, Nodes, Parents, PhrasingContent, Root, TableRow } from 'mdast'
+import type { Html, Link, List, Nodes, Paragraph, Parents, PhrasingContent, Root, TableRow } from 'mdast'
 import { SKIP, visit } from 'unist-util-visit'
 import { splitAtAddresses } from '../text/webAddresses.ts'
 
@@ -10,8 +10,10 @@ export function keepWrittenWords({ tags }: { tags: ReadonlySet<string> }) {
     const source = file.toString()
     const written = ({ position }: Nodes) => source.slice(position?.start.offset, position?.end.offset)
     const used = new Set<string>()
+    const usedNotes = new Set<string>()
     visit(tree, (node) => {
       if (node.type === 'linkReference' || node.type === 'imageReference') used.add(node.identifier)
+      if (node.type === 'footnoteReference') usedNotes.add(node.identifier)
     })
     visit(tree, (node, index, parent) => {
       if (!parent || index === undefined) return undefined
@@ -25,6 +27,13 @@ export function keepWrittenWords({ tags }: { tags: ReadonlySet<string> }) {
       } else if (node.type === 'definition' && !used.has(node.identifier)) {
         parent.children[index] = { type: 'paragraph', children: [text(written(node))] }
         return SKIP
+      } else if (node.type === 'footnoteDefinition' && !usedNotes.has(node.identifier)) {
+        const mark = text(`[^${node.label ?? node.identifier}]: `)
+        const [first, ...rest] = node.children
+        const words = first?.type === 'paragraph' ? first.children : []
+        const begin: Paragraph = { type: 'paragraph', children: [mark, ...words] }
+        parent.children.splice(index, 1, begin, ...(words.length > 0 ? rest : node.children))
+        return index
       } else if (node.type === 'table') {
         for (const row of node.children) joinSpareCells(row, node.children[0]!.children.length)
       } else if (node.type === 'list' && node.ordered) {
@@ -32,7 +41,7 @@ export function keepWrittenWords({ tags }: { tags: ReadonlySet<string> }) {
       }
       return undefined
     })
-    showUnpairedTags(tree, tags.has('!--'))
+    showWrittenTags(tree, tags)
   }
 }
 
@@ -66,18 +75,23 @@ function joinSpareCells(row: TableRow, length: number): void {
 const TAGS = /<!--[^]*?-->|<(\/?)([a-z][a-z\d]*)(?=[\s/>])(?:"[^"]*"|'[^']*'|[^"'<>])*>/g
 const VOID = new Set(['br', 'hr', 'img', 'input', 'source', 'wbr'])
 
-type Tag = { node: Html; parent: Parents; name: string; start: number; isDrawn: boolean }
+type Tag = { parent: Parents; name: string; start: number; end: number; isDrawn: boolean }
 
-/** "Why does <details> stay closed" speaks of a tag, and has none. */
-function showUnpairedTags(tree: Root, hidesRemarks: boolean): void {
-  const tags: Tag[] = []
+/**
+ * "Why does <details> stay closed" speaks of a tag, and has none. Whatever else looks like one within a block of HTML, such
+ * as `Array<string>`, would be dropped with all up to the next bracket.
+ */
+function showWrittenTags(tree: Root, drawn: ReadonlySet<string>): void {
+  const tags = new Map<Html, Tag[]>()
   const open: Tag[] = []
   visit(tree, 'html', (node, _index, parent) => {
+    const own: Tag[] = []
+    tags.set(node, own)
     for (const { 0: whole, 1: slash, 2: name = '!--', index } of node.value.matchAll(TAGS)) {
-      const tag = { node, parent: parent!, name, start: index, isDrawn: false }
-      tags.push(tag)
-      if (name === '!--') tag.isDrawn = hidesRemarks
-      else if (VOID.has(name) || whole.endsWith('/>')) tag.isDrawn = true
+      if (!drawn.has(name)) continue
+      const tag = { parent: parent!, name, start: index, end: index + whole.length, isDrawn: false }
+      own.push(tag)
+      if (name === '!--' || VOID.has(name) || whole.endsWith('/>')) tag.isDrawn = true
       else if (!slash) open.push(tag)
       else {
         const isPair = (other: Tag) =>
@@ -89,11 +103,19 @@ function showUnpairedTags(tree: Root, hidesRemarks: boolean): void {
       }
     }
   })
-  // From the end on, as each moves what follows it.
-  for (const { node, start, isDrawn } of tags.toReversed()) {
-    if (!isDrawn) node.value = `${node.value.slice(0, start)}&lt;${node.value.slice(start + 1)}`
+  for (const [node, own] of tags) {
+    const kept = own.filter(({ isDrawn }) => isDrawn)
+    let end = 0
+    const pieces = kept.flatMap((tag) => {
+      const before = showBrackets(node.value.slice(end, tag.start))
+      end = tag.end
+      return [before, node.value.slice(tag.start, end)]
+    })
+    node.value = [...pieces, showBrackets(node.value.slice(end))].join('')
   }
 }
+
+const showBrackets = (html: string) => html.replace(/<(?=[a-z/!?])/gi, '&lt;')
 
 const isFlow = ({ type }: Parents) => type !== 'paragraph' && type !== 'heading' && type !== 'tableCell'
 

@@ -41,6 +41,8 @@ export function isFormula({ text, before, after, isBeginning }: Written): boolea
   if (isBeginning) return /^(?:\$\$|\\\[)\s*$/.test(text)
   const [, fence = '', content = ''] = /^(\$+|\\[([])([^]*?)(?:\$+|\\[)\]])\s*$/.exec(text) ?? []
   if (!content.trim()) return false
+  // Of "\[ x \] with \( y \)", the first alone.
+  if (fence.startsWith('\\') && content.includes(fence === '\\[' ? '\\]' : '\\)')) return false
   // Of `/^[a-z_$][\w$]/`, but not the interval "$]a, b[$".
   if (/^[\])}]/.test(content) && !content.endsWith('[')) return false
   if (fence === '$' || fence === '\\(') {
