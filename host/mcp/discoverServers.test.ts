@@ -46,6 +46,7 @@ bearer_token_env_var = "TOKEN"`,
       "mcp": {
         "local": { "type": "local", "command": ["node", "a // b.js"], "environment": { "A": "1" }, "enabled": false },
         /* Away */ "far": { "type": "remote", "url": "https://far.example/mcp", },
+        // "off": {}
       },
     }`,
   )

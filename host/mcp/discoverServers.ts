@@ -149,7 +149,9 @@ async function readSettings(path: string): Promise<unknown> {
  */
 const NOT_JSON = /("(?:\\[\s\S]|[^"\\])*"?)|\/\/.*|\/\*[\s\S]*?(?:\*\/|$)|,(?=\s*[}\]])/g
 
-const parseJsonWithComments = (text: string): unknown => JSON.parse(text.replace(NOT_JSON, '$1'))
+/** Twice, as a comment may stand between such a comma and its bracket. */
+const parseJsonWithComments = (text: string): unknown =>
+  JSON.parse(text.replace(NOT_JSON, '$1').replace(NOT_JSON, '$1'))
 
 function readServers(settings: unknown, { key, normalize = (entry) => entry }: Source): Found[] {
   const entries = isRecord(settings) ? settings[key] : undefined

@@ -5,7 +5,8 @@ export function makeThreadTitle(prompt: string): string {
   const { prose, code } = splitLines(prompt)
   const firstLine = [...prose, ...code].find((line) => /[\p{L}\p{N}]/u.test(line)) ?? ''
   const text = firstLine
-    .replace(/^[\s#>*+-]+/, '')
+    .replace(/^(?:\s|#+ |>|[*+-] )+/, '')
+    .replace(/^\*\*(\S[^*]*\S)\*\*(?!\w)/, '$1')
     .replace(/\s+/g, ' ')
     .trim()
   if (text.length <= MAX_TITLE_LENGTH) return text

@@ -6,6 +6,8 @@ it.each([
   ['the first line with words', '\n---\n## Fix the login\nIt fails', 'Fix the login'],
   ['what is asked about code', '```ts\nlet a = 1\n```\nWhy does this fail?', 'Why does this fail?'],
   ['code that stands alone, without its fence', '```ts\nlet a = 1\n```', 'let a = 1'],
+  ['words with marks of their own', '- *.ts and --watch', '*.ts and --watch'],
+  ['a bold beginning', '**Bug**: -1 is returned', 'Bug: -1 is returned'],
   ['nothing for nothing', ' \n', ''],
   [
     'whole words',
