@@ -3,6 +3,8 @@ import { expect, it, onTestFinished } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../theme/theme.css'
+import { AskedConfirmation } from './AskedConfirmation.tsx'
+import { askToDiscard } from './askToDiscard.ts'
 import { Button } from './Button.tsx'
 import { ConfirmPopover } from './ConfirmPopover.tsx'
 import { keepFocusInDialogs } from './keepFocusInDialogs.ts'
@@ -41,4 +43,23 @@ it('Escape closes a dialog whose row went with the question about it', async () 
   await expect.element(dialog).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   await expect.element(dialog).not.toBeInTheDocument()
+})
+
+it('gives the focus back to the field in a dialog, although nothing had it when the question came', async () => {
+  onTestFinished(keepFocusInDialogs())
+  await render(
+    <>
+      <Modal isOpen onOpenChange={() => undefined} title="Add server">
+        <input aria-label="Name" />
+      </Modal>
+      <AskedConfirmation />
+    </>,
+  )
+  const field = page.getByRole('textbox', { name: 'Name' })
+  await field.click()
+  ;(field.element() as HTMLElement).blur()
+  const answer = askToDiscard()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  expect(await answer).toBe(false)
+  await expect.element(field).toHaveFocus()
 })

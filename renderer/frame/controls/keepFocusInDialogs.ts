@@ -10,11 +10,16 @@ const RETURN_MS = 100
 export function keepFocusInDialogs(): () => void {
   /** Those that the focus went through, the last one on top. */
   let entered: readonly HTMLElement[] = []
+  const lastFocused = new WeakMap<HTMLElement, HTMLElement>()
   const isLost = () =>
     // A disabled control loses the focus with the next frame only, of which nothing tells.
     document.activeElement === document.body || document.activeElement?.matches(':disabled')
   const returnFocus = () => {
-    if (isLost()) entered.findLast((dialog) => dialog.isConnected)?.focus({ preventScroll: true })
+    if (!isLost()) return
+    const dialog = entered.findLast(({ isConnected }) => isConnected)
+    // The kit can't know the field that somebody was in when the next layer opened before it had given the focus back.
+    if (dialog) lastFocused.get(dialog)?.focus({ preventScroll: true })
+    if (isLost()) dialog?.focus({ preventScroll: true })
   }
   const changes = new MutationObserver(returnFocus)
   const closings = new MutationObserver(() => {
@@ -25,6 +30,7 @@ export function keepFocusInDialogs(): () => void {
 
   function follow({ target }: FocusEvent) {
     const dialog = target instanceof Element ? target.closest<HTMLElement>(DIALOG) : null
+    if (dialog && target instanceof HTMLElement) lastFocused.set(dialog, target)
     if (dialog === (entered.at(-1) ?? null)) return
     changes.disconnect()
     entered = dialog ? [...entered.filter((other) => other.isConnected && other !== dialog), dialog] : []

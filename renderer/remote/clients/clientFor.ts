@@ -3,6 +3,7 @@ import { isRefusedRefreshGrant } from '../../runtime/client/errors.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import type { TokenLifecycle } from '../../runtime/client/tokenRefresh.ts'
 import { PerHost } from '../../runtime/connections/connectedHost.ts'
+import { hostClockOf } from '../../runtime/connections/hostClocks.ts'
 import { isConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { TokenRenewalTimer } from '../../runtime/sockets/tokenRenewalTimer.ts'
 import { findRemoteServer, remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
@@ -56,6 +57,7 @@ export function clientForServer(server: RemoteServer): RemoteHostClient {
   const client = wanted.factory(wanted.endpoint, wanted.accessToken || undefined)
   client.setTokenLifecycle(createTokenLifecycle(key, wanted.endpoint, wanted.incarnation))
   client.isConnected = () => isConnectionLive(key)
+  client.hostClock = hostClockOf(key)
   if (wanted.certFingerprint) client.setCertFingerprintPin(wanted.certFingerprint)
   if (isStored) clients.set(key, { ...wanted, client })
   return client

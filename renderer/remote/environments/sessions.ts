@@ -1,4 +1,5 @@
 import { PerHost } from '../../runtime/connections/connectedHost.ts'
+import { hostClockOf } from '../../runtime/connections/hostClocks.ts'
 import { isConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import type { EnvironmentParentRef } from '../../runtime/managed/authority.ts'
 import { createTokenLifecycle } from '../clients/clientFor.ts'
@@ -41,6 +42,7 @@ export function environmentSessionFor(server: RemoteServer): Session | undefined
   const client = new EnvironmentSessionClient(endpoint, server.accessToken || undefined, authority)
   client.setTokenLifecycle(createTokenLifecycle(key, endpoint, incarnation, subject))
   client.isConnected = () => isConnectionLive(key)
+  client.hostClock = hostClockOf(key)
   const session = { parentKey, source, client, images: client.images }
   sessions.set(key, session)
   return session

@@ -102,7 +102,8 @@ export class HostRequests extends CertPinnedEndpoint {
   readonly responseEvidenceHeaders: readonly string[]
   readonly onRequestSuccess: RemoteHostClientOptions['onRequestSuccess']
   readonly onRequestError: RemoteHostClientOptions['onRequestError']
-  protected readonly hostClock = new HostClock()
+  /** Its owner may replace it with the one that it keeps for the host. */
+  hostClock = new HostClock()
   readonly #entityTags = new EntityTags()
 
   constructor(

@@ -1,6 +1,6 @@
 /*
  * Two machines rarely agree about the time, and by minutes where a virtual one has slept. What a host says about its
- * tickets' end counts by the host's clock.
+ * tickets' end counts by the host's clock, and so does the time at which a turn began.
  */
 
 /** Less is as likely the way of the answer, and the header's whole seconds. */
@@ -12,7 +12,9 @@ export class HostClock {
   /** `date` is the header of an answer that has just come. */
   note(date: string | null): void {
     const aheadMs = Date.parse(date ?? '') - Date.now()
-    if (!Number.isNaN(aheadMs)) this.#aheadMs = Math.abs(aheadMs) < NOTICEABLE_MS ? 0 : aheadMs
+    // Times that are shown must not move a little with each answer.
+    if (Number.isNaN(aheadMs) || Math.abs(aheadMs - this.#aheadMs) < NOTICEABLE_MS) return
+    this.#aheadMs = Math.abs(aheadMs) < NOTICEABLE_MS ? 0 : aheadMs
   }
 
   /** A time of the host on this machine's clock. */

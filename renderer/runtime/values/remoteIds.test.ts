@@ -1,7 +1,10 @@
 import { expect, it } from 'vitest'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { hostClockOf } from '../connections/hostClocks.ts'
 import {
   localizeThreadMentions,
   parseRemoteEntityId,
+  projectRemoteThread,
   projectRemoteThreadEvent,
   remoteThreadId,
 } from './remoteIds.ts'
@@ -66,4 +69,21 @@ it("mentions other hosts' threads to our own agents by name", () => {
     { kind: 'text', content: '@Fix' },
   ])
   expect(localizeThreadMentions({ id: local }, segments)).toBe(segments)
+})
+
+it('times a running turn by this clock, however wrong that of the host is', () => {
+  const minuteAgo = Date.now() - 60_000
+  const threadOf = (startedAt: number) =>
+    projectRemoteThread('slow', {
+      id: 't',
+      projectId: 'p',
+      activeTurnStartedAt: new Date(startedAt).toISOString(),
+    } as Thread)
+  expect(Date.parse(threadOf(minuteAgo).activeTurnStartedAt!)).toBe(minuteAgo)
+  hostClockOf('slow').note(new Date(Date.now() - 600_000).toUTCString())
+  const shown = Date.parse(threadOf(minuteAgo - 600_000).activeTurnStartedAt!)
+  expect(Math.abs(shown - minuteAgo)).toBeLessThan(2000)
+  // The header knows whole seconds only.
+  hostClockOf('slow').note(new Date(Date.now() - 601_000).toUTCString())
+  expect(Date.parse(threadOf(minuteAgo - 600_000).activeTurnStartedAt!)).toBe(shown)
 })

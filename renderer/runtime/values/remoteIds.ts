@@ -8,6 +8,7 @@ import type { Project } from '../../contracts/records/projects/project.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
+import { toOwnTime } from '../connections/hostClocks.ts'
 import { segmentPromptText } from './segments.ts'
 
 /*
@@ -70,13 +71,16 @@ export function projectRemoteProject(desktopId: string, project: Project): Proje
 }
 
 export function projectRemoteThread(desktopId: string, thread: Thread): Thread {
-  const { parentThreadId, forkedFrom } = thread
+  const { parentThreadId, forkedFrom, activeTurnStartedAt } = thread
+  const turnStartedAt = toOwnTime(desktopId, Date.parse(activeTurnStartedAt ?? ''))
   return {
     ...thread,
     id: remoteThreadId(desktopId, thread.id),
     remoteServerId: desktopId,
     remoteId: thread.id,
     projectId: remoteProjectId(desktopId, thread.projectId),
+    // What runs is timed by this machine's clock, and may have begun here.
+    ...(turnStartedAt && { activeTurnStartedAt: new Date(turnStartedAt).toISOString() }),
     ...(parentThreadId && { parentThreadId: remoteThreadId(desktopId, parentThreadId) }),
     ...(forkedFrom && {
       forkedFrom: { ...forkedFrom, threadId: remoteThreadId(desktopId, forkedFrom.threadId) },

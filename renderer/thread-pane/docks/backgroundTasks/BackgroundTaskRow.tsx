@@ -17,7 +17,9 @@ import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { translateKnownMessage } from '../../../frame/text/knownMessages.ts'
 import { i18n } from '../../../frame/text/i18n.ts'
 import { msg, t } from '../../../frame/text/t.ts'
+import { toOwnTime } from '../../../runtime/connections/hostClocks.ts'
 import { cleanTerminalText } from '../../../state/conversation/projection/cleanTerminalText.ts'
+import { useThread } from '../../../state/selectors/records.ts'
 import { CodeBlock } from '../../../timeline/markdown/CodeBlock.tsx'
 import { useStickToBottomBox } from '../../../timeline/scroll/useStickToBottomBox.ts'
 import type { ThreadDockPlacement } from '../kit/dockContexts.tsx'
@@ -40,6 +42,7 @@ export function BackgroundTaskRow({ threadId, task, placement }: Props) {
   const id = useId()
   const [isExpanded, setIsExpanded] = useState(false)
   const [stop, setStop] = useState<{ isStopping?: boolean; error?: string }>({})
+  const hostKey = useThread(threadId)?.remoteServerId
   const output = useBackgroundTaskOutput(threadId, task, isExpanded)
   const { stopAction, startedAt, lastProgressAt } = task
   const command = task.command?.trim()
@@ -89,7 +92,7 @@ export function BackgroundTaskRow({ threadId, task, placement }: Props) {
               {startedAt !== undefined && (
                 <>
                   {' · '}
-                  <ElapsedTimeLabel startedAt={startedAt} />
+                  <ElapsedTimeLabel startedAt={toOwnTime(hostKey, startedAt)} />
                 </>
               )}
               {isCard && progress && ` · ${progress}`}
@@ -126,7 +129,7 @@ export function BackgroundTaskRow({ threadId, task, placement }: Props) {
           {!isCard && progress && (
             <p className="wrap-anywhere whitespace-pre-wrap">
               {progress}{' '}
-              {lastProgressAt !== undefined && <ElapsedTimeLabel progress startedAt={lastProgressAt} />}
+              {lastProgressAt !== undefined && <ElapsedTimeLabel progress startedAt={toOwnTime(hostKey, lastProgressAt)} />}
             </p>
           )}
           {task.outputAction ? (
