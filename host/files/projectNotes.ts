@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import * as z from 'zod'
 import { textUnits } from '../../renderer/contracts/kit.ts'
 import {
+  NotesWriterSchema,
   ProjectTodoSchema,
   type ProjectNotes,
   type ProjectNotesSaveResult,
@@ -14,8 +15,11 @@ const SaveSchema = z.object({
   /** Null when the writer saw no notes yet. */
   baseRevision: textUnits(1, 128).nullable(),
   replacement: z.strictObject({ doc: z.json().nullable(), todos: z.array(ProjectTodoSchema) }),
+  writer: NotesWriterSchema.optional(),
 })
 type Save = z.output<typeof SaveSchema>
+
+const WRITERS_KEPT = 50
 
 /** A project's notes. A save against an older revision is refused, so no window overwrites another's work. */
 export function createNotesRoutes({ store, catalog }: HostContext): Route[] {
@@ -31,11 +35,19 @@ export function createNotesRoutes({ store, catalog }: HostContext): Route[] {
     return row ? (JSON.parse(row.record) as ProjectNotes) : null
   }
 
-  function save(projectId: string, { baseRevision, replacement }: Save): ProjectNotesSaveResult {
+  function save(projectId: string, { baseRevision, replacement, writer }: Save): ProjectNotesSaveResult {
     const present = read(projectId)
     if ((present?.revision ?? null) !== baseRevision) return { status: 'conflict', notes: present }
     const revision = randomUUID()
-    const notes: ProjectNotes = { projectId, ...replacement, revision, updatedAt: new Date().toISOString() }
+    const others = Object.entries(present?.writers ?? {}).filter(([id]) => id !== writer?.id)
+    const writers = [...others, ...(writer ? [[writer.id, writer.save] as const] : [])].slice(-WRITERS_KEPT)
+    const notes: ProjectNotes = {
+      projectId,
+      ...replacement,
+      revision,
+      updatedAt: new Date().toISOString(),
+      ...(writers.length > 0 && { writers: Object.fromEntries(writers) }),
+    }
     put.run(projectId, revision, JSON.stringify(notes))
     return { status: 'saved', notes }
   }

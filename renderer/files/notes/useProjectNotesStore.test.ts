@@ -9,6 +9,7 @@ const host = vi.hoisted(() => ({
   todos: [] as ProjectTodo[],
   saves: 0,
   isReadable: true,
+  writers: {} as Record<string, number>,
 }))
 vi.mock('../../runtime/bridge.ts', () => ({
   async callHost(
@@ -17,18 +18,20 @@ vi.mock('../../runtime/bridge.ts', () => ({
       projectId: string
       baseRevision: string
       replacement: { doc: string | null; todos: ProjectTodo[] }
+      writer: { id: string; save: number }
     },
   ) {
     await new Promise((resolve) => setTimeout(resolve, HOST_MS))
     if (name === 'dbGetProjectNotes') {
       if (!host.isReadable) throw new Error('refused')
-      return { doc: host.doc, todos: host.todos, revision: String(host.revision) }
+      return { ...host, revision: String(host.revision) }
     }
     if (save.baseRevision !== String(host.revision))
       return {
         status: 'conflict',
         notes: { ...host, projectId: save.projectId, revision: String(host.revision) },
       }
+    host.writers[save.writer.id] = save.writer.save
     Object.assign(host, { ...save.replacement, revision: host.revision + 1, saves: host.saves + 1 })
     return { status: 'saved', notes: { projectId: save.projectId, revision: String(host.revision) } }
   },
@@ -117,7 +120,8 @@ it('takes no offence at its own save, whose answer was lost', async () => {
   expect(texts(host.todos)).toBe('theirs mine more')
 })
 
-it('saves what a window could not before it closed, with what others wrote since', async () => {
+/** Edits the notes in a window that closes before it hears of its save, and opens them again after `meanwhile`. */
+async function editAndClose(text: string, meanwhile: (arrive: () => void) => void) {
   const stored = new Map<string, string>()
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => stored.get(key) ?? null,
@@ -125,16 +129,30 @@ it('saves what a window could not before it closed, with what others wrote since
     removeItem: (key: string) => stored.delete(key),
   })
   await open()
-  notes().addTodo(id, 'mine')
+  notes().updateTodoText(id, 't', text)
   notes().flushAll()
+  const { writer, notes: saved } = JSON.parse([...stored.values()][0]!).sent
   vi.clearAllTimers()
-  Object.assign(host, { revision: host.revision + 1, doc: 'Theirs' })
+  meanwhile(() => Object.assign(host, saved, { writers: { [writer.id]: writer.save } }))
+  host.revision++
   vi.resetModules()
   const later = await import('./useProjectNotesStore.ts')
   later.useProjectNotesStore.getState().refresh(id)
   await vi.runAllTimersAsync()
-  expect([host.doc, texts(host.todos)]).toEqual(['Theirs', 'theirs mine'])
   expect(stored.size).toBe(0)
+}
+
+it('saves what a window could not before it closed, with what others wrote since', async () => {
+  await editAndClose('mine', () => Object.assign(host, { doc: 'Theirs' }))
+  expect([host.doc, texts(host.todos)]).toEqual(['Theirs', 'mine'])
+})
+
+it('takes for saved what arrived although its window closed, whatever others made of it', async () => {
+  await editAndClose('mine', (arrive) => {
+    arrive()
+    host.todos = host.todos.map((todo) => ({ ...todo, text: 'mine, made better' }))
+  })
+  expect(texts(host.todos)).toBe('mine, made better')
 })
 
 it('never saves over notes that it could not read', async () => {

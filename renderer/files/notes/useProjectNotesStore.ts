@@ -7,7 +7,13 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import { mergeNotes } from './mergeNotes.ts'
-import { forgetUnsavedNotes, keepUnsavedNotes, readUnsavedNotes } from './unsavedNotes.ts'
+import {
+  baseOfUnsaved,
+  forgetUnsavedNotes,
+  keepUnsavedNotes,
+  readUnsavedNotes,
+  type SentNotes,
+} from './unsavedNotes.ts'
 
 const SAVE_DELAY_MS = 600
 const RETRY_DELAY_MS = 500
@@ -78,9 +84,14 @@ type Books = {
   timer?: ReturnType<typeof setTimeout>
   isSaving: boolean
   savesAgain: boolean
+  sent?: SentNotes
   /** The user knows of it. */
   isHostAway?: boolean
 }
+/** This window, for the host's records of who saved what. */
+const WRITER_ID = crypto.randomUUID()
+let saves = 0
+
 const booksByProject = new Map<string, Books>()
 
 function booksOf(projectId: string): Books {
@@ -121,7 +132,10 @@ async function saveProjectNotes(projectId: string): Promise<void> {
   const entry = entryOf(projectId)
   clearTimeout(books.timer)
   if (entry?.status !== 'ready' || entry === books.confirmed) return
-  keepUnsavedNotes(projectId, books.confirmed ?? NO_NOTES, entry)
+  const replacement = { doc: entry.doc, todos: entry.todos }
+  const writer = { id: WRITER_ID, save: ++saves }
+  if (!books.isSaving && !entry.conflict) books.sent = { writer, notes: replacement }
+  keepUnsavedNotes(projectId, books.confirmed ?? NO_NOTES, entry, books.sent)
   if (entry.conflict) return
   books.savesAgain = books.isSaving
   if (books.isSaving) return
@@ -130,7 +144,8 @@ async function saveProjectNotes(projectId: string): Promise<void> {
   const save = {
     projectId,
     baseRevision: books.revision,
-    replacement: { doc: entry.doc, todos: entry.todos },
+    replacement,
+    writer,
   }
   try {
     const { status, notes } = await withOneRetry(() => callHost('dbSetProjectNotes', save))
@@ -188,7 +203,7 @@ async function loadProjectNotes(projectId: string, force: boolean): Promise<void
     books.revision = notes?.revision ?? null
     put(projectId, books.confirmed)
     if (!unsaved) return
-    books.confirmed = { status: 'ready', ...unsaved.base }
+    books.confirmed = { status: 'ready', ...baseOfUnsaved(unsaved, notes) }
     put(projectId, { status: 'ready', ...unsaved.mine })
     takeOver(projectId, notes)
     if (entryOf(projectId) === books.confirmed) forgetUnsavedNotes(projectId)

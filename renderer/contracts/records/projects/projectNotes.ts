@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
+import { count, flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
 
 export const ProjectTodoSchema = lazy(() => z.object({ id: nonEmpty, text, done: flag, createdAt: nonEmpty }))
 export type ProjectTodo = z.infer<typeof ProjectTodoSchema>
@@ -10,12 +10,18 @@ const content = () => ({
   todos: z.array(ProjectTodoSchema),
 })
 
+/** A window, and how many times it has saved any notes. */
+export const NotesWriterSchema = lazy(() => z.object({ id: textUnits(1, 64), save: count }))
+export type NotesWriter = z.infer<typeof NotesWriterSchema>
+
 export const ProjectNotesSchema = lazy(() =>
   z.object({
     projectId: nonEmpty,
     ...content(),
     updatedAt: nonEmpty,
     revision: nonEmpty.optional(),
+    /** The last save of each window that wrote lately: one that closed before its answer can still find out. */
+    writers: z.record(z.string(), count).optional(),
   }),
 )
 export type ProjectNotes = z.infer<typeof ProjectNotesSchema>
@@ -30,6 +36,7 @@ export const ProjectNotesSaveSchema = lazy(() =>
       projectId: nonEmpty,
       baseRevision: textUnits(1, 128).nullable(),
       replacement: z.strictObject(content()),
+      writer: NotesWriterSchema.optional(),
     }),
     z.object({ projectId: nonEmpty, ...content(), updatedAt: nonEmpty }),
   ]),

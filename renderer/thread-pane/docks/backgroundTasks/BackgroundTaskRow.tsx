@@ -129,7 +129,9 @@ export function BackgroundTaskRow({ threadId, task, placement }: Props) {
           {!isCard && progress && (
             <p className="wrap-anywhere whitespace-pre-wrap">
               {progress}{' '}
-              {lastProgressAt !== undefined && <ElapsedTimeLabel progress startedAt={toOwnTime(hostKey, lastProgressAt)} />}
+              {lastProgressAt !== undefined && (
+                <ElapsedTimeLabel progress startedAt={toOwnTime(hostKey, lastProgressAt)} />
+              )}
             </p>
           )}
           {task.outputAction ? (
