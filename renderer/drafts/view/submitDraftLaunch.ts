@@ -1,6 +1,7 @@
 import type { ClientContextCapture } from '../../composer/clientContextCapture.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
+import { noteFailedCall, withdrawReports } from '../../runtime/failureReports.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
 import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
@@ -41,6 +42,8 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
   const clientContext = launch.captureClientContext?.()
   ignoreFailure(clientContext) // Raised where it is awaited.
   const draft = takeDraftAlong(project.id, content)
+  // What was said of the last try isn't true of the next, whatever that says.
+  const call = { name: 'launch', args: [project.id] }
   let submission: PreparedSubmission | undefined
   try {
     submission = await createClientSubmission({
@@ -52,8 +55,12 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
       intent: 'launch',
       configuration: request,
     })
-    if (await dispatch(launch, submission, draft, await clientContext)) return true
+    if (await dispatch(launch, submission, draft, await clientContext)) {
+      withdrawReports(call)
+      return true
+    }
   } catch (error) {
+    noteFailedCall(error, call)
     reportCommandFailure(error)
     // The thread may well have started: the record stays, and the next start finishes with it.
     if (isRetirementFailure(error)) return false

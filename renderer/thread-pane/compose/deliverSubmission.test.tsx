@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, expect, it, vi } from 'vitest'
+import { attachToastQueue } from '../../frame/toast/toast.ts'
 import { startDraftStorage } from '../../threads/submissions/startDraftStorage.ts'
 import { isManagedRootHost } from '../../remote/catalog/managedHost.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -77,4 +78,26 @@ it.each([
     { thread: threadOf('t1')!, clearComposer: () => undefined },
   )
   expect(texts).toEqual([shownByThen])
+})
+
+it('takes back that a message was not sent, once the thread has one', async () => {
+  showChat()
+  const shown = new Map<string, unknown>()
+  attachToastQueue({
+    add: ({ content }) => (shown.set(`${shown.size}`, content.title), `${shown.size - 1}`),
+    close: (key) => void shown.delete(key),
+  })
+  const answers = [() => Promise.reject(new Error('The host is full.')), () => undefined]
+  startFakeHost({ sendThreadInput: () => answers.shift()?.() })
+  for (const [text, told] of [
+    ['Bake', ['The host is full.']],
+    ['Bake bread', []],
+  ] as const) {
+    const segments = [{ kind: 'text' as const, content: text }]
+    await deliverSubmission(
+      { content: { segments, attachments: [] }, intent: 'send', prompt: text, segments },
+      { thread: threadOf('t1')!, clearComposer: () => undefined },
+    )
+    expect([...shown.values()]).toEqual(told)
+  }
 })

@@ -18,6 +18,7 @@ import { submissionMessageId } from '../../threads/submissions/submissionRecord.
 import { waitForClientSubmission } from '../../threads/submissions/waitForClientSubmission.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { noteFailedCall, withdrawReports } from '../../runtime/failureReports.ts'
 import { yieldToOtherWork } from '../../runtime/yieldToOtherWork.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { type DraftContent, emptyDraft, mergeDraftContent } from '../../state/drafts/draftContent.ts'
@@ -108,17 +109,26 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
     const isElsewhere = intent === 'side-chat' && handedOver.kind === 'accepted'
     const outcome = isElsewhere ? await outcomeOf(waitForClientSubmission(submission.id)) : handedOver
     if (outcome.kind !== 'accepted') return await recover(outcome, submission, content, thread, progress)
+    withdrawReports(messageTo(thread.id))
     await retire(thread.id, submission)
     if (!clearsAtOnce(thread) && !useAppStore.getState().threadDraftContents[thread.id])
       context.onSubmitSuccess?.()
   } catch (error) {
     // Nothing was sent.
-    reportCommandFailure(error)
+    reportFailedMessage(error, thread.id)
     progress.shown?.abortBeforeDispatch()
     await giveBack(content, thread.id, progress).catch(reportCommandFailure)
   } finally {
     countUnderWay(thread.id, -1)
   }
+}
+
+/** What was said of one message isn't true any more once the thread has the next, whatever that says. */
+const messageTo = (threadId: string) => ({ name: 'message', args: [threadId] })
+
+function reportFailedMessage(error: unknown, threadId: string): void {
+  noteFailedCall(error, messageTo(threadId))
+  reportCommandFailure(error)
 }
 
 /** A terminal shows nothing of a message until it has arrived, so its composer keeps it so long. */
@@ -208,7 +218,7 @@ async function recover(
 ): Promise<void> {
   const { shown } = progress
   const threadId = thread.id
-  reportCommandFailure(error)
+  reportFailedMessage(error, threadId)
   // The host has the message, and failed afterwards.
   if (shown && messageFate(shown) === 'arrived') return retire(threadId, submission)
   if (kind === 'refused') return giveBack(content, threadId, progress).catch(reportCommandFailure)
