@@ -7,6 +7,7 @@ import { ensureBrowser } from '../bin/browser.mjs'
 import { launchEngine } from '../host/chromium/launchEngine.ts'
 import { journey } from './harness/journey.ts'
 import { openHosts } from './steps/remoteAccess.ts'
+import { scripted } from './world/world.ts'
 
 const offline = true
 // The browser tells of every request that finds nobody, and that a test's window gets no messages from its maker.
@@ -59,6 +60,26 @@ journey(
     await page.getByText('Not sent').waitFor()
     await send('Are you there?')
     await page.getByText('I am the practice agent').waitFor()
+  },
+)
+
+journey(
+  'tells how long the turns took that ended while it was away, and forks from them',
+  { on: ['phone'], expectedErrors },
+  async ({ page, openThread, world }) => {
+    const thread = await world.addThread({
+      title: 'Bake',
+      prompt: scripted('Heat the oven', { say: 'Hot.' }),
+    })
+    await openThread(thread)
+    await page.getByText('Hot.', { exact: true }).waitFor()
+    await page.context().setOffline(true)
+    for (const bread of ['Rye', 'Spelt'])
+      await world.prompt(thread, scripted(`Bake ${bread}`, { wait: 1100 }, { say: `${bread} is baked.` }))
+    await page.context().setOffline(false)
+    await page.getByText('Spelt is baked.', { exact: true }).waitFor()
+    await expect.poll(() => page.getByText('Worked for 1s').count()).toBe(2)
+    await expect.poll(() => page.getByRole('button', { name: 'Fork from here' }).count()).toBeGreaterThan(2)
   },
 )
 

@@ -57,15 +57,15 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
     return { ...page, items: query.has('deferBodies') ? items.map(deferDetails) : items }
   }
 
+  const newestTurns = (threadId: string, query: URLSearchParams) =>
+    histories.turns.page(threadId, pageLimit(numberOf(query, 'completedTurnsLimit'), HISTORY_PAGE_LIMIT))
+
   function snapshot(threadId: string, query: URLSearchParams): ThreadSnapshot {
     const thread = { ...requireThread(threadId), ...threads.offers(threadId) }
     const page = itemsPage(threadId, query)
     const goal = page.nextCursor === null ? undefined : histories.items.latestOf(threadId, 'goal')?.item
     const isGoalOlder = goal && !page.items.some(({ id }) => id === goal.id)
-    const turns = histories.turns.page(
-      threadId,
-      pageLimit(numberOf(query, 'completedTurnsLimit'), HISTORY_PAGE_LIMIT),
-    )
+    const turns = newestTurns(threadId, query)
     const { contextUsage, backgroundTasks, followUps, pendingSteer } = histories.states.read(threadId)
     return {
       thread,
@@ -147,7 +147,9 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
               .map((batch) => ({ seq, events: batch.events }))
           : [],
       )
-      return { kind: 'events', thread, snapshotSeq: events.seq, batches, runtimeResumeCursor: events.epoch }
+      const { turns: completedTurns } = newestTurns(thread.id, query)
+      const { seq: snapshotSeq, epoch: runtimeResumeCursor } = events
+      return { kind: 'events', thread, snapshotSeq, batches, completedTurns, runtimeResumeCursor }
     }),
     get('/api/threads/:threadId/turns', 'session:read', ({ params, query }): CompletedTurnsPage => {
       requireThread(params.threadId)

@@ -1,6 +1,8 @@
 import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
 import { memo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { isCompactLayout } from '../../runtime/values/viewport.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { LineCommentForm } from './LineCommentForm.tsx'
@@ -30,6 +32,8 @@ export const DiffCommentBox = memo(function DiffCommentBox(props: Props) {
     const origin = usePanelStore.getState().gitReviewContext?.originComposerId
     const composer = resolveDiffCommentTarget(useAppStore.getState(), projectId, worktreePath, origin)
     useComposerInputInboxStore.getState().enqueue(composer, [{ kind: 'diff_comment', ...line, body }])
+    // Elsewhere it is seen to arrive: a phone has the composer on another page.
+    if (isCompactLayout()) toast.success(t('Added to the message'))
     close()
   }
 

@@ -5,6 +5,8 @@ import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInpu
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { ContextMenuTrigger } from '../../frame/controls/menu/ContextMenuTrigger.tsx'
 import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { isCompactLayout } from '../../runtime/values/viewport.ts'
 import { resolveCommandTarget } from '../../shell/commands/resolveCommandTarget.ts'
 import { copySelection, pasteClipboard } from './terminalClipboard.ts'
 
@@ -49,5 +51,6 @@ function moveSelectionToComposer(widget: Terminal): void {
   useComposerInputInboxStore
     .getState()
     .enqueue(composerKey, [{ kind: 'text', content: widget.getSelection() }])
+  if (isCompactLayout()) toast.success(t('Added to the message'))
   widget.clearSelection()
 }

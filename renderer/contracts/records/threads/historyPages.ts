@@ -103,6 +103,8 @@ export const HistoryResumeSchema = lazy(() =>
           events: z.array(z.looseObject({ threadId: nonEmpty, type: nonEmpty })),
         }),
       ),
+      /** The newest: no event tells when a turn began and ended. */
+      completedTurns: z.array(HostCompletedTurnSchema).optional(),
       runtimeResumeCursor: nonEmpty.optional(),
       runtimeNotice,
     }),

@@ -11,8 +11,8 @@ import {
 import { recordThreadRuntimeNotice } from '../../../runtime/history/runtimeNotices.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { takeFollowUpQueueGuard, type FollowUpQueueGuard } from '../../../state/threads/followUpQueue.ts'
-import { writeCompletedTurns } from '../completedTurnTimes.ts'
 import { installThreadSnapshot } from '../snapshots/installThreadSnapshot.ts'
+import { withOlderTurns } from '../snapshots/mergeSnapshotCompletedTurns.ts'
 import { failLostMessages } from '../unconfirmedMessages.ts'
 import { FIRST_PAGE } from '../../limits.ts'
 import type { HistoryResumeAnswer } from '../../ports.ts'
@@ -131,17 +131,17 @@ export function applyThreadHistoryChanges(changes: HistoryChanges): boolean {
   return advanceRuntimeHistoryScan(threadId, captured, runtimeResumeCursor ?? captured.cursor, snapshotSeq)
 }
 
-/** The host's row of the thread. What belongs to the conversation stays as the changes left it. */
+/** The host's row of the thread and its turns. What else belongs to the conversation stays as the changes left it. */
 function snapshotOfRow(
   threadId: string,
-  { thread, snapshotSeq }: Extract<HistoryResume, { kind: 'events' }>,
+  { thread, snapshotSeq, completedTurns = [] }: Extract<HistoryResume, { kind: 'events' }>,
 ): ThreadSnapshot {
-  const { runtimeCompletedTurnsByThread, runtimeBackgroundTasksByThread } = useAppStore.getState()
+  const { runtimeBackgroundTasksByThread } = useAppStore.getState()
   return {
     thread,
     runtimeItems: [],
     runtimeNextCursor: null,
-    completedTurns: writeCompletedTurns(runtimeCompletedTurnsByThread[threadId] ?? []),
+    completedTurns: withOlderTurns(completedTurns, threadId),
     completedTurnsNextCursor: null,
     contextUsage: null,
     backgroundTasks: [...(runtimeBackgroundTasksByThread[threadId] ?? [])],
