@@ -3,7 +3,10 @@ import type { Terminal } from '@xterm/xterm'
 /** How far a finger strays that only taps. */
 const TAP_SLOP_PX = 8
 
-/** One finger scrolls the buffer, or the program when it follows the wheel itself. Only a tap opens the keyboard. */
+/**
+ * One finger scrolls the buffer, or the program when it follows the wheel itself. A tap follows the link below it, and opens
+ * the keyboard anywhere else.
+ */
 export function scrollByTouch(pane: HTMLElement, widget: Terminal): () => void {
   const listening = new AbortController()
   const options = { signal: listening.signal, capture: true, passive: false }
@@ -31,13 +34,13 @@ export function scrollByTouch(pane: HTMLElement, widget: Terminal): () => void {
     remainder = lines % 1
     widget.scrollLines(Math.trunc(lines))
   }
-  function end({ type }: TouchEvent) {
-    if (type === 'touchend' && lastY !== undefined && strayed <= TAP_SLOP_PX) {
-      // A field that kept the focus when its keyboard was put away gets none for being focused again.
-      widget.blur()
-      widget.focus()
-    }
+  function end({ type, changedTouches: [finger] }: TouchEvent) {
+    const isTap = type === 'touchend' && lastY !== undefined && strayed <= TAP_SLOP_PX
     lastY = undefined
+    if (!isTap || (finger && followLink(widget, finger))) return
+    // A field that kept the focus when its keyboard was put away gets none for being focused again.
+    widget.blur()
+    widget.focus()
   }
 
   pane.addEventListener('touchstart', start, options)
@@ -45,4 +48,16 @@ export function scrollByTouch(pane: HTMLElement, widget: Terminal): () => void {
   pane.addEventListener('touchend', end, options)
   pane.addEventListener('touchcancel', end, options)
   return () => listening.abort()
+}
+
+/** The terminal knows its links by the mouse alone, of which the browser tells nothing where fingers are taken over. */
+function followLink(widget: Terminal, { clientX, clientY }: Touch): boolean {
+  const screen = widget.element?.querySelector('.xterm-screen')
+  // Nobody above may take it for a selection, or pass it on to the program.
+  const tell = (type: string) => screen?.dispatchEvent(new MouseEvent(type, { clientX, clientY }))
+  tell('mousemove')
+  if (!screen?.classList.contains('xterm-cursor-pointer')) return false
+  tell('mousedown')
+  tell('mouseup')
+  return true
 }

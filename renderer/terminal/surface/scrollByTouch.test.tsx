@@ -1,0 +1,35 @@
+import { Terminal } from '@xterm/xterm'
+import { expect, it } from 'vitest'
+import { scrollByTouch } from './scrollByTouch.ts'
+import { TerminalLinkProvider } from './TerminalLinkProvider.ts'
+import './terminalSurface.css'
+
+it('follows a link that a finger taps, again and again, and opens the keyboard beside it', async () => {
+  const pane = document.createElement('div')
+  document.body.append(pane)
+  const widget = new Terminal({ cols: 40, rows: 5 })
+  widget.open(pane)
+  const opened: string[] = []
+  widget.registerLinkProvider(new TerminalLinkProvider(widget, (url) => opened.push(url)))
+  scrollByTouch(pane, widget)
+  await new Promise<void>((done) => widget.write('Local: http://localhost:4000/', done))
+  const screen = pane.querySelector('.xterm-screen')!
+  await expect.poll(() => screen.clientWidth).toBeGreaterThan(0)
+
+  function tap(column: number) {
+    const { left, top, width, height } = screen.getBoundingClientRect()
+    const at = { clientX: left + ((column + 0.5) * width) / 40, clientY: top + height / 10 }
+    const touch = new Touch({ identifier: 1, target: screen, ...at })
+    const how = { changedTouches: [touch], bubbles: true, cancelable: true }
+    screen.dispatchEvent(new TouchEvent('touchstart', { ...how, touches: [touch] }))
+    screen.dispatchEvent(new TouchEvent('touchend', how))
+  }
+  const hasKeyboard = () => document.activeElement === widget.textarea
+  tap(12)
+  tap(12)
+  expect([opened.length, hasKeyboard()]).toEqual([2, false])
+  tap(2)
+  expect([opened.length, hasKeyboard()]).toEqual([2, true])
+  widget.dispose()
+  pane.remove()
+})
