@@ -8,6 +8,7 @@ import { readSystemLanguages, resolveAppLocale } from '../text/locales.ts'
 import { useActiveLocale } from '../text/useActiveLocale.ts'
 import { AskedConfirmation } from '../controls/AskedConfirmation.tsx'
 import { keepFocusInDialogs } from '../controls/keepFocusInDialogs.ts'
+import { keepTypingOutOfDialogs } from '../controls/keepTypingOutOfDialogs.ts'
 import { returnFocusWhenEnabled } from '../controls/returnFocusWhenEnabled.ts'
 import { NativeTextMenu } from '../textMenu/NativeTextMenu.tsx'
 import { ToastRegion } from '../toast/ToastRegion.tsx'
@@ -31,6 +32,7 @@ export function AppProvider({ children, contentReady = false, syncWindowChrome =
   const appearance = useTheme(settings, { contentReady, syncWindowChrome })
   useLocaleSetting(settings.locale)
   useEffect(keepFocusInDialogs, [])
+  useEffect(keepTypingOutOfDialogs, [])
   useEffect(returnFocusWhenEnabled, [])
   return (
     <Language>
