@@ -379,12 +379,14 @@ it("guards a project's notes against writers who saw an older state", async () =
   const path = `/api/projects/${project.id}/notes`
   expect(await host().client.get(path)).toEqual({ notes: null, guardedWrites: 1 })
   type Answer = { result: { status: string; notes: { revision: string; doc: unknown } } }
-  const save = (baseRevision: string | null, doc: string) =>
-    host().client.post<Answer>(path, { baseRevision, replacement: { doc, todos: [] } })
-  const { result } = await save(null, 'one')
+  const save = (baseRevision: string | null, doc: string, writer?: object) =>
+    host().client.post<Answer>(path, { baseRevision, replacement: { doc, todos: [] }, writer })
+  const { result } = await save(null, 'one', { id: 'phone', save: 3 })
   expect(result).toMatchObject({ status: 'saved', notes: { projectId: project.id, doc: 'one' } })
   expect(await save(null, 'two')).toEqual({ result: { status: 'conflict', notes: result.notes } })
-  expect((await save(result.notes.revision, 'three')).result.status).toBe('saved')
+  // A window that closed too early finds out that its save arrived, also after others have saved.
+  const { result: next } = await save(result.notes.revision, 'three', { id: 'desk', save: 1 })
+  expect(next).toMatchObject({ status: 'saved', notes: { writers: { phone: 3, desk: 1 } } })
   await expect(host().client.get('/api/projects/unknown/notes')).rejects.toMatchObject({ status: 404 })
 })
 

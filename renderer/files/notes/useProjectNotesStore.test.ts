@@ -130,7 +130,7 @@ async function editAndClose(text: string, meanwhile: (arrive: () => void) => voi
   })
   await open()
   notes().updateTodoText(id, 't', text)
-  notes().flushAll()
+  notes().flush(id)
   const { writer, notes: saved } = JSON.parse([...stored.values()][0]!).sent
   vi.clearAllTimers()
   meanwhile(() => Object.assign(host, saved, { writers: { [writer.id]: writer.save } }))
