@@ -8,7 +8,14 @@ type Call = { name: string; args: readonly unknown[] }
 type Identify = (args: readonly unknown[]) => unknown
 
 const callsOfErrors = new WeakMap<object, Call>()
-const reports = new Set<{ call: Call; identify: Identify; withdraw: () => void }>()
+const reports = new Set<{ call: Call; names: readonly string[]; identify: Identify; withdraw: () => void }>()
+
+export type ReportOptions = {
+  /** What makes a later call the same one, where not all of its arguments do. */
+  identify?: Identify | undefined
+  /** Other functions after which the report is out of date, too. */
+  settledBy?: readonly string[] | undefined
+}
 
 export function noteFailedCall(error: unknown, call: Call): void {
   if (typeof error === 'object' && error) callsOfErrors.set(error, call)
@@ -17,8 +24,8 @@ export function noteFailedCall(error: unknown, call: Call): void {
 /** Withdraws what is told of earlier tries. */
 export function withdrawReports(later: Call): void {
   for (const report of reports) {
-    const { call, identify, withdraw } = report
-    if (call.name !== later.name) continue
+    const { call, names, identify, withdraw } = report
+    if (!names.includes(later.name)) continue
     if (!isSameData(identify(call.args), identify(later.args))) continue
     reports.delete(report)
     withdraw()
@@ -29,10 +36,10 @@ export function withdrawReports(later: Call): void {
 export function withdrawOnceItWorks(
   error: unknown,
   withdraw: () => void,
-  identify: Identify = (args) => args,
+  { identify = (args) => args, settledBy = [] }: ReportOptions = {},
 ): void {
   const call = typeof error === 'object' && error ? callsOfErrors.get(error) : undefined
   if (!call) return
   withdrawReports(call)
-  reports.add({ call, identify, withdraw })
+  reports.add({ call, names: [call.name, ...settledBy], identify, withdraw })
 }

@@ -1,20 +1,19 @@
-import { withdrawOnceItWorks } from '../../runtime/failureReports.ts'
+import { type ReportOptions, withdrawOnceItWorks } from '../../runtime/failureReports.ts'
 import { translateErrorMessage } from '../text/describeError.ts'
 import { toast, type ToastOptions } from './toast.ts'
 
-export type FailureOptions = ToastOptions & {
-  /** What didn't happen, where the reason alone doesn't say it. The reason stands below. */
-  title?: string
-  /** What makes a later call the same one, where not all of its arguments do. */
-  identify?: Parameters<typeof withdrawOnceItWorks>[2]
-}
+export type FailureOptions = ToastOptions &
+  ReportOptions & {
+    /** What didn't happen, where the reason alone doesn't say it. The reason stands below. */
+    title?: string
+  }
 
 /** Tells what a user started and what didn't work. It goes once the same call of the host works. Also a `.catch` of its own. */
 export function showFailure(error: unknown, options?: FailureOptions): void {
-  const { title, identify, ...others } = options ?? {}
+  const { title, identify, settledBy, ...others } = options ?? {}
   const reason = translateErrorMessage(error)
   const key = options
     ? toast.danger(title ?? reason, { ...(title && { description: reason }), ...others })
     : toast.danger(reason)
-  withdrawOnceItWorks(error, () => toast.close(key), identify)
+  withdrawOnceItWorks(error, () => toast.close(key), { identify, settledBy })
 }

@@ -17,7 +17,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
-import { failureDetails } from '../../threads/actions/git/gitErrors.ts'
+import { failureDetails, OUTDATED_GIT_ERROR } from '../../threads/actions/git/gitErrors.ts'
 import {
   commitGenCandidates,
   generateCommitMessageWithFallback,
@@ -61,7 +61,7 @@ export function commit(review: ReviewTarget, options: CommitOptions): Promise<vo
       advance('pushing')
       await withFlag('isSyncing', () => push(review))
       await options.afterPush?.(handle)
-    }).catch(showCommitFailure)
+    }).catch((error: unknown) => showCommitFailure(review, error))
     // Also after a failure: a hook may have changed files, and everything may be staged by now.
     void rereadGitStatus(review)
   })
@@ -189,11 +189,13 @@ export function writersOf({ project, projectLocation }: ReviewTarget) {
   }
 }
 
-function showCommitFailure(error: unknown): void {
+function showCommitFailure(review: ReviewTarget, error: unknown): void {
   if (error instanceof WritingStopped) return
+  const isPush = getGitReviewPanelState(review.storeKey).actionPhase === 'pushing'
   showFailure(error, {
     ...failureDetails(error),
     // Often the message is what had to be mended.
     identify: ([payload]) => isRecord(payload) && payload.projectLocation,
+    ...(isPush && OUTDATED_GIT_ERROR),
   })
 }

@@ -6,6 +6,22 @@ import { captureRendererException } from '../../../frame/telemetry/crashReportin
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast, type ToastOptions } from '../../../frame/toast/toast.ts'
 import { copyText } from '../../../frame/util/copyText.ts'
+import type { HostFunctionName } from '../../../runtime/bridge.ts'
+import type { ReportOptions } from '../../../runtime/failureReports.ts'
+
+/** After a pull the push is no longer rejected, and once the merge is committed nobody need resolve its conflicts. */
+export const OUTDATED_GIT_ERROR: ReportOptions = {
+  identify: ([payload]) => isRecord(payload) && (payload.projectLocation ?? payload.worktreeLocation),
+  settledBy: [
+    'gitPull',
+    'gitPullRebase',
+    'gitPush',
+    'gitSync',
+    'gitSyncRebase',
+    'gitCommit',
+    'gitAbortMerge',
+  ] satisfies HostFunctionName[],
+}
 
 /** Tells why git did not do something. Where only local changes stand in the way, the user may set them aside. */
 export function showGitError(
@@ -15,8 +31,9 @@ export function showGitError(
   if (capture) captureRendererException(error, { featureArea: 'git' })
   const isOfHook = isRecord(error) && error.code === 'git_hook_failed'
   if (!onStashAndPull || !isPullBlockedByLocalChanges(error))
-    return showFailure(error, isOfHook ? failureDetails(error) : undefined)
+    return showFailure(error, { ...(isOfHook && failureDetails(error)), ...OUTDATED_GIT_ERROR })
   showFailure(error, {
+    ...OUTDATED_GIT_ERROR,
     actionProps: {
       children: t('Stash and pull'),
       variant: 'secondary',

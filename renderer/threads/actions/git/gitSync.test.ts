@@ -1,20 +1,42 @@
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it } from 'vitest'
 import { attachToastQueue } from '../../../frame/toast/toast.ts'
 import { installBrowserClientRuntime } from '../../../runtime/clientRuntime.ts'
-import { showMergeFailure } from './gitErrors.ts'
-import { mergeWorktreeToSource } from './gitSync.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { showGitError, showMergeFailure } from './gitErrors.ts'
+import { mergeWorktreeToSource, runGitSyncCommand } from './gitSync.ts'
 
-afterEach(() => (globalThis.quorvane = undefined))
-
-it('takes back what was in the way of a merge when it is tried again', async () => {
-  const shown = new Map<string, unknown>()
+const shown = new Map<string, unknown>()
+let count = 0
+beforeEach(() => {
+  shown.clear()
   attachToastQueue({
     add({ content }) {
-      shown.set('failure', content.title)
-      return 'failure'
+      const key = `failure-${(count += 1)}`
+      shown.set(key, content.title)
+      return key
     },
     close: (key) => void shown.delete(key),
   })
+})
+afterEach(() => (globalThis.quorvane = undefined))
+
+it('tells of a rejected push until the sync, and of the conflicts that it brings until they are committed', async () => {
+  const fail = (message: string) => async () => Promise.reject(new Error(message))
+  const host = { gitPush: fail('Rejected'), gitSync: fail('Conflicts'), gitCommit: async () => ({}) }
+  globalThis.quorvane = host as never
+  installBrowserClientRuntime(host as never)
+  const projectLocation = { kind: 'posix', path: '/code/tides' } as const
+  const elsewhere = { kind: 'posix', path: '/code/bakery' } as const
+  await runGitSyncCommand({ command: 'push', projectLocation: elsewhere }).catch(showGitError)
+  await runGitSyncCommand({ command: 'push', projectLocation }).catch(showGitError)
+  expect([...shown.values()]).toEqual(['Rejected', 'Rejected'])
+  await runGitSyncCommand({ command: 'sync', projectLocation }).catch(showGitError)
+  expect([...shown.values()]).toEqual(['Rejected', 'Conflicts'])
+  await callHost('gitCommit', { projectLocation, message: 'Merge', addAll: false })
+  expect([...shown.values()]).toEqual(['Rejected'])
+})
+
+it('takes back what was in the way of a merge when it is tried again', async () => {
   const projectLocation = { kind: 'posix', path: '/code/tides' } as const
   let isInTheWay = true
   const host = {
