@@ -8,6 +8,8 @@ const paths = [
   'img/copy (1).png',
   'Обзор.md',
   'Maße.md',
+  'packages/dates/src/parseDate.js',
+  'tests/parseDate.test.js',
 ]
 
 it.each([
@@ -17,6 +19,7 @@ it.each([
   ['copy (1)', 'img/copy (1).png'],
   ['обзор', 'Обзор.md'],
   ['MASSE', 'Maße.md'],
+  ['parseD', 'packages/dates/src/parseDate.js'],
 ])('finds a file as people type its name: %s', (query, path) => {
   const found = rankPaths(
     paths.map((each) => ({ path: each, type: 'file' })),

@@ -28,9 +28,11 @@ function scorePath(path: string, wanted: string): number | undefined {
   if (wanted === '') return -path.split('/').length
   const name = path.slice(nameStart)
   if (name === wanted) return 1000
-  if (name.startsWith(wanted)) return 900
+  // A module comes before its test, whose folder may have the shorter path.
+  const rest = Math.min(name.length - wanted.length, 99)
+  if (name.startsWith(wanted)) return 900 - rest
   const inName = name.indexOf(wanted)
-  if (inName > 0) return isWordStart(name, inName) ? 800 : 700
+  if (inName > 0) return (isWordStart(name, inName) ? 800 : 700) - rest
   const inPath = path.lastIndexOf(wanted)
   if (inPath >= 0) return isWordStart(path, inPath) ? 600 : 500
   const spread = spreadOf(name, wanted) ?? spreadOf(path, wanted)

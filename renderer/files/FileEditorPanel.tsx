@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { t } from '../frame/text/t.ts'
+import { useFocusWhileVisible } from '../shell/overlays/useFocusWhileVisible.ts'
 import { useAppStore } from '../state/app/store.ts'
 import { useFileEditorStore } from '../state/files/useFileEditorStore.ts'
 import { FileEditorPane } from './editor/FileEditorPane.tsx'
@@ -26,11 +27,17 @@ export function FileEditorPanel() {
   useEffect(() => {
     if (isOpen && activePath) makeRoomForFile()
   }, [isOpen, activePath])
-  if (!isOpen) return null
+  return isOpen && <EditorLayer />
+}
+
+function EditorLayer() {
+  const ref = useFocusWhileVisible(true)
   return (
     <section
+      ref={ref}
+      tabIndex={-1}
       aria-label={t('Editor')}
-      className="absolute inset-0 z-30 bg-content transition-opacity duration-100 starting:opacity-0"
+      className="absolute inset-0 z-30 bg-content transition-opacity duration-100 outline-none starting:opacity-0"
     >
       <FileEditorPane headerNeedsTrafficLightPad onClose={close} />
     </section>

@@ -1,3 +1,4 @@
+import { renderToStaticMarkup } from 'react-dom/server'
 import { expect, it, vi } from 'vitest'
 import { DEFAULT_KEYBINDINGS } from '../../contracts/settings/keybindings.ts'
 import type { ChangelogRelease } from '../../shell/news/changelog.ts'
@@ -178,4 +179,13 @@ it('offers to begin a thread beside others only where there are others', () => {
   expect(tips(true)).toContain('thread.new.panel')
   expect(tips(false)).not.toContain('thread.new.panel')
   expect(tips(false)).toContain('palette.open')
+})
+
+it('names only keys that do what it says while the composer has the focus', () => {
+  const bindings = DEFAULT_KEYBINDINGS.keybindings
+  const tips = buildTipItems(1, new Set(), bindings, 'linux', true)
+  const shown = (command: string) =>
+    renderToStaticMarkup(tips.find(({ subject }) => subject === command)?.content)
+  expect(shown('palette.open')).toContain('Ctrl+Shift+P')
+  expect(shown('files.open')).not.toContain('Ctrl')
 })

@@ -77,6 +77,10 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
             },
           ]
         : []
+    // These have buttons of their own, which say it.
+    const isToldBelow =
+      panel.isMerging ||
+      (newPullRequest && (actionPhase === 'generating-pr-summary' || actionPhase === 'creating-pr'))
     return (
       <SplitButton
         main={main}
@@ -84,7 +88,7 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
         menuLabel={t('More ways to sync')}
         variant={status.ahead + status.behind > 0 ? 'primary' : 'secondary'}
         isDisabled={isBusy}
-        busyText={phaseText}
+        busyText={!isToldBelow && phaseText}
       />
     )
   }

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'rea
 import { useLinger } from '../../frame/util/useLinger.ts'
 import { HoldChildrenWhileHidden } from '../chrome/PanelActivity.tsx'
 import { subscribeDismissAll } from './dismissAll.ts'
+import { useFocusWhileVisible } from './useFocusWhileVisible.ts'
 import { useOverlayStack } from './useOverlayStack.ts'
 
 export interface OverlaySurfaceProps {
@@ -68,23 +69,4 @@ function Layer({
       {children}
     </div>
   )
-}
-
-/** Keys go to the layer as long as it shows, and then back to where they were. */
-function useFocusWhileVisible(isVisible: boolean) {
-  const ref = useRef<HTMLDivElement>(null)
-  const [opener] = useState(() => document.activeElement)
-  useEffect(() => {
-    const layer = ref.current
-    if (!isVisible || !layer) return
-    if (!layer.contains(document.activeElement)) layer.focus({ preventScroll: true })
-    return () => {
-      // What lies beneath takes no focus before the next render.
-      requestAnimationFrame(() => {
-        const isUnclaimed = document.activeElement === document.body || layer.contains(document.activeElement)
-        if (isUnclaimed && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
-      })
-    }
-  }, [isVisible, opener])
-  return ref
 }

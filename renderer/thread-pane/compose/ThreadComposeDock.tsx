@@ -97,6 +97,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
     commands,
     draft,
     onCleared: isCompact ? fold : focusComposer,
+    onStopped: focusComposer,
     onSubmitSuccess: fold,
   })
   const crewHint = useCrewToolsRelaunch(thread, agentStatus?.capabilities)

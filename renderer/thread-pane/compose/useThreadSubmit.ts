@@ -33,6 +33,8 @@ type Options = {
   terminalPaneRef?: RefObject<TerminalHandle | null>
   onSubmitInput?: SubmitInput | undefined
   onCleared: () => void
+  /** What the agent should do instead is typed right away. */
+  onStopped: () => void
   onSubmitSuccess: () => void
 }
 
@@ -45,6 +47,7 @@ export function useThreadSubmit({
   terminalPaneRef,
   onSubmitInput,
   onCleared,
+  onStopped,
   onSubmitSuccess,
 }: Options) {
   const { id, status } = thread
@@ -84,6 +87,11 @@ export function useThreadSubmit({
     })
   }
 
+  function stop(): void {
+    handleInterrupt()
+    onStopped()
+  }
+
   function placeholder(): string {
     if (blockedReason) return blockedReason
     if (!isBusy) return t('Ask the agent to do something')
@@ -111,7 +119,7 @@ export function useThreadSubmit({
     submitPending: isSubmitting && !isChat,
     stopPending: isInterrupting,
     onSubmit: () => submit(behavior),
-    onStop: isUnderWay && !blockedReason ? handleInterrupt : undefined,
+    onStop: isUnderWay && !blockedReason ? stop : undefined,
     resume:
       wasCutOff && canSubmit && !draft.hasContent && !isSubmitting
         ? { label: t('Resume'), onPress: resume }

@@ -2,6 +2,7 @@ import { Lightbulb } from 'lucide-react'
 import { KeyHint } from '../../../frame/controls/KeyHint.tsx'
 import { type Message, msg, t } from '../../../frame/text/t.ts'
 import type { KeybindingEntry } from '../../../contracts/settings/keybindings.ts'
+import { evaluateWhenClause } from '../../../shell/commands/whenClause.ts'
 import { keybindingLabelForCommand } from '../../../shell/keys/keyChords.ts'
 import type { NewsItem } from '../newsItem.ts'
 import { createRandom, shuffled } from '../planner/random.ts'
@@ -20,7 +21,10 @@ const NEWS_TIPS: readonly { command: string; text: Message; isForPanes?: boolean
   { command: 'browser.toggle', text: msg('Open the browser') },
 ]
 
-/** Shortcuts to learn. A command without one has no tip. */
+/** The tips stand over a new thread's composer, where Ctrl+P means its permissions and not the files. */
+const WHILE_WRITING = { hasProject: true, draftView: true, composerFocus: true, inputFocus: true }
+
+/** Shortcuts to learn. A command without one has no tip, and one that works elsewhere only is offered without its keys. */
 export function buildTipItems(
   seed: number,
   hidden: ReadonlySet<string>,
@@ -29,11 +33,13 @@ export function buildTipItems(
   hasPanes: boolean,
 ): NewsItem[] {
   const { hideItem } = useNewsLineStore.getState()
+  const working = bindings.filter(({ when }) => evaluateWhenClause(when, WHILE_WRITING))
   return shuffled(NEWS_TIPS, createRandom(seed ^ SEED)).flatMap(
     ({ command, text, isForPanes }): NewsItem[] => {
       const id = `tip:${command}`
-      const chord = keybindingLabelForCommand(command, bindings, platform)
-      if (!chord || hidden.has(id) || (isForPanes && !hasPanes)) return []
+      const chord = keybindingLabelForCommand(command, working, platform)
+      const isBound = keybindingLabelForCommand(command, bindings, platform) !== ''
+      if (!isBound || hidden.has(id) || (isForPanes && !hasPanes)) return []
       return [
         {
           id,
@@ -43,7 +49,7 @@ export function buildTipItems(
           icon: <Lightbulb className="text-success" />,
           content: (
             <>
-              {t(text)} <KeyHint>{chord}</KeyHint>
+              {t(text)} {chord && <KeyHint>{chord}</KeyHint>}
             </>
           ),
           action: { label: t('Try it'), onPress: () => runRegisteredCommand(command) },

@@ -1,0 +1,32 @@
+import { useEffect, useRef, useState } from 'react'
+import { useAppStore } from '../../state/app/store.ts'
+import { selectFocusedPaneId } from '../../state/selectors/panes.ts'
+import { threadsById } from '../../state/selectors/records.ts'
+
+/** Keys go to the layer as long as it shows, and then back to where they were. */
+export function useFocusWhileVisible(isVisible: boolean) {
+  const ref = useRef<HTMLDivElement>(null)
+  const [opener] = useState(() => document.activeElement)
+  useEffect(() => {
+    const layer = ref.current
+    if (!isVisible || !layer) return
+    if (!layer.contains(document.activeElement)) layer.focus({ preventScroll: true })
+    return () => {
+      // What lies beneath takes no focus before the next render.
+      requestAnimationFrame(() => {
+        const isUnclaimed = document.activeElement === document.body || layer.contains(document.activeElement)
+        if (!isUnclaimed) return
+        if (opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+        // It may have been in a menu, or in a row that was scrolled away.
+        if (document.activeElement === document.body) focusOpenComposer()
+      })
+    }
+  }, [isVisible, opener])
+  return ref
+}
+
+function focusOpenComposer(): void {
+  const state = useAppStore.getState()
+  const paneId = selectFocusedPaneId(state)
+  if (paneId && threadsById(state.threads).has(paneId)) state.requestComposerFocus(paneId)
+}
