@@ -28,6 +28,8 @@ export async function deliverPick(
   const toComposer = () => useBrowserAttachInboxStore.getState().enqueue({ threadId, ...capture })
   if (route === 'composer') {
     toComposer()
+    // What shall become of it is typed next, and not into the page.
+    if (!isDraftPaneId(threadId)) useAppStore.getState().requestComposerFocus(threadId)
     return { tone: 'success', text: t('The element is in the composer.') }
   }
   try {

@@ -167,8 +167,12 @@ function TimelineList(props: ConversationTimelineListProps) {
     threadId,
     isLive: isTurnActive && index === liveTailIndex,
   })
+  // The list guesses a row's height from others of its type, and tells of one that it measured only where the guess was
+  // wrong. After some prompts of one line it was right, and the next one waited in vain to be brought to the top.
   const getItemType = useStableCallback((entry: TimelineEntry, index: number) =>
-    timelineRowRecycleKey(useAppStore.getState(), entry, index, placeOf(index)),
+    index >= ownEntries.length - limits.ROWS_WITHOUT_GUESS
+      ? entry.id
+      : timelineRowRecycleKey(useAppStore.getState(), entry, index, placeOf(index)),
   )
   const getFixedItemSize = useStableCallback((entry: TimelineEntry, index: number) =>
     timelineRowFixedHeight(

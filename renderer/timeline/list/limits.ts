@@ -4,7 +4,9 @@ export const ROW_INSET = 16
 /** What a row adds below its content. */
 export const ROW_GAP = 8
 
-export const ESTIMATED_ROW_HEIGHT = 72
+/** No row is measured at half a pixel, so none is taken for as high as this. */
+export const ESTIMATED_ROW_HEIGHT = 72.5
+export const ROWS_WITHOUT_GUESS = 10
 export const CONTENT_BOTTOM_PADDING = 16
 export const DRAW_DISTANCE = 600
 export const TOUCH_DRAW_DISTANCE = 800
