@@ -10,6 +10,7 @@ import {
   type Frame,
 } from './harness/conversationView.ts'
 import { journey } from './harness/journey.ts'
+import { scripted } from './world/world.ts'
 
 /** An answer that grows by a paragraph at a time. */
 function slowAnswer(paragraphs: number, label: string): string {
@@ -115,6 +116,21 @@ journey(
     await expect.poll(async () => Math.abs((await prompt.boundingBox())!.y - view.y)).toBeLessThanOrEqual(1)
   },
 )
+
+journey('brings each of many short prompts to the top', {}, async ({ page, world, openThread, send }) => {
+  await openThread(
+    await world.addThread({ title: 'Short ones', prompt: scripted('One', { say: 'Done 1.' }) }),
+  )
+  await conversationShown(page)
+  for (const count of [2, 3, 4, 5]) {
+    const answer = `Done ${count}.`
+    await send(scripted(`Number ${count}`, { say: answer }))
+    await page.locator(SCROLLER).getByText(answer, { exact: true }).waitFor()
+    const prompt = page.locator('[data-user-message]', { hasText: `Number ${count}` })
+    const view = (await page.locator(SCROLLER).boundingBox())!
+    await expect.poll(async () => (await prompt.boundingBox())!.y - view.y).toBeLessThan(60)
+  }
+})
 
 journey(
   'holds a new prompt at the top until its answer fills the view',

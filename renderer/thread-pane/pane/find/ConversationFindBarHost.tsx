@@ -13,6 +13,10 @@ import { FrameChain } from '../../../timeline/scroll/FrameChain.ts'
 import { findConversationMatches, findOlderMatches, type FindMatch } from './findConversationMatches.ts'
 import { useHistoryMatches } from './useHistoryMatches.ts'
 
+/** More than the list waits before it goes to a row. */
+const REACHING_MS = 1200
+const USER_SCROLLS = ['wheel', 'pointerdown', 'touchstart', 'keydown'] as const
+
 type Props = {
   threadId: string
   entries: readonly TimelineEntry[]
@@ -87,14 +91,26 @@ function ConversationFindBar({ threadId, entries, scroller, beforeScroll, scroll
   // Only another match moves the view. New rows and the user's own scrolling don't bring it back.
   useEffect(() => {
     const frames = new FrameChain()
-    // Rows that weren't measured yet may turn out to be elsewhere, and what was folded needs a moment to open.
     const reach = () => {
       goToCurrentRow()
       highlight(true)
     }
     reach()
+    // Rows that weren't measured yet may turn out to be elsewhere, and what was folded needs a moment to open.
     frames.start(...Array.from({ length: 6 }, () => reach))
-    return () => frames.cancel()
+    // The list may only then go to the row's middle, as it was told to before. A long answer begins far above that.
+    const checks = setInterval(reach, 100)
+    const stop = () => {
+      frames.cancel()
+      clearInterval(checks)
+    }
+    const end = setTimeout(stop, REACHING_MS)
+    for (const type of USER_SCROLLS) scroller?.addEventListener(type, stop, { passive: true })
+    return () => {
+      stop()
+      clearTimeout(end)
+      for (const type of USER_SCROLLS) scroller?.removeEventListener(type, stop)
+    }
   }, [current?.itemId, current?.occurrence, isLoaded, query, caseSensitive, scroller])
 
   useEffect(() => {
