@@ -20,6 +20,7 @@ it('completes the whole address or its short form, in the letters that were type
   expect(completeAddress('https://w', 'https://www.example.com/a')).toBe('ww.example.com/')
   expect(completeAddress('ht', 'https://a.example/b')).toBe('tps://a.example/')
   expect(completeAddress('a.example/te', 'https://a.example/team/b')).toBe('am/')
+  expect(completeAddress('a.example/team/', 'https://a.example/team/b')).toBeUndefined()
   expect(completeAddress('b', 'https://www.example.com/a')).toBeUndefined()
   expect(stripAddressScheme('ftp://www.a.b')).toBe('ftp://www.a.b')
 })

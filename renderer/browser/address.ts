@@ -28,7 +28,8 @@ export const stripAddressScheme = (address: string): string => address.replace(/
  * the page there that was visited most.
  */
 export function completeAddress(typed: string, address: string): string | undefined {
-  if (!typed) return undefined
+  // Nor is anything missing behind a slash.
+  if (!typed || /[^:/]\/$/.test(typed)) return undefined
   const rest = [address, stripAddressScheme(address)]
     .find((form) => form.length > typed.length && form.toLowerCase().startsWith(typed.toLowerCase()))
     ?.slice(typed.length)

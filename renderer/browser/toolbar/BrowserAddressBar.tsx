@@ -73,7 +73,8 @@ export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewC
   }
 
   const go = (value?: string) => {
-    const url = value ?? normalizeBrowserAddress(typed ?? '')
+    // What can be read in the field: a completion that has only just come isn't rendered yet.
+    const url = value ?? normalizeBrowserAddress(input.current?.value ?? '')
     if (!url || !activeTabId) return
     runBrowserNavigation(activeTabId, () => callHost('browserNavigate', { tabId: activeTabId, url }))
     focusPage(input.current, activeTabId)
