@@ -21,6 +21,7 @@ import type { DraftOwnerKind } from '../state/app/env.ts'
 import { useAppStore } from '../state/app/store.ts'
 import { type DraftContent, isEmptyDraft } from '../state/drafts/draftContent.ts'
 import { DRAFT_SAVE_FAILED_EVENT, getComposerDraftStore } from '../state/drafts/getComposerDraftStore.ts'
+import { webStorage } from '../state/persistence/webStorage.ts'
 
 /** Tells the user of unsent text that this browser can't keep. */
 export function watchUnsavedDrafts(): void {
@@ -40,7 +41,7 @@ type StoredDrafts = Record<DraftOwnerKind, Record<string, DraftContent>>
  * to the user. Never fails: the window starts with the drafts it could read.
  */
 export async function initializeClientDraftRecovery(): Promise<void> {
-  let isKept = getComposerDraftStore() !== null
+  let isKept = webStorage() !== undefined
   try {
     const drafts = await restoreDrafts()
     if (hasClientDraftDatabase()) await settleSubmissions(drafts)

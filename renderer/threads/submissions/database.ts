@@ -1,3 +1,5 @@
+import { isStorageForbidden } from '../../remote/vault/vaultCipher.ts'
+
 export const CLIENT_DRAFTS_DB_NAME = 'quorvane-client-drafts-v1'
 
 const TIME_LIMIT_MS = 10_000
@@ -19,10 +21,21 @@ export function openClientDraftDatabase(): Promise<IDBDatabase> {
   return connection
 }
 
-function connect(): Promise<IDBDatabase> {
+/** Where the browser forbids its database, or can't open it, records live as long as the page: messages must go out. */
+async function connect(): Promise<IDBDatabase> {
+  if (!hasClientDraftDatabase()) throw new Error('Client draft storage is unavailable.')
+  try {
+    if (!isStorageForbidden()) return await openIn(indexedDB)
+  } catch (error) {
+    if (!(error instanceof DOMException)) throw error
+  }
+  const { IDBFactory: MemoryDatabases } = await import('fake-indexeddb')
+  return openIn(new MemoryDatabases())
+}
+
+function openIn(databases: IDBFactory): Promise<IDBDatabase> {
   return new Promise((resolve, reject) => {
-    if (!hasClientDraftDatabase()) throw new Error('Client draft storage is unavailable.')
-    const request = indexedDB.open(CLIENT_DRAFTS_DB_NAME, 1)
+    const request = databases.open(CLIENT_DRAFTS_DB_NAME, 1)
     const timer = setTimeout(() => giveUp(timedOut()), TIME_LIMIT_MS)
     let isGivenUp = false
     function giveUp(error: unknown) {

@@ -1,0 +1,13 @@
+/** As the browser's own, for as long as the page lives. */
+export function memoryWebStorage(texts = new Map<string, string>()): Storage {
+  return {
+    get length() {
+      return texts.size
+    },
+    key: (index) => [...texts.keys()][index] ?? null,
+    getItem: (key) => texts.get(key) ?? null,
+    setItem: (key, text) => void texts.set(key, text),
+    removeItem: (key) => void texts.delete(key),
+    clear: () => texts.clear(),
+  }
+}
