@@ -8,6 +8,7 @@ import { listObserver } from './bin/listObserver.ts'
 import { offlineClient } from './bin/offlineClient.ts'
 import { pagePreloads } from './bin/pagePreloads.ts'
 import { pageScripts } from './bin/pageScripts.ts'
+import { pageStyles } from './bin/pageStyles.ts'
 import { startChunks } from './bin/startChunks.ts'
 import { compileTexts } from './bin/texts/compileTexts.ts'
 import { fileIcons } from './bin/fileIcons.ts'
@@ -38,6 +39,7 @@ export default defineConfig({
     commonLanguages(),
     pageScripts(),
     pagePreloads(),
+    pageStyles(),
     // The kit brings its own texts in 34 languages, all of them in the first load.
     optimizeLocales.vite({ locales: [...SUPPORTED_LOCALES] }),
     react(),

@@ -11,6 +11,8 @@ import { initializeClientSurface } from '../runtime/values/viewport.ts'
 
 initializeClientSurface()
 
+await globalThis.quorvaneStyles
+
 if (isChatSidebarSurface()) {
   const { installChatSidebarPolicy } = await import('../remote/chatSidebar/installChatSidebarPolicy.ts')
   installChatSidebarPolicy()

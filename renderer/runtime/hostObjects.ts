@@ -6,6 +6,8 @@ declare global {
   var quorvaneHost: HostObject | null | undefined
   /** The host bridge of a desktop window, or the bridge object that a browser-served client installed. */
   var quorvane: HostObject | null | undefined
+  /** Settles once the page's styles are there. */
+  var quorvaneStyles: Promise<unknown> | undefined
 }
 
 export function hasHostBridge(): boolean {

@@ -188,7 +188,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
             ref={editor}
             {...slashList.inputProps}
             // oxlint-disable-next-line jsx-a11y/no-autofocus -- writing is all that this view is for
-            autoFocus={props.autoFocusComposer ?? !isPhone}
+            autoFocus={props.autoFocusComposer ?? !(isPhone && isTouch)}
             ariaLabel={t('Message')}
             placeholder={
               props.composerPlaceholder ??

@@ -40,7 +40,15 @@ export function CrewsSettingsSection({ machineKey }: { machineKey: string }) {
 
   const lead = defaultLeadOf(leadProviders)
   const helper = lead && helperOptions.defaultSelectionFor(lead)
-  const canAdd = ready && crews.length < MAX_CREWS_PER_HOST
+  const hasRoom = crews.length < MAX_CREWS_PER_HOST
+  const canAdd = ready && hasRoom
+  const obstacle =
+    (!hasRoom &&
+      t('A machine keeps at most {count} crews. Delete one first.', { count: MAX_CREWS_PER_HOST })) ||
+    (ready &&
+      statuses.length > 0 &&
+      !helper &&
+      t('A crew needs agents with models, and all models are hidden or missing.'))
 
   function handleNew(presetId: string): void {
     const preset = CREW_PRESETS.find(({ id }) => id === presetId)
@@ -80,30 +88,33 @@ export function CrewsSettingsSection({ machineKey }: { machineKey: string }) {
             icon={Users}
             className="rounded-md border border-dashed border-border py-10"
             title={t('No crews yet')}
-            description={t('Start from one of the templates behind “New crew”.')}
+            description={obstacle || t('Start from one of the templates behind “New crew”.')}
           />
         ) : (
-          <ul className="divide-y divide-separator">
-            {crews.map((crew) => (
-              <CrewListRow
-                key={crew.id}
-                crew={crew}
-                statuses={statuses}
-                canCopy={canAdd}
-                onEdit={() => setEdited(crew)}
-                onCopy={() =>
-                  setEdited(
-                    makeCrew(
-                      copiedCrewName(crew.name),
-                      { version: 1, policy: crew.policy, roles: crew.roles },
-                      crew.lead,
-                    ),
-                  )
-                }
-                onDelete={() => setDoomed(crew)}
-              />
-            ))}
-          </ul>
+          <>
+            {obstacle && <p className="text-sm text-muted">{obstacle}</p>}
+            <ul className="divide-y divide-separator">
+              {crews.map((crew) => (
+                <CrewListRow
+                  key={crew.id}
+                  crew={crew}
+                  statuses={statuses}
+                  canCopy={canAdd}
+                  onEdit={() => setEdited(crew)}
+                  onCopy={() =>
+                    setEdited(
+                      makeCrew(
+                        copiedCrewName(crew.name),
+                        { version: 1, policy: crew.policy, roles: crew.roles },
+                        crew.lead,
+                      ),
+                    )
+                  }
+                  onDelete={() => setDoomed(crew)}
+                />
+              ))}
+            </ul>
+          </>
         )}
         {edited && (
           <CrewEditor

@@ -88,7 +88,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
   const slashList = useSlashList(commands, editor)
   const handleHistoryKey = usePromptHistoryNavigation(threadId, draft, thread.slashCommands && commands)
   // With its focus comes the keyboard, over what the user wants to read.
-  const focusComposer = () => (isCompact || isTouch ? undefined : editor.current?.focus())
+  const focusComposer = () => (isTouch ? undefined : editor.current?.focus())
   const fold = () => isDictatingIn(root.current) || setIsExpanded(false)
   const submit = useThreadSubmit({
     ...props,
@@ -123,10 +123,9 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
     if (!isFocusRequested) return
     // Under fingers that would bring up the keyboard over what the user came to read.
     // A double click on a row opens its thread and begins to rename it: that field keeps the focus.
-    if (!isCompact && !isTouch && !useSidebarUiStore.getState().editingThreadId)
-      editor.current?.placeCaret('end')
+    if (!isTouch && !useSidebarUiStore.getState().editingThreadId) editor.current?.placeCaret('end')
     useAppStore.getState().clearComposerFocusRequest(threadId)
-  }, [isFocusRequested, isCompact, isTouch, editor, threadId])
+  }, [isFocusRequested, isTouch, editor, threadId])
 
   const collapsed = isCompact && !isExpanded
   useEffect(() => {

@@ -4,7 +4,7 @@ import { renderToStaticMarkup } from 'react-dom/server'
 import { visit } from 'unist-util-visit'
 import { describe, expect, it } from 'vitest'
 import { parseLocalLinkUrl } from '../../agents/transcript/localLinks.ts'
-import { matchProjectPathRef } from '../projectPathRef.ts'
+import { matchProjectPathRef, readPathCandidate } from '../projectPathRef.ts'
 import { linkChipLabel } from './chips/linkLabels.ts'
 import { ItemMarkdownInner } from './ItemMarkdownInner.tsx'
 import { highlightLines } from './code/highlightLines.ts'
@@ -103,12 +103,17 @@ it('never cuts a character in two', () => {
 it.each([
   ['[a](/home/jo%20x/%C3%9Cber%20uns.md:3)', { kind: 'file', path: '/home/jo x/Über uns.md', line: 3 }],
   ['[a](</home/jo x/100% da.md>)', { kind: 'file', path: '/home/jo x/100% da.md' }],
+  ['[a](file:///home/jo%20x/100%.md#L3)', { kind: 'file', path: '/home/jo x/100%.md', line: 3 }],
+  ['[a](file:///C:/code/a.ts)', { kind: 'file', path: 'C:/code/a.ts' }],
 ])('reads the path behind %s', (markdown, target) => {
-  const tree = fromMarkdown(markdown)
-  linkifyPathRefs({ parsePathRef: (text) => matchProjectPathRef(text) })(tree)
-  const urls: string[] = []
-  visit(tree, 'link', ({ url }) => void urls.push(url))
-  expect(urls.map(parseLocalLinkUrl)).toEqual([target])
+  // With a host that tells what is a file, and without.
+  for (const parsePathRef of [readPathCandidate, (text: string) => matchProjectPathRef(text)]) {
+    const tree = fromMarkdown(markdown)
+    linkifyPathRefs({ parsePathRef })(tree)
+    const urls: string[] = []
+    visit(tree, 'link', ({ url }) => void urls.push(url))
+    expect(urls.map(parseLocalLinkUrl)).toEqual([target])
+  }
 })
 
 it('finds addresses and paths in plain text', () => {

@@ -3,6 +3,8 @@ import { mathFromMarkdown } from 'mdast-util-math'
 import { defaultRemarkPlugins } from 'streamdown'
 import type { PluggableList, Processor } from 'unified'
 import { SKIP, visit } from 'unist-util-visit'
+import { parseUrl } from '../../../contracts/helpers/parseUrl.ts'
+import { stripDriveLetterSlash } from '../../../frame/util/paths.ts'
 import { buildLocalLinkUrl } from '../../../agents/transcript/localLinks.ts'
 import { PROJECT_PATH_REF_PATTERN, type ProjectPathRef } from '../../projectPathRef.ts'
 import { decodePath } from '../../chatPaths.ts'
@@ -53,8 +55,8 @@ export function linkifyPathRefs({ parsePathRef }: { parsePathRef: PathRefParser 
     visit(tree, (node, index, parent) => {
       if (node.type === 'link' && /^(?![a-z][a-z\d+.-]+:)[^#]|^file:/i.test(node.url)) {
         // Agents encode the blanks in a link, or set it in angle brackets.
-        const url = node.url.replace(/ |%(?![\da-f]{2})/gi, encodeURIComponent)
-        const reference = parsePathRef(url) ?? parsePathRef(`./${url}`) // A name without an ending.
+        const path = pathOfAddress(node.url.replace(/ |%(?![\da-f]{2})/gi, encodeURIComponent))
+        const reference = parsePathRef(path) ?? parsePathRef(`./${path}`) // A name without an ending.
         if (reference) node.url = buildLocalLinkUrl({ ...reference, path: decodePath(reference.path) })
       }
       if (node.type === 'link' || node.type === 'linkReference') return SKIP
@@ -63,6 +65,14 @@ export function linkifyPathRefs({ parsePathRef }: { parsePathRef: PathRefParser 
       parent.children.splice(index, 1, ...pieces)
       return index + pieces.length
     })
+}
+
+/** Still encoded, with the line that may stand behind it. */
+function pathOfAddress(address: string): string {
+  const url = /^file:/i.test(address) ? parseUrl(address) : undefined
+  return url
+    ? stripDriveLetterSlash(`${url.hostname && `//${url.hostname}`}${url.pathname}${url.hash}`)
+    : address
 }
 
 function splitTextIntoPathLinks(text: string, parsePathRef: PathRefParser): PhrasingContent[] {
