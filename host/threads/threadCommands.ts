@@ -30,7 +30,7 @@ export function applyThreadCommand(host: HostContext, command: RowCommand): void
 
   switch (command.kind) {
     case 'rename':
-      return change({ title: command.title, isTitleChosen: true, updatedAt: now })
+      return change({ title: command.title, isTitleChosen: true })
     case 'set-starred':
       return change({ starred: command.starred })
     case 'set-done':

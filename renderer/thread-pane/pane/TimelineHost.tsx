@@ -79,9 +79,9 @@ function ThreadTimeline(props: Props) {
     [],
   )
   const scrollToIndex: ScrollToIndex = (index, options) => {
-    if (index < 0) return
+    if (index < 0) return undefined
     scroll.leaveTheEnd()
-    scrollToIndexRef.current?.(index, options)
+    return scrollToIndexRef.current?.(index, options)
   }
   const jump = useJumpToPrompt({
     threadId,

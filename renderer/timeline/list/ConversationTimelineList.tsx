@@ -38,10 +38,11 @@ import { useStableCallback } from './useStableCallback.ts'
 import { measuredKeysOf, useTimelineRowSizeCache } from './useTimelineRowSizeCache.ts'
 import { useTouchScrollFlag } from './useTouchScrollFlag.ts'
 
+/** The promise ends once the row is there. Until then the list goes back to it, whatever else moves the view. */
 export type ScrollToIndex = (
   index: number,
   options?: { align?: 'start' | 'center' | 'end'; animated?: boolean },
-) => void
+) => Promise<unknown> | undefined
 
 export type ConversationTimelineListProps = {
   threadId: string
@@ -288,9 +289,9 @@ function useScrollOperations(list: LegendListRef | null, props: ConversationTime
   const count = props.entries.length
   useLayoutEffect(() => {
     registerScrollToIndex?.((index, { align = 'center', animated = false } = {}) => {
-      if (index < 0 || index >= count) return
+      if (index < 0 || index >= count) return undefined
       const viewPosition = VIEW_POSITIONS[align]
-      void list?.scrollToIndex({ index, viewPosition, animated: animated && !prefersReducedMotion() })
+      return list?.scrollToIndex({ index, viewPosition, animated: animated && !prefersReducedMotion() })
     })
     return () => registerScrollToIndex?.(null)
   }, [list, count, registerScrollToIndex])

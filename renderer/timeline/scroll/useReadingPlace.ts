@@ -58,7 +58,7 @@ export function useReadingPlace({ threadId, entries, link, follow, scrollToIndex
     scroll.leaveTheEnd()
     follow.pause()
     const row = drawnRows(view).find(({ id }) => id === entries[index]?.id)
-    if (!row) scrollToIndex(index, { align: 'start' })
+    if (!row) void scrollToIndex(index, { align: 'start' })
     else if (Math.abs(row.top - top) < 1) return true
     else {
       view.scrollTop += row.top - top

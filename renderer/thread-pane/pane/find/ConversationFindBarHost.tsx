@@ -72,7 +72,7 @@ function ConversationFindBar({ threadId, entries, scroller, beforeScroll, scroll
   const goToCurrentRow = useEffectEvent(() => {
     if (current?.itemIndex === undefined) return
     beforeScroll()
-    if (!rowOfCurrent()) scrollToIndex(current.itemIndex, { align: 'center' })
+    if (!rowOfCurrent()) void scrollToIndex(current.itemIndex, { align: 'center' })
   })
 
   useEffect(() => {
@@ -98,7 +98,7 @@ function ConversationFindBar({ threadId, entries, scroller, beforeScroll, scroll
     reach()
     // Rows that weren't measured yet may turn out to be elsewhere, and what was folded needs a moment to open.
     frames.start(...Array.from({ length: 6 }, () => reach))
-    // The list may only then go to the row's middle, as it was told to before. A long answer begins far above that.
+    // The list goes to the row's middle when it has measured it, and the match may be far above.
     const checks = setInterval(reach, 100)
     const stop = () => {
       frames.cancel()

@@ -26,6 +26,9 @@ import { itemPlainText } from '../../../timeline/rows/itemPlainText.ts'
 import { readRuntimeItem } from '../../../timeline/useRuntimeItem.ts'
 import { SearchMatchFocusDialog } from './SearchMatchFocusDialog.tsx'
 
+const LONGEST_SCROLL_MS = 3000
+const wait = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
+
 type Props = {
   threadId: string
   ready: boolean
@@ -40,10 +43,10 @@ export function SearchMatchFocusBar({ threadId, ready, hiddenRuntimeItemId, scro
   )
   const [focus, setFocus] = useState<{ target: SearchMatchTarget; items: HostRuntimeItem[] }>()
 
-  const scrollToItem = useEffectEvent((itemId: string) => {
+  const scrollToItem = useEffectEvent(async (itemId: string) => {
     const entries = selectTimelineEntries(useAppStore.getState(), threadId, hiddenRuntimeItemId)
     const index = entries.findIndex((entry) => entryItemIds(entry).includes(itemId))
-    scrollToIndex(index, { align: 'center' })
+    await Promise.race([scrollToIndex(index, { align: 'center' }), wait(LONGEST_SCROLL_MS)])
     return index >= 0
   })
 
@@ -85,7 +88,7 @@ async function reachMatch(
   { threadId, itemId }: SearchMatchTarget,
   isCurrent: () => boolean,
   signal: AbortSignal,
-  scrollToItem: (itemId: string) => boolean,
+  scrollToItem: (itemId: string) => Promise<boolean>,
 ): Promise<boolean | HostRuntimeItem[]> {
   await ensureThreadHistoryHydrated(threadId)
   if (!readRuntimeItem(threadId, itemId)) {
@@ -98,9 +101,9 @@ async function reachMatch(
   // The second time the rows around it have been measured.
   for (let pass = 0; pass < 2; pass++) {
     await nextFrame()
-    if (!isCurrent() || !scrollToItem(itemId)) return false
+    if (!isCurrent() || !(await scrollToItem(itemId))) return false
   }
-  return true
+  return isCurrent()
 }
 
 /** The search asked for words. They may stand apart, and then one of them has to do. */

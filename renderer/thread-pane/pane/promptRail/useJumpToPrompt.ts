@@ -23,7 +23,7 @@ export function useJumpToPrompt({ threadId, entries, scrollToIndex, onUnavailabl
 
   const scrollTo = useStableCallback((promptId: string, animated: boolean) => {
     const index = entries.findIndex(({ id }) => id === promptId)
-    scrollToIndex(index, { align: 'start', animated })
+    void scrollToIndex(index, { align: 'start', animated })
     return index >= 0
   })
 
