@@ -1,5 +1,17 @@
 import { randomUUID } from 'node:crypto'
-import { chmod, open, readFile, realpath, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
+import {
+  access,
+  chmod,
+  constants,
+  open,
+  readFile,
+  realpath,
+  rename,
+  rm,
+  stat,
+  utimes,
+  writeFile,
+} from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { ProjectFile } from '../../renderer/contracts/records/projects/projectFile.ts'
 import { HostError } from '../http/hostError.ts'
@@ -55,7 +67,9 @@ async function checkAndWrite(place: string, { content, baseModifiedAtMs }: Save)
         : 'The file was deleted. Copy your changes, close the tab and create it again.',
     )
   }
-  const before = await readFile(place).catch((error: unknown) => {
+  // A file that takes another's place asks nobody whether that one may be changed.
+  const mayWrite = access(place, constants.W_OK)
+  const [before] = await Promise.all([readFile(place), mayWrite]).catch((error: unknown) => {
     throw fileError(error, place)
   })
   // Clients never see the mark.
