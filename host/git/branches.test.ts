@@ -294,6 +294,7 @@ describe('worktrees', () => {
   ])('%s uncommitted changes into a new one', async (_name, keepChangesInSource, left) => {
     const folder = testRepository({ a: '1\n', '.gitignore': '.env*\nbuild' })
     folder.write({ ...changes, '.env.local': 'secret', 'packages/x/.env': 'x', 'build/out': 'x' })
+    folder.git('add', '--intent-to-add', 'new')
     const worktreeRoot = join(folder.path, '.quorvane', 'worktrees')
     const projectLocation = folder.location
     const { path, changesTransferred } = await call('gitAddWorktree', {

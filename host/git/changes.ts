@@ -71,7 +71,7 @@ export async function revertAll(folder: string): Promise<void> {
 }
 
 /** Git would empty files of which it was only told that they will come (`git add -N`). They are as new as others. */
-async function forgetAnnounced(folder: string, path: string): Promise<string[]> {
+export async function forgetAnnounced(folder: string, path: string): Promise<string[]> {
   const args = [LITERAL, 'diff', '--name-only', '--relative', '--diff-filter=A', '-z', '--', path]
   const announced = (await git(folder, args)).split('\0').filter(Boolean)
   if (announced.length > 0) await reset(folder, announced)

@@ -1,7 +1,9 @@
 import { HostError } from '../http/hostError.ts'
+import { forgetAnnounced } from './changes.ts'
 import { git, gitSucceeds, runGit } from './git.ts'
 import { OWN_IDENTITY } from './ownIdentity.ts'
 import { currentBranch } from './readHead.ts'
+import { requireRepository } from './repository.ts'
 import { withPrivateIndex } from './snapshotFolder.ts'
 import { listConflicts, unfinishedCommand } from './unfinished.ts'
 
@@ -26,14 +28,16 @@ export async function setChangesAside(folder: string, message: string): Promise<
     throw new HostError(409, 'merge_unfinished', 'A merge is not finished here. Finish or abort it first.')
   }
   const before = await newestStash(folder)
-  const { exitCode, errors } = await runGit(folder, [
-    'stash',
-    'push',
-    '--include-untracked',
-    '--message',
-    message,
-  ])
-  const stash = await newestStash(folder)
+  const push = () => runGit(folder, ['stash', 'push', '--include-untracked', '--message', message])
+  let { exitCode, errors } = await push()
+  let stash = await newestStash(folder)
+  if (exitCode !== 0 && stash === before) {
+    const { root } = await requireRepository(folder)
+    if ((await forgetAnnounced(root, '.')).length > 0) {
+      ;({ exitCode, errors } = await push())
+      stash = await newestStash(folder)
+    }
+  }
   if (exitCode === 0) {
     // Where that fails, the changes are as safe in git's own form.
     return stash === before ? undefined : mixInNewFiles(folder, stash).catch(() => stash)
