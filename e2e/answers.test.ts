@@ -28,6 +28,17 @@ journey(
   },
 )
 
+journey('copies an answer as it was written', { on: ['browser'] }, async ({ page, world, openThread }) => {
+  const said = 'See src/cart.ts:3, since $E=mc^2$.'
+  await openThread(await world.addThread({ title: 'Copying', prompt: scripted('Why?', { say: said }) }))
+  const answer = page.locator(`${ANSWER} p`)
+  await answer.getByRole('button', { name: 'src/cart.ts · L3' }).waitFor()
+  await answer.selectText()
+  await page.keyboard.press('Control+c')
+  const copied = await page.evaluate(() => navigator.clipboard.readText())
+  expect(copied.trim()).toBe(said.replaceAll('$', ''))
+})
+
 journey('shows a folder that an answer names in the tree', { on: ['browser', 'phone'] }, async (app) => {
   const { page, press, world } = app
   const prompt = scripted('Where?', { say: '`Makefile` has no `tools`: look in src/pages.' })

@@ -7,6 +7,7 @@ import { readBridge } from '../runtime/bridge.ts'
 import { loadWindowRoot } from '../shell/windows/loadWindowRoot.ts'
 import { applyStoredAppTheme } from '../theme/applyAppTheme.ts'
 import { buildCrashReport, type CrashReport } from './crashReport.ts'
+import { copyAsWritten } from './copyAsWritten.ts'
 import { CrashScreen } from './CrashScreen.tsx'
 import { trackKeyboardNavigation } from './keyboardNavigation.ts'
 import { appName } from './productName.ts'
@@ -25,6 +26,7 @@ import { watchWindowErrors } from './windowErrors.ts'
 
 trackWindowAttention()
 restCaret()
+copyAsWritten()
 const bridge = readBridge()
 document.title = appName(bridge?.channel)
 initCrashReporting()

@@ -96,7 +96,12 @@ function FileChip({
         {folder && <span className="quorvane-inline-path-chip__folder">{folder}</span>}
         <span className="quorvane-inline-path-chip__file">{label.slice(folder.length)}</span>
       </span>
-      {lines && <span className="quorvane-inline-path-chip__line">{`· L${lines}`}</span>}
+      {lines && (
+        <span className="quorvane-inline-path-chip__line" data-lines={lines}>
+          {/* Only copied. */}
+          <span>{`:${lines}`}</span>
+        </span>
+      )}
       {isAttachment && !isStatic && (
         <Download aria-hidden className="quorvane-inline-path-chip__icon text-muted" />
       )}
