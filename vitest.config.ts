@@ -109,6 +109,7 @@ export default defineConfig({
           name: 'e2e',
           include: ['e2e/**/*.test.ts'],
           environment: 'node',
+          isolate: false,
           globalSetup: ['./e2e/harness/testBuild.ts'],
           // A browser starved by a busy machine misses a hover or a frame. The report names what was tried again.
           retry: 1,

@@ -7,10 +7,11 @@ import { randomNumbers } from '../e2e/harness/randomNumbers.ts'
 import { type App, withApp } from '../e2e/harness/withApp.ts'
 import { expireAccessToken } from '../e2e/steps/connection.ts'
 import { openThreadTool } from '../e2e/steps/files.ts'
-import { scripted, type ThreadName } from '../e2e/world/world.ts'
+import type { ThreadName } from '../e2e/world/world.ts'
 import { TestRequestError } from '../host/testing/testClient.ts'
 import type { ThreadPromptIndex } from '../renderer/contracts/records/threads/historyPages.ts'
 import type { ThreadSnapshot } from '../renderer/contracts/records/threads/threadSnapshot.ts'
+import { hireRealAgents, practiceCrew } from './soakCrew.ts'
 
 /*
  * An hour's work in a few minutes, on request only: twelve threads, terminals and panels opened and closed, tokens
@@ -20,6 +21,8 @@ import type { ThreadSnapshot } from '../renderer/contracts/records/threads/threa
 
 const MINUTES = Number(process.env.QUORVANE_MINUTES ?? 4)
 const SEED = Number(process.env.QUORVANE_SEED ?? 1)
+/** With three real agents in place of the practice agent, which takes ten times the memory. */
+const IS_REAL = process.env.QUORVANE_REAL_AGENTS === '1'
 const THREADS = 12
 const KILLS_PER_TASK = 0.2
 const SENDS = /\/api\/threads\/(?:start|[^/]+\/send)$/
@@ -34,20 +37,25 @@ const MAY_GROW = {
   processes: 1,
 }
 
+const crew = IS_REAL ? await hireRealAgents(['claude', 'codex', 'opencode']) : practiceCrew
+
 await withApp(
   'browser',
   {
-    env: { SHELL: '/bin/bash' },
+    env: { SHELL: '/bin/bash', ...crew.env },
+    prepare: crew.prepare,
     expectedErrors: [/Failed to load resource|WebSocket connection/],
+    failurePicture: 'test-results/soak.png',
   },
   async (app) => {
     const { page, world } = app
     const random = randomNumbers(SEED)
     const anyOf = <T>(choices: readonly T[]) => choices[Math.floor(random() * choices.length)]!
     const threads: ThreadName[] = []
+    await crew.settleIn?.(world)
     for (let number = 1; number <= THREADS; number += 1) {
-      const prompt = scripted('Begin', { say: 'Ready.' })
-      threads.push(await world.addThread({ title: `Thread ${number}`, prompt, trusted: true }))
+      const title = `Thread ${number}`
+      threads.push(await world.addThread({ title, prompt: title, ...crew.choose(number) }))
     }
     const ledger = keepLedger(app, threads)
     const tasks = Object.entries(await dailyTasks(app, ledger, () => anyOf(threads)))
@@ -112,9 +120,9 @@ type Ledger = ReturnType<typeof keepLedger>
 /** Knows what was acknowledged, and compares it with what the host has. */
 function keepLedger({ world }: App, threads: readonly ThreadName[]) {
   const acknowledged: { thread: ThreadName; word: string }[] = []
-  const newMessage = () => {
+  const newMessage = (thread: ThreadName) => {
     const word = `word-${randomUUID()}`
-    return { word, prompt: scripted(word, { run: 'git status --short' }, { flood: 200 }, { say: word }) }
+    return { word, prompt: crew.task(threads.indexOf(thread) + 1, word) }
   }
   return {
     newMessage,
@@ -122,7 +130,7 @@ function keepLedger({ world }: App, threads: readonly ThreadName[]) {
 
     /** As clients do: the same command until there is an answer. */
     async send(thread: ThreadName): Promise<void> {
-      const { word, prompt } = newMessage()
+      const { word, prompt } = newMessage(thread)
       const commandId = randomUUID()
       for (;;) {
         try {
@@ -186,7 +194,7 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
     'sent elsewhere': () => ledger.send(anyThread()),
     async 'sent here'() {
       const thread = await open()
-      const { word, prompt } = ledger.newMessage()
+      const { word, prompt } = ledger.newMessage(thread)
       const answer = page.waitForResponse(
         (response) =>
           response.ok() && SENDS.test(response.url()) && !!response.request().postData()?.includes(word),

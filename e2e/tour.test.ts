@@ -13,7 +13,7 @@ const obstacles: string[] = []
 
 afterAll(async () => {
   await windows.close()
-  await release()
+  release()
   if (obstacles.length > 0) console.log(`Reached from windows of their own:\n${obstacles.join('\n')}`)
 })
 

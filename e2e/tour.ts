@@ -65,7 +65,7 @@ async function walk() {
   }
   await Promise.all(Array.from({ length: SIDE_BY_SIDE }, walker))
   await windows.close()
-  await release()
+  release()
   console.log(`\n${visits.length - failed.length} of ${visits.length} reached.`)
   if (failed.length > 0) fail(`Failed: ${failed.join(', ')}`)
 }

@@ -61,7 +61,7 @@ const stops = (await Promise.all([...folders].map(loadStops)))
   .filter(([name]) => wanted.some((one) => `${name}/`.startsWith(`${one}/`)))
 const failures: string[] = []
 for (const name of values.only.split(',')) await walk(name)
-await release()
+release()
 console.log(failures.length > 0 ? `\nNot reached:\n${failures.join('\n')}` : '\nAll reached.')
 process.exit(failures.length > 0 ? 1 : 0)
 

@@ -19,9 +19,12 @@ const args = [
   '--host-resolver-rules=MAP lan.test 127.0.0.1',
 ]
 
-type Held = { browser: Browser; release(): Promise<void> }
+type Held = { browser: Browser; release(): void }
 
-/** One browser for all windows of this process. It ends when the last user lets go. */
+/** Among tests the next journey is about to come, and a start costs as much as a window. */
+const LINGERS_MS = process.env.VITEST ? 60_000 : 0
+
+/** One browser for all windows of this process. It ends once nobody has used it for a while. */
 function shareBrowser(findProgram: () => string | Promise<string>): () => Promise<Held> {
   let launched: Promise<Browser> | undefined
   let users = 0
@@ -45,13 +48,15 @@ function shareBrowser(findProgram: () => string | Promise<string>): () => Promis
     const browser = await (launched ??= launch())
     return {
       browser,
-      async release() {
+      release() {
         users -= 1
         if (users > 0) return
-        // At once: who comes while it closes needs another.
-        const last = launched
-        launched = undefined
-        await (await last)?.close()
+        setTimeout(() => {
+          if (users > 0) return
+          const last = launched
+          launched = undefined
+          void last?.then((idle) => idle.close())
+        }, LINGERS_MS)
       },
     }
   }

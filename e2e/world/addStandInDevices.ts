@@ -27,7 +27,7 @@ export async function addStandInDevices({ folder, env }: Place): Promise<void> {
     }
   } finally {
     await context.close()
-    await release()
+    release()
   }
   env.STAND_IN_DEVICES = target
 }

@@ -1,4 +1,4 @@
-import { spawnSync } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { cpSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
@@ -31,7 +31,7 @@ export async function copyWorld(build: TestBuild, place: Place, { fresh = false 
     make: (to) => makeWorld(build, to),
   })
   const source = await original
-  copyRepositories(source, place)
+  await copyRepositories(source, place)
   copyPart(source, fresh ? 'fresh-data' : 'data', place.dataDir)
   relocateStore(place, madeAt(source))
 }
@@ -85,7 +85,7 @@ async function makeWorld(build: TestBuild, to: string): Promise<void> {
   const env = { ...place.env, PRACTICE_SCRIPTS: scripts }
   const start = (dataDir: string) =>
     runHost({ ...build, dataDir, env, agentPath: place.bin, log: () => undefined })
-  copyRepositories(await sharedRepositories(), place)
+  await copyRepositories(await sharedRepositories(), place)
   const [unused, host] = await Promise.all([start(join(place.folder, 'fresh-data')), start(place.dataDir)])
   try {
     const world = worldOn(place, await pairClient(host))
@@ -97,13 +97,21 @@ async function makeWorld(build: TestBuild, to: string): Promise<void> {
   keep(place, to)
 }
 
-function copyRepositories(source: string, place: Place): void {
+async function copyRepositories(source: string, place: Place): Promise<void> {
   for (const part of ['home', 'remotes']) copyPart(source, part, join(place.folder, part))
   for (const file of filesWithPaths(place))
     writeFileSync(file, readFileSync(file, 'utf8').replaceAll(madeAt(source), place.folder))
   // Copied files have changed for git, which would write an index at its first look, and the host would look again.
-  for (const path of [...PROJECT_NAMES.map((name) => repositoryPath(place, name)), worktreePath(place)])
-    spawnSync('git', ['update-index', '-q', '--refresh'], { cwd: path, env: place.env })
+  const refresh = (cwd: string) =>
+    new Promise((done) =>
+      spawn('git', ['update-index', '-q', '--refresh'], { cwd, env: place.env, stdio: 'ignore' }).once(
+        'close',
+        done,
+      ),
+    )
+  await Promise.all(
+    [...PROJECT_NAMES.map((name) => repositoryPath(place, name)), worktreePath(place)].map(refresh),
+  )
 }
 
 /** Paths stand in rows of many kinds, and in what agents said. */

@@ -1,47 +1,36 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync } from 'node:fs'
-import { mkdir, mkdtemp, readdir, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises'
-import { homedir, tmpdir } from 'node:os'
+import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { vi } from 'vitest'
 import type { AgentStatusReport } from '../../../renderer/contracts/records/agents/agentStatusReport.ts'
 import { openStore } from '../../store/openStore.ts'
 import { addProject } from '../../testing/startConversation.ts'
 import { startHostProcess } from '../../testing/startHostProcess.ts'
 import { createTestClient } from '../../testing/testClient.ts'
-import { installPackage } from '../install/npm.ts'
 import { createUsageLog } from '../usage/usageLog.ts'
+import { layAgent, npmSettings, writeFiles } from './layAgent.ts'
 import { startModelStandIn } from './modelStandIn.ts'
 import type { RealAgent } from './realAgents.ts'
 import { saveRecording } from './saveRecording.ts'
-
-const DOWNLOADS = fileURLToPath(new URL('../../../.cache/agents', import.meta.url))
 
 export const PATIENCE = { timeout: 90_000, interval: 200 }
 
 /** A host on a machine that has this one agent, a fresh home and no account anywhere. */
 export async function startRealAgent(agent: RealAgent) {
-  const downloaded = await download(agent)
   const root = await realpath(await mkdtemp(join(tmpdir(), `quorvane-${agent.kind}-`)))
   const [home, project, wire] = [join(root, 'home'), join(root, 'project'), join(root, 'wire.jsonl')]
   const programs = join(root, 'bin')
-  await mkdir(programs)
-  for (const name of await readdir(downloaded)) await symlink(join(downloaded, name), join(programs, name))
   const model = await startModelStandIn()
-  const { env, files } = agent.setUp(model.address)
   await mkdir(home)
-  await writeFiles(home, files)
+  const env = await layAgent(agent, { home, programs, address: model.address })
   await writeFiles(project, { 'README.md': '# A small project\n' })
   execFileSync('git', ['init', '--quiet', project])
   const host = await startHostProcess(join(root, 'data'), {
     ...env,
     HOME: home,
     PATH: [programs, dirname(process.execPath), '/usr/bin', '/bin'].join(delimiter),
-    npm_config_userconfig: process.env.npm_config_userconfig ?? join(homedir(), '.npmrc'),
-    npm_config_cache: process.env.npm_config_cache ?? join(homedir(), '.npm'),
-    npm_config_registry: process.env.npm_config_registry,
-    NODE_EXTRA_CA_CERTS: process.env.NODE_EXTRA_CA_CERTS,
+    ...npmSettings(),
   })
   const client = await createTestClient(host.address, host.credential)
   const status = () =>
@@ -95,30 +84,9 @@ export async function startRealAgent(agent: RealAgent) {
   }
 }
 
-async function download({ kind, npm: name, version }: RealAgent): Promise<string> {
-  const folder = join(DOWNLOADS, `${kind}-${version}`)
-  const mark = join(folder, 'complete')
-  if (!existsSync(mark)) {
-    await mkdir(folder, { recursive: true })
-    await installPackage(
-      { name, version, omitOptional: false },
-      { folder, signal: new AbortController().signal },
-    )
-    await writeFile(mark, '')
-  }
-  return join(folder, 'node_modules', '.bin')
-}
-
 /** Replaces the link to a program by a script that also writes down what the program says. */
 async function tap(link: string, file: string): Promise<void> {
   const program = await realpath(link)
   await rm(link)
   await writeFile(link, `#!/bin/sh\n'${program}' "$@" | tee -a '${file}'\n`, { mode: 0o755 })
-}
-
-async function writeFiles(folder: string, files: Record<string, string | object> = {}): Promise<void> {
-  for (const [name, content] of Object.entries(files)) {
-    await mkdir(dirname(join(folder, name)), { recursive: true })
-    await writeFile(join(folder, name), typeof content === 'string' ? content : JSON.stringify(content))
-  }
 }
