@@ -13,7 +13,6 @@ import {
   type PickerOption,
   SheetOptionSection,
 } from '../../frame/controls/optionLists.tsx'
-import { deliverPick } from './deliverPick.ts'
 import { type CollapsibleLabelProps, PickerTrigger, type TriggerAppearance } from './PickerTrigger.tsx'
 import { usePickerOpenState } from './usePickerOpenState.ts'
 
@@ -62,7 +61,7 @@ export function EffortControl(props: EffortControlProps) {
 
   function handleEffort(id: string): void {
     if (!hasBothLists) setOpen(false)
-    deliverPick(props.triggerAppearance, () => props.onEffortChange?.(id))
+    props.onEffortChange?.(id)
   }
 
   function handleContext(id: string): void {
@@ -91,15 +90,10 @@ export function EffortControl(props: EffortControlProps) {
           <OptionToggleRow
             label={t('Thinking')}
             value={props.thinkingValue ?? false}
-            onChange={(isOn) => deliverPick(props.triggerAppearance, () => props.onThinkingChange?.(isOn))}
+            onChange={(isOn) => props.onThinkingChange?.(isOn)}
           />
         )}
-        {workflows && (
-          <OptionToggleRow
-            {...workflows}
-            onChange={(isOn) => deliverPick(props.triggerAppearance, () => workflows.onChange(isOn))}
-          />
-        )}
+        {workflows && <OptionToggleRow {...workflows} onChange={workflows.onChange} />}
       </div>
     </div>
   )

@@ -1,7 +1,6 @@
 import { ResponsiveMenuSurface } from '../../frame/controls/ResponsiveMenuSurface.tsx'
 import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
 import { t } from '../../frame/text/t.ts'
-import { deliverPick } from '../controls/deliverPick.ts'
 import { PickerTrigger } from '../controls/PickerTrigger.tsx'
 import { usePickerOpenState } from '../controls/usePickerOpenState.ts'
 import { AgentProviderIcon } from '../icon/AgentProviderIcon.tsx'
@@ -30,9 +29,8 @@ export function ModelMenu(props: ModelMenuProps) {
     if (item.type !== 'model') return
     const { providerKind: agentKind, modelId: model, presentationMode } = item
     const selectionIntent = item.familyModelIds ? 'family' : 'exact'
-    deliverPick(triggerAppearance, () =>
-      props.onChange({ agentKind, model, ...(presentationMode && { presentationMode }), selectionIntent }),
-    )
+    // Never as a transition: a message that is sent right away would still go to the former agent.
+    props.onChange({ agentKind, model, ...(presentationMode && { presentationMode }), selectionIntent })
   }
 
   const providerIcon = currentAgentKind && (
