@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../theme/theme.css'
@@ -62,4 +62,31 @@ it('gives the focus back to the field in a dialog, although nothing had it when 
   await page.getByRole('button', { name: 'Cancel' }).click()
   expect(await answer).toBe(false)
   await expect.element(field).toHaveFocus()
+})
+
+it('gives the focus back to the page that was locked until a moment ago', async () => {
+  onTestFinished(keepFocusInDialogs())
+  function Window() {
+    const [isAsking, setAsking] = useState(false)
+    return (
+      <>
+        <textarea aria-label="Message" onKeyDown={({ key }) => key === 'F2' && setAsking(true)} />
+        {/* Gone at once, as questions go that are kept in a store. */}
+        {isAsking && (
+          <Modal isOpen onOpenChange={() => setAsking(false)} title="Really?">
+            <Button autoFocus>OK</Button>
+          </Modal>
+        )}
+      </>
+    )
+  }
+  await render(<Window />)
+  const message = page.getByRole('textbox')
+  await message.click()
+  await userEvent.keyboard('{F2}')
+  await expect.element(page.getByRole('button', { name: 'OK' })).toHaveFocus()
+  // What is locked takes no focus.
+  vi.spyOn(message.element() as HTMLElement, 'focus').mockImplementationOnce(() => {})
+  await userEvent.keyboard('{Escape}')
+  await expect.element(message).toHaveFocus()
 })

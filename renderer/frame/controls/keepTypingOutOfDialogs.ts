@@ -3,6 +3,8 @@ import { DIALOG } from './keepFocusInDialogs.ts'
 
 /** Who types rests no longer than that within a word, nor mostly between two. */
 const PAUSE_MS = 700
+/** Who has typed a moment ago goes on, or is about to send it. */
+const THINKING_MS = 3000
 
 /**
  * Some dialogs open by themselves, such as a web page's question or one that had to wait for the host, and take the focus
@@ -11,6 +13,12 @@ const PAUSE_MS = 700
  */
 export function keepTypingOutOfDialogs(): () => void {
   let typed: { at: number; field: Element } | undefined
+
+  /** It must have been seen. */
+  function enter({ target, timeStamp: at }: FocusEvent) {
+    const dialog = target instanceof Element && target.closest(DIALOG)
+    if (typed && dialog && !dialog.contains(typed.field) && at - typed.at < THINKING_MS) typed.at = at
+  }
 
   function follow(event: KeyboardEvent) {
     const { target, timeStamp: at } = event
@@ -30,9 +38,11 @@ export function keepTypingOutOfDialogs(): () => void {
   }
   const forget = () => (typed = undefined)
 
+  window.addEventListener('focusin', enter)
   window.addEventListener('keydown', follow, true)
   window.addEventListener('pointerdown', forget, true)
   return () => {
+    window.removeEventListener('focusin', enter)
     window.removeEventListener('keydown', follow, true)
     window.removeEventListener('pointerdown', forget, true)
   }
