@@ -5,6 +5,7 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { useAppStore } from '../../state/app/store.ts'
 import { beginStatusRead } from '../../state/git/beginStatusRead.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { getProject } from '../../state/selectors/records.ts'
@@ -34,6 +35,7 @@ export async function moveBranchToWorktree(projectId: string, currentBranch: str
   const project = getProject(projectId)
   if (!project) return
   const branch = generateWorktreeBranchName()
+  const { view } = useAppStore.getState()
   try {
     const { path, changesTransferred } = await addProjectWorktree(project, {
       branch,
@@ -44,7 +46,8 @@ export async function moveBranchToWorktree(projectId: string, currentBranch: str
     })
     ignoreFailure(refreshProjectBranches(projectId))
     setUpNewWorktree(project, path)
-    openNewThreadInWorktree(projectId, path, branch)
+    // That took its time. Who writes elsewhere by now would go on writing here.
+    if (useAppStore.getState().view === view) openNewThreadInWorktree(projectId, path, branch)
     if (changesTransferred === false)
       toast.danger(t('The worktree {branch} was created, but the changes stayed behind.', { branch }))
     else toast.success(t('Moved the changes from {currentBranch} to {branch}.', { branch, currentBranch }))
