@@ -4,7 +4,7 @@ import { requireInside } from '../files/projectPath.ts'
 import { HostError } from '../http/hostError.ts'
 import { git, LITERAL } from './git.ts'
 import { stagedRenameSource } from './renames.ts'
-import { findInTheWay, refuseOver, removeFile } from './restoreFiles.ts'
+import { findInTheWay, refuseOver, removeFiles } from './restoreFiles.ts'
 import { listConflicts, listOpenConflicts } from './unfinished.ts'
 
 /* Moving changes between the folder, the index and nowhere. Clients name a renamed file by its new path only. */
@@ -43,7 +43,7 @@ const SUBMODULE = '160000 '
 /** Throws away what is not staged. A file that git doesn't follow is deleted, unless it is ignored. */
 export async function revertFile(folder: string, path: string): Promise<void> {
   const [announced] = await forgetAnnounced(folder, checkPath(folder, path))
-  if (announced !== undefined) return removeFile(folder, announced)
+  if (announced !== undefined) return removeFiles(folder, [announced])
   const followed = await git(folder, [LITERAL, 'ls-files', '--stage', '--', path])
   const isThere = async () => (await lstat(join(folder, path)).catch(() => undefined)) !== undefined
   // A submodule whose folder was deleted gets that back, though empty.
@@ -64,8 +64,11 @@ export async function revertAll(folder: string): Promise<void> {
   // Exactly what the status lists. With an ignore file restored, git would call more files new than the user saw.
   const added = (await git(folder, ['ls-files', '--others', '--exclude-standard', '-z'])).split('\0')
   const announced = await forgetAnnounced(folder, '.')
-  for (const path of [...added, ...announced])
-    if (path !== '' && !path.endsWith('/')) await removeFile(folder, path)
+  // Other repositories in the folder end with a slash.
+  await removeFiles(
+    folder,
+    [...added, ...announced].filter((path) => path !== '' && !path.endsWith('/')),
+  )
   const changed = await git(folder, ['diff', '--name-only', '--relative', '--diff-filter=u', '-z'])
   await restore(folder, changed.split('\0').filter(Boolean))
 }

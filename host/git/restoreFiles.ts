@@ -1,5 +1,6 @@
 import { lstat, readdir, rm, rmdir } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
+import { forEachLimited } from '../../renderer/contracts/helpers/forEachLimited.ts'
 import { HostError } from '../http/hostError.ts'
 import { git, LITERAL } from './git.ts'
 import { snapshotFolder, withPrivateIndex, type Snapshot } from './snapshotFolder.ts'
@@ -22,7 +23,7 @@ export async function restoreFiles(
   const leaving = new Set(added)
   const inTheWay = await Promise.all(wanted.map((path) => findInTheWay(folder, path, leaving)))
   refuseOver(inTheWay)
-  for (const path of added) await removeFile(folder, path)
+  await removeFiles(folder, added)
   if (wanted.length === 0) return
   await withPrivateIndex(folder, async (env) => {
     await git(folder, ['read-tree', tree], { env, isPrivate: true })
@@ -88,12 +89,23 @@ export function refuseOver(inTheWay: readonly (string | undefined)[]): void {
   )
 }
 
+/** Somebody forgot an ignore file, and their dependencies are fifty thousand new files. */
+const FILES_AT_ONCE = 16
+
 /** Git knows no empty folders, so they go with their last file. */
-export async function removeFile(folder: string, path: string): Promise<void> {
-  await rm(join(folder, path), { force: true })
-  for (let parent = dirname(path); parent !== '.'; parent = dirname(parent)) {
-    const rest = await readdir(join(folder, parent)).catch(() => undefined)
-    if (rest === undefined || rest.length > 0) return
-    await rmdir(join(folder, parent))
+export async function removeFiles(folder: string, paths: readonly string[]): Promise<void> {
+  let failure: unknown
+  await forEachLimited(paths, FILES_AT_ONCE, (path) =>
+    rm(join(folder, path), { force: true }).catch((error: unknown) => (failure ??= error)),
+  )
+  const left = new Set<string>()
+  for (const path of paths) {
+    for (let parent = dirname(path); parent !== '.' && !left.has(parent); parent = dirname(parent))
+      left.add(parent)
   }
+  // The inner ones first, as each is longer than those around it. Where something is left, the folder stays.
+  for (const parent of [...left].sort((a, b) => b.length - a.length)) {
+    await rmdir(join(folder, parent)).catch(() => undefined)
+  }
+  if (failure !== undefined) throw failure
 }
