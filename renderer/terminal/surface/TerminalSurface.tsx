@@ -16,6 +16,7 @@ import { keepOrDisposeTerminal, takeKeptTerminal } from './keptTerminals.ts'
 import { DEFAULT_FONT_SIZE, LiveTerminal, type LiveTerminalOptions } from './LiveTerminal.ts'
 import { loadGpuRenderer } from './loadGpuRenderer.ts'
 import { readTerminalTheme } from './readTerminalTheme.ts'
+import { followTappedLinks } from './followTappedLink.ts'
 import { scrollByTouch } from './scrollByTouch.ts'
 import { useHostRight } from '../../projects/machines/useHostRight.ts'
 import { pairedTerminalOwner } from '../feed/watchRoutedTerminal.ts'
@@ -81,10 +82,10 @@ export function TerminalSurface({
   useEffect(() => {
     if (enabled) terminal?.fitter.refit()
   }, [terminal, enabled])
-  useEffect(
-    () => (terminal && touchScrollEnabled ? scrollByTouch(pane.current!, terminal.widget) : undefined),
-    [terminal, touchScrollEnabled],
-  )
+  useEffect(() => {
+    const listen = touchScrollEnabled ? scrollByTouch : followTappedLinks
+    return terminal && listen(pane.current!, terminal.widget)
+  }, [terminal, touchScrollEnabled])
 
   function closeFind() {
     setFindToken(0)

@@ -1,7 +1,5 @@
 import type { Terminal } from '@xterm/xterm'
-
-/** How far a finger strays that only taps. */
-const TAP_SLOP_PX = 8
+import { followTappedLink, TAP_SLOP_PX } from './followTappedLink.ts'
 
 /**
  * One finger scrolls the buffer, or the program when it follows the wheel itself. A tap follows the link below it, and opens
@@ -37,7 +35,7 @@ export function scrollByTouch(pane: HTMLElement, widget: Terminal): () => void {
   function end({ type, changedTouches: [finger] }: TouchEvent) {
     const isTap = type === 'touchend' && lastY !== undefined && strayed <= TAP_SLOP_PX
     lastY = undefined
-    if (!isTap || (finger && followLink(widget, finger))) return
+    if (!isTap || (finger && followTappedLink(widget, finger))) return
     // A field that kept the focus when its keyboard was put away gets none for being focused again.
     widget.blur()
     widget.focus()
@@ -48,16 +46,4 @@ export function scrollByTouch(pane: HTMLElement, widget: Terminal): () => void {
   pane.addEventListener('touchend', end, options)
   pane.addEventListener('touchcancel', end, options)
   return () => listening.abort()
-}
-
-/** The terminal knows its links by the mouse alone, of which the browser tells nothing where fingers are taken over. */
-function followLink(widget: Terminal, { clientX, clientY }: Touch): boolean {
-  const screen = widget.element?.querySelector('.xterm-screen')
-  // Nobody above may take it for a selection, or pass it on to the program.
-  const tell = (type: string) => screen?.dispatchEvent(new MouseEvent(type, { clientX, clientY }))
-  tell('mousemove')
-  if (!screen?.classList.contains('xterm-cursor-pointer')) return false
-  tell('mousedown')
-  tell('mouseup')
-  return true
 }
