@@ -28,7 +28,7 @@ export interface AppShellProps {
   /** Everything stays docked, however narrow the window. */
   forceSidebarExpanded?: boolean | undefined
   onRequestClosePanels?: (() => void) | undefined
-  /** A click beside a floating panel. */
+  /** A click beside a floating panel, or Escape. */
   onDismissRightOverlay?: (() => void) | undefined
   compactHome?: boolean | undefined
   mobileNavigation?: boolean | undefined
@@ -56,8 +56,8 @@ export function AppShell(props: AppShellProps) {
   const needed = isForced || shellWidth <= 0 ? undefined : floatingSideSlot(room, openSlots, sizes)
   const { slot, isReady } = useSidePanelOverlay(needed, openSlots.length > 0)
   const top = contentHeader ? titleBarHeight() : '0px'
-  const overlay = { isReady, top, range: overlayWidthRange(shellWidth, room, isCompact) }
-  const dismissOverlay = props.onDismissRightOverlay ?? props.onRequestClosePanels
+  const dismiss = props.onDismissRightOverlay ?? props.onRequestClosePanels
+  const overlay = { isReady, top, range: overlayWidthRange(shellWidth, room, isCompact), dismiss }
 
   return (
     <div
@@ -84,11 +84,11 @@ export function AppShell(props: AppShellProps) {
       >
         {contentHeader && <ContentHeaderBar isCompact={isCompact}>{contentHeader}</ContentHeaderBar>}
         <div className="flex min-h-0 flex-1">
-          {slot && dismissOverlay && (
+          {slot && dismiss && (
             <div
               aria-hidden
               className={`fixed inset-0 z-32 bg-backdrop transition-opacity duration-200 ${isReady ? '' : 'opacity-0'}`}
-              onClick={dismissOverlay}
+              onClick={dismiss}
             />
           )}
           <div className={`flex min-w-0 flex-1 ${isAtBottom && rightPanel ? 'flex-col' : ''}`}>

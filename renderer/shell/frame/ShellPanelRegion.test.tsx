@@ -1,6 +1,6 @@
 import { createRef } from 'react'
-import { expect, it, onTestFinished } from 'vitest'
-import { page } from 'vitest/browser'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { ShellPanelRegion } from './ShellPanelRegion.tsx'
 import { useShellSizes } from './useShellPanelResize.ts'
@@ -18,4 +18,26 @@ it('a panel that was set high in a tall window leaves room for the conversation 
     return document.querySelector<HTMLElement>('[data-quorvane-panel] > div')!.offsetHeight
   }
   expect([await heightIn(900), await heightIn(700), await heightIn(400)]).toEqual([500, 400, 200])
+})
+
+it('closes on Escape while it floats over the conversation', async () => {
+  const dismiss = vi.fn()
+  const region = (isFloating: boolean) => (
+    <ShellPanelRegion
+      kind="panel"
+      isOpen
+      ariaLabel="Resize"
+      mainRef={createRef()}
+      overlay={isFloating ? { isReady: true, top: '0px', range: { min: 200, max: 600 }, dismiss } : undefined}
+    >
+      <button>Commit</button>
+    </ShellPanelRegion>
+  )
+  const view = await render(region(false))
+  await page.getByRole('button', { name: 'Commit' }).click()
+  await userEvent.keyboard('{Escape}')
+  expect(dismiss).not.toHaveBeenCalled()
+  await view.rerender(region(true))
+  await userEvent.keyboard('{Escape}')
+  expect(dismiss).toHaveBeenCalledOnce()
 })

@@ -1,6 +1,7 @@
 import { type ReactNode, type RefObject, useRef, useState } from 'react'
 import type { Bounds } from '../../frame/util/clamp.ts'
 import { useLinger } from '../../frame/util/useLinger.ts'
+import { useCloseOnEscape } from '../overlays/useCloseOnEscape.ts'
 import { PanelMotionContext } from '../chrome/panelContexts.ts'
 import { MIN_MAIN_HEIGHT, type ResizeKind, SIZE_RULES } from './shellSizes.ts'
 import { useShellPanelResize } from './useShellPanelResize.ts'
@@ -11,7 +12,7 @@ type Props = {
   ariaLabel: string
   mainRef: RefObject<HTMLElement | null>
   /** Given while the region floats at the window's right edge. */
-  overlay?: { isReady: boolean; top: string; range: Bounds } | undefined
+  overlay?: { isReady: boolean; top: string; range: Bounds; dismiss?: (() => void) | undefined } | undefined
   children: ReactNode
 }
 
@@ -20,7 +21,7 @@ const SETTLE_MS = { docked: 200, overlay: 350 }
 
 /** A region that opens beside or under the main area. Its content keeps its full size while the region moves. */
 export function ShellPanelRegion({ kind, isOpen, ariaLabel, mainRef, overlay, children }: Props) {
-  const regionRef = useRef<HTMLDivElement>(null)
+  const regionRef = useCloseOnEscape(isOpen ? overlay?.dismiss : undefined, '[data-overlay]')
   const contentRef = useRef<HTMLDivElement>(null)
   const { size, handleProps } = useShellPanelResize(kind, [regionRef, contentRef], {
     mainRef,

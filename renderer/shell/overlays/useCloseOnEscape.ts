@@ -3,11 +3,14 @@ import { useEffect, useEffectEvent, useRef } from 'react'
 /**
  * Closes the overlay on an Escape that no field, menu or dialog has a use for. The ref goes on any element inside it.
  */
-export function useCloseOnEscape(onClose: ((surface: Element) => void) | undefined) {
+export function useCloseOnEscape(
+  onClose: ((surface: Element) => void) | undefined,
+  surfaceSelector = '[data-overlay-surface]',
+) {
   const ref = useRef<HTMLDivElement>(null)
   const handleKey = useEffectEvent(({ key, target, defaultPrevented, isComposing }: KeyboardEvent) => {
     if (key !== 'Escape' || defaultPrevented || isComposing || !(target instanceof Element)) return
-    const surface = ref.current?.closest('[data-overlay-surface]')
+    const surface = ref.current?.closest(surfaceSelector)
     if (!surface || surface.closest('[inert]') || target.closest('[data-overlay-escape-owner]')) return
     if (target === document.body || surface.contains(target)) onClose?.(surface)
   })
