@@ -6,7 +6,7 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { openExternalWithToast } from '../../runtime/values/links.ts'
+import { openWrittenLink } from '../../browser/openWrittenLink.ts'
 import type { ThreadFileOutputGroups } from '../../state/docks/threadFileOutputs.ts'
 import { makeFilesRootContext } from '../../state/files/filesRoot.ts'
 import { useProject } from '../../state/selectors/records.ts'
@@ -26,7 +26,7 @@ export function ThreadOutputLinksDock({ items, thread, title, icon, rowIcon }: P
   const hidden = items.length - FIRST_ROWS
 
   function open({ external, target }: Items[number]) {
-    if (external) return openExternalWithToast(target)
+    if (external) return openWrittenLink(target)
     if (!project) return
     const { worktreePath, worktreeBranch: branch } = thread
     const targetContext = makeFilesRootContext(project, worktreePath, branch)

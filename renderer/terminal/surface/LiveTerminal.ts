@@ -6,7 +6,8 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { openExternalWithToast, openSystemBrowserUrl } from '../../runtime/values/links.ts'
+import { openSystemBrowserUrl } from '../../runtime/values/links.ts'
+import { openWrittenLink } from '../../browser/openWrittenLink.ts'
 import { isManagedLoopbackTerminalLegActive } from '../feed/terminalFeeds.ts'
 import { pairedTerminalOwner, watchRoutedTerminal } from '../feed/watchRoutedTerminal.ts'
 import { createFileLinkSource, type ProjectFileScope } from './createFileLinkSource.ts'
@@ -149,7 +150,7 @@ export class LiveTerminal {
   #openUrl(url: string): void {
     if (!/^https?:\/\//i.test(url)) return
     if (this.#options.openLinksInNativeBrowser) openSystemBrowserUrl(url).catch(showFailure)
-    else openExternalWithToast(url)
+    else openWrittenLink(url)
   }
 }
 

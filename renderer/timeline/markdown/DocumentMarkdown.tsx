@@ -3,7 +3,7 @@ import { Streamdown, type Components } from 'streamdown'
 import { memo } from '../../frame/text/memo.ts'
 import { useActiveLocale } from '../../frame/text/useActiveLocale.ts'
 import { FallbackBoundary } from '../../frame/controls/FallbackBoundary.tsx'
-import { openExternalWithToast } from '../../runtime/values/links.ts'
+import { openWrittenLink } from '../../browser/openWrittenLink.ts'
 import { ForeignImageGate } from '../media/cards/ForeignImageGate.tsx'
 import { useImageAddress } from '../media/foreignImages.ts'
 import { isWebUrl } from '../media/localMediaUrls.ts'
@@ -71,7 +71,7 @@ function PreviewLink(props: ElementProps<'a'>) {
   if (!/^(?:https?|mailto):/i.test(href)) return <span title={href}>{children}</span>
   function handleClick(event: MouseEvent): void {
     event.preventDefault()
-    openExternalWithToast(href)
+    openWrittenLink(href)
   }
   return (
     <a href={href} target="_blank" rel="noreferrer noopener" onClick={handleClick}>

@@ -1,14 +1,9 @@
 import { Globe, Mail } from 'lucide-react'
 import { useState, type MouseEvent, type ReactNode } from 'react'
+import { openWrittenLink } from '../../browser/openWrittenLink.ts'
 import { parseUrl } from '../../contracts/helpers/parseUrl.ts'
 import { ForgeIcon } from '../../frame/controls/ForgeIcon.tsx'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'
-import { showFailure } from '../../frame/toast/showFailure.ts'
-import { callHost } from '../../runtime/bridge.ts'
-import { isBrowserHost } from '../../runtime/clientRuntime.ts'
-import { openExternalWithToast } from '../../runtime/values/links.ts'
-import { isCompactLayout } from '../../runtime/values/viewport.ts'
-import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { isForgeUrl, linkChipLabel } from './chips/linkLabels.ts'
 import { useImageAddress } from '../media/foreignImages.ts'
 import { useLinkMetadata } from './chips/useLinkMetadata.ts'
@@ -29,8 +24,7 @@ export function LinkChip({ href, children }: Props) {
 
   function handleClick(event: MouseEvent): void {
     event.preventDefault()
-    if (url && runsBesideTheHost(url)) openBesideTheHost(href)
-    else openExternalWithToast(href)
+    openWrittenLink(href)
   }
   const card = (
     <span className="flex max-w-80 flex-col gap-1 py-0.5 text-start break-normal">
@@ -60,25 +54,6 @@ export function LinkChip({ href, children }: Props) {
       </a>
     </Tooltip>
   )
-}
-
-const TAB_LISTED_MS = 400
-
-const isLoopback = (hostname: string) => /^(?:localhost|127\.[\d.]+|0\.0\.0\.0|\[::1?\])$/.test(hostname)
-
-/** On a phone "localhost" would be the phone. */
-const runsBesideTheHost = ({ hostname }: URL) =>
-  isBrowserHost() && isLoopback(hostname) && !isLoopback(window.location.hostname)
-
-function openBesideTheHost(href: string): void {
-  const panels = usePanelStore.getState()
-  const opened = callHost('browserCreateTab', { url: href, activate: true })
-  const show = () => (isCompactLayout() ? panels.openMobileUtilityPage('browser') : panels.openBrowserPanel())
-  // The first page starts the host's browser, which takes seconds. Its tab is there before, and an empty browser would
-  // open one more.
-  const isListed = new Promise((resolve) => setTimeout(resolve, TAB_LISTED_MS))
-  Promise.race([opened, isListed]).then(show, () => undefined)
-  opened.catch(showFailure)
 }
 
 /** A site is asked for its icon once the host has found it to be a public page: agents name addresses of the home network, too. */

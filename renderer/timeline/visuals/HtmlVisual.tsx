@@ -17,7 +17,7 @@ import {
   VisualStatus,
   type VisualProps,
 } from './VisualCard.tsx'
-import { openExternalWithToast } from '../../runtime/values/links.ts'
+import { openWrittenLink } from '../../browser/openWrittenLink.ts'
 
 export function HtmlVisual(props: VisualProps) {
   const { source: html, title, complete, isStreaming } = props
@@ -99,7 +99,7 @@ function HtmlVisualFrame({
       html,
       theme: readHtmlVisualTheme(),
       signal: mounted.signal,
-      openLink: openExternalWithToast,
+      openLink: openWrittenLink,
       onHeight: (reported) => handleHeight(reported),
       onUnavailable: () => handleUnavailable(),
     })

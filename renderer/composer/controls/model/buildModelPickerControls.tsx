@@ -1,4 +1,4 @@
-import { Zap } from 'lucide-react'
+import { Zap, SlidersHorizontal } from 'lucide-react'
 import { findModelFamily } from '../../../agents/modelFamilies.ts'
 import { effortLabel } from '../../../agents/modelLabels.ts'
 import { getModelControlOptions, isWorkflowModel } from '../../../agents/modelOptions.ts'
@@ -75,10 +75,10 @@ function effortControl(options: ModelPickerOptions): EffortContextControl | unde
   return {
     kind: 'effort-context',
     efforts: efforts.map((id) => ({ id, label: effortLabel(id) })),
-    ...(efforts.length > 0 && {
-      effortValue: effort || undefined,
-      icon: <EffortBarsIcon effort={effort ?? ''} efforts={efforts} />,
-    }),
+    ...(efforts.length > 0 && { effortValue: effort || undefined }),
+    // In a narrow bar it is all that can be seen of the control.
+    icon:
+      efforts.length > 0 ? <EffortBarsIcon effort={effort ?? ''} efforts={efforts} /> : <SlidersHorizontal />,
     onEffortChange: (value) => change(options, { kind: 'effort', value }),
     contextSizes,
     ...(contextSizes.length > 0 && { contextValue: options.contextSize || undefined }),

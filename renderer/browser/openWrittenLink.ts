@@ -1,0 +1,32 @@
+import { parseUrl } from '../contracts/helpers/parseUrl.ts'
+import { showFailure } from '../frame/toast/showFailure.ts'
+import { callHost } from '../runtime/bridge.ts'
+import { isBrowserHost } from '../runtime/clientRuntime.ts'
+import { openExternalWithToast } from '../runtime/values/links.ts'
+import { isCompactLayout } from '../runtime/values/viewport.ts'
+import { usePanelStore } from '../state/panels/usePanelStore.ts'
+
+const TAB_LISTED_MS = 400
+
+/** Opens what an agent, a file or a program on the host names: "localhost" is that machine, which a phone isn't. */
+export function openWrittenLink(href: string): void {
+  const url = parseUrl(href)
+  if (url && runsBesideTheHost(url)) openBesideTheHost(href)
+  else openExternalWithToast(href)
+}
+
+const isLoopback = (hostname: string) => /^(?:localhost|127\.[\d.]+|0\.0\.0\.0|\[::1?\])$/.test(hostname)
+
+const runsBesideTheHost = ({ hostname }: URL) =>
+  isBrowserHost() && isLoopback(hostname) && !isLoopback(location.hostname)
+
+function openBesideTheHost(href: string): void {
+  const panels = usePanelStore.getState()
+  const opened = callHost('browserCreateTab', { url: href, activate: true })
+  const show = () => (isCompactLayout() ? panels.openMobileUtilityPage('browser') : panels.openBrowserPanel())
+  // The first page starts the host's browser, which takes seconds. Its tab is there before, and an empty browser would
+  // open one more.
+  const isListed = new Promise((resolve) => setTimeout(resolve, TAB_LISTED_MS))
+  Promise.race([opened, isListed]).then(show, () => undefined)
+  opened.catch(showFailure)
+}
