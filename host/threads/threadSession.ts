@@ -7,6 +7,7 @@ import type {
 } from '@agentclientprotocol/sdk/unstable'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import type { MemoryEntry } from '../../renderer/contracts/records/extensions/memory.ts'
+import { isHandoffIntro } from '../../renderer/contracts/records/threads/handoffContextIntro.ts'
 import type {
   HostRuntimeItem,
   RuntimeEvent,
@@ -469,7 +470,7 @@ export class ThreadSession {
     if (update.sessionUpdate === 'session_info_update') {
       // Some agents take the whole first message, with all that they were told beside it.
       const title = update.title?.trim().split('\n')[0]
-      if (title && !subSessionId) this.#options.onTitle(title)
+      if (title && !subSessionId && !isHandoffIntro(title)) this.#options.onTitle(title)
       return
     }
     const events = this.#mapper.map(update, subSessionId)

@@ -9,6 +9,7 @@ import {
   hostEventSchema,
   PairedHostNoticeSchema,
 } from '../../renderer/contracts/records/hosts/hostEvent.ts'
+import { handoffContextIntro } from '../../renderer/contracts/records/threads/handoffContextIntro.ts'
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
 import type { FollowUpQueue } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
@@ -120,6 +121,17 @@ describe('a turn', () => {
       { id: 'agent', payload: { fromAgentKind: 'other', toAgentKind: PRACTICE_AGENT_KIND } },
     ])
     expect(runtimeItems.findIndex(({ id }) => id === 'model')).toBe(2)
+  })
+
+  it('takes the name that its agent gives, but not how one agent hands over to another', async () => {
+    const intro = handoffContextIntro({ sourceProvider: 'claude', contentKind: 'transcript' })
+    const names = ['Bake bread\nas told', intro].map((title) => ({
+      sessionUpdate: 'session_info_update' as const,
+      title,
+    }))
+    const thread = await startThread(script({ updates: names }, { say: 'Done' }))
+    await thread.until('finished')
+    expect((await thread.history()).thread.title).toBe('Bake bread')
   })
 
   it('goes to another agent in the middle of a turn, and shows as at work meanwhile', async () => {

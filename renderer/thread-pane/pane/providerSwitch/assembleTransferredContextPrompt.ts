@@ -1,4 +1,4 @@
-import { handoffContextIntro } from '../../../composer/inbox/handoffContextIntro.ts'
+import { handoffContextIntro } from '../../../contracts/records/threads/handoffContextIntro.ts'
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import type { ExtractedContext } from '../../../contracts/records/threads/threadInput.ts'
 

@@ -1,4 +1,9 @@
-import type { ExtractedContext } from '../../contracts/records/threads/threadInput.ts'
+import type { ExtractedContext } from './threadInput.ts'
+
+const OPENING = 'This task was handed off from a '
+
+/** Some agents name a session by how its first message begins, which says nothing of the task here. */
+export const isHandoffIntro = (title: string): boolean => title.startsWith(OPENING)
 
 /** Stands before the prompt when a thread's context reaches its next agent as a file. Agents read it: it stays English. */
 export function handoffContextIntro({
@@ -9,5 +14,5 @@ export function handoffContextIntro({
     contentKind === 'transcript'
       ? "The attached file is the chat history of this conversation so far. Read it in full before answering, treat it as the prior turns of this conversation, and continue the user's task from where it left off."
       : 'Use the attached context file as prior conversation context.'
-  return `This task was handed off from a ${sourceProvider} session. ${howToRead}`
+  return `${OPENING}${sourceProvider} session. ${howToRead}`
 }
