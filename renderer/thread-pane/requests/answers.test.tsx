@@ -56,3 +56,17 @@ it('sends one answer, however often and wherever it is given, and another once i
     .poll(() => host.called('resolveThreadServerRequest').map(({ response }) => response))
     .toEqual([{ optionId: 'Wheat' }, { optionId: 'Rye' }])
 })
+
+it('keeps half-given answers for a reload, but not what the form hides', async () => {
+  const questions = [
+    { id: 'name', question: 'Whose bakery?' },
+    { id: 'key', question: 'Which key?', isSecret: true },
+  ]
+  await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
+  await page.getByRole('textbox').fill('Robin')
+  await page.getByRole('tab').last().click()
+  await page.getByLabelText('Which key?').fill('rye-123')
+  const stored = () => Object.values<string>(sessionStorage).join()
+  await expect.poll(stored).toContain('Robin')
+  expect(stored()).not.toContain('rye-123')
+})

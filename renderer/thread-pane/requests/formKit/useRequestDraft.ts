@@ -1,17 +1,20 @@
 import { useState } from 'react'
 import * as z from 'zod'
 import { create } from 'zustand'
-import { dropKey } from '../../../state/app/recordKeys.ts'
+import { isRecord } from '../../../contracts/helpers/isRecord.ts'
+import { dropKey, dropKeys } from '../../../state/app/recordKeys.ts'
 import { keepInSession } from '../../../state/persistence/keepInSession.ts'
 
-/** What a form hides while it is typed is not stored. */
-const KeptSchema = z
-  .record(z.string(), z.looseObject({ isSecret: z.boolean().optional() }))
-  .transform((drafts) => Object.fromEntries(Object.entries(drafts).filter(([, { isSecret }]) => !isSecret)))
+/** What a form hides while it is typed is not stored: in each member of its draft, what is under one of these ids. */
+const DraftSchema = z.looseObject({ secretIds: z.array(z.string()).optional() }).transform((draft) => {
+  const withoutSecrets = (member: unknown) =>
+    isRecord(member) ? dropKeys(member, draft.secretIds ?? []) : member
+  return Object.fromEntries(Object.entries(draft).map(([name, member]) => [name, withoutSecrets(member)]))
+})
 
 const useDrafts = create<Record<string, object>>()(() => ({}))
 // Phones load a page anew that was out of sight for a while.
-keepInSession(useDrafts, 'quorvane-request-drafts', KeptSchema)
+keepInSession(useDrafts, 'quorvane-request-drafts', z.record(z.string(), DraftSchema))
 
 const draftKey = (threadId: string, requestId: string) => `${threadId} ${requestId}`
 

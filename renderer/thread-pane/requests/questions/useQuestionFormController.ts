@@ -14,7 +14,7 @@ type GivenAnswers = {
   activeIndex: number
   answers: Answers
   customAnswers: CustomAnswers
-  isSecret: boolean
+  secretIds: string[]
 }
 
 /** A question is answered by choosing or by typing: each takes the other back. */
@@ -27,7 +27,7 @@ export function useQuestionFormController(form: UserInputForm, threadId: string,
       activeIndex: 0,
       answers: {},
       customAnswers: {},
-      isSecret: questions.some((question) => question.isSecret),
+      secretIds: questions.filter(({ isSecret }) => isSecret).map(({ id }) => id),
     }),
   )
 
