@@ -37,21 +37,23 @@ export async function readLeftTabs(): Promise<ListedTab[]> {
   channel.addEventListener('message', ({ data }: MessageEvent<unknown>) => {
     if (Array.isArray(data)) for (const id of data) held.add(id)
   })
-  // This window's own stores answer as well.
   // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has none
   channel.postMessage('which?')
   await new Promise((resolve) => setTimeout(resolve, ANSWERS_MS))
   channel.close()
-  return readList().filter(({ id }) => !held.has(id))
+  // While it starts, this window would be too busy to answer itself in time.
+  const own = heldIds()
+  return readList().filter(({ id }) => !held.has(id) && !own.includes(id))
 }
+
+const heldIds = () => stores.flatMap((store) => store.getState().tabs.map(({ id }) => id))
 
 function answerOtherWindows(): void {
   if (typeof window === 'undefined') return
   const channel = new BroadcastChannel(CHANNEL)
   channel.addEventListener('message', ({ data }: MessageEvent<unknown>) => {
-    const ids = stores.flatMap((store) => store.getState().tabs.map(({ id }) => id))
     // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has none
-    if (data === 'which?') channel.postMessage(ids)
+    if (data === 'which?') channel.postMessage(heldIds())
   })
 }
 

@@ -1,0 +1,17 @@
+import { expect, it, vi } from 'vitest'
+import { createStore } from 'zustand/vanilla'
+import { createTestWebStorage } from '../../state/testWebStorage.ts'
+import { type ListedTab, listTabs, readLeftTabs } from './listedTabs.ts'
+
+it("doesn't take this window's own tabs for those of a closed one, however busy it is", async () => {
+  vi.stubGlobal('localStorage', createTestWebStorage())
+  const tab = (id: string): ListedTab => ({ id, title: 'bakery', createdAt: '2026-01-01T00:00:00Z' })
+  const closed = createStore<{ tabs: ListedTab[] }>(() => ({ tabs: [] }))
+  const own = createStore<{ tabs: ListedTab[] }>(() => ({ tabs: [] }))
+  listTabs(own)
+  listTabs(closed)
+  closed.setState({ tabs: [tab('left')] })
+  own.setState({ tabs: [tab('own')] })
+  closed.getState().tabs = [] // Nobody hears of it when a window closes.
+  expect((await readLeftTabs()).map(({ id }) => id)).toEqual(['left'])
+})
