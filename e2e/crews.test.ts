@@ -1,3 +1,4 @@
+import { SCROLLER } from './harness/conversationView.ts'
 import { expect } from 'vitest'
 import type { Crew } from '../renderer/contracts/records/threads/threadConfig.ts'
 import { journey } from './harness/journey.ts'
@@ -10,7 +11,7 @@ journey(
   { on: ['desktop', 'browser', 'phone'] },
   async (app) => {
     const { page, press, world } = app
-    const timeline = () => page.locator('[data-quorvane-chat-scroller]').innerText()
+    const timeline = () => page.locator(SCROLLER).innerText()
     const button = (name: string) => page.getByRole('button', { name, exact: true })
     const roster = page.getByRole('group', { name: 'Lead' })
     async function closeRoster() {

@@ -1,3 +1,4 @@
+import { SCROLLER } from './harness/conversationView.ts'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
@@ -47,9 +48,7 @@ journey(
       await app.press(page.getByRole('button', { name: 'New thread in bakery' }).last())
     await expect.poll(() => editorOf(app).innerText()).toBe('settings')
     await app.press(page.getByRole('button', { name: 'Send', exact: true }))
-    await expect
-      .poll(() => page.locator('[data-quorvane-chat-scroller]').innerText())
-      .toMatch(/quick[^]*high/i)
+    await expect.poll(() => page.locator(SCROLLER).innerText()).toMatch(/quick[^]*high/i)
     expect(await started()).toHaveLength(1)
   },
 )
@@ -142,7 +141,7 @@ journey('starts a thread from the quick composer', { on: ['desktop'] }, async (a
   const quick = await app.nextWindow(() => page.keyboard.press('Control+Shift+Space'))
   await editorOf(quick).fill('Proof the dough')
   await quick.page.keyboard.press('Enter')
-  await page.locator('[data-quorvane-chat-scroller]').getByText('Proof the dough').first().waitFor()
+  await page.locator(SCROLLER).getByText('Proof the dough').first().waitFor()
   await expect.poll(async () => (await editorOf(quick).innerText()).trim()).toBe('')
 })
 

@@ -1,3 +1,4 @@
+import { SCROLLER } from './harness/conversationView.ts'
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 import { scripted } from './world/world.ts'
@@ -16,7 +17,7 @@ journey(
       ),
     )
 
-    const conversation = page.locator('[data-quorvane-chat-scroller]')
+    const conversation = page.locator(SCROLLER)
     // The script stands in the user's message too, so the agent's words are looked up whole.
     const said = (text: string) => conversation.getByText(text, { exact: true })
     const turnEnded = () => page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' })

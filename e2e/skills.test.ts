@@ -1,3 +1,4 @@
+import { SCROLLER } from './harness/conversationView.ts'
 import { join } from 'node:path'
 import { expect } from 'vitest'
 import { script } from '../host/testing/driveThread.ts'
@@ -50,7 +51,7 @@ journey(
     await page.keyboard.press('Shift+Enter')
     await page.keyboard.type(script({ echo: true }))
     await press(page.getByRole('button', { name: 'Send', exact: true }))
-    const timeline = () => page.locator('[data-quorvane-chat-scroller]').innerText()
+    const timeline = () => page.locator(SCROLLER).innerText()
     // The agent may never have heard of it, so it gets the file too.
     await expect.poll(timeline).toMatch(/Use the release-notes skill[^]*SKILL\.md/)
   },

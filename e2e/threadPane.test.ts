@@ -1,3 +1,4 @@
+import { SCROLLER } from './harness/conversationView.ts'
 import { expect } from 'vitest'
 import type { AppWindow } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
@@ -5,7 +6,7 @@ import { nextFrames } from './harness/nextFrames.ts'
 import { scripted, type World } from './world/world.ts'
 
 function paneOf({ page }: AppWindow) {
-  const conversation = page.locator('[data-quorvane-chat-scroller]')
+  const conversation = page.locator(SCROLLER)
   const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
   return {
     conversation,

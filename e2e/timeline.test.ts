@@ -53,6 +53,52 @@ journey(
   },
 )
 
+journey('shows a thread again just as it was left', {}, async (app) => {
+  const { page, world, openThread, enterComposer } = app
+  const { finished } = world.threads
+  const long = await world.addThread({ title: 'Long one', prompt: 'many 60', trusted: true })
+  const pane = page.locator(`[data-pane-id="${long.id}"]`)
+  await openThread(long)
+  await conversationShown(page)
+  const scroller = await page.locator(SCROLLER).elementHandle()
+  await page.locator(SCROLLER).hover()
+  await page.mouse.wheel(0, -250)
+  await expect.poll(() => distanceFromEnd(page)).toBeGreaterThan(200)
+  const row = await rowAtRest(page)
+  const place = await distanceFromEnd(page)
+  await (await enterComposer()).fill('For the long one')
+
+  await openThread(finished)
+  await conversationShown(page)
+  await pane.waitFor({ state: 'hidden' })
+  await (await enterComposer()).fill('For the finished one')
+
+  await openThread(long)
+  const stop = await watchFrames(page, row)
+  await expect.poll(() => distanceFromEnd(page)).toBe(place)
+  expect(await rowAtRest(page)).toBe(row)
+  expect(drift(await stop())).toBeLessThanOrEqual(1)
+  expect(await scroller!.evaluate((left, now) => left === document.querySelector(now), SCROLLER)).toBe(true)
+  const editor = page.getByRole('textbox', { name: 'Message' })
+  expect(await editor.innerText()).toBe('For the long one')
+  await page.keyboard.type('!')
+  await expect.poll(() => editor.innerText()).toBe('For the long one!')
+
+  // One that has changed meanwhile is drawn anew.
+  await openThread(finished)
+  expect(await editor.innerText()).toBe('For the finished one')
+  await world.prompt(long, scripted('Go on', { say: 'The newest word' }))
+  await pane.waitFor({ state: 'detached' })
+  await openThread(long)
+  await conversationShown(page)
+  expect(await editor.innerText()).toBe('For the long one!')
+
+  await openThread(finished)
+  await pane.waitFor({ state: 'hidden' })
+  await world.command(long, { kind: 'delete' })
+  await pane.waitFor({ state: 'detached' })
+})
+
 journey('loads older history without a jump, and forgets what was left', {}, async (app) => {
   const { page, world, openThread } = app
   await openThread(world.threads.finished)
@@ -88,9 +134,11 @@ journey('loads older history without a jump, and forgets what was left', {}, asy
   await rowAtRest(page)
   expect(drift(await stop())).toBeLessThanOrEqual(1)
 
-  // A window that stays open for weeks must not keep the elements of all that it has shown.
-  await openThread(world.threads.starred)
-  await conversationShown(page)
+  // A window that stays open for weeks must not keep the elements of all that it has shown, only of the last few.
+  for (const thread of [world.threads.starred, world.threads.failed]) {
+    await openThread(thread)
+    await conversationShown(page)
+  }
   await expect
     .poll(async () => {
       await page.requestGC()

@@ -1,3 +1,4 @@
+import { SCROLLER } from './harness/conversationView.ts'
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 import { watchTerminalScreen } from './harness/openTerminal.ts'
@@ -44,8 +45,7 @@ function wordsOf({ page, press, setting }: App) {
   return {
     isPhone,
     button,
-    said: (text: string | RegExp) =>
-      page.locator('[data-quorvane-chat-scroller]').getByText(text).last().waitFor(),
+    said: (text: string | RegExp) => page.locator(SCROLLER).getByText(text).last().waitFor(),
     turnEnded: () => button('Stop').waitFor({ state: 'detached' }),
     goBack: () =>
       press(page.getByRole('button', { name: /^Back(:|$)/ }).and(page.locator(':not([inert] *)'))),

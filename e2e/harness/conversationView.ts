@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 
-export const SCROLLER = '[data-quorvane-chat-scroller]'
+/** Those that were shown last stay in the page, put aside. */
+export const SCROLLER = '[data-quorvane-chat-scroller]:not([inert] > [data-pane-id] *)'
 
 /** What one frame showed of a conversation. `top` is where the watched row stood below the top of the view. */
 export type Frame = { fromEnd: number; height: number; top: number | null }

@@ -1,6 +1,6 @@
 import { DeferredThreadPaneContainer } from '../deferred/deferredFeatures.ts'
 import { X } from 'lucide-react'
-import { useCallback, useMemo } from 'react'
+import { Activity, type ReactNode, useCallback, useMemo } from 'react'
 import { useShallow } from 'zustand/shallow'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { memo } from '../../frame/text/memo.ts'
@@ -15,6 +15,7 @@ import { type PaneAlign, paneAlignIn } from '../../state/view/paneAlign.ts'
 import { findPaneSlotId, listLayoutPaneIds, type PaneLayout } from '../../state/view/paneLayout.ts'
 import { resolvePaneLayout } from '../../state/view/rowLayout.ts'
 import type { ThreadView } from '../../state/view/workspaceView.ts'
+import { HoldChildrenWhileHidden } from '../chrome/PanelActivity.tsx'
 import { MAC_TRAFFIC_LIGHT_PAD_CLASS, titleBarHeight } from '../chrome/titleBar.ts'
 import { closePaneCommand } from './closePaneCommand.ts'
 import { DraftPane } from './DraftPane.tsx'
@@ -22,6 +23,10 @@ import { DroppedRuntimeInterestsBanner } from './DroppedRuntimeInterestsBanner.t
 import { groupLabel } from './groupLabel.ts'
 import { PaneLayoutView } from './PaneLayoutView.tsx'
 import { ThreadWindowPlaceholderPane } from './ThreadWindowPlaceholderPane.tsx'
+import { usePanesPutAside } from './usePanesPutAside.ts'
+
+/** Each holds the rows of a conversation that were in view, and some around them. */
+const MOST_ASIDE = 2
 
 /** The panes of a view that has some. A phone shows the focused one alone. */
 export function PaneArea({ view }: { view: ThreadView }) {
@@ -41,17 +46,20 @@ export function PaneArea({ view }: { view: ThreadView }) {
       ),
     ),
   )
-  const panes = view.panes.map((paneId, index) => ({
+  const asideIds = usePanesPutAside(view.panes, isCompact ? 0 : MOST_ASIDE)
+  const panes = [...view.panes, ...asideIds].map((paneId, index) => ({
     paneId,
-    domKey: domKeys[index]!,
+    domKey: domKeys[index] ?? paneDomKey(paneId, undefined, 'gui'),
     content: (
-      <Pane
-        paneId={paneId}
-        hidden={!shownIds.includes(paneId)}
-        paneCount={shownIds.length}
-        paneAlign={paneAlignIn(layout, paneId)}
-        headerNeedsTrafficLightPad={paneId === shownIds[0] && !view.activeGroupId}
-      />
+      <RestingPane isResting={index >= view.panes.length}>
+        <Pane
+          paneId={paneId}
+          hidden={!shownIds.includes(paneId)}
+          paneCount={shownIds.length}
+          paneAlign={paneAlignIn(layout, paneId)}
+          headerNeedsTrafficLightPad={paneId === shownIds[0] && !view.activeGroupId}
+        />
+      </RestingPane>
     ),
   }))
   return (
@@ -60,6 +68,15 @@ export function PaneArea({ view }: { view: ThreadView }) {
       <DroppedRuntimeInterestsBanner />
       <PaneLayoutView layout={layout} panes={panes} />
     </div>
+  )
+}
+
+/** Without effects and as it was, so that it does nothing, and coming back changes nothing in it. */
+function RestingPane({ isResting, children }: { isResting: boolean; children: ReactNode }) {
+  return (
+    <Activity mode={isResting ? 'hidden' : 'visible'}>
+      <HoldChildrenWhileHidden visible={!isResting}>{children}</HoldChildrenWhileHidden>
+    </Activity>
   )
 }
 

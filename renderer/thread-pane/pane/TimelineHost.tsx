@@ -9,6 +9,7 @@ import { DeferredItemMarkdownInner } from '../../shell/deferred/deferredFeatures
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { useIsProjectUnreachable } from '../../projects/machines/useProjectMachines.ts'
+import { useAfterTwoFrames } from '../../shell/frame/useAfterTwoFrames.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useThread } from '../../state/selectors/records.ts'
 import { useThreadWorkingInBackground } from '../../state/selectors/subAgents.ts'
@@ -101,6 +102,8 @@ function ThreadTimeline(props: Props) {
   if (!hasOpened && (entries.length > 0 || !isHistoryAwaited)) setOpened(true)
   const isReturning = useReadingPlace({ threadId, entries: shownEntries, link, follow, scrollToIndex })
   const isShown = isSettled && !jump.hidden && !isReturning
+  // Reading markdown takes most of the time in which a conversation opens.
+  const drawsAhead = useAfterTwoFrames(isSettled)
 
   return (
     <ItemMarkdownContext value={context}>
@@ -122,6 +125,7 @@ function ThreadTimeline(props: Props) {
                 footer={<RunningTurn thread={thread} />}
                 registerScrollToIndex={registerScrollToIndex}
                 onStartReached={loadOlder}
+                drawDistance={drawsAhead ? undefined : 0}
                 bottomInset={props.bottomInset}
                 checkpointGuard={{ hasSharedTree: sharedThreadCount > 0, sharedThreadCount }}
                 checkpointActions={props.checkpointActions}

@@ -163,6 +163,8 @@ function TimelineList(props: ConversationTimelineListProps) {
   const revert = useCheckpointRevert(threadId, props)
   const measurer = useRowMeasurer(listRef, props)
 
+  const drawDistance =
+    props.drawDistance ?? (isTouchDevice() ? limits.TOUCH_DRAW_DISTANCE : limits.DRAW_DISTANCE)
   const liveTailIndex = useAppStore((state) => selectLiveTailIndex(state, threadId, entries))
   const placeOf = (index: number) => ({
     threadId,
@@ -193,7 +195,8 @@ function TimelineList(props: ConversationTimelineListProps) {
         dataKey={threadId}
         keyExtractor={keyOf}
         recycleItems={false}
-        extraData={`${liveTailIndex}:${isTurnActive}:${markTailAsLive}:${offersReverts}`}
+        // Also makes the list look again at which rows it draws.
+        extraData={`${liveTailIndex}:${isTurnActive}:${markTailAsLive}:${offersReverts}:${drawDistance}`}
         renderItem={({ item, index }) => (
           <TimelineRow
             threadId={threadId}
@@ -210,9 +213,7 @@ function TimelineList(props: ConversationTimelineListProps) {
         getItemType={getItemType}
         getFixedItemSize={measureInlineImageRows ? undefined : getFixedItemSize}
         estimatedItemSize={limits.ESTIMATED_ROW_HEIGHT}
-        drawDistance={
-          props.drawDistance ?? (isTouchDevice() ? limits.TOUCH_DRAW_DISTANCE : limits.DRAW_DISTANCE)
-        }
+        drawDistance={drawDistance}
         initialScrollAtEnd
         maintainScrollAtEnd={anchor.anchoredEndSpace || anchor.newPromptReady ? false : FOLLOW_THE_END}
         maintainScrollAtEndThreshold={0}

@@ -33,6 +33,7 @@ export type ChatScrollSurroundings = {
  */
 export class ChatScroll {
   #around: () => ChatScrollSurroundings
+  #hasOpened = false
   #isStuck = true
   #isAnchored = false
   /** The anchor ends by itself only if the answer had space to use up. */
@@ -115,8 +116,11 @@ export class ChatScroll {
     this.#followUps.start(pinAgain, pinAgain)
   }
 
-  /** Another conversation is shown. */
+  /** A conversation is shown: at its end, or again as the user left it. */
   open(): void {
+    const isBack = this.#hasOpened
+    this.#hasOpened = true
+    if (isBack && !this.#isStuck) return
     this.#isAnchored = false
     this.#isStuck = true
     this.#followUps.cancel()

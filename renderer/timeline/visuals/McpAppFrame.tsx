@@ -1,6 +1,6 @@
 import type { AppBridge, McpUiHostContext } from '@modelcontextprotocol/ext-apps/app-bridge'
 import { Blocks, CodeXml } from 'lucide-react'
-import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { McpAppDescriptor } from '../../contracts/records/extensions/mcpApp.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { useResolvedTheme } from '../../frame/provider/resolvedTheme.ts'
@@ -29,12 +29,23 @@ type Props = {
 
 export function McpAppFrame(props: Props) {
   const endpoint = useSandboxEndpoint()
+  const isInSight = useIsInSight()
   const [hasFailed, noteFailure] = useFailedPreview(`${endpoint}`, props.threadId)
   if (!endpoint || hasFailed)
     return (
       <HtmlVisualSourceCard html={props.html} title={props.title} status={t("The preview can't be shown.")} />
     )
-  return <RunningApp key={endpoint} {...props} endpoint={endpoint} onUnavailable={noteFailure} />
+  return isInSight && <RunningApp key={endpoint} {...props} endpoint={endpoint} onUnavailable={noteFailure} />
+}
+
+/** False while the conversation is put aside, where an app would go on running in its frame. */
+function useIsInSight(): boolean {
+  const [isInSight, setInSight] = useState(true)
+  useLayoutEffect(() => {
+    setInSight(true)
+    return () => setInSight(false)
+  }, [])
+  return isInSight
 }
 
 function RunningApp({

@@ -1,0 +1,39 @@
+import { useEffect, useState } from 'react'
+import { shallow } from 'zustand/shallow'
+import { useAppStore } from '../../state/app/store.ts'
+import type { AppState } from '../../state/app/types.ts'
+import { threadsById } from '../../state/selectors/records.ts'
+
+/**
+ * The conversations that were shown last, newest first: their panes stay mounted, and going back to one only shows it. One
+ * that changes meanwhile leaves. It is drawn anew, or what came in unseen would make its entrance then.
+ */
+export function usePanesPutAside(shownIds: readonly string[], most: number): readonly string[] {
+  const [{ lastShownIds, asideIds }, setPanes] = useState({
+    lastShownIds: shownIds,
+    asideIds: [] as string[],
+  })
+  if (!shallow(lastShownIds, shownIds)) {
+    const { threads } = useAppStore.getState()
+    const left = lastShownIds.filter((id) => threadsById(threads).get(id)?.presentationMode === 'gui')
+    const next = [...new Set([...left, ...asideIds])].filter((id) => !shownIds.includes(id))
+    setPanes({ lastShownIds: shownIds, asideIds: next.slice(0, most) })
+  }
+
+  useEffect(() => {
+    if (asideIds.length === 0) return undefined
+    const before = useAppStore.getState()
+    return useAppStore.subscribe((now) => {
+      const unchanged = asideIds.filter((id) => isConversationSame(id, before, now))
+      if (unchanged.length < asideIds.length) setPanes((panes) => ({ ...panes, asideIds: unchanged }))
+    })
+  }, [asideIds])
+  return asideIds
+}
+
+function isConversationSame(threadId: string, before: AppState, now: AppState): boolean {
+  return (
+    threadsById(now.threads).has(threadId) &&
+    before.runtimeItemsByIdByThread[threadId] === now.runtimeItemsByIdByThread[threadId]
+  )
+}
