@@ -65,7 +65,7 @@ await withApp('browser', { seed }, async ({ page, world, openThread, enterCompos
     timings.push(await watch.evaluate(({ ms }) => ms))
     await page.waitForTimeout(400)
   }
-  report('switch between two open threads, press to rows in the page', 50, timings.slice(2))
+  report('switch between two open threads, press to the frame with its rows', 50, timings.slice(2))
 })
 
 /** From the key's own time, so that waiting for the stream's work counts, to the end of the next frame's work. */
@@ -90,15 +90,17 @@ function watchSwitch(page: Page, title: string) {
       let start = 0
       addEventListener('pointerup', ({ timeStamp }) => (start = timeStamp), { capture: true, once: true })
       new MutationObserver((_changes, observer) => {
-        const pane = document.querySelector('[data-quorvane-thread-pane]')
+        // The panes that were shown before are still there, put aside.
+        const panes = [...document.querySelectorAll('[data-quorvane-thread-pane]')]
+        const pane = panes.find((one) => !one.closest('[inert]'))
         if (
           pane?.querySelector('h2')?.textContent !== wanted ||
           !pane.querySelector('[data-chat-virtual-row]')
         )
           return
         observer.disconnect()
-        resolve(performance.now() - start)
-      }).observe(document.body, { childList: true, subtree: true })
+        requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - start)))
+      }).observe(document.body, { childList: true, subtree: true, attributeFilter: ['inert'] })
     })
     return { ms }
   }, title)

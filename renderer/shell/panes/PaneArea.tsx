@@ -46,7 +46,10 @@ export function PaneArea({ view }: { view: ThreadView }) {
       ),
     ),
   )
-  const asideIds = usePanesPutAside(view.panes, isCompact ? 0 : MOST_ASIDE)
+  // Where a split goes on with another thread, that one has taken over the element.
+  const asideIds = usePanesPutAside(view.panes, isCompact ? 0 : MOST_ASIDE).filter(
+    (paneId) => !domKeys.includes(paneDomKey(paneId, undefined, 'gui')),
+  )
   const panes = [...view.panes, ...asideIds].map((paneId, index) => ({
     paneId,
     domKey: domKeys[index] ?? paneDomKey(paneId, undefined, 'gui'),

@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react'
 import { shallow } from 'zustand/shallow'
+import { isTurnActiveStatus, type Thread } from '../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { AppState } from '../../state/app/types.ts'
+import { isSameSeen, seenItems } from '../../state/conversation/projection/firstChangedIndex.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 
 /**
@@ -15,7 +17,7 @@ export function usePanesPutAside(shownIds: readonly string[], most: number): rea
   })
   if (!shallow(lastShownIds, shownIds)) {
     const { threads } = useAppStore.getState()
-    const left = lastShownIds.filter((id) => threadsById(threads).get(id)?.presentationMode === 'gui')
+    const left = lastShownIds.filter((id) => isAtRest(threadsById(threads).get(id)))
     const next = [...new Set([...left, ...asideIds])].filter((id) => !shownIds.includes(id))
     setPanes({ lastShownIds: shownIds, asideIds: next.slice(0, most) })
   }
@@ -24,16 +26,21 @@ export function usePanesPutAside(shownIds: readonly string[], most: number): rea
     if (asideIds.length === 0) return undefined
     const before = useAppStore.getState()
     return useAppStore.subscribe((now) => {
-      const unchanged = asideIds.filter((id) => isConversationSame(id, before, now))
+      const unchanged = asideIds.filter((id) => isUnchanged(id, before, now))
       if (unchanged.length < asideIds.length) setPanes((panes) => ({ ...panes, asideIds: unchanged }))
     })
   }, [asideIds])
-  return asideIds
+  return asideIds.slice(0, most)
 }
 
-function isConversationSame(threadId: string, before: AppState, now: AppState): boolean {
+/** Of a conversation. The text of an answer grows without a sign that this could watch. */
+function isAtRest(thread: Thread | undefined): boolean {
+  return thread?.presentationMode === 'gui' && !isTurnActiveStatus(thread.status)
+}
+
+function isUnchanged(threadId: string, before: AppState, now: AppState): boolean {
   return (
-    threadsById(now.threads).has(threadId) &&
-    before.runtimeItemsByIdByThread[threadId] === now.runtimeItemsByIdByThread[threadId]
+    isAtRest(threadsById(now.threads).get(threadId)) &&
+    isSameSeen(seenItems(before, threadId), seenItems(now, threadId))
   )
 }
