@@ -135,7 +135,8 @@ journey('loads older history without a jump, and forgets what was left', {}, asy
   expect(drift(await stop())).toBeLessThanOrEqual(1)
 
   // A window that stays open for weeks must not keep the elements of all that it has shown, only of the last few.
-  for (const thread of [world.threads.starred, world.threads.failed]) {
+  const { starred, failed, interrupted, inWorktree } = world.threads
+  for (const thread of [starred, failed, interrupted, inWorktree]) {
     await openThread(thread)
     await conversationShown(page)
   }
@@ -306,7 +307,7 @@ journey(
       return Boolean(last && message.contains(document.elementFromPoint(last.x + 4, last.y + 4)))
     }
     await expect
-      .poll(() => page.locator('[data-user-message-content]').first().evaluate(endsInSight))
+      .poll(() => page.locator(`${SCROLLER} [data-user-message-content]`).first().evaluate(endsInSight))
       .toBe(true)
   },
 )

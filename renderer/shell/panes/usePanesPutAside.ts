@@ -2,7 +2,6 @@ import { useEffect, useState } from 'react'
 import { shallow } from 'zustand/shallow'
 import { isTurnActiveStatus, type Thread } from '../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import type { AppState } from '../../state/app/types.ts'
 import { isSameSeen, seenItems } from '../../state/conversation/projection/firstChangedIndex.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 
@@ -24,10 +23,14 @@ export function usePanesPutAside(shownIds: readonly string[], most: number): rea
 
   useEffect(() => {
     if (asideIds.length === 0) return undefined
-    const before = useAppStore.getState()
-    return useAppStore.subscribe((now) => {
-      const unchanged = asideIds.filter((id) => isUnchanged(id, before, now))
-      if (unchanged.length < asideIds.length) setPanes((panes) => ({ ...panes, asideIds: unchanged }))
+    const left = asideIds.map((id) => ({ id, seen: seenItems(useAppStore.getState(), id) }))
+    return useAppStore.subscribe((state) => {
+      const unchanged = left.filter(
+        ({ id, seen }) =>
+          isAtRest(threadsById(state.threads).get(id)) && isSameSeen(seen, seenItems(state, id)),
+      )
+      if (unchanged.length < left.length)
+        setPanes((panes) => ({ ...panes, asideIds: unchanged.map(({ id }) => id) }))
     })
   }, [asideIds])
   return asideIds.slice(0, most)
@@ -36,11 +39,4 @@ export function usePanesPutAside(shownIds: readonly string[], most: number): rea
 /** Of a conversation. The text of an answer grows without a sign that this could watch. */
 function isAtRest(thread: Thread | undefined): boolean {
   return thread?.presentationMode === 'gui' && !isTurnActiveStatus(thread.status)
-}
-
-function isUnchanged(threadId: string, before: AppState, now: AppState): boolean {
-  return (
-    isAtRest(threadsById(now.threads).get(threadId)) &&
-    isSameSeen(seenItems(before, threadId), seenItems(now, threadId))
-  )
 }

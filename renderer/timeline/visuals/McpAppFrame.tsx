@@ -29,23 +29,22 @@ type Props = {
 
 export function McpAppFrame(props: Props) {
   const endpoint = useSandboxEndpoint()
-  const isInSight = useIsInSight()
+  const timesLeft = useTimesLeft()
   const [hasFailed, noteFailure] = useFailedPreview(`${endpoint}`, props.threadId)
   if (!endpoint || hasFailed)
     return (
       <HtmlVisualSourceCard html={props.html} title={props.title} status={t("The preview can't be shown.")} />
     )
-  return isInSight && <RunningApp key={endpoint} {...props} endpoint={endpoint} onUnavailable={noteFailure} />
+  return (
+    <RunningApp key={`${endpoint} ${timesLeft}`} {...props} endpoint={endpoint} onUnavailable={noteFailure} />
+  )
 }
 
-/** False while the conversation is put aside, where an app would go on running in its frame. */
-function useIsInSight(): boolean {
-  const [isInSight, setInSight] = useState(true)
-  useLayoutEffect(() => {
-    setInSight(true)
-    return () => setInSight(false)
-  }, [])
-  return isInSight
+/** How often the conversation was put aside. Its frames stay then, and an app would go on running in them. */
+function useTimesLeft(): number {
+  const [times, setTimes] = useState(0)
+  useLayoutEffect(() => () => setTimes((before) => before + 1), [])
+  return times
 }
 
 function RunningApp({
