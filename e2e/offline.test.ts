@@ -35,6 +35,24 @@ journey(
 )
 
 journey(
+  'says that it loads while its styles are still on their way',
+  { on: ['browser'], expectedErrors },
+  async ({ page, openThread, world }) => {
+    let send = () => {}
+    const isSlow = new Promise<void>((resolve) => (send = resolve))
+    await page.route('**/assets/*.css', async (route) => {
+      await isSlow
+      await route.continue()
+    })
+    await page.reload({ waitUntil: 'commit' })
+    await page.getByText('Loading…').waitFor()
+    send()
+    await page.getByText('Loading…').waitFor({ state: 'hidden' })
+    await openThread(world.threads.finished)
+  },
+)
+
+journey(
   'lists its hosts while they are away, though nobody opened the list before',
   { on: ['phone'], offline, loadsLate: true, expectedErrors },
   async (app) => {

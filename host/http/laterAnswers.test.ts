@@ -47,10 +47,10 @@ it('does what has a name once, and is sure that a request never came only while 
   const ask = asker(route)
   const name = crypto.randomUUID()
   const work = vi.fn(async () => 'done')
-  expect(await ask(name, session, 0)).toMatchObject({ code: 'operation_unknown' })
+  expect(await ask(name, session, 0)).toEqual({ neverCame: false })
   await vi.advanceTimersByTimeAsync(120_000)
-  expect(await ask(name, session, 1000)).toMatchObject({ code: 'operation_never_came' })
-  expect(await ask(name, session, 119_000)).toMatchObject({ code: 'operation_unknown' })
+  expect(await ask(name, session, 1000)).toEqual({ neverCame: true })
+  expect(await ask(name, session, 119_000)).toEqual({ neverCame: false })
   expect(await Promise.all([answer(session, name, work), answer(session, name, work)])).toEqual([
     'done',
     'done',

@@ -53,10 +53,11 @@ export function createLaterAnswers(events: Pick<EventHub, 'publish'>) {
     const { operationId } = params
     const operation = operations.get(keyOf(session, operationId))
     if (operation) return answerNow(operation, operationId)
-    const sentMsAgo = Number(query.get('sentMsAgo') ?? Infinity)
-    const knownForMs = Math.min(performance.now() - startedAt, KEPT_FOR_MS)
-    if (sentMsAgo + LATEST_QUESTION_MS < knownForMs) {
-      throw new HostError(404, 'operation_never_came', 'The request got lost before it was here.')
+    const sentMsAgo = query.get('sentMsAgo')
+    // Nobody has heard yet that the host got this one. That it didn't is no error.
+    if (sentMsAgo !== null) {
+      const knownForMs = Math.min(performance.now() - startedAt, KEPT_FOR_MS)
+      return { neverCame: Number(sentMsAgo) + LATEST_QUESTION_MS < knownForMs }
     }
     throw new HostError(
       404,

@@ -21,6 +21,7 @@ const RECONNECT_MS = 1000
 const QUESTION_LIMIT_MS = 10_000
 
 const LaterAnswerSchema = z.strictObject({ operationId: nonEmpty })
+const NoAnswerSchema = z.strictObject({ neverCame: z.boolean() })
 
 /**
  * Sends a change and answers what became of it, also when the connection breaks on the way: the request has a name, under
@@ -48,12 +49,12 @@ export async function carryOut(
 
   async function findOut(loss: RemoteRequestError, deadline: number): Promise<unknown> {
     for (;;) {
-      try {
-        return await ask(name, deadline, sentAt)
-      } catch (error) {
-        if (isLost(error)) throw loss
-        if (!hasCode(error, 'operation_never_came')) throw error
-      }
+      const found = await ask(name, deadline, sentAt).catch((error: unknown) => {
+        throw isLost(error) ? loss : error
+      })
+      const { data: nothing } = NoAnswerSchema.safeParse(found)
+      if (!nothing) return found
+      if (!nothing.neverCame) throw unknownOutcome(loss, options)
       try {
         return await send(path, request)
       } catch (error) {
@@ -70,9 +71,9 @@ export async function carryOut(
       try {
         return await send(question, { signal: options.signal, timeoutMs: QUESTION_LIMIT_MS })
       } catch (error) {
-        if (hasCode(error, 'operation_unknown') && patienceMs !== undefined)
-          throw unknownOutcome(error, options)
-        if (!isLost(error) || Date.now() > deadline) throw error
+        const isUnknown = error instanceof RemoteRequestError && error.code === 'operation_unknown'
+        if (isUnknown && patienceMs !== undefined) throw unknownOutcome(error, options)
+        if (!isLost(error) || Date.now() >= deadline) throw error
       }
       await new Promise((resolve) => setTimeout(resolve, RECONNECT_MS))
     }
@@ -91,8 +92,6 @@ export function isRemembered(path: string, options: RemoteRequestOptions): boole
 
 const PASSING =
   /^\/api\/(auth|browser|catalog|profile|push)\/|\/devices(\/|$)|\/media-\w+$|\/terminal\/(write|resize)$|ticket$/
-
-const hasCode = (error: unknown, code: string) => error instanceof RemoteRequestError && error.code === code
 
 /** No answer of the host came, as opposed to one that tells of a gateway's failure: those have a code of their own. */
 function isLost(error: unknown): error is RemoteRequestError {
