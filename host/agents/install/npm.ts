@@ -14,6 +14,8 @@ const VERSION = /^\d+\.\d+\.\d+(?:[-+][\w.+-]+)?$/
 /** Where packages come from is the user's choice, however the host was started. */
 const SOURCE_SETTING = /^npm_config_(registry|userconfig|cache)$/i
 
+const UNREACHABLE = /\b(?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ENETUNREACH|EHOSTUNREACH|ETIMEDOUT)\b/
+
 type Place = { folder: string; signal: AbortSignal }
 
 export async function latestVersion(name: string, place: Place): Promise<string> {
@@ -58,8 +60,12 @@ async function npm(args: string[], { folder, signal }: Place, limitMs: number): 
   try {
     const code = await new Promise((resolve, reject) => child.once('close', resolve).once('error', reject))
     if (code === 0) return output
-    const message = code === null ? 'npm did not finish in time.' : `npm failed.\n${complaint.trim()}`
-    throw new HostError(502, 'npm_failed', message)
+    if (code === null) throw new HostError(502, 'npm_failed', 'npm did not finish in time.')
+    if (UNREACHABLE.test(complaint)) {
+      const sentence = "npm can't reach its registry. Check this machine's connection to the internet."
+      throw new HostError(502, 'npm_failed', sentence)
+    }
+    throw new HostError(502, 'npm_failed', `npm failed.\n${complaint.trim()}`)
   } finally {
     clearTimeout(timer)
     signal.removeEventListener('abort', end)

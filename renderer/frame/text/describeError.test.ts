@@ -124,3 +124,8 @@ it.each([
 ])('leaves %j as the agent said it', (message) => {
   expect(describeAgentFailure(message)).toEqual({ summary: message, details: '' })
 })
+
+it("does not blame the host for what a program couldn't reach", () => {
+  const printed = 'Pre-flight checks failed.\nError: connect ECONNREFUSED 127.0.0.1:5432'
+  expect(translateErrorMessage(printed)).toBe(printed)
+})

@@ -135,7 +135,8 @@ export const ERROR_MESSAGE_PATTERNS: readonly ErrorMessagePattern[] = [
   },
   { pattern: /^(?:fetch failed|failed to fetch)\.?$/i, key: 'remote.server.unreachable' },
   {
-    pattern: /\b(?:ECONNREFUSED|ENOTFOUND|EHOSTUNREACH|ENETUNREACH)\b/,
+    // What a program printed may name one that it couldn't reach itself.
+    pattern: /^.*\b(?:ECONNREFUSED|ENOTFOUND|EHOSTUNREACH|ENETUNREACH)\b.*$/,
     key: 'remote.server.unreachable',
   },
   {
