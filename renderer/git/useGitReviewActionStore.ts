@@ -1,6 +1,8 @@
+import * as z from 'zod'
 import { create } from 'zustand'
 import type { PrWatch } from '../contracts/records/automation/prWatch.ts'
 import { worktreeKey } from '../state/git/prKeys.ts'
+import { keepInSession } from '../state/persistence/keepInSession.ts'
 
 export type ActionPhase =
   | 'generating-message'
@@ -15,7 +17,8 @@ export type ActionPhase =
   | 'creating-pr'
 
 /** A text, and the agent that wrote it. */
-export type GeneratedText = { text: string; provider: string; model: string }
+const GeneratedTextSchema = z.object({ text: z.string(), provider: z.string(), model: z.string() })
+export type GeneratedText = z.infer<typeof GeneratedTextSchema>
 
 export type GitReviewPanelState = {
   commitMessage: string
@@ -95,6 +98,21 @@ export const useGitReviewActionStore = create<GitReviewActionStore>()((set, get)
     clearActionPhase: (key, phase) => swapPhase(key, phase, null),
   }
 })
+
+/** What was typed. What runs is the page's own, and ends with it. */
+const KeptPanelSchema = z
+  .object({
+    commitMessage: z.string(),
+    mergeMessageTemplate: z.string().nullable(),
+    commitGen: GeneratedTextSchema.nullable(),
+    prTitle: z.string(),
+    prBody: z.string(),
+    prGen: GeneratedTextSchema.nullable(),
+    prTargetBranch: z.string().nullable(),
+  })
+  .transform((typed): GitReviewPanelState => ({ ...DEFAULT_GIT_REVIEW_PANEL_STATE, ...typed }))
+const KeptSchema = z.object({ panels: z.record(z.string(), KeptPanelSchema) })
+keepInSession(useGitReviewActionStore, 'quorvane-git-texts', KeptSchema)
 
 /** `statusKey` is the path of a worktree. */
 export const gitReviewPanelKey = (projectId: string, statusKey?: string): string =>

@@ -11,6 +11,7 @@ import { runCommand } from '../commands/command.ts'
 import { openConversationSearchHit } from './openConversationSearchHit.ts'
 import type { PaletteResult } from './paletteResults.ts'
 import type { PaletteFileScope } from './usePaletteFileScope.ts'
+import { readFilePlace } from './useFileSearchResults.ts'
 import { usePaletteStore } from './usePaletteStore.ts'
 
 export function activatePaletteResult(
@@ -44,20 +45,24 @@ export function activatePaletteResult(
         usePanelStore.getState().openSettingsSection(result.section, result.anchor)
       })
     case 'file':
-      return openFile(result.entry.path, fileScope)
+      return openFile(result.entry.path, readFilePlace(query).line, fileScope)
     default:
       result satisfies never
   }
 }
 
-function openFile(path: string, { project, worktreePath, worktreeBranch }: PaletteFileScope): void {
+function openFile(
+  path: string,
+  line: number | undefined,
+  { project, worktreePath, worktreeBranch }: PaletteFileScope,
+): void {
   if (!project) return
   const branch = worktreeBranch ?? (worktreePath && worktreeBranchForPath(project.id, worktreePath))
   if (!activateFilesRoot(makeFilesRootContext(project, worktreePath, branch))) return
   usePaletteStore.getState().close()
   leavePage(() => {
     closeSurfacesForPaletteTarget('file')
-    openProjectFileInEditor(project, worktreePath, branch, path).catch(showFailure)
+    openProjectFileInEditor(project, worktreePath, branch, path, line).catch(showFailure)
   })
 }
 

@@ -12,6 +12,12 @@ type Found = { key: string; entries: Entries; failed: boolean; provisional: bool
 
 const NO_ENTRIES: Entries = []
 
+/** Of a place in a file, as compilers and stack traces name it. */
+export function readFilePlace(query: string): { path: string; line?: number } {
+  const [, path, line] = /^(.*?[^:\s]):(\d+)(?::\d+)?$/.exec(query.trim()) ?? []
+  return path ? { path, line: Number(line) } : { path: query.trim() }
+}
+
 /** A host that is still listing the folder answers with what it has, and is asked again for the rest. */
 export function useFileSearchResults(
   { project, worktreePath }: PaletteFileScope,
@@ -25,7 +31,7 @@ export function useFileSearchResults(
     enabled && project && query.trim()
       ? {
           projectLocation: makeFilesRootContext(project, worktreePath).projectLocation,
-          query: query.trim(),
+          query: readFilePlace(query).path,
           limit: CATEGORY_RESULT_LIMIT,
           entryType: 'file' as const,
           searchConfig,
