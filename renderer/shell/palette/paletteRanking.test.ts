@@ -4,6 +4,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { prepareSearchQuery } from '../search/searchMatching.ts'
 import { buildPaletteSections, rankPaletteCommands, rankPaletteThreads } from './paletteRanking.ts'
 import type { PaletteScope } from './paletteResults.ts'
+import { readFilePlace } from './useFileSearchResults.ts'
 
 const projects = new Map([['shop', { id: 'shop', name: 'Bakery' } as Project]])
 const thread = (title: string, day: number, more?: Partial<Thread>) =>
@@ -44,4 +45,12 @@ it('puts the section with the best hit first', () => {
     ['command:script.cart'],
     ['5', '4', '3', '2', '1'],
   ])
+})
+
+it.each([
+  ['src/cart.ts:12', { path: 'src/cart.ts', line: 12 }],
+  ['src/cart.ts:12:3', { path: 'src/cart.ts', line: 12 }],
+  ['notes 12:30 pm', { path: 'notes 12:30 pm' }],
+])('looks for the file of %s', (query, place) => {
+  expect(readFilePlace(query)).toEqual(place)
 })
