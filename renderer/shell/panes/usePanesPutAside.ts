@@ -16,7 +16,9 @@ export function usePanesPutAside(shownIds: readonly string[], most: number): rea
   })
   if (!shallow(lastShownIds, shownIds)) {
     const { threads } = useAppStore.getState()
-    const left = lastShownIds.filter((id) => isAtRest(threadsById(threads).get(id)))
+    // With fewer panes than before, one was closed.
+    const isSwitch = shownIds.length >= lastShownIds.length
+    const left = lastShownIds.filter((id) => isSwitch && isAtRest(threadsById(threads).get(id)))
     const next = [...new Set([...left, ...asideIds])].filter((id) => !shownIds.includes(id))
     setPanes({ lastShownIds: shownIds, asideIds: next.slice(0, most) })
   }
