@@ -44,17 +44,20 @@ export async function carryOut(
     const { data } = LaterAnswerSchema.safeParse(answer)
     if (!data) return answer
     await operationEnded(data.operationId, LOOK_AGAIN_MS)
-    answer = await ask(data.operationId, sentAt + limitMs)
+    answer = await ask(data.operationId, sentAt + limitMs).catch((error: unknown) => {
+      throw isUnknown(error) && patienceMs !== undefined ? unknownOutcome(error, options) : error
+    })
   }
 
   async function findOut(loss: RemoteRequestError, deadline: number): Promise<unknown> {
     for (;;) {
       const found = await ask(name, deadline, sentAt).catch((error: unknown) => {
-        throw isLost(error) ? loss : error
+        throw isLost(error) || isUnknown(error) ? loss : error
       })
       const { data: nothing } = NoAnswerSchema.safeParse(found)
       if (!nothing) return found
-      if (!nothing.neverCame) throw unknownOutcome(loss, options)
+      // Callers know what to do about a lost connection.
+      if (!nothing.neverCame) throw loss
       try {
         return await send(path, request)
       } catch (error) {
@@ -71,8 +74,6 @@ export async function carryOut(
       try {
         return await send(question, { signal: options.signal, timeoutMs: QUESTION_LIMIT_MS })
       } catch (error) {
-        const isUnknown = error instanceof RemoteRequestError && error.code === 'operation_unknown'
-        if (isUnknown && patienceMs !== undefined) throw unknownOutcome(error, options)
         if (!isLost(error) || Date.now() >= deadline) throw error
       }
       await new Promise((resolve) => setTimeout(resolve, RECONNECT_MS))
@@ -92,6 +93,10 @@ export function isRemembered(path: string, options: RemoteRequestOptions): boole
 
 const PASSING =
   /^\/api\/(auth|browser|catalog|profile|push)\/|\/devices(\/|$)|\/media-\w+$|\/terminal\/(write|resize)$|ticket$/
+
+/** The host has started anew since, or is one that chooses the names itself. */
+const isUnknown = (error: unknown) =>
+  error instanceof RemoteRequestError && error.code === 'operation_unknown'
 
 /** No answer of the host came, as opposed to one that tells of a gateway's failure: those have a code of their own. */
 function isLost(error: unknown): error is RemoteRequestError {
