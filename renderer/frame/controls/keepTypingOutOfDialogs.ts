@@ -12,12 +12,14 @@ const THINKING_MS = 3000
  * paused. Answers the function that ends this.
  */
 export function keepTypingOutOfDialogs(): () => void {
-  let typed: { at: number; field: Element } | undefined
+  let typed: { at: number; field: Element; dialog: Element | null } | undefined
+  /** Another field may have taken the place of the first one meanwhile, as in the search when the rest of it is loaded. */
+  const isTypedIn = (dialog: Element) => dialog === typed?.dialog || dialog.contains(typed?.field ?? null)
 
   /** It must have been seen. */
   function enter({ target, timeStamp: at }: FocusEvent) {
     const dialog = target instanceof Element && target.closest(DIALOG)
-    if (typed && dialog && !dialog.contains(typed.field) && at - typed.at < THINKING_MS) typed.at = at
+    if (typed && dialog && !isTypedIn(dialog) && at - typed.at < THINKING_MS) typed.at = at
   }
 
   function follow(event: KeyboardEvent) {
@@ -25,14 +27,14 @@ export function keepTypingOutOfDialogs(): () => void {
     if (!(target instanceof Element)) return
     const isGoingOn = typed !== undefined && at - typed.at < PAUSE_MS
     const dialog = target.closest(DIALOG)
-    if (isGoingOn && dialog && !dialog.contains(typed!.field)) {
+    if (isGoingOn && dialog && !isTypedIn(dialog)) {
       event.preventDefault()
       event.stopImmediatePropagation()
       typed!.at = at
     } else if (!isTyping(event)) {
       // Whatever opens now was asked for.
       typed = undefined
-    } else if (isTextField(target)) typed = { at, field: target }
+    } else if (isTextField(target)) typed = { at, field: target, dialog }
     // While the focus is on its way, keys reach only the page.
     else if (isGoingOn) typed!.at = at
   }
