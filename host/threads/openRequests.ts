@@ -11,10 +11,11 @@ import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/rec
 import { mergeToolCall, toolName } from '../agents/toolPayload.ts'
 import { fitsFrame, leftOutNotice } from './fitEvents.ts'
 import {
-  answeredItem,
   answerForm,
   answerQuestions,
   isChoice,
+  type Question,
+  questionRecord,
   questionsOfForm,
   userQuestions,
 } from './userQuestions.ts'
@@ -66,6 +67,7 @@ export function createOpenRequests(
     read: (response: unknown) => T,
     cancelled: T,
     asker: Asker | undefined,
+    questions?: readonly Question[],
   ): Promise<T> {
     if (asker?.signal.aborted) return Promise.resolve(cancelled)
     const payload = asker
@@ -79,20 +81,29 @@ export function createOpenRequests(
     const requestId = randomUUID()
     const requestType = status === 'needs_reply' && payload.options ? 'tool_user_input' : 'permission'
     return new Promise((resolve) => {
-      const close = (outcome: T) => {
+      const itemId = `question-${requestId}`
+      const close = (outcome: T, response?: unknown) => {
         waiting.delete(requestId)
-        report([{ type: 'request.resolved', threadId, requestId }])
+        const payload = questions && questionRecord(questions, response)
+        report([
+          ...(payload ? [{ type: 'item.completed' as const, threadId, itemId, payload }] : []),
+          { type: 'request.resolved', threadId, requestId },
+        ])
         resolve(outcome)
       }
       waiting.set(requestId, {
         status,
         requestType,
         payload,
-        answer: (response) => close(read(response)),
+        answer: (response) => close(read(response), response),
         cancel: () => close(cancelled),
       })
       asker?.signal.addEventListener('abort', () => waiting.get(requestId)?.cancel())
-      report([{ type: 'request.opened', threadId, requestId, requestType, payload }])
+      report([
+        // Noted at once: should the host be killed, the conversation still tells what was asked.
+        ...(questions ? [questionAsked(threadId, itemId, questions)] : []),
+        { type: 'request.opened', threadId, requestId, requestType, payload },
+      ])
     })
   }
 
@@ -107,12 +118,10 @@ export function createOpenRequests(
         return open<RequestPermissionResponse>(
           'needs_reply',
           { summary: toolCall.title ?? undefined, details: { userInputForm: { questions } } },
-          (response) => {
-            report(answeredItem(threadId, questions, response))
-            return answerQuestions(request, response)
-          },
+          (response) => answerQuestions(request, response),
           { outcome: { outcome: 'cancelled' } },
           asker,
+          questions,
         )
       }
       return open<RequestPermissionResponse>(
@@ -147,12 +156,10 @@ export function createOpenRequests(
         return open<CreateElicitationResponse>(
           'needs_reply',
           { summary: request.message, details: { userInputForm: { questions } } },
-          (response) => {
-            report(answeredItem(threadId, questions, response))
-            return answerForm(questions, response)
-          },
+          (response) => answerForm(questions, response),
           { action: 'cancel' },
           asker,
+          questions,
         )
       }
       return open<CreateElicitationResponse>(
@@ -184,6 +191,14 @@ export function createOpenRequests(
       })),
   }
 }
+
+const questionAsked = (threadId: string, itemId: string, questions: readonly Question[]): RuntimeEvent => ({
+  type: 'item.started',
+  threadId,
+  itemId,
+  itemType: 'question_answer',
+  payload: questionRecord(questions),
+})
 
 export function isAllowed(
   { options }: RequestPermissionRequest,

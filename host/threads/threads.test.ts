@@ -394,6 +394,18 @@ describe('a session', () => {
     expect(JSON.stringify(runtimeItems)).not.toContain('wasCancelled')
   })
 
+  it('leaves a question readable that nobody has answered when the host is stopped', async () => {
+    const thread = await startThread('question')
+    await thread.until('needs_reply')
+    await socket.close()
+    await host.restart()
+    const { runtimeItems } = await thread.history()
+    expect(runtimeItems.find(({ type }) => type === 'question_answer')).toMatchObject({
+      state: 'completed',
+      payload: { questions: [{ question: 'Which database should the service use?', selected: [] }] },
+    })
+  })
+
   it('ends with its thread', async () => {
     const thread = await startThread(script({ silence: true }))
     await thread.until('working')

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import type {
   CreateElicitationRequest,
   CreateElicitationResponse,
@@ -7,9 +6,9 @@ import type {
 } from '@agentclientprotocol/sdk/unstable'
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
-import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import type { RuntimePayload } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 
-type Question = {
+export type Question = {
   id: string
   question: string
   header?: unknown
@@ -83,14 +82,10 @@ export function isChoice({ options }: RequestPermissionRequest): boolean {
   return options.length > 1 && options.every(({ kind }) => kind === 'allow_once')
 }
 
-/** The answers as a row of the timeline. A secret is not kept. */
-export function answeredItem(
-  threadId: string,
-  asked: readonly Question[],
-  response: unknown,
-): RuntimeEvent[] {
-  const answers = valueAtPath(response, ['answers'])
-  if (!isRecord(answers)) return []
+/** What the timeline keeps of questions: the texts alone until somebody answers. A secret is not kept. */
+export function questionRecord(asked: readonly Question[], response?: unknown): RuntimePayload {
+  const given = valueAtPath(response, ['answers'])
+  const answers = isRecord(given) ? given : {}
   const questions = asked.map(({ id, question, header, isSecret, options }) => {
     const { chosen, typed } = splitAnswer(answers[id], options)
     return {
@@ -100,11 +95,7 @@ export function answeredItem(
       ...(typed && { customAnswer: isSecret === true ? '••••••' : typed }),
     }
   })
-  const itemId = randomUUID()
-  return [
-    { type: 'item.started', threadId, itemId, itemType: 'question_answer', payload: { questions } },
-    { type: 'item.completed', threadId, itemId },
-  ]
+  return { questions }
 }
 
 export function answerQuestions(

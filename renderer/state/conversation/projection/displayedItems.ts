@@ -67,6 +67,8 @@ function isDisplayed(item: RuntimeItem): boolean {
   if (item.type === 'error') return isFailure(errorDockState(item))
   const place = itemPlace(item)
   if (place === undefined || place === 'dock') return false
+  // Asked above the composer until it is answered or the turn ends.
+  if (item.type === 'question_answer' && item.state !== 'completed') return false
   const isComplete = item.state === 'completed' && !item.detailsDeferred
   if (item.type === 'plan') return !isComplete || planDockStateOf(item) !== undefined
   if (item.type === 'reasoning') return !isComplete || /\S/.test(item.streams.reasoning_text ?? '')

@@ -74,6 +74,7 @@ it.each<[string, RuntimeEvent[], string]>([
     ],
     'b',
   ],
+  ['a question once it is over', [...whole('q', 'question_answer'), start('r', 'question_answer')], 'q'],
   ['a message that has yet to begin', [start('a', 'assistant_message')], 'a'],
 ])('shows %s', (_name, events, expected) => {
   forgetThreadRuntimeCaches('t')

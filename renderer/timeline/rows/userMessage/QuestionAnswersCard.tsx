@@ -1,4 +1,4 @@
-import { Check, PenLine } from 'lucide-react'
+import { Check, MessageCircleQuestion, PenLine } from 'lucide-react'
 import type { QuestionAnswerRecord } from '../../../contracts/records/threads/threadInput.ts'
 import { CheckpointRevertButton, type CheckpointRevertTarget } from '../../revert/CheckpointRevertButton.tsx'
 import { LineIcon } from '../RowLine.tsx'
@@ -11,6 +11,7 @@ type Props = { questions: QuestionAnswerRecord['questions']; checkpointRevert: C
 
 export function QuestionAnswersCard({ questions, checkpointRevert }: Props) {
   if (questions.length === 0) return null
+  if (!questions.some(isAnswered)) return <UnansweredQuestions questions={questions} />
   return (
     <div data-user-message="true" className={`${USER_CARD} flex items-center gap-2`}>
       <div className="min-w-0 flex-1 divide-y divide-border wrap-anywhere">
@@ -45,4 +46,17 @@ export function QuestionAnswersCard({ questions, checkpointRevert }: Props) {
       )}
     </div>
   )
+}
+
+const isAnswered = ({ selected, customAnswer }: Props['questions'][number]) =>
+  selected.length > 0 || Boolean(customAnswer)
+
+/** The turn ended first. These are the agent's words alone, so they stand on no surface of the user's. */
+function UnansweredQuestions({ questions }: Pick<Props, 'questions'>) {
+  return questions.map(({ header, question }, position) => (
+    <div key={position} className="flex gap-2 py-0.5 wrap-anywhere">
+      <LineIcon icon={MessageCircleQuestion} className="h-lh text-muted" />
+      <div className="min-w-0">{question || header}</div>
+    </div>
+  ))
 }
