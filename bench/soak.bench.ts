@@ -55,7 +55,10 @@ await withApp(
     await crew.settleIn?.(world)
     for (let number = 1; number <= THREADS; number += 1) {
       const title = `Thread ${number}`
-      threads.push(await world.addThread({ title, prompt: title, ...crew.choose(number) }))
+      const thread = await world.addThread({ title, prompt: 'Begin', ...crew.choose(number) })
+      // Agents give names of their own, but to what the user has named.
+      await world.command(thread, { kind: 'rename', title })
+      threads.push(thread)
     }
     const ledger = keepLedger(app, threads)
     const tasks = Object.entries(await dailyTasks(app, ledger, () => anyOf(threads)))
