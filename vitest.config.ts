@@ -115,7 +115,8 @@ export default defineConfig({
           retry: 1,
           // As long as a journey waits for an element.
           expect: { poll: { timeout: 60_000 } },
-          maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
+          // The half of them wait for a host or an agent most of the time.
+          maxWorkers: Math.max(2, Math.floor(availableParallelism() * 0.75)),
           maxConcurrency: Math.max(2, Math.floor(availableParallelism() / 4)),
           sequence: { groupOrder: 2 },
         },
