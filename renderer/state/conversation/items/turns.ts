@@ -81,4 +81,5 @@ function findTurnAnchor(state: TurnState, threadId: string): string | null {
   return anchor ?? null
 }
 
-const openingTypes: ReadonlySet<string> = new Set(['user_message', 'provider_handoff', 'model_switch'])
+/** What the user said or switched. */
+export const openingTypes: ReadonlySet<string> = new Set(['user_message', 'provider_handoff', 'model_switch'])

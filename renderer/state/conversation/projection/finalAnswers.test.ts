@@ -23,6 +23,12 @@ it.each<[string, RuntimeEvent[], boolean, string]>([
   ['the last words of a running turn', [ask('u'), ...answer('a')], true, 'candidate'],
   ['the last words', [ask('u'), ...answer('a')], false, 'confirmed'],
   ['words before the next question', [...answer('a'), ask('u')], true, 'confirmed'],
+  [
+    'words before a switch to another agent',
+    [...answer('a'), start('h', 'provider_handoff')],
+    true,
+    'confirmed',
+  ],
   ['words before a step', [...answer('a'), ...whole('c', 'command_execution')], false, 'none'],
   [
     'words before a step of a sub-agent',

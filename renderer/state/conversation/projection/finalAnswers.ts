@@ -1,3 +1,4 @@
+import { openingTypes } from '../items/turns.ts'
 import type { CompletedTurn, RuntimeItem, ThreadRuntimeState } from '../items/types.ts'
 import { anchorCompletedTurns, type AnchoredTurns } from './anchorCompletedTurns.ts'
 import { selectDisplayedItemIds } from './displayedItems.ts'
@@ -5,7 +6,7 @@ import { firstChangedIndex, isSameSeen, seenItems, type SeenItems } from './firs
 import { createProjectionCache } from './projectionCache.ts'
 import { entryItemIds, type TimelineEntry } from './timelineEntries.ts'
 
-/** `candidate`: nothing came after the message so far. `confirmed`: the user spoke next, so it was the answer. */
+/** `candidate`: nothing came after the message so far. `confirmed`: the user spoke or switched next, so it was the answer. */
 export type FinalAnswerStatus = 'none' | 'candidate' | 'confirmed'
 
 export type FinalAnswerProjection = {
@@ -126,7 +127,7 @@ function answerStatuses(
     const item = items[ids[position]!]
     if (!item || item.parentItemId) continue
     if (item.type === 'assistant_message') {
-      const isAnswer = next?.type === 'user_message'
+      const isAnswer = next && openingTypes.has(next.type)
       statuses.set(item.id, next ? (isAnswer ? 'confirmed' : 'none') : 'candidate')
     }
     if (position < start) break
