@@ -87,7 +87,7 @@ journey(
   async ({ page, openThread, world }) => {
     const thread = await world.addThread({
       title: 'Bake',
-      prompt: scripted('Heat the oven', { say: 'Hot.' }),
+      prompt: scripted('Heat the oven', { wait: 1100 }, { say: 'Hot.' }),
     })
     await openThread(thread)
     await page.getByText('Hot.', { exact: true }).waitFor()
@@ -96,7 +96,7 @@ journey(
       await world.prompt(thread, scripted(`Bake ${bread}`, { wait: 1100 }, { say: `${bread} is baked.` }))
     await page.context().setOffline(false)
     await page.getByText('Spelt is baked.', { exact: true }).waitFor()
-    await expect.poll(() => page.getByText('Worked for 1s').count()).toBe(2)
+    await expect.poll(() => page.getByText(/^Worked for \d/).count()).toBe(3)
     await expect.poll(() => page.getByRole('button', { name: 'Fork from here' }).count()).toBeGreaterThan(2)
   },
 )
