@@ -14,7 +14,7 @@ import { HostError, notFound } from '../http/hostError.ts'
 import { type Adb, findAdb, noAdb } from './adb.ts'
 import { controlDevice } from './controlDevice.ts'
 import { parseDevices } from './listDevices.ts'
-import { typingLine } from './typingLine.ts'
+import { typeText } from './typingLine.ts'
 
 export type HeldDevice = DeviceSession & {
   threadId: string
@@ -134,7 +134,7 @@ export function createDeviceSessions({ agentPath, signals }: Pick<HostContext, '
         return {}
       }
       case 'text':
-        await shell(typingLine(action.text))
+        await typeText(shell, action.text)
         return {}
     }
   }

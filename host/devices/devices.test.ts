@@ -56,7 +56,9 @@ it.skipIf(!adb)(
   'lends a device to a thread: pictures, taps, and texts that its shell must not run',
   async () => {
     await startAdb(adb!)
-    const device = await startStandInDevice((line) => (line.startsWith('screencap') ? PICTURE : ''))
+    const device = await startStandInDevice((line) =>
+      line.startsWith('screencap') ? PICTURE : line.includes('ü') ? 'java.lang.NullPointerException\n' : '',
+    )
     onTestFinished(device.close)
     await expect.poll(() => execFileSync(adb!, ['connect', device.address]).toString()).toMatch(/connected/)
     const host = await startTestHost({ agentPath: [dirname(adb!), process.env.PATH].join(delimiter) })
@@ -81,6 +83,8 @@ it.skipIf(!adb)(
     await act({ kind: 'tap', frameId: frame.id, x: 0.5, y: 0.25 })
     await act({ kind: 'text', text: "it's a; reboot" })
     await act({ kind: 'text', text: '5%steep' })
+    await expect(act({ kind: 'text', text: 'Grüße' })).rejects.toMatchObject({ code: 'not_on_keyboard' })
+    device.ran.pop()
     await act({
       kind: 'control',
       version: 1,
