@@ -11,7 +11,10 @@ export const typingLine = (text: string): string =>
 /** Android types what its built-in keyboard has, and breaks off over anything else; older ones call that a success. */
 export async function typeText(shell: (line: string) => Promise<string>, text: string): Promise<void> {
   const line = typingLine(text)
-  if (/^[ -~]*$/.test(text)) return void (await shell(line))
+  if (/^[ -~]*$/.test(text)) {
+    await shell(line)
+    return
+  }
   const printed = await shell(`{ ${line}; } 2>&1 || echo Exception`)
   if (!printed.includes('Exception')) return
   throw new HostError(

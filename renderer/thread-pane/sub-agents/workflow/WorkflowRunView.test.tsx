@@ -79,3 +79,16 @@ it('files the agents of a run under the planned phases, and follows the chosen o
   await button('rye').click()
   await expect.element(page.getByText('Heat the oven')).toBeVisible()
 })
+
+it('waits for no run whose records are gone', async () => {
+  startFakeHost({ workflowGetRun: () => ({ run: null }) })
+  const unplanned = { ...workflow, plannedAgents: [] }
+  await render(
+    <WorkflowRunView
+      itemId="old"
+      workflow={unplanned}
+      projectLocation={{ kind: 'posix', path: '/bakery' }}
+    />,
+  )
+  await expect.element(page.getByText(/their records are gone/)).toBeVisible()
+})

@@ -19,7 +19,7 @@ type Props = { itemId: string; workflow: WorkflowView; projectLocation: ProjectL
 /** A workflow's phases, their agents, and what one of them does. Until its run is read, its plan. */
 export function WorkflowRunView({ itemId, workflow, projectLocation }: Props) {
   const { manifestPath, transcriptDir } = workflow
-  const { run, error } = useWorkflowRun(itemId, manifestPath, projectLocation, transcriptDir, true)
+  const { run, loading, error } = useWorkflowRun(itemId, manifestPath, projectLocation, transcriptDir, true)
   const [chosen, choose] = useState<{ phase?: string; agentId?: string }>({})
   const { phases, unphasedAgents } = mergePlannedAgents(run, workflow)
   const phase = phases.find(({ title }) => title === chosen.phase) ?? phases[0]
@@ -31,7 +31,9 @@ export function WorkflowRunView({ itemId, workflow, projectLocation }: Props) {
   const select = ({ agentId }: WorkflowRunAgent) => choose({ ...chosen, agentId })
 
   function emptyHint(): string {
-    if (!run) return error ? t('No agents have started.') : t('Loading…')
+    if (!run && loading) return t('Loading…')
+    // Agents delete their records after some weeks.
+    if (!run) return t("Nothing is known of its agents. They haven't started, or their records are gone.")
     return phase ? t('This phase has no agents.') : t('This workflow has no phases.')
   }
   return (
