@@ -7,11 +7,11 @@ const PROMPT_SELECTOR =
 export function focusPrompt(within: Element | null): void {
   const composer = within?.closest('[data-quorvane-composer]')
   if (isCompactBrowserClient()) return
-  requestAnimationFrame(() => focusInput(composer?.querySelector<HTMLElement>(PROMPT_SELECTOR)))
+  requestAnimationFrame(() => focusAtCaret(composer?.querySelector<HTMLElement>(PROMPT_SELECTOR)))
 }
 
 /** An editable element that has lost the selection would get its caret at the start. */
-function focusInput(input: HTMLElement | null | undefined): void {
+export function focusAtCaret(input: HTMLElement | null | undefined): void {
   const selection = getSelection()
   const lostCaret = input?.isContentEditable && !input.contains(selection?.anchorNode ?? null)
   input?.focus({ preventScroll: true })

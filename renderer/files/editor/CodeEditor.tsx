@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useResolvedTheme } from '../../frame/provider/resolvedTheme.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { useCoarseInput } from '../../runtime/values/viewport.ts'
 import type { FileEditorBuffer } from '../../state/files/fileEditorBuffer.ts'
 import type { FilesRootContext } from '../../state/files/filesRoot.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
@@ -57,7 +58,12 @@ export function CodeEditor({
   )
   useFreshGitDiff(root, buffer)
   useLanguageServer(root, bound)
-  useReveal(bound)
+  const isTouch = useCoarseInput()
+  useReveal(bound, isTouch)
+  useEffect(() => {
+    // What lies around it has the focus when it has just opened.
+    if (bound && !isTouch && document.activeElement?.contains(box.current)) bound.codeEditor.focus()
+  }, [bound, isTouch])
 
   return (
     <div
@@ -105,15 +111,19 @@ function mountEditor(box: HTMLElement, { projectLocation }: FilesRootContext): M
   return { codeEditor, models, dispose }
 }
 
-function useReveal(shown: Shown | undefined): void {
+function useReveal(shown: Shown | undefined, isTouch: boolean): void {
   const reveal = useFileEditorStore((state) => state.pendingReveal)
   useEffect(() => {
     if (!reveal || reveal.path !== shown?.path) return
     const { codeEditor } = shown
-    codeEditor.layout()
-    codeEditor.revealLineInCenter(reveal.lineNumber, editor.ScrollType.Immediate)
-    codeEditor.setPosition({ lineNumber: reveal.lineNumber, column: 1 })
-    codeEditor.focus()
-    useFileEditorStore.getState().consumeReveal(reveal.token)
-  }, [reveal, shown])
+    const { lineNumber, token } = reveal
+    if (lineNumber !== undefined) {
+      codeEditor.layout()
+      codeEditor.revealLineInCenter(lineNumber, editor.ScrollType.Immediate)
+      codeEditor.setPosition({ lineNumber, column: 1 })
+    }
+    // Under fingers that would bring up the keyboard over the text.
+    if (!isTouch) codeEditor.focus()
+    useFileEditorStore.getState().consumeReveal(token)
+  }, [reveal, shown, isTouch])
 }

@@ -44,6 +44,8 @@ export const ProjectTreeEntryRow = memo(function ProjectTreeEntryRow({
     void (isFolder ? actions.toggleDirectory(path) : actions.selectFile(path)).catch(showFailure)
   function handleKeyDown(event: KeyboardEvent) {
     if (isFolder && event.key === (isExpanded ? 'ArrowLeft' : 'ArrowRight')) activate()
+    else if (!isFolder && event.key === 'Enter')
+      handleActivationKey(event, () => void actions.enterFile(path).catch(showFailure))
     else handleActivationKey(event, activate)
   }
   return (

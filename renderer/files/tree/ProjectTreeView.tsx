@@ -134,6 +134,8 @@ function RootTree({
   )
 }
 
+let answeredFocusToken = 0
+
 function useTreeSearch(isVisible: boolean) {
   const field = useRef<HTMLInputElement>(null)
   const [query, setQuery] = useState('')
@@ -150,11 +152,12 @@ function useTreeSearch(isVisible: boolean) {
       setQuery('')
     },
   }))
+  const focusToken = useFindFocusStore((state) => state.treeFocusToken)
   useEffect(() => {
-    if (!isVisible) return
-    return useFindFocusStore.subscribe(
-      (now, before) => now.treeFocusToken !== before.treeFocusToken && controls.openSearch(),
-    )
-  }, [isVisible, controls])
+    // The tree may come after it was asked for.
+    if (!isVisible || focusToken === answeredFocusToken) return
+    answeredFocusToken = focusToken
+    controls.openSearch()
+  }, [isVisible, focusToken, controls])
   return { field, query, setQuery, isSearchOpen, ...controls }
 }

@@ -50,6 +50,12 @@ export function projectTreeActions({ root, onSelectFile, onPinFile, setDraft }: 
     onSelectFile(path)
   }
 
+  /** By a key, and so that one goes on writing there. */
+  async function enterFile(path: string) {
+    await selectFile(path)
+    if (editor()?.activePath === path) editor()?.focusFile(path)
+  }
+
   async function startCreating(parentPath: string, type: EntryType) {
     tree().setExpanded(parentPath, true)
     setDraft({ mode: 'create', type, parentPath })
@@ -63,7 +69,7 @@ export function projectTreeActions({ root, onSelectFile, onPinFile, setDraft }: 
     reloadAll()
     setDraft(undefined)
     if (type === 'directory') return
-    await selectFile(path)
+    await enterFile(path)
     onPinFile?.(path)
   }
 
@@ -110,7 +116,7 @@ export function projectTreeActions({ root, onSelectFile, onPinFile, setDraft }: 
     tree().expandMany([...ancestors, ...ownListing])
     await Promise.all([
       reload([...ancestors.filter(isUnknown), ...ownListing]),
-      type !== 'directory' && selectFile(path),
+      type !== 'directory' && enterFile(path),
     ])
   }
 
@@ -140,6 +146,7 @@ export function projectTreeActions({ root, onSelectFile, onPinFile, setDraft }: 
   return {
     toggleDirectory,
     selectFile,
+    enterFile,
     pinFile: onPinFile,
     createEntry,
     renameEntry,

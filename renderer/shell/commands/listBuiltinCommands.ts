@@ -12,6 +12,7 @@ import { addExistingProjectFolder } from '../../projects/create/localProjects.ts
 import { selectBrowserPanelAvailable } from '../../remote/browserClient/selectBoundServer.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { readBridge } from '../../runtime/bridge.ts'
+import { isCompactLayout } from '../../runtime/values/viewport.ts'
 import { useSidebarUiStore } from '../../sidebar/useSidebarUiStore.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
@@ -26,6 +27,7 @@ import { openFilesPanel } from '../../threads/actions/panels/openFilesPanel.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
 import { openProjectTerminal } from '../../threads/actions/terminals/projectTerminal.ts'
 import { openFindForFocus } from '../find/openFindForFocus.ts'
+import { useFindFocusStore } from '../find/useFindFocusStore.ts'
 import { makerServices } from '../makerServices.ts'
 import { useWhatsNewStore } from '../news/useWhatsNewStore.ts'
 import { usePaletteStore } from '../palette/usePaletteStore.ts'
@@ -69,9 +71,12 @@ const withThread = (run: (thread: Thread) => unknown) => () => {
 }
 
 const openPalette = () => usePaletteStore.getState().open()
-const toggleFiles = withProject(({ id }, { worktreePath }) =>
-  openFilesPanel(id, worktreePath, { toggleCloseIfActive: true }),
-)
+const toggleFiles = withProject(({ id }, { worktreePath }) => {
+  openFilesPanel(id, worktreePath, { toggleCloseIfActive: true })
+  // A name can be typed at once.
+  if (usePanelStore.getState().filesPanelContext && !isCompactLayout())
+    useFindFocusStore.getState().requestTreeFocus()
+})
 
 const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[] = [
   {

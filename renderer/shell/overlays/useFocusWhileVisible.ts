@@ -1,7 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { useAppStore } from '../../state/app/store.ts'
-import { selectFocusedPaneId } from '../../state/selectors/panes.ts'
-import { threadsById } from '../../state/selectors/records.ts'
+import { focusOpenComposer } from './focusOpenComposer.ts'
 
 /** Keys go to the layer as long as it shows, and then back to where they were. */
 export function useFocusWhileVisible(isVisible: boolean) {
@@ -23,10 +21,4 @@ export function useFocusWhileVisible(isVisible: boolean) {
     }
   }, [isVisible, opener])
   return ref
-}
-
-function focusOpenComposer(): void {
-  const state = useAppStore.getState()
-  const paneId = selectFocusedPaneId(state)
-  if (paneId && threadsById(state.threads).has(paneId)) state.requestComposerFocus(paneId)
 }

@@ -10,6 +10,7 @@ import { startRemoteGitSummaryPublisher } from '../../state/git/remoteGitSummari
 import { ports } from '../../threads/ports.ts'
 import { startProductAnalytics, trackAppStarted } from '../analytics/startProductAnalytics.ts'
 import { letFieldsKeepFocus } from '../effects/letFieldsKeepFocus.ts'
+import { returnLostFocus } from '../effects/returnLostFocus.ts'
 import { watchFeatureUsage } from '../effects/watchFeatureUsage.ts'
 import { openNotificationTarget } from '../notifications/openNotificationTarget.ts'
 import { showRemoteUserNotification } from '../notifications/showRemoteUserNotification.ts'
@@ -28,6 +29,7 @@ export function wireMainWindow(): () => void {
     watchSideChatSources(),
     watchFeatureUsage(),
     letFieldsKeepFocus(),
+    returnLostFocus(),
     startProductAnalytics(),
     isBrowserHost() ? answerForUser() : undefined,
     hasClientCapability('localBackend') ? startRemoteGitSummaryPublisher() : undefined,

@@ -19,8 +19,8 @@ export type EditorSession = {
   buffers: Record<string, FileEditorBuffer>
   /** Rises when views must read their listings and files again. */
   refreshToken: number
-  /** A line to bring into view once its file shows. */
-  pendingReveal: { path: string; lineNumber: number; token: number } | null
+  /** The file whose text takes the focus once it shows, and the line to bring into view. */
+  pendingReveal: { path: string; lineNumber?: number; token: number } | null
 }
 
 type Patch = Partial<EditorSession>

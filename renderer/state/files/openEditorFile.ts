@@ -46,7 +46,8 @@ export async function openEditorFile(
     activePath: key,
     markdownPreviewPath: markdownPreview ? key : null,
     ...(mode && { overlayMode: mode }),
-    ...(hasLine && { pendingReveal: { path: key, lineNumber, token: ++lastRevealToken } }),
+    // Who looks through files in the tree goes on there.
+    ...((hasLine || !isPreview) && { pendingReveal: makeReveal(key, hasLine ? lineNumber : undefined) }),
   })
   if (!buffer.isLoading) return bufferAsFile(buffer)
 
@@ -54,6 +55,10 @@ export async function openEditorFile(
   if (file.isShown) countOpening(file.path, mode)
   const { isShown: _isShown, ...result } = file
   return result
+}
+
+export function makeReveal(path: string, lineNumber?: number): EditorSession['pendingReveal'] {
+  return { path, token: ++lastRevealToken, ...(lineNumber !== undefined && { lineNumber }) }
 }
 
 /** Reads the file of a placeholder, which may be renamed, closed or opened anew meanwhile. */

@@ -15,7 +15,7 @@ import {
   toggleMarkdownPreview,
 } from './editorSession.ts'
 import { type FilesRootContext, isSameFilesRoot } from './filesRoot.ts'
-import { openEditorFile, type OpenFileOptions } from './openEditorFile.ts'
+import { makeReveal, openEditorFile, type OpenFileOptions } from './openEditorFile.ts'
 import { refreshEditorFiles } from './refreshEditorFiles.ts'
 import { saveEditorFile } from './saveEditorFile.ts'
 
@@ -31,6 +31,8 @@ type EditorActions = {
   ) => Promise<ProjectFile>
   saveFile: (path: string, options?: { overwrites?: boolean }) => Promise<void>
   refreshOpenBuffers: () => Promise<void>
+  /** Gives the focus to its text, now or once it shows. */
+  focusFile: (path: string) => void
   consumeReveal: (token: number) => void
   pinTab: (path: string) => void
   setOverlayMode: (mode: EditorOverlayMode | null) => void
@@ -66,6 +68,7 @@ export const useFileEditorStore = create<EditorSession & EditorActions>()(
       saveFile: (path, options) => saveEditorFile(store, path, options),
       refreshOpenBuffers: () => refreshEditorFiles(store),
 
+      focusFile: (path) => set({ pendingReveal: makeReveal(path) }),
       consumeReveal: (token) =>
         set(({ pendingReveal }) => (pendingReveal?.token === token ? { pendingReveal: null } : {})),
       pinTab: (path) => set(({ previewTab }) => (previewTab === path ? { previewTab: null } : {})),

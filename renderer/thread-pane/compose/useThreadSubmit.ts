@@ -9,6 +9,7 @@ import { t } from '../../frame/text/t.ts'
 import { isMacPlatform } from '../../runtime/bridge.ts'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { useChatFindStore } from '../../shell/find/useChatFindStore.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useThreadWorkingInBackground } from '../../state/selectors/subAgents.ts'
 import { requireAccepted } from '../../threads/actions/input/deliverThreadInput.ts'
@@ -82,6 +83,9 @@ export function useThreadSubmit({
       prepareInput: asksInTerminal ? () => focusTerminal(terminalPaneRef?.current) : undefined,
       clearComposer() {
         draft.clearView()
+        // It would cover the end of the new message, at the top.
+        const find = useChatFindStore.getState()
+        if (find.activeThreadId === id) find.close()
         onCleared()
       },
     })

@@ -139,10 +139,7 @@ function ConversationFindBar({ threadId, entries, scroller, beforeScroll, scroll
       onToggleCaseSensitive={find.toggleCaseSensitive}
       onNext={() => step(1)}
       onPrev={() => step(-1)}
-      onClose={() => {
-        find.close()
-        scroller?.focus({ preventScroll: true })
-      }}
+      onClose={find.close}
     />
   )
 }

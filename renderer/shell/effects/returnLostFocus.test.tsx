@@ -1,0 +1,58 @@
+import { useState } from 'react'
+import { expect, it, onTestFinished } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { returnLostFocus } from './returnLostFocus.ts'
+
+function Window({ leaves }: { leaves: (close: () => void) => React.ReactNode }) {
+  const [isOpen, setOpen] = useState(true)
+  return (
+    <>
+      <input aria-label="Message" />
+      <p>Some text</p>
+      {isOpen && leaves(() => setOpen(false))}
+    </>
+  )
+}
+
+it.each([
+  {
+    what: 'a field that is sent',
+    leaves: (close: () => void) => (
+      <input aria-label="Last" onKeyDown={({ key }) => key === 'Enter' && close()} />
+    ),
+  },
+  {
+    what: 'a button that is off while its work is under way, and then gone',
+    leaves: (close: () => void) => (
+      <button
+        type="button"
+        aria-label="Last"
+        onClick={({ currentTarget }) => {
+          currentTarget.disabled = true
+          setTimeout(close, 300)
+        }}
+      />
+    ),
+  },
+])('the next word goes where one was before, after $what', async ({ leaves }) => {
+  onTestFinished(returnLostFocus())
+  await render(<Window leaves={leaves} />)
+  const message = page.getByRole('textbox', { name: 'Message' })
+  await message.click()
+  await userEvent.tab()
+  await expect.element(page.getByLabelText('Last')).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(message).toHaveFocus()
+  await userEvent.keyboard('next')
+  await expect.element(message).toHaveValue('next')
+})
+
+it('leaves alone who presses beside a field', async () => {
+  onTestFinished(returnLostFocus())
+  await render(<Window leaves={() => null} />)
+  await page.getByRole('textbox', { name: 'Message' }).click()
+  await page.getByText('Some text').click()
+  await new Promise((resolve) => setTimeout(resolve, 400))
+  expect(document.activeElement).toBe(document.body)
+})

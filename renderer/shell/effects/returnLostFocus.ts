@@ -1,0 +1,67 @@
+import { focusAtCaret } from '../../composer/controls/focusPrompt.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { focusOpenComposer } from '../overlays/focusOpenComposer.ts'
+
+/** Menus and dialogs give the focus back by themselves, and whatever opens in their place takes it. */
+const SETTLING_MS = 150
+/** A disabled button gets the focus back with its use. It may also go then, of which nothing tells. */
+const BUSY_MS = 500
+const BUSY_CHECKS = 20
+const REMEMBERED = 50
+
+/**
+ * What has the focus may go with it: a panel that a key closes, a form that was sent, a row that was deleted. What is typed
+ * next would go nowhere. So the focus goes back to where it was before, or else to the open composer. Answers the function
+ * that ends this.
+ */
+export function returnLostFocus(): () => void {
+  /** The last one is the newest. */
+  let trail: HTMLElement[] = []
+  let isByFinger = false
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function follow({ target }: FocusEvent) {
+    if (!(target instanceof HTMLElement)) return
+    trail = [...trail.filter((other) => other !== target && other.isConnected), target].slice(-REMEMBERED)
+  }
+  function returnFocus(checks = BUSY_CHECKS) {
+    const last = trail.at(-1)
+    const isAwaited = useAppStore.getState().pendingComposerFocusThreadId !== null
+    // On a touch screen a field would bring up the keyboard.
+    if (!last || !isOnPage() || isByFinger || isAwaited) return
+    if (isShown(last)) {
+      if (!last.matches(':disabled')) return // The user has pressed beside it.
+      if (checks > 0) return void (timer = setTimeout(returnFocus, BUSY_MS, checks - 1))
+    }
+    for (const element of trail.toReversed()) {
+      focusAtCaret(element)
+      if (!isOnPage()) return
+    }
+    focusOpenComposer()
+  }
+  function waitForOthers() {
+    clearTimeout(timer)
+    timer = setTimeout(returnFocus, SETTLING_MS)
+  }
+  const notePointer = ({ pointerType }: PointerEvent) => (isByFinger = pointerType === 'touch')
+  const noteKey = () => (isByFinger = false)
+
+  document.addEventListener('focusin', follow)
+  document.addEventListener('focusout', waitForOthers)
+  window.addEventListener('focus', waitForOthers)
+  window.addEventListener('pointerdown', notePointer, true)
+  window.addEventListener('keydown', noteKey, true)
+  return () => {
+    clearTimeout(timer)
+    document.removeEventListener('focusin', follow)
+    document.removeEventListener('focusout', waitForOthers)
+    window.removeEventListener('focus', waitForOthers)
+    window.removeEventListener('pointerdown', notePointer, true)
+    window.removeEventListener('keydown', noteKey, true)
+  }
+}
+
+const isOnPage = () => document.activeElement === document.body && document.hasFocus()
+
+const isShown = (element: HTMLElement) =>
+  element.isConnected && element.checkVisibility({ visibilityProperty: true }) && !element.closest('[inert]')
