@@ -1,6 +1,6 @@
 import { createDeferredComponent } from '../../shell/deferred/createDeferredComponent.tsx'
 import { FileQuestion } from 'lucide-react'
-import { Suspense } from 'react'
+import { Suspense, useEffect } from 'react'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { t } from '../../frame/text/t.ts'
@@ -26,6 +26,7 @@ export function FileEditorBody({ root }: { root: FilesRootContext }) {
   const showsPreview = useFileEditorStore(selectShowsPreview)
   const view = otherView(root, buffer, showsPreview)
   const needsEditor = useHasBeenTrue(!view)
+  useFocusUnlessPressed()
   return (
     <div className="relative min-h-0 flex-1">
       {view}
@@ -34,6 +35,17 @@ export function FileEditorBody({ root }: { root: FilesRootContext }) {
       </Suspense>
     </div>
   )
+}
+
+/** A text may show long after it was asked for. Who has pressed something meanwhile, such as to rename it, stays there. */
+function useFocusUnlessPressed(): void {
+  const reveal = useFileEditorStore((state) => state.pendingReveal)
+  useEffect(() => {
+    if (!reveal || reveal.lineNumber !== undefined) return
+    const forget = () => useFileEditorStore.getState().consumeReveal(reveal.token)
+    window.addEventListener('pointerdown', forget, true)
+    return () => window.removeEventListener('pointerdown', forget, true)
+  }, [reveal])
 }
 
 /** None for a text to edit. */
