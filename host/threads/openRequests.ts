@@ -7,7 +7,11 @@ import type {
   RequestPermissionResponse,
   ToolCallUpdate,
 } from '@agentclientprotocol/sdk/unstable'
-import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import type {
+  HostRuntimeItem,
+  RuntimeEvent,
+  RuntimePayload,
+} from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { mergeToolCall, toolName } from '../agents/toolPayload.ts'
 import { fitsFrame, leftOutNotice } from './fitEvents.ts'
 import {
@@ -78,15 +82,17 @@ export function createOpenRequests(
       report(leftOutNotice(threadId))
       return Promise.resolve(cancelled)
     }
+    const record = recordOf(status, payload.summary, questions)
     const requestId = randomUUID()
     const requestType = status === 'needs_reply' && payload.options ? 'tool_user_input' : 'permission'
     return new Promise((resolve) => {
       const itemId = `question-${requestId}`
       const close = (outcome: T, response?: unknown) => {
         waiting.delete(requestId)
-        const payload = questions && questionRecord(questions, response)
         report([
-          ...(payload ? [{ type: 'item.completed' as const, threadId, itemId, payload }] : []),
+          ...(record
+            ? [{ type: 'item.completed' as const, threadId, itemId, payload: record(response) }]
+            : []),
           { type: 'request.resolved', threadId, requestId },
         ])
         resolve(outcome)
@@ -101,7 +107,17 @@ export function createOpenRequests(
       asker?.signal.addEventListener('abort', () => waiting.get(requestId)?.cancel())
       report([
         // Noted at once: should the host be killed, the conversation still tells what was asked.
-        ...(questions ? [questionAsked(threadId, itemId, questions)] : []),
+        ...(record
+          ? [
+              {
+                type: 'item.started' as const,
+                threadId,
+                itemId,
+                itemType: 'question_answer',
+                payload: record(),
+              },
+            ]
+          : []),
         { type: 'request.opened', threadId, requestId, requestType, payload },
       ])
     })
@@ -192,13 +208,16 @@ export function createOpenRequests(
   }
 }
 
-const questionAsked = (threadId: string, itemId: string, questions: readonly Question[]): RuntimeEvent => ({
-  type: 'item.started',
-  threadId,
-  itemId,
-  itemType: 'question_answer',
-  payload: questionRecord(questions),
-})
+/** What the conversation keeps of a question, by what the user has answered. Of choices and forms it keeps no answer. */
+function recordOf(
+  status: Waiting['status'],
+  summary: string | undefined,
+  questions: readonly Question[] | undefined,
+): ((response?: unknown) => RuntimePayload) | undefined {
+  if (questions) return (response) => questionRecord(questions, response)
+  if (status !== 'needs_reply' || !summary) return undefined
+  return (response) => questionRecord(response === undefined ? [{ id: '', question: summary }] : [])
+}
 
 export function isAllowed(
   { options }: RequestPermissionRequest,

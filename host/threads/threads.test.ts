@@ -394,15 +394,19 @@ describe('a session', () => {
     expect(JSON.stringify(runtimeItems)).not.toContain('wasCancelled')
   })
 
-  it('leaves a question readable that nobody has answered when the host is stopped', async () => {
-    const thread = await startThread('question')
+  it.each([
+    ['question', 'Which database should the service use?'],
+    ['choice', 'Where should this go first?'],
+    ['form', 'Describe the release'],
+  ])('leaves a %s readable that nobody has answered when the host is stopped', async (prompt, question) => {
+    const thread = await startThread(prompt)
     await thread.until('needs_reply')
     await socket.close()
     await host.restart()
     const { runtimeItems } = await thread.history()
     expect(runtimeItems.find(({ type }) => type === 'question_answer')).toMatchObject({
       state: 'completed',
-      payload: { questions: [{ question: 'Which database should the service use?', selected: [] }] },
+      payload: { questions: [{ question, selected: [] }] },
     })
   })
 

@@ -1,3 +1,4 @@
+import { isSameData } from '../../../contracts/helpers/isSameData.ts'
 import { isSameList } from '../../../contracts/helpers/isSameList.ts'
 import { errorDockState, isFailure } from '../../../thread-pane/compose/errorDockStates.ts'
 import type { RuntimeItem, ThreadRuntimeState } from '../items/types.ts'
@@ -68,7 +69,8 @@ function isDisplayed(item: RuntimeItem): boolean {
   const place = itemPlace(item)
   if (place === undefined || place === 'dock') return false
   // Asked above the composer until it is answered or the turn ends.
-  if (item.type === 'question_answer' && item.state !== 'completed') return false
+  if (item.type === 'question_answer')
+    return item.state === 'completed' && !isSameData(item.payload.questions, [])
   const isComplete = item.state === 'completed' && !item.detailsDeferred
   if (item.type === 'plan') return !isComplete || planDockStateOf(item) !== undefined
   if (item.type === 'reasoning') return !isComplete || /\S/.test(item.streams.reasoning_text ?? '')

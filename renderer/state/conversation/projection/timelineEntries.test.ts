@@ -74,7 +74,15 @@ it.each<[string, RuntimeEvent[], string]>([
     ],
     'b',
   ],
-  ['a question once it is over', [...whole('q', 'question_answer'), start('r', 'question_answer')], 'q'],
+  [
+    'a question once it is over, unless nothing is left of it',
+    [
+      ...whole('q', 'question_answer'),
+      start('r', 'question_answer'),
+      ...whole('s', 'question_answer', { questions: [] }),
+    ],
+    'q',
+  ],
   ['a message that has yet to begin', [start('a', 'assistant_message')], 'a'],
 ])('shows %s', (_name, events, expected) => {
   forgetThreadRuntimeCaches('t')
