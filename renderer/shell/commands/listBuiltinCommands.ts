@@ -32,7 +32,7 @@ import { makerServices } from '../makerServices.ts'
 import { useWhatsNewStore } from '../news/useWhatsNewStore.ts'
 import { usePaletteStore } from '../palette/usePaletteStore.ts'
 import { toggleBrowserPanel } from '../toolbar/panelToggles.ts'
-import type { CommandRegistryEntry } from './command.ts'
+import type { CommandContext, CommandRegistryEntry } from './command.ts'
 import {
   closeActiveEditorTab,
   cycleTabsInFocus,
@@ -40,7 +40,7 @@ import {
   openEditorFromArgs,
   runTerminalCommand,
 } from './panelCommandRuns.ts'
-import { type CommandTarget, resolveCommandTarget } from './resolveCommandTarget.ts'
+import { type CommandTarget, resolveCommandTarget, resolveThreadInFocus } from './resolveCommandTarget.ts'
 import { closeFocusedPane, cycleRecentThread, toggleStarOrFavorite } from './threadCommandRuns.ts'
 
 /** Those that this window can run. */
@@ -69,6 +69,14 @@ const withThread = (run: (thread: Thread) => unknown) => () => {
   const { thread } = resolveCommandTarget()
   return thread && run(thread)
 }
+
+/** What has the focus is meant, not what happens to be open beside it. */
+const withThreadInFocus =
+  (run: (thread: Thread) => unknown) =>
+  (_args: unknown, { target }: CommandContext) => {
+    const thread = resolveThreadInFocus(target)
+    return thread && run(thread)
+  }
 
 const openPalette = () => usePaletteStore.getState().open()
 const toggleFiles = withProject(({ id }, { worktreePath }) => {
@@ -159,7 +167,7 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     title: msg('Archive thread'),
     subtitle: msg('Take the current thread out of the list'),
     when: ROW_FOCUS,
-    run: withThread(({ id }) => archiveThreadCommand(id)),
+    run: withThreadInFocus(({ id }) => archiveThreadCommand(id)),
   },
   {
     id: 'thread.star',
@@ -168,7 +176,7 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     subtitle: msg('Star the current thread, or the model of a draft'),
     keywords: ['star', 'unstar', 'favorite', 'favourite', 'pin'],
     when: `(${ROW_FOCUS}) || draftView`,
-    run: toggleStarOrFavorite,
+    run: (_args, { target }) => toggleStarOrFavorite(target),
   },
   {
     id: 'thread.rename',
@@ -176,7 +184,7 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     title: msg('Rename thread'),
     subtitle: msg('Edit its title in the sidebar'),
     when: ROW_FOCUS,
-    run: withThread(({ id }) => useSidebarUiStore.getState().setEditingThreadId(id)),
+    run: withThreadInFocus(({ id }) => useSidebarUiStore.getState().setEditingThreadId(id)),
   },
   {
     id: 'thread.next',

@@ -4,6 +4,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { getDraftPaneProjectId } from '../../state/drafts/draftPaneId.ts'
 import { resolveFocusedPane, selectActiveProjectId } from '../../state/selectors/panes.ts'
 import { projectsById, threadsById } from '../../state/selectors/records.ts'
+import { resolveFocusTarget } from './focusTargets.ts'
 
 export type CommandTarget = {
   project: Project | undefined
@@ -22,4 +23,11 @@ export function resolveCommandTarget(): CommandTarget {
   const projectId = draftProjectId ?? thread?.projectId ?? selectActiveProjectId(state)
   const project = projectId ? projectsById(state.projects).get(projectId) : undefined
   return { project, thread, draftProjectId, worktreePath: thread?.worktreePath ?? undefined }
+}
+
+/** The thread whose row in the sidebar has the focus, or else the one in view. */
+export function resolveThreadInFocus(target?: unknown): Thread | undefined {
+  const row = resolveFocusTarget(target)?.closest('[data-sidebar-thread]')
+  const threadId = row?.getAttribute('data-sidebar-thread')
+  return threadId ? threadsById(useAppStore.getState().threads).get(threadId) : resolveCommandTarget().thread
 }

@@ -9,7 +9,7 @@ import { getCrewLibrary, getCrewsForScope } from '../../thread-pane/crews/useCre
 import { toggleThreadStarCommand } from '../../threads/actions/catalog/threadCommands.ts'
 import { navigateToThread } from '../../threads/actions/navigation/navigateToThread.ts'
 import { closePaneCommand } from '../panes/closePaneCommand.ts'
-import { resolveCommandTarget } from './resolveCommandTarget.ts'
+import { resolveCommandTarget, resolveThreadInFocus } from './resolveCommandTarget.ts'
 import { type RecentThreadAnchor, stepRecentThreadCycle } from './stepRecentThreadCycle.ts'
 
 let recentThreadAnchor: RecentThreadAnchor | null = null
@@ -39,8 +39,9 @@ export function closeFocusedPane(): void {
 }
 
 /** A draft has no star: there it is the chosen crew or model that becomes a favorite. */
-export function toggleStarOrFavorite(): void {
-  const { thread, project } = resolveCommandTarget()
+export function toggleStarOrFavorite(target?: unknown): void {
+  const { project } = resolveCommandTarget()
+  const thread = resolveThreadInFocus(target)
   if (thread) {
     toggleThreadStarCommand(thread.id)
     toast.success(t(thread.starred ? 'Star removed' : 'Thread starred'))

@@ -107,7 +107,7 @@ export const SidebarThreadRow = memo(function SidebarThreadRow(props: Props) {
     <>
       <div
         ref={ref}
-        data-sidebar-thread=""
+        data-sidebar-thread={id}
         className={props.inGroup ? 'sidebar-group-member' : undefined}
         {...menu.handlers}
       >
