@@ -1,4 +1,5 @@
 import { useEffect, type RefObject } from 'react'
+import { focusAtCaret } from '../../composer/controls/focusPrompt.ts'
 import { subscribeDismissAll } from '../overlays/dismissAll.ts'
 import { clearFindHighlights } from './findInPage.ts'
 
@@ -15,8 +16,7 @@ export function useFindBarChrome(
     const before = document.activeElement
     return () => {
       // The user may have gone elsewhere by a press.
-      if (document.activeElement === document.body && before instanceof HTMLElement)
-        before.focus({ preventScroll: true })
+      if (document.activeElement === document.body && before instanceof HTMLElement) focusAtCaret(before)
     }
   }, [])
   useEffect(() => {

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { focusAtCaret } from '../../composer/controls/focusPrompt.ts'
 import { focusOpenComposer } from './focusOpenComposer.ts'
 
 /** Keys go to the layer as long as it shows, and then back to where they were. */
@@ -14,7 +15,7 @@ export function useFocusWhileVisible(isVisible: boolean) {
       requestAnimationFrame(() => {
         const isUnclaimed = document.activeElement === document.body || layer.contains(document.activeElement)
         if (!isUnclaimed) return
-        if (opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+        if (opener instanceof HTMLElement) focusAtCaret(opener)
         // It may have been in a menu, or in a row that was scrolled away.
         if (document.activeElement === document.body) focusOpenComposer()
       })

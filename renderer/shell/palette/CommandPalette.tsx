@@ -1,5 +1,6 @@
 import { type RefObject, Suspense, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { focusAtCaret } from '../../composer/controls/focusPrompt.ts'
 import { ScreenLoader } from '../deferred/ScreenLoader.tsx'
 import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import { DeferredCommandPalette } from '../deferred/deferredFeatures.ts'
@@ -91,7 +92,7 @@ function useHeldFocus(dialog: RefObject<HTMLElement | null>): void {
     return () => {
       document.removeEventListener('focusin', takeFocus)
       window.removeEventListener('keydown', closeOnEscape, true)
-      if (originTarget instanceof HTMLElement) originTarget.focus({ preventScroll: true })
+      if (originTarget instanceof HTMLElement) focusAtCaret(originTarget)
     }
   }, [dialog])
 }
