@@ -246,8 +246,8 @@ describe('search', () => {
     expect(await search(folder, 'button')).toEqual([
       'src/button',
       'nested/button.c',
-      'src/button new.ts',
       'src/button/Button.tsx',
+      'src/button new.ts',
       'src/gone button.ts',
       'src/button/index.ts',
       'src/b/u/t/t/on.ts',
@@ -263,7 +263,7 @@ describe('search', () => {
     const folder = testRepository({ 'shop/weight.ts': '' })
     const allow = ['-c', 'protocol.file.allow=always']
     folder.git(...allow, 'submodule', '--quiet', 'add', scales.path, 'shop/scales')
-    expect(await search(folder, 'weigh')).toEqual(['shop/weight.ts', 'shop/scales/weigh.c'])
+    expect(await search(folder, 'weigh')).toEqual(['shop/scales/weigh.c', 'shop/weight.ts'])
     const location = { kind: 'posix', path: join(folder.path, 'shop') }
     expect(await search({ ...folder, location } as TestFolder, 'weigh.c')).toEqual(['scales/weigh.c'])
   })
