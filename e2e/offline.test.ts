@@ -44,10 +44,11 @@ journey(
       await isSlow
       await route.continue()
     })
+    const bootScreen = page.locator('#quorvane-boot').getByText('Loading…')
     await page.reload({ waitUntil: 'commit' })
-    await page.getByText('Loading…').waitFor()
+    await bootScreen.waitFor()
     send()
-    await page.getByText('Loading…').waitFor({ state: 'hidden' })
+    await bootScreen.waitFor({ state: 'hidden' })
     await openThread(world.threads.finished)
   },
 )

@@ -230,7 +230,8 @@ journey('shows a message once that finds the agent at work after all', { seed: s
   await app.page.route(
     '**/api/threads/*/send*',
     async (route) => {
-      await app.world.prompt(OURS, 'slow 600', 'working')
+      // Busy for so long that it reads nothing more before it is stopped.
+      await app.world.prompt(OURS, scripted('Wait', { wait: 600_000 }), 'working')
       await route.continue()
     },
     { times: 1 },
