@@ -221,7 +221,8 @@ journey(
 
 journey(
   'offers what was being written when its thread is deleted elsewhere',
-  { on: ['desktop', 'browser', 'phone'] },
+  // The window may be about to ask for more of the thread.
+  { on: ['desktop', 'browser', 'phone'], expectedErrors: [/404/] },
   async (app) => {
     const { page, press, world } = app
     const { id } = world.threads.finished
