@@ -115,8 +115,8 @@ export default defineConfig({
           retry: 1,
           // As long as a journey waits for an element.
           expect: { poll: { timeout: 60_000 } },
-          // The half of them wait for a host or an agent most of the time.
-          maxWorkers: Math.max(2, Math.floor(availableParallelism() * 0.75)),
+          // Each keeps two cores busy. More at once only take longer.
+          maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
           maxConcurrency: Math.max(2, Math.floor(availableParallelism() / 4)),
           sequence: { groupOrder: 2 },
         },
