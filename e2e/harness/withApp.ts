@@ -124,8 +124,11 @@ export async function withApp<T>(
 
 type Run = { problems: string[]; hostLog: string; windows: AppWindow[]; endings: (() => unknown)[] }
 
+/** A host that was started anew can't tell how the work of the former one ended. Only windows that ask hear of it. */
+const FORGOTTEN_WORK = /status of 404.*\/api\/operations\//
+
 const unexpectedProblems = ({ problems }: Run, expected: RegExp[] = []) =>
-  [...new Set(problems)].filter((text) => !expected.some((known) => known.test(text)))
+  [...new Set(problems)].filter((text) => ![FORGOTTEN_WORK, ...expected].some((known) => known.test(text)))
 
 async function openApp(setting: Setting, options: AppOptions, run: Run): Promise<App> {
   const passed = options.fresh ? undefined : FIRST_RUN_PASSED
