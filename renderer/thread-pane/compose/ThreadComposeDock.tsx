@@ -87,8 +87,8 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
   const { onPickFiles, onPasteFiles, ...fileDrops } = threadAttachmentInput(props, draft)
   const slashList = useSlashList(commands, editor)
   const handleHistoryKey = usePromptHistoryNavigation(threadId, draft, thread.slashCommands && commands)
-  // With its focus comes the keyboard, over what the user wants to read.
-  const focusComposer = () => (isTouch ? undefined : editor.current?.focus())
+  // With its focus comes the keyboard, or the open composer of a narrow window, over what the user wants to read.
+  const focusComposer = () => (isCompact || isTouch ? undefined : editor.current?.focus())
   const fold = () => isDictatingIn(root.current) || setIsExpanded(false)
   const submit = useThreadSubmit({
     ...props,
@@ -123,9 +123,10 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
     if (!isFocusRequested) return
     // Under fingers that would bring up the keyboard over what the user came to read.
     // A double click on a row opens its thread and begins to rename it: that field keeps the focus.
-    if (!isTouch && !useSidebarUiStore.getState().editingThreadId) editor.current?.placeCaret('end')
+    if (!isCompact && !isTouch && !useSidebarUiStore.getState().editingThreadId)
+      editor.current?.placeCaret('end')
     useAppStore.getState().clearComposerFocusRequest(threadId)
-  }, [isFocusRequested, isTouch, editor, threadId])
+  }, [isFocusRequested, isCompact, isTouch, editor, threadId])
 
   const collapsed = isCompact && !isExpanded
   useEffect(() => {
