@@ -210,7 +210,12 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
       await open()
       await page.keyboard.press('Control+`')
       await run('echo shell-$((6 * 7))')
-      while (!(await screen()).includes('shell-42')) await wait(100)
+      // A host that is killed takes the shell along, and what was typed with it.
+      const end = Date.now() + 60_000
+      while (!(await screen()).includes('shell-42')) {
+        if (Date.now() > end) throw new Error('The shell does not answer.')
+        await wait(100)
+      }
       await run('exit')
       await page.locator('[data-terminal-id]').waitFor({ state: 'detached' })
     },
