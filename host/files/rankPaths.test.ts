@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { rankPaths } from './rankPaths.ts'
+import { type Candidate, rankPaths } from './rankPaths.ts'
 
 const paths = [
   'docs/Überblick.md',
@@ -10,6 +10,7 @@ const paths = [
   'Maße.md',
   'packages/dates/src/parseDate.js',
   'tests/parseDate.test.js',
+  'orders/shipped/List view.tsx',
 ]
 
 it.each([
@@ -20,6 +21,9 @@ it.each([
   ['обзор', 'Обзор.md'],
   ['MASSE', 'Maße.md'],
   ['parseD', 'packages/dates/src/parseDate.js'],
+  ['parse date js', 'packages/dates/src/parseDate.js'],
+  ['list orders', 'orders/shipped/List view.tsx'],
+  ['list  VIEW', 'orders/shipped/List view.tsx'],
 ])('finds a file as people type its name: %s', (query, path) => {
   const found = rankPaths(
     paths.map((each) => ({ path: each, type: 'file' })),
@@ -27,4 +31,10 @@ it.each([
     1,
   )
   expect(found).toEqual([{ path, type: 'file' }])
+})
+
+it('does not scatter the letters of several words over a long path', () => {
+  const long: Candidate = { path: 'packages/theme/settings/declarations/themes.test.ts', type: 'file' }
+  expect(rankPaths([long], 'pkgthm', 1)).toEqual([long])
+  expect(rankPaths([long], 'get data set', 1)).toEqual([])
 })

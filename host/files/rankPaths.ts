@@ -2,9 +2,9 @@ export type Candidate = { path: string; type: 'file' | 'directory' }
 
 /** The best matches for what was typed, best first. Without a query, what lies nearest to the top. */
 export function rankPaths(candidates: readonly Candidate[], query: string, limit: number): Candidate[] {
-  const wanted = fold(query).replaceAll('\\', '/')
+  const words = query.trim().replaceAll('\\', '/').split(/\s+/).map(fold)
   const scored = candidates.flatMap((candidate) => {
-    const score = scorePath(fold(candidate.path), wanted)
+    const score = scoreWords(fold(candidate.path), words)
     return score === undefined ? [] : [{ candidate, score }]
   })
   scored.sort(
@@ -22,7 +22,21 @@ function fold(text: string): string {
   return plain.toLowerCase().replaceAll('ß', 'ss').replace(/\s+/g, '')
 }
 
-/** Nothing when the characters don't occur in this order. Names count more than the folders they are in. */
+/**
+ * Several words are one name written with blanks, or parts of the path in any order. Their letters may not be scattered as
+ * those of one word may: a long path has nearly any twenty letters somewhere.
+ */
+function scoreWords(path: string, words: readonly string[]): number | undefined {
+  const together = words.join('')
+  const asOne = scorePath(path, together)
+  if (asOne !== undefined) return asOne
+  if (words.length === 1) return scoreScattered(path, together)
+  const scores = words.map((word) => scorePath(path, word) ?? -Infinity)
+  const worst = Math.min(...scores)
+  return worst === -Infinity ? undefined : worst - 100
+}
+
+/** Nothing when the text doesn't stand there as it is. Names count more than the folders they are in. */
 function scorePath(path: string, wanted: string): number | undefined {
   const nameStart = path.lastIndexOf('/') + 1
   if (wanted === '') return -path.split('/').length
@@ -34,7 +48,13 @@ function scorePath(path: string, wanted: string): number | undefined {
   const inName = name.indexOf(wanted)
   if (inName > 0) return (isWordStart(name, inName) ? 800 : 700) - rest
   const inPath = path.lastIndexOf(wanted)
-  if (inPath >= 0) return isWordStart(path, inPath) ? 600 : 500
+  if (inPath < 0) return undefined
+  return isWordStart(path, inPath) ? 600 : 500
+}
+
+/** Nothing when the characters don't occur in this order. */
+function scoreScattered(path: string, wanted: string): number | undefined {
+  const name = path.slice(path.lastIndexOf('/') + 1)
   const spread = spreadOf(name, wanted) ?? spreadOf(path, wanted)
   return spread === undefined ? undefined : Math.max(0, 400 - spread)
 }

@@ -71,8 +71,12 @@ export function matchAllWords(query: string): string {
   return separateSigns(query)
     .split(/[\s"\0]+/)
     .filter((word) => /[\p{L}\p{N}]/u.test(word))
-    .map((word) => `"${word}"*`)
+    .map((word) => `"${word}"${/[\p{L}\p{M}\p{N}]$/u.test(word) ? '*' : ''}`)
     .join(' ')
 }
+
+/** The index knows letters and digits only: to it, "C++" and "C#" are "c". */
+export const namesEndingInSigns = (query: string): string[] =>
+  query.split(/[\s"\\\0]+/).filter((word) => /[\p{L}\p{N}][+#]+$/u.test(word))
 
 const separateSigns = (text: string) => text.replace(SIGNS_WITHOUT_BLANKS, ' $& ')

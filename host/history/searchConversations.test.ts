@@ -50,6 +50,14 @@ it.each([
   expect((await search(query)).entries.map(({ excerpt }) => excerpt)).toEqual([text])
 })
 
+it('tells names apart that differ in signs, and knows that a word has ended', async () => {
+  for (const text of ['Port it to C++ now', 'Port it to C# now', 'Cover the cases', 'Is it C++?']) say(text)
+  const found = async (query: string) => (await search(query)).entries.map(({ excerpt }) => excerpt)
+  expect(await found('c++')).toEqual(['Is it C++?', 'Port it to C++ now'])
+  expect(await found('C# port')).toEqual(['Port it to C# now'])
+  expect(await found('cove.')).toEqual([])
+})
+
 it('finds no names of the records in which messages are kept, and nothing that is gone or was said otherwise', async () => {
   expect((await search('assistant_text')).entries).toEqual([])
   say('a password')

@@ -1,7 +1,13 @@
 import type { ConversationSearchPage } from '../../renderer/contracts/records/threads/conversationSearch.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
-import { indexMessages, matchAllWords, type MessageRow, textOfMessage } from './messageIndex.ts'
+import {
+  indexMessages,
+  matchAllWords,
+  type MessageRow,
+  textOfMessage,
+  namesEndingInSigns,
+} from './messageIndex.ts'
 
 const PAGE = 30
 const AROUND = 60
@@ -23,15 +29,17 @@ export async function searchConversations(
 
   const indexing = !(await indexMessages(store, INDEXING_PATIENCE_MS))
   const match = matchAllWords(wanted)
+  const names = namesEndingInSigns(wanted)
   const rows = match
     ? store
         .prepare(
           `SELECT items.key, id, thread_id AS threadId, type, payload, streams
            FROM message_words JOIN items ON items.key = message_words.rowid
            WHERE message_words MATCH ? AND message_words.rowid < ?
+             ${'AND instr(lower(payload || streams), lower(?)) '.repeat(names.length)}
            ORDER BY message_words.rowid DESC LIMIT ${PAGE + 1}`,
         )
-        .all<FoundRow>(match, before)
+        .all<FoundRow>(match, before, ...names)
     : []
   const entries = rows.slice(0, PAGE).flatMap((row) => {
     const thread = catalog.thread(row.threadId)
