@@ -19,6 +19,7 @@ export function keepClearOfControls(region: HTMLElement | null): (() => void) | 
     const controls = [...document.querySelectorAll('[data-keep-clear-of-toasts]:not([data-covered] *)')]
       .map((element) => element.getBoundingClientRect())
       .filter((box) => box.left < right && box.right > left)
+      .concat(hiddenByKeyboard())
     const corner = bottom + lift
     lift = corner - freeBottom(corner, height, controls)
     region.style.marginBottom = `${lift}px`
@@ -26,6 +27,14 @@ export function keepClearOfControls(region: HTMLElement | null): (() => void) | 
   place()
   const timer = setInterval(place, LOOK_EVERY_MS)
   return () => clearInterval(timer)
+}
+
+/** An on-screen keyboard lies over the page. Two fingers that magnify the page hide parts of it, too, which can be moved to. */
+function hiddenByKeyboard(): DOMRect[] {
+  const visual = window.visualViewport
+  if (!visual || visual.scale > 1) return []
+  const top = visual.offsetTop + visual.height
+  return top < innerHeight ? [new DOMRect(0, top, innerWidth, innerHeight - top)] : []
 }
 
 /** The lowest place at which something this high covers none of the boxes, as long as it stays on the screen. */

@@ -8,7 +8,7 @@ afterEach(() => close())
 function openComposer({ isAndroid = false } = {}) {
   vi.useFakeTimers()
   const root = document.body.appendChild(document.createElement('div'))
-  root.innerHTML = '<div data-composer-input-anchor><div contenteditable="true">Text</div></div>'
+  root.innerHTML = '<div data-composer-input-anchor><div contenteditable="true">Text</div></div><button>Model</button>'
   const seen: Partial<SoftKeyboardState> & { dismissals: number } = { dismissals: 0 }
   const focus = new SoftKeyboardFocus(root, {
     isAndroid,
@@ -78,4 +78,22 @@ it('hands on what real keys type while it waits for the keyboard', () => {
   vi.advanceTimersByTime(760)
   document.execCommand('insertText', false, '.')
   expect(document.activeElement?.textContent).toBe('Text and more.')
+})
+
+it.each(['in the dock', 'elsewhere'])('stays up until a pressed control %s has had its click', (place) => {
+  const { focus, seen, keyboardAt } = openComposer({ isAndroid: true })
+  focus.focusComposer('touch')
+  keyboardAt(300)
+  vi.advanceTimersByTime(600)
+  const control = document.querySelector('button')!
+  if (place === 'elsewhere') document.body.append(control)
+  control.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, pointerType: 'touch' }))
+  control.focus()
+  expect(seen.liftOffset).toBe(300)
+  vi.advanceTimersByTime(40)
+  expect(seen.liftOffset).toBe(0)
+  keyboardAt(0)
+  // What the keyboard went for belongs to the dock: that stays open.
+  expect(seen.dismissals).toBe(place === 'in the dock' ? 0 : 1)
+  control.remove()
 })

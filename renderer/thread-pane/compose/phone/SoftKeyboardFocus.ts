@@ -61,6 +61,7 @@ export class SoftKeyboardFocus {
   /** Set for a moment after a guarded focus, in which browsers like to take it away again. */
   #settling: number | undefined
   #focusedByTouchAt = -Infinity
+  #controlPressedAt = -Infinity
 
   constructor(root: HTMLElement, host: SoftKeyboardHost) {
     this.#root = root
@@ -127,7 +128,10 @@ export class SoftKeyboardFocus {
   }
 
   #handlePress(event: Event, pointerType: string): void {
-    if (!this.#isInComposer(event.target)) return
+    if (!this.#isInComposer(event.target)) {
+      this.#controlPressedAt = performance.now()
+      return
+    }
     if (pointerType === 'mouse') {
       if (this.#host.isCoarse() && this.#focusDirectly()) event.preventDefault()
     } else if (performance.now() - this.#focusedByTouchAt < SAME_TOUCH_MS || this.#focusGuarded()) {
@@ -208,8 +212,10 @@ export class SoftKeyboardFocus {
     if (this.#expectsFocusOut) {
       this.#expectsFocusOut = false
     } else if (this.#settling === undefined || event.relatedTarget) {
-      // Also while settling: a control that takes the focus was pressed by the user.
-      this.#letGo()
+      // Also while settling: a control that takes the focus was pressed by the user. It stays where it is until it has
+      // had its click: the dock would drop with its keyboard between the finger's two ends, and the click go past it.
+      this.#expectsKeyboardGone = performance.now() - this.#controlPressedAt < SAME_TOUCH_MS
+      nextFrame(() => this.#isFocused && !this.#isInComposer(document.activeElement) && this.#letGo())
     } else {
       nextFrame(
         () => this.#isFocused && !this.#isInComposer(document.activeElement) && focusAtEnd(this.#input),
