@@ -8,7 +8,8 @@ afterEach(() => close())
 function openComposer({ isAndroid = false } = {}) {
   vi.useFakeTimers()
   const root = document.body.appendChild(document.createElement('div'))
-  root.innerHTML = '<div data-composer-input-anchor><div contenteditable="true">Text</div></div><button>Model</button>'
+  root.innerHTML =
+    '<div data-composer-input-anchor><div contenteditable="true">Text</div></div><button>Model</button>'
   const seen: Partial<SoftKeyboardState> & { dismissals: number } = { dismissals: 0 }
   const focus = new SoftKeyboardFocus(root, {
     isAndroid,
@@ -80,20 +81,20 @@ it('hands on what real keys type while it waits for the keyboard', () => {
   expect(document.activeElement?.textContent).toBe('Text and more.')
 })
 
-it.each(['in the dock', 'elsewhere'])('stays up until a pressed control %s has had its click', (place) => {
+it('stays up until a pressed control has had its click, and open whatever keyboard goes after that', () => {
   const { focus, seen, keyboardAt } = openComposer({ isAndroid: true })
   focus.focusComposer('touch')
   keyboardAt(300)
   vi.advanceTimersByTime(600)
-  const control = document.querySelector('button')!
-  if (place === 'elsewhere') document.body.append(control)
-  control.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, pointerType: 'touch' }))
-  control.focus()
+  document.querySelector('button')!.focus()
   expect(seen.liftOffset).toBe(300)
   vi.advanceTimersByTime(40)
   expect(seen.liftOffset).toBe(0)
+  for (const height of [0, 300, 0]) keyboardAt(height)
+  expect(seen.dismissals).toBe(0)
+
+  focus.focusComposer('touch')
+  keyboardAt(300)
   keyboardAt(0)
-  // What the keyboard went for belongs to the dock: that stays open.
-  expect(seen.dismissals).toBe(place === 'in the dock' ? 0 : 1)
-  control.remove()
+  expect(seen.dismissals).toBe(1)
 })

@@ -62,6 +62,8 @@ export class SoftKeyboardFocus {
   #settling: number | undefined
   #focusedByTouchAt = -Infinity
   #controlPressedAt = -Infinity
+  /** Unless the focus went to something else: what keyboard comes and goes then is not the composer's. */
+  #ownsKeyboard = true
 
   constructor(root: HTMLElement, host: SoftKeyboardHost) {
     this.#root = root
@@ -97,7 +99,7 @@ export class SoftKeyboardFocus {
       this.#expectsKeyboardGone = false
     } else if (wasShown) {
       this.#letGo()
-      this.#host.onKeyboardDismiss()
+      if (this.#ownsKeyboard) this.#host.onKeyboardDismiss()
     }
     if (this.#probe && geometry.visibilityOffset > RISING_KEYBOARD_HEIGHT) {
       clearTimeout(this.#probe.stable)
@@ -201,7 +203,7 @@ export class SoftKeyboardFocus {
   #handleFocusIn({ target }: FocusEvent): void {
     if (!this.#isInComposer(target)) return
     if (this.#host.isCoarse()) lockScrollForKeyboard(this.#input)
-    this.#isFocused = true
+    this.#isFocused = this.#ownsKeyboard = true
     this.#publish()
   }
 
@@ -214,7 +216,8 @@ export class SoftKeyboardFocus {
     } else if (this.#settling === undefined || event.relatedTarget) {
       // Also while settling: a control that takes the focus was pressed by the user. It stays where it is until it has
       // had its click: the dock would drop with its keyboard between the finger's two ends, and the click go past it.
-      this.#expectsKeyboardGone = performance.now() - this.#controlPressedAt < SAME_TOUCH_MS
+      const wasControlPressed = performance.now() - this.#controlPressedAt < SAME_TOUCH_MS
+      this.#ownsKeyboard = !event.relatedTarget && !wasControlPressed
       nextFrame(() => this.#isFocused && !this.#isInComposer(document.activeElement) && this.#letGo())
     } else {
       nextFrame(
@@ -247,7 +250,7 @@ export class SoftKeyboardFocus {
   #showFocused(tellHost: () => void): void {
     this.#host.flush(() => {
       tellHost()
-      this.#isFocused = true
+      this.#isFocused = this.#ownsKeyboard = true
       this.#publish()
     })
   }
