@@ -81,10 +81,6 @@ function describe(
   { projectName, worktreePath, fallbackToWorktreeIcon }: SidebarGitBadgeProps,
   isAnimated: boolean,
 ): { label: string; tooltip: string; content: ReactNode } {
-  if (kind === 'polling-problem') {
-    const label = t('GitHub background polling is paused.')
-    return { label, tooltip: label, content: <TriangleAlert className="text-warning" /> }
-  }
   if (kind === 'no-repository') {
     return {
       label: t("{projectName} isn't a git repository", { projectName }),
@@ -111,6 +107,15 @@ function describe(
       {icon}
     </>
   )
+  if (kind === 'polling-problem') {
+    // What has changed here is known without GitHub, also on a train.
+    const tooltip = t('GitHub background polling is paused.')
+    return {
+      label: withCounts(tooltip),
+      tooltip,
+      content: withIcon(<TriangleAlert className="text-warning" />),
+    }
+  }
   if (prState) {
     const prStatusLabel = t(PULL_REQUEST_BADGES[prState].label)
     const Icon = PR_ICONS[prState] ?? GitPullRequest
