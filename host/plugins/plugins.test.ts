@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import type { PluginCatalogResult } from '../../renderer/contracts/records/extensions/plugin.ts'
 import { hostForFolders, testRepository } from '../git/testRepository.ts'
+import { readPlugin } from './readPlugin.ts'
 
 const { host, call } = hostForFolders()
 const json = (value: unknown) => JSON.stringify(value)
@@ -185,6 +186,13 @@ async function serveWithPassword(path: string, nameAndPassword: string): Promise
   onTestFinished(() => void server.close())
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}/.git`
 }
+
+it('says in which line a manifest stops being JSON', () => {
+  const { path } = testRepository({ 'plugin.json': '{\n  "name": "oven",\n}\n' })
+  expect(readPlugin(path, 'oven', 'user').diagnostics).toMatchObject([
+    { code: 'manifest-unreadable', message: expect.stringMatching(/^plugin\.json .*property name.* line 3$/) },
+  ])
+})
 
 it('clears away what a killed host has left of an installation, and nothing else', async () => {
   const plugins = join(host().dataDir, 'plugins')

@@ -132,10 +132,23 @@ export function readJson(root: string, name: string): JsonFile {
     if (!isWithin(root, path)) return { fault: `${name} leads out of its folder.` }
     const { size } = statSync(path)
     if (size > MAX_FILE_BYTES) return { fault: `${name} is too large.` }
-    return { value: JSON.parse(withoutByteOrderMark(readFileSync(path, 'utf8'))) as unknown }
+    return parseJson(name, withoutByteOrderMark(readFileSync(path, 'utf8')))
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { missing: true }
-    return { fault: error instanceof SyntaxError ? `${name} is not JSON.` : `${name} cannot be read.` }
+    return { fault: `${name} cannot be read.` }
+  }
+}
+
+function parseJson(name: string, text: string): JsonFile {
+  try {
+    return { value: JSON.parse(text) as unknown }
+  } catch (error) {
+    // Editors show lines, the parser counts characters.
+    const reason = (error as SyntaxError).message.replace(
+      / at position (\d+).*$/s,
+      (_, position) => ` at line ${text.slice(0, Number(position)).split('\n').length}`,
+    )
+    return { fault: `${name} is not JSON: ${reason}` }
   }
 }
 
