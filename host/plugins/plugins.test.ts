@@ -190,7 +190,10 @@ async function serveWithPassword(path: string, nameAndPassword: string): Promise
 it('says in which line a manifest stops being JSON', () => {
   const { path } = testRepository({ 'plugin.json': '{\n  "name": "oven",\n}\n' })
   expect(readPlugin(path, 'oven', 'user').diagnostics).toMatchObject([
-    { code: 'manifest-unreadable', message: expect.stringMatching(/^plugin\.json .*property name.* line 3$/) },
+    {
+      code: 'manifest-unreadable',
+      message: expect.stringMatching(/^plugin\.json .*property name.* line 3$/),
+    },
   ])
 })
 
