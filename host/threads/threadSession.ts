@@ -22,7 +22,7 @@ import { isSignInMissing, type AgentSession, type SessionStart } from '../agents
 import type { AgentDefinition } from '../agents/agentTable.ts'
 import { describeCommands } from '../agents/capabilities.ts'
 import { configWithChoices, toThreadOptions } from '../agents/sessionOptions.ts'
-import { readCodexGoal } from '../agents/goals/codexGoal.ts'
+import { isCodexAtWork, readCodexGoal } from '../agents/goals/codexGoal.ts'
 import { followGoal, type FollowedGoal, type GoalChange } from '../agents/goals/followGoal.ts'
 import { createUpdateMapper, errorItem } from '../agents/updateMapper.ts'
 import { readCodexLimits, windowsOfQuota } from '../agents/usage/planLimits.ts'
@@ -90,6 +90,9 @@ type Options = {
 const CANCEL_LIMIT_MS = 10_000
 /** An agent that works by itself and says nothing for so long has finished. */
 const QUIET_MS = 10_000
+
+/** Some agents go on by themselves. */
+type TurnEnd = 'failed' | 'rests' | 'goes on'
 
 /**
  * A live conversation: one agent, and the inputs it works off one after the other. What was said and what the
@@ -277,6 +280,7 @@ export class ThreadSession {
     await this.#opening
     if (!this.#goal) throw new HostError(409, 'thread_goal_unsupported', "This agent doesn't support goals.")
     await this.#goal.change(change)
+    if (await this.#goal.isActive()) this.#beginOwnWork()
   }
 
   async cancelRun(runId: string): Promise<void> {
@@ -291,6 +295,7 @@ export class ThreadSession {
     await Promise.all([session.cancel(), this.#delegation?.cancelAll()])
     this.#requests.cancelAll()
     this.#endOwnWork('cancelled')
+    void this.#goal?.rest()
     const turn = this.#turnStartedAt
     setTimeout(() => {
       // A later turn that was stopped as well has its own time.
@@ -313,20 +318,24 @@ export class ThreadSession {
 
   async #workOff(): Promise<void> {
     this.#isWorking = true
+    let end: TurnEnd | undefined
     try {
       while (!this.#isClosed) {
         const input = this.#inputs.shift() ?? this.#options.nextInput()
         if (!input) break
+        end = await this.#runTurn(input)
         // What failed once would fail for every message that waits.
-        if (!(await this.#runTurn(input))) break
+        if (end === 'failed') break
       }
     } finally {
       this.#isWorking = false
     }
+    if (end !== 'goes on') return
+    if (this.#isClosed) this.#showIdle()
+    else this.#beginOwnWork()
   }
 
-  /** False when the agent failed. */
-  async #runTurn(input: PromptInput): Promise<boolean> {
+  async #runTurn(input: PromptInput): Promise<TurnEnd> {
     const { threadId, feed, agents, definition } = this.#options
     const session = this.#session!
     const isNew = this.#isFirstTurn && !session.isResumed
@@ -370,6 +379,7 @@ export class ThreadSession {
       // Only its end ends them. The next message takes the session up again.
       await Promise.all([session.close(), session.exited])
     }
+    const goesOn = failure === undefined && !wasCancelled && (await this.#goal?.isActive()) === true
     this.#recordSpent(Date.now() - this.#turnStartedAt)
     const state: TurnState = wasCancelled ? this.#cutOffAs : failure ? 'failed' : 'completed'
     const ofTurn = this.#mapper.endTurn(state, failure === undefined ? undefined : agentErrorMessage(failure))
@@ -381,12 +391,13 @@ export class ThreadSession {
         const message = stopMessages[reason as keyof typeof stopMessages]
         feed.record(threadId, errorItem(threadId, { message, reason }))
       }
-      feed.update(threadId, { status: this.#isClosed ? 'inactive' : 'idle', attention: 'none' })
+      // A thread that goes on by itself has not finished, not even for a moment: the user would be told.
+      if (!goesOn) this.#showIdle()
     }
     this.#options.onTurnEnded()
     void this.#goal?.refresh()
     if (definition.recordsLimits) ignoreFailure(this.#readLimits(session))
-    return !isFailed
+    return isFailed ? 'failed' : goesOn ? 'goes on' : 'rests'
   }
 
   #followGoal(session: AgentSession): FollowedGoal | undefined {
@@ -395,6 +406,7 @@ export class ThreadSession {
     return followGoal({
       threadId,
       read: () => readCodexGoal(definition, session.id),
+      isAtWork: () => isCodexAtWork(definition, session.id),
       shown: shownGoal,
       tell: (change) => session.changeGoal(change),
       record(events) {
@@ -490,17 +502,26 @@ export class ThreadSession {
     this.#options.showApps(events)
   }
 
+  #showIdle(): void {
+    const status = this.#isClosed ? 'inactive' : 'idle'
+    this.#options.feed.update(this.#options.threadId, { status, attention: 'none' })
+  }
+
   #beginOwnWork(): void {
     if (this.#isWorking || this.#ownWork || this.#isClosed) return
     const { threadId, feed } = this.#options
     this.#turnStartedAt = Date.now()
     feed.record(threadId, [{ type: 'turn.started', threadId }])
     feed.update(threadId, { status: 'working', attention: 'working', interruptedTurn: null })
-    this.#ownWork = setTimeout(() => this.#checkOwnWork(), QUIET_MS).unref()
+    this.#ownWork = setTimeout(() => void this.#checkOwnWork(), QUIET_MS).unref()
   }
 
-  #checkOwnWork(): void {
-    const isBusy = this.hasOpenCalls || this.#requests.status !== undefined
+  async #checkOwnWork(): Promise<void> {
+    const checked = this.#ownWork
+    const isBusy =
+      this.hasOpenCalls || this.#requests.status !== undefined || (await this.#goal?.isPursued()) === true
+    // Meanwhile a message may have come.
+    if (checked !== this.#ownWork) return
     if (isBusy) this.#ownWork?.refresh()
     else this.#endOwnWork('completed')
   }
@@ -512,7 +533,7 @@ export class ThreadSession {
     const { threadId, feed, onTurnEnded } = this.#options
     this.#recordSpent(Date.now() - this.#turnStartedAt)
     feed.record(threadId, [...this.#mapper.endTurn(state), { type: 'turn.completed', threadId, state }])
-    feed.update(threadId, { status: this.#isClosed ? 'inactive' : 'idle', attention: 'none' })
+    this.#showIdle()
     onTurnEnded()
     void this.#goal?.refresh()
   }

@@ -2,6 +2,7 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
 import type { AgentDefinition } from '../agentTable.ts'
+import { readEndOfCodexRecord } from '../own/codexRecord.ts'
 import { codexHome } from '../setup/codexHome.ts'
 
 export type AgentGoal = {
@@ -53,4 +54,15 @@ export async function readCodexGoal(
   } finally {
     database.close()
   }
+}
+
+/** Codex goes on with a goal by itself, and tells of that only when its model has said something. */
+export async function isCodexAtWork(
+  definition: Pick<AgentDefinition, 'home' | 'env'>,
+  sessionId: string,
+): Promise<boolean> {
+  const lines = await readEndOfCodexRecord(definition, sessionId)
+  const edge = lines.findLast((line) => /"type":"(task_started|task_complete|turn_aborted)"/.test(line))
+  // The beginning of a long turn is out of reach.
+  return edge ? edge.includes('"type":"task_started"') : lines.length > 0
 }

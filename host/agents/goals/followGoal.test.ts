@@ -1,19 +1,23 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { beforeEach, expect, it } from 'vitest'
+import { testFolder } from '../../git/testRepository.ts'
 import { createHistories, type Histories } from '../../history/histories.ts'
 import { openStore } from '../../store/openStore.ts'
-import type { AgentGoal } from './codexGoal.ts'
+import { type AgentGoal, isCodexAtWork } from './codexGoal.ts'
 import { followGoal } from './followGoal.ts'
 
 let histories: Histories
 let goal: AgentGoal | undefined
 const start = { goalId: 'g1', objective: 'Bake', status: 'active', tokensUsed: 0, timeUsedSeconds: 0 }
 const shown = () => histories.items.latestOf('t', 'goal')?.item
-const follow = (tell: () => Promise<unknown> = async () => undefined) =>
+const follow = (tell: (change: object) => Promise<unknown> = async () => undefined) =>
   followGoal({
     threadId: 't',
     read: async () => goal,
     shown,
     tell,
+    isAtWork: async () => true,
     record: (events) => histories.apply('t', events),
   })
 
@@ -53,4 +57,35 @@ it('has taken a change once the agent keeps it, though the turn that it starts g
   await expect(refusing.change({ threadId: 't', action: 'pause' })).rejects.toThrow('Not now')
   goal = undefined
   await expect(goals.change({ threadId: 't', action: 'pause' })).rejects.toThrow('This thread has no goal.')
+})
+
+it('rests once the user stops the agent, which would go on after the next message', async () => {
+  const told: unknown[] = []
+  const goals = follow(async (change) => {
+    told.push(change)
+    goal = { ...goal!, status: 'paused' }
+  })
+  expect(await goals.isPursued()).toBe(true)
+  // The end of the turn looks as well, and may have read before the pause.
+  void goals.refresh()
+  await goals.rest()
+  expect([told, shown()?.payload.status]).toEqual([[{ action: 'pause' }], 'paused'])
+  await goals.rest()
+  expect([told.length, await goals.isPursued()]).toEqual([1, false])
+})
+
+it.each([
+  ['began a turn', ['task_complete', 'task_started', 'item_completed'], true],
+  ['ended it', ['task_started', 'task_complete', 'thread_settings_applied'], false],
+  ['was stopped', ['task_started', 'turn_aborted'], false],
+  ['began it long ago', ['item_completed'], true],
+  ['has no record', undefined, false],
+])('knows whether Codex works by itself when it %s', async (_case, types, expected) => {
+  const home = { path: testFolder().path }
+  const id = '01a2bae5-115e-71f1-b1bb-b1f9e8953c2c'
+  const folder = join(home.path, 'sessions', '2026', '12', '28')
+  mkdirSync(folder, { recursive: true })
+  const lines = types?.map((type) => `${JSON.stringify({ type: 'event_msg', payload: { type } })}\n`)
+  if (lines) writeFileSync(join(folder, `rollout-2026-12-28T04-25-04-${id}.jsonl`), lines.join(''))
+  expect(await isCodexAtWork({ home }, id)).toBe(expected)
 })

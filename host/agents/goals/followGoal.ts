@@ -15,6 +15,12 @@ export type FollowedGoal = {
   /** Looks whether there is news. Never fails. */
   refresh(): Promise<void>
   change(wanted: GoalChange): Promise<void>
+  /** Whether the agent means to go on with it by itself. Never fails. */
+  isActive(): Promise<boolean>
+  /** Whether it does so now. Never fails. */
+  isPursued(): Promise<boolean>
+  /** For whoever stops the agent: it would take the goal up again after the next message. Never fails. */
+  rest(): Promise<void>
 }
 
 type Options = {
@@ -26,6 +32,7 @@ type Options = {
   /** Answers only once the turn has ended that the change may start. */
   tell(params: { action: string; objective?: string }): Promise<unknown>
   record(events: RuntimeEvent[]): void
+  isAtWork(): Promise<boolean>
 }
 
 const ACTIONS: Record<string, string[]> = {
@@ -36,8 +43,8 @@ const ACTIONS_AT_REST = ['edit', 'resume', 'clear']
 const LOOK_AGAIN_MS = 250
 const CHANGE_LIMIT_MS = 15_000
 
-export function followGoal({ threadId, read, shown, tell, record }: Options): FollowedGoal {
-  let looking: Promise<void> | undefined
+export function followGoal({ threadId, read, shown, tell, record, isAtWork }: Options): FollowedGoal {
+  let looking = Promise.resolve()
 
   async function look(): Promise<void> {
     const goal = await read()
@@ -56,29 +63,40 @@ export function followGoal({ threadId, read, shown, tell, record }: Options): Fo
       record([{ type: 'item.updated', threadId, itemId, payload }])
   }
 
-  async function refresh(): Promise<void> {
-    looking ??= look()
-      .catch(() => undefined)
-      .finally(() => (looking = undefined))
-    return looking
-  }
+  /** After one that has begun already, which may have read too early. */
+  const refresh = () => (looking = looking.then(look).catch(() => undefined))
+  const isActive = () =>
+    read().then(
+      (goal) => goal?.status === 'active',
+      () => false,
+    )
 
   return {
     refresh,
+    isActive,
+    isPursued: async () => (await isActive()) && isAtWork().catch(() => false),
+    async rest() {
+      if (await isActive()) await tell({ action: 'pause' }).catch(() => undefined)
+      await refresh()
+    },
     async change({ threadId: _own, ...wanted }) {
       const before = await read()
       if (!before) throw new HostError(409, 'thread_goal_none', 'This thread has no goal.')
-      let failure: { error: unknown } | undefined
-      const done = tell(wanted.action === 'edit' ? { ...wanted, action: 'set' } : wanted).catch(
-        (error: unknown) => void (failure = { error }),
+      let outcome: { error?: unknown } | undefined
+      const done = tell(wanted.action === 'edit' ? { ...wanted, action: 'set' } : wanted).then(
+        () => void (outcome = {}),
+        (error: unknown) => void (outcome = { error }),
       )
       const limit = Date.now() + CHANGE_LIMIT_MS
       const isAsBefore = (now: AgentGoal | undefined) =>
         now?.goalId === before.goalId && now.status === before.status && now.objective === before.objective
-      while (!failure && Date.now() < limit && isAsBefore(await read()))
+      while (!outcome && isAsBefore(await read())) {
+        if (Date.now() > limit)
+          throw new HostError(504, 'thread_goal_unanswered', 'The agent did not answer in time.')
         await Promise.race([done, new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS))])
+      }
       await refresh()
-      if (failure) throw failure.error
+      if (outcome && 'error' in outcome) throw outcome.error
     },
   }
 }

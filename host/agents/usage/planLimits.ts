@@ -1,17 +1,13 @@
-import { open, readdir } from 'node:fs/promises'
-import { join } from 'node:path'
 import * as z from 'zod'
 import type { UsageWindow } from '../../../renderer/contracts/records/usage/usageSnapshot.ts'
 import { readHostValue, writeHostValue } from '../../store/hostValues.ts'
 import type { Store } from '../../store/openStore.ts'
 import type { AgentDefinition } from '../agentTable.ts'
-import { codexHome } from '../setup/codexHome.ts'
+import { readEndOfCodexRecord } from '../own/codexRecord.ts'
 
 /* What an account's plan still allows, as agents tell it. Nothing is asked of their makers, and nothing is guessed. */
 
 const NAME = 'planLimits'
-const DAY_MS = 86_400_000
-const TAIL_BYTES = 65_536
 
 type Limits = Record<string, readonly UsageWindow[] | undefined>
 
@@ -85,50 +81,27 @@ export async function readCodexLimits(
   definition: AgentDefinition,
   sessionId: string,
 ): Promise<UsageWindow[]> {
-  const file = await findCodexRecord(definition, sessionId)
-  const line = file && (await readTail(file)).split('\n').findLast((text) => text.includes('"rate_limits":{'))
+  const lines = await readEndOfCodexRecord(definition, sessionId)
+  const line = lines.findLast((text) => text.includes('"rate_limits":{'))
   const limits = line ? CodexLineSchema.safeParse(JSON.parse(line)).data?.payload.rate_limits : undefined
   return [limits?.primary, limits?.secondary].flatMap((window): UsageWindow | [] => {
     if (!window) return []
     const { used_percent: usedPercent, window_minutes: minutes, resets_at: resetsAt } = window
-    const [id, label] =
-      minutes === 300
-        ? ['session-5h', 'Session (5h)']
-        : minutes === 10_080
-          ? ['weekly', 'Weekly']
-          : [`codex:${minutes}m`, `${minutes} min`]
     return {
-      id,
-      label,
+      ...nameCodexWindow(minutes),
       usedPercent: Math.min(usedPercent, 100),
       ...(resetsAt && { resetsAt: resetsAt * 1000 }),
     }
   })
 }
 
-/** In a folder for the day on which the session began, which its id tells. */
-async function findCodexRecord(definition: AgentDefinition, sessionId: string): Promise<string | undefined> {
-  const root = codexHome(definition)
-  const begunAt = Number.parseInt(sessionId.replaceAll('-', '').slice(0, 12), 16)
-  // Whichever zone the day was told in.
-  for (const shift of [0, -DAY_MS, DAY_MS]) {
-    const day = new Date(begunAt + shift)
-    if (Number.isNaN(day.getTime())) return undefined
-    const folder = join(root, 'sessions', ...day.toISOString().slice(0, 10).split('-'))
-    const name = (await readdir(folder).catch(() => [])).find((each) => each.endsWith(`${sessionId}.jsonl`))
-    if (name) return join(folder, name)
-  }
-  return undefined
-}
-
-async function readTail(path: string): Promise<string> {
-  const file = await open(path)
-  try {
-    const { size } = await file.stat()
-    const start = Math.max(size - TAIL_BYTES, 0)
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(TAIL_BYTES), 0, TAIL_BYTES, start)
-    return buffer.toString('utf8', 0, bytesRead)
-  } finally {
-    await file.close()
-  }
+/** Codex rounds these minutes itself: some of its versions tell of 299. */
+function nameCodexWindow(minutes: number): Pick<UsageWindow, 'id' | 'label'> {
+  const hours = Math.max(1, Math.round(minutes / 60))
+  if (hours === 5) return { id: 'session-5h', label: 'Session (5h)' }
+  if (hours === 7 * 24) return { id: 'weekly', label: 'Weekly' }
+  if (hours >= 28 * 24 && hours <= 31 * 24) return { id: 'monthly', label: 'Monthly' }
+  return hours % 24 === 0
+    ? { id: `codex:${hours / 24}d`, label: `${hours / 24}d` }
+    : { id: `codex:${hours}h`, label: `${hours}h` }
 }

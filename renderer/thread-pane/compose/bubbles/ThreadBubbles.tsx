@@ -58,7 +58,7 @@ function DockSummaryBubbles({ threadId, docks }: { threadId: string } & Pick<Doc
     usePanelStore((panels) => panels.threadDocksPanelOpen && panels.rightPanelTab === 'docks') && isFocused
   const isRight = docks.docksPlacement === 'right'
   const bubbles: Partial<Record<string, ReactNode>> = {
-    goal: isRight && goal && <GoalBubble goal={goal} active={active} />,
+    goal: isRight && goal && <GoalBubble threadId={threadId} goal={goal} active={active} />,
     plan: isRight && plan && (
       <DockKindBubble kind="plan" label={t('Plan')} icon={<ListChecks />} active={active}>
         {`${countDoneSteps(plan)}/${plan.steps.length}`}
@@ -85,8 +85,8 @@ function DockKindBubble({ kind, ...button }: ThreadDockBubbleButtonProps & { kin
   return <ThreadDockBubbleButton dataValue={kind} onPress={toggle} {...button} />
 }
 
-function GoalBubble({ goal, active }: { goal: ThreadGoalSummary; active: boolean }) {
-  const seconds = useGoalElapsedSeconds(goal)
+function GoalBubble({ threadId, goal, active }: BubbleProps & { goal: ThreadGoalSummary }) {
+  const seconds = useGoalElapsedSeconds(threadId, goal)
   return (
     <DockKindBubble
       kind="goal"

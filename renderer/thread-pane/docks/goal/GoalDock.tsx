@@ -26,7 +26,7 @@ type Props = {
 export function GoalDock({ threadId, state, placement, showPlacementToggle, onDismiss }: Props) {
   const { objective, lastReason } = state
   const [collapsed, setCollapsed] = useState(false)
-  const seconds = useGoalElapsedSeconds(state)
+  const seconds = useGoalElapsedSeconds(threadId, state)
   const elapsed = seconds > 0 && formatDurationSeconds(seconds)
   const figures = goalFigures(state)
   const title = t('Goal')

@@ -1,21 +1,23 @@
 import { useEffect, useState } from 'react'
 import type { ThreadGoalSummary } from '../../../state/docks/threadGoal.ts'
+import { useThread } from '../../../state/selectors/records.ts'
 
-/** The time that the host has counted, and while the goal is active the time since it said so. */
-export function useGoalElapsedSeconds({
-  status,
-  timeUsedSeconds = 0,
-  updatedAt,
-  sourceItemId,
-}: ThreadGoalSummary): number {
+/** The time that the host has counted, and while the agent works towards the goal the time since it said so. */
+export function useGoalElapsedSeconds(
+  threadId: string,
+  { status, timeUsedSeconds = 0, updatedAt, sourceItemId }: ThreadGoalSummary,
+): number {
   const [secondsSince, setSecondsSince] = useState(0)
+  const turnStartedAt = useThread(threadId)?.activeTurnStartedAt
+  const runs = status === 'active' && turnStartedAt !== undefined
   useEffect(() => {
-    if (status !== 'active') return
-    const toldAt = new Date(updatedAt ?? Number.NaN).getTime() || Date.now()
-    const tick = () => setSecondsSince(Math.max(0, Math.floor((Date.now() - toldAt) / 1000)))
+    if (!runs) return
+    // The last turn may have been yesterday's.
+    const since = Math.max(Date.parse(updatedAt ?? '') || 0, Date.parse(turnStartedAt) || 0) || Date.now()
+    const tick = () => setSecondsSince(Math.max(0, Math.floor((Date.now() - since) / 1000)))
     const timer = setInterval(tick, 1000)
     tick()
     return () => clearInterval(timer)
-  }, [status, timeUsedSeconds, updatedAt, sourceItemId])
-  return timeUsedSeconds + (status === 'active' ? secondsSince : 0)
+  }, [runs, turnStartedAt, timeUsedSeconds, updatedAt, sourceItemId])
+  return timeUsedSeconds + (runs ? secondsSince : 0)
 }
