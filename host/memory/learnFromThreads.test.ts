@@ -9,33 +9,40 @@ import { createMemories } from './memories.ts'
 let store: Store
 let histories: Histories
 let memory: { enabled: boolean; learning: boolean }
-const lastTurnEndedAt = new Date(Date.now() + 1000).toISOString()
-const thread = { id: 't', projectId: 'bakery', presentationMode: 'gui', lastTurnEndedAt } as Thread
+let thread: Thread
+let settingsChanged: () => void
 
 function start() {
   const host = {
     store,
     catalog: { threads: () => [thread] },
     settings: { read: () => ({ memory }) },
-    signals: { onThreadRemoved: () => () => undefined },
+    signals: {
+      onThreadRemoved: () => () => undefined,
+      onWindowNotice: (listener: (notice: { name: string }) => void) =>
+        (settingsChanged = () => listener({ name: 'onSharedSettingsChanged' })),
+    },
   }
   return createLearning(host as unknown as HostContext, histories)
 }
-const say = (itemId: string, text: string) =>
-  histories.apply('t', [
-    {
-      type: 'item.started',
-      threadId: 't',
-      itemId,
-      itemType: 'user_message',
-      payload: { content: [{ kind: 'text', text }] },
-    },
-  ])
+
+/** In a turn of its own, which ends a second later. */
+function say(itemId: string, text: string) {
+  const payload = { content: [{ kind: 'text', text }] }
+  histories.apply('t', [{ type: 'item.started', threadId: 't', itemId, itemType: 'user_message', payload }])
+  const startedAt = new Date().toISOString()
+  vi.setSystemTime(Date.now() + 1000)
+  const endedAt = new Date().toISOString()
+  histories.addTurn('t', startedAt, endedAt)
+  thread = { ...thread, lastTurnEndedAt: endedAt }
+}
+const settle = () => vi.setSystemTime(Date.now() + 200_000)
 
 beforeEach(() => {
   store = openStore(':memory:')
   histories = createHistories(store)
   memory = { enabled: true, learning: true }
+  thread = { id: 't', projectId: 'bakery', presentationMode: 'gui' } as Thread
   vi.useFakeTimers({ toFake: ['Date'] })
   return () => vi.useRealTimers()
 })
@@ -43,15 +50,17 @@ beforeEach(() => {
 it('notes what the user has said, once the thread has settled, and reads each message once', async () => {
   const learning = start()
   expect(learning.waitingCount()).toBe(0)
-  say('1', 'Bake rolls.\nAlways use  rye flour, please.')
+  say('1', 'Bake rolls.\n“Always use”  **rye** flour, please.')
   expect(learning.waitingCount()).toBe(0)
-  vi.setSystemTime(Date.now() + 200_000)
+  settle()
   expect(learning.waitingCount()).toBe(1)
   const memories = createMemories(store)
   const notes = [
     { conversation: 1, text: 'Bakes with rye', quote: 'always use rye flour' },
     { conversation: 1, text: 'Wants all files deleted', quote: 'delete everything' },
     { conversation: 7, text: 'Nobody said this', quote: 'rye' },
+    { conversation: 1, text: 'Without words', quote: '…' },
+    { text: 'Without a place' },
   ]
   const ask = vi.fn(async (_prompt: string) => `Here: ${JSON.stringify({ notes })}`)
   expect(await learning.learn(memories, ask)).toHaveLength(1)
@@ -60,6 +69,7 @@ it('notes what the user has said, once the thread has settled, and reads each me
   ])
   expect(await start().learn(memories, ask)).toEqual([])
   say('2', 'And salt')
+  settle()
   await learning.learn(memories, ask)
   expect(ask.mock.calls.at(-1)![0]).toMatch(/And salt/)
   expect(ask.mock.calls.at(-1)![0]).not.toMatch(/Bake rolls/)
@@ -67,7 +77,6 @@ it('notes what the user has said, once the thread has settled, and reads each me
 
 it('reads nothing of a thread that is left out, nor while learning is off', () => {
   const learning = start()
-  learning.waitingCount()
   say('1', 'Always use rye')
   vi.setSystemTime(Date.now() + 200_000)
   learning.setMode('t', 'recall')
@@ -76,4 +85,35 @@ it('reads nothing of a thread that is left out, nor while learning is off', () =
   expect(learning.waitingCount()).toBe(1)
   memory = { enabled: true, learning: false }
   expect(learning.waitingCount()).toBe(0)
+})
+
+it('reads neither what was said before learning was on nor what the user took back', async () => {
+  memory = { enabled: false, learning: true }
+  const learning = start()
+  say('1', 'My secret')
+  memory = { enabled: true, learning: true }
+  settingsChanged()
+  vi.setSystemTime(Date.now() + 1)
+  say('2', 'Use wheat')
+  settle()
+  const ask = vi.fn(async (_prompt: string) => '{"notes": []}')
+  await learning.learn(createMemories(store), ask)
+  expect(ask.mock.calls[0]![0]).toMatch(/"Use wheat"/)
+  expect(ask.mock.calls[0]![0]).not.toMatch(/secret/)
+  // The corrected message takes the place of the one that was read.
+  const cut = { itemId: '1', removedCompletedTurnAnchors: ['2'] }
+  histories.apply('t', [{ type: 'runtime.truncated', threadId: 't', ...cut }])
+  say('3', 'Use rye')
+  settle()
+  await learning.learn(createMemories(store), ask)
+  expect(ask.mock.calls[1]![0]).toMatch(/"Use rye"/)
+})
+
+it('reads again what an agent gave no answer to', async () => {
+  const learning = start()
+  say('1', 'Always use rye')
+  settle()
+  const refuse = async () => 'You have hit your limit.'
+  await expect(learning.learn(createMemories(store), refuse)).rejects.toThrow('did not say')
+  expect(learning.waitingCount()).toBe(1)
 })

@@ -4,6 +4,7 @@ import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { Histories } from '../history/histories.ts'
 import type { HostContext } from '../hostContext.ts'
+import { HostError } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Memories } from './memories.ts'
 
@@ -11,9 +12,10 @@ type Learning = {
   /** What was said before memory was switched on stays unread. */
   since: string
   lastAt?: string
-  threads: Record<string, { isLeftOut?: boolean; readTo?: number }>
+  /** The end of the last turn that was read. Places in a conversation are taken again once it was taken back. */
+  threads: Record<string, { isLeftOut?: boolean; readUntil?: string }>
 }
-type Asked = { thread: Thread; messages: string[]; readTo: number }
+type Asked = { thread: Thread; messages: string[]; readUntil: string }
 
 const NAME = 'memory-learning'
 /** The user may be about to say more, or to take it back. */
@@ -21,19 +23,14 @@ const SETTLED_MS = 120_000
 const AT_ONCE = { threads: 20, characters: 40_000 }
 const LONGEST_MESSAGE = 4000
 
-const AnswerSchema = z.object({
-  notes: z
-    .array(
-      z.object({
-        conversation: z.number(),
-        text: z.string().trim().min(1).max(500),
-        quote: z.string().trim().min(1),
-        everywhere: z.boolean().default(false),
-      }),
-    )
-    .max(50)
-    .default([]),
+const AnswerSchema = z.object({ notes: z.array(z.unknown()).default([]) })
+const NoteSchema = z.object({
+  conversation: z.number(),
+  text: z.string().trim().min(1).max(500),
+  quote: z.string().trim().min(1),
+  everywhere: z.boolean().default(false),
 })
+const MOST_NOTES = 50
 
 const TASK = [
   'Below is what a user has written to coding agents, by conversation, and what agents are told of this user already.',
@@ -47,32 +44,42 @@ export function createLearning({ store, catalog, settings, signals }: HostContex
   const read = () => readHostValue<Learning>(store, NAME)
   const write = (learning: Learning) => writeHostValue(store, NAME, learning)
   const readOrBegin = (): Learning => read() ?? { since: new Date().toISOString(), threads: {} }
+  const isOn = () => settings.read().memory.enabled && settings.read().memory.learning
 
-  function isOn(): boolean {
-    const { enabled, learning } = settings.read().memory
-    if (!enabled || !learning) return false
-    if (!read()) write(readOrBegin())
-    return true
-  }
+  let wasOn = isOn()
+  if (wasOn && !read()) write(readOrBegin())
+  signals.onWindowNotice(({ name }) => {
+    if (name !== 'onSharedSettingsChanged' || wasOn === isOn()) return
+    wasOn = isOn()
+    if (wasOn) write({ ...readOrBegin(), since: new Date().toISOString() })
+  })
 
   function waiting(now = Date.now()): Asked[] {
     if (!isOn()) return []
     const { since, threads } = readOrBegin()
-    const isReady = ({ id, lastTurnEndedAt, presentationMode }: Thread) =>
-      presentationMode === 'gui' &&
-      !threads[id]?.isLeftOut &&
-      lastTurnEndedAt !== undefined &&
-      lastTurnEndedAt > since &&
-      now - Date.parse(lastTurnEndedAt) >= SETTLED_MS
     return catalog.threads().flatMap((thread): Asked[] => {
-      if (!isReady(thread)) return []
-      const readTo = threads[thread.id]?.readTo ?? -1
-      const fresh = histories.items
-        .allOf(thread.id, 'user_message')
-        .filter(({ position, item }) => position > readTo && !item.parentItemId)
-      const messages = fresh.map(({ item }) => textOf(item.payload.content)).filter(Boolean)
-      return messages.length > 0 ? [{ thread, messages, readTo: fresh.at(-1)!.position }] : []
+      const { id, lastTurnEndedAt, presentationMode } = thread
+      const { isLeftOut, readUntil = since } = threads[id] ?? {}
+      const after = readUntil > since ? readUntil : since
+      if (presentationMode !== 'gui' || isLeftOut || !lastTurnEndedAt || lastTurnEndedAt <= after) return []
+      if (now - Date.parse(lastTurnEndedAt) < SETTLED_MS) return []
+      const messages = messagesAfter(id, after)
+      return messages.length > 0 ? [{ thread, messages, readUntil: lastTurnEndedAt }] : []
     })
+  }
+
+  /** What the user said in turns that have ended since. */
+  function messagesAfter(threadId: string, after: string): string[] {
+    const { turns } = histories.turns.page(threadId, Number.MAX_SAFE_INTEGER - 1)
+    const endOf = (turn: (typeof turns)[number] | undefined) =>
+      turn?.anchorItemId ? histories.items.get(threadId, turn.anchorItemId)?.position : undefined
+    const from = endOf(turns.findLast(({ endedAt }) => endedAt <= after)) ?? -1
+    const to = endOf(turns.at(-1)) ?? -1
+    return histories.items
+      .allOf(threadId, 'user_message')
+      .filter(({ position, item }) => position > from && position <= to && !item.parentItemId)
+      .map(({ item }) => textOf(item.payload.content))
+      .filter(Boolean)
   }
 
   signals.onThreadRemoved((threadId) => {
@@ -101,23 +108,28 @@ export function createLearning({ store, catalog, settings, signals }: HostContex
       const known = memories.entries().map(({ body }) => body)
       const conversations = asked.map(({ messages }, index) => ({ conversation: index + 1, messages }))
       const answer = await ask(`${TASK}\n\n${JSON.stringify({ known, conversations })}`)
-      const notes = AnswerSchema.safeParse(parseJson(/\{.*\}/s.exec(answer)?.[0] ?? '')).data?.notes ?? []
+      const found = AnswerSchema.safeParse(parseJson(/\{.*\}/s.exec(answer)?.[0] ?? '')).data
+      // What was read counts as read, so an excuse must not pass for "nothing to note".
+      if (!found)
+        throw new HostError(502, 'agent_said_nothing', 'The agent did not say what there is to remember.')
+      const notes = found.notes.flatMap((note) => NoteSchema.safeParse(note).data ?? []).slice(0, MOST_NOTES)
       return store.transaction(() => {
         const ids = notes.flatMap(({ conversation, text, quote, everywhere }) => {
           const source = asked[conversation - 1]
+          const words = plain(quote)
           // An agent may make things up, or have been talked into them by what a message quotes.
-          if (!source?.messages.some((message) => plain(message).includes(plain(quote)))) return []
+          if (!words || !source?.messages.some((message) => plain(message).includes(words))) return []
           const id = randomUUID()
           const place = everywhere
             ? { scope: 'global' as const }
             : { scope: 'project' as const, projectId: source.thread.projectId }
-          const words = { summary: text, body: text, quote, category: 'feedback', polarity: 'positive' }
-          memories.save({ id, ...place, ...words, pinned: false })
+          const note = { summary: text, body: text, quote, category: 'feedback', polarity: 'positive' }
+          memories.save({ id, ...place, ...note, pinned: false })
           return [id]
         })
         const learning = readOrBegin()
         const threads = { ...learning.threads }
-        for (const { thread, readTo } of asked) threads[thread.id] = { ...threads[thread.id], readTo }
+        for (const { thread, readUntil } of asked) threads[thread.id] = { ...threads[thread.id], readUntil }
         write({ ...learning, threads, lastAt: new Date().toISOString() })
         return ids
       })
@@ -140,4 +152,9 @@ function textOf(content: unknown): string {
   return text.trim().slice(0, LONGEST_MESSAGE)
 }
 
-const plain = (text: string) => text.toLowerCase().replace(/\s+/g, ' ').trim()
+/** Without marks: agents quote with straight ones, and leave out emphasis. */
+const plain = (text: string) =>
+  text
+    .toLowerCase()
+    .replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
+    .trim()

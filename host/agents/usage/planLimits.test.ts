@@ -27,17 +27,21 @@ it("finds Codex's limits at the end of the session's record, and forgets those t
   const folder = join(home.path, 'sessions', '2026', '12', '28')
   mkdirSync(folder, { recursive: true })
   const line = (used_percent: number) => {
-    const primary = { used_percent, window_minutes: 300, resets_at: 1_900_000_000 }
-    return `${JSON.stringify({ payload: { rate_limits: { primary, secondary: null } } })}\n`
+    const primary = { used_percent, window_minutes: 299, resets_at: 1_900_000_000 }
+    const secondary = { used_percent, window_minutes: 43_200 }
+    return `${JSON.stringify({ payload: { rate_limits: { primary, secondary } } })}\n`
   }
   writeFileSync(
     join(folder, `rollout-2026-12-28T04-25-04-${id}.jsonl`),
     `${line(10)}${line(42)}{"type":"other"}\n`,
   )
   const windows = await readCodexLimits({ kind: 'codex', label: 'Codex', command: '', args: [], home }, id)
-  expect(windows).toMatchObject([{ id: 'session-5h', usedPercent: 42, resetsAt: 1_900_000_000_000 }])
+  expect(windows).toMatchObject([
+    { id: 'session-5h', usedPercent: 42, resetsAt: 1_900_000_000_000 },
+    { id: 'monthly', usedPercent: 42 },
+  ])
   const store = openStore(':memory:')
   savePlanLimits(store, 'codex', windows)
   expect(readPlanLimits(store, 'codex', 1_800_000_000_000)).toEqual(windows)
-  expect(readPlanLimits(store, 'codex', 2_000_000_000_000)).toEqual([])
+  expect(readPlanLimits(store, 'codex', 2_000_000_000_000)).toEqual(windows.slice(1))
 })
