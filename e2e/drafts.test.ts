@@ -109,6 +109,30 @@ journey(
   },
 )
 
+journey(
+  'begins a new thread by keys from wherever one is, and does nothing to threads out of sight',
+  { on: ['desktop'] },
+  async (app) => {
+    const { page, world } = app
+    const isWriting = () => editorOf(app).and(page.locator(':focus')).waitFor()
+    await page.keyboard.press('Control+n')
+    await isWriting()
+    await page.getByRole('button', { name: 'Settings', exact: true }).focus()
+    await page.keyboard.press('Control+n')
+    await isWriting()
+
+    await app.openThread(world.threads.finished)
+    const settings = page.getByRole('searchbox', { name: 'Search settings' })
+    await page.keyboard.press('Control+,')
+    await settings.waitFor()
+    await page.keyboard.press('Control+Shift+A')
+    await page.keyboard.press('Control+n')
+    await settings.waitFor({ state: 'detached' })
+    await isWriting()
+    await app.openThread(world.threads.finished)
+  },
+)
+
 journey('creates, pins and deletes a branch in the picker', { on: ['browser'] }, async (app) => {
   const { page, press, world } = app
   const { tides } = world.projects

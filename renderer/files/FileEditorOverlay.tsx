@@ -8,6 +8,7 @@ import { pathBasename } from '../frame/util/paths.ts'
 import { useCompactLayout } from '../runtime/values/viewport.ts'
 import { PageLayout } from '../shell/frame/PageLayout.tsx'
 import { MobilePageBottomBar } from '../shell/phone/pageSlots.tsx'
+import { useCloseOnEscape } from '../shell/overlays/useCloseOnEscape.ts'
 import { useKeyboardAvoidance } from '../shell/phone/useKeyboardAvoidance.ts'
 import { useFileEditorStore } from '../state/files/useFileEditorStore.ts'
 import { FileEditorPane } from './editor/FileEditorPane.tsx'
@@ -21,6 +22,8 @@ export function FileEditorOverlay({ onClose }: { onClose: () => void }) {
   const pinTab = useFileEditorStore((state) => state.pinTab)
   const isCompact = useCompactLayout()
   const avoidance = useKeyboardAvoidance()
+  const requestClose = () => void requestEditorClose(onClose)
+  const escapeRef = useCloseOnEscape(requestClose)
   const [page, setPage] = useState(activePath ? 'editor' : 'tree')
   const openFile = useCallback((path: string) => {
     useFileEditorStore.getState().openFile(path, 'fullscreen', true).catch(showFailure)
@@ -28,7 +31,6 @@ export function FileEditorOverlay({ onClose }: { onClose: () => void }) {
   }, [])
   if (!root) return null
 
-  const requestClose = () => void requestEditorClose(onClose)
   const tree = !isHomeProjectId(root.projectId) && (
     <ProjectTreeView
       rootContext={root}
@@ -68,7 +70,7 @@ export function FileEditorOverlay({ onClose }: { onClose: () => void }) {
         </span>
       }
       sidebar={
-        <div className="flex h-full min-h-0 flex-col">
+        <div ref={escapeRef} className="flex h-full min-h-0 flex-col">
           <div className="min-h-0 flex-1">{tree}</div>
           <div className="p-2">
             <Button fullWidth variant="ghost" className="justify-start" onPress={requestClose}>

@@ -42,6 +42,7 @@ import { useDraftSelection } from './useDraftSelection.ts'
 import { useDraftSubmit } from './useDraftSubmit.ts'
 import { useDraftTools } from './useDraftTools.ts'
 import { useDraftWorktree } from './useDraftWorktree.ts'
+import { useFocusOnVisit } from './useFocusOnVisit.ts'
 
 const ExperimentCandidatesDock = createDeferredComponent(
   async () => (await import('../experiment/ExperimentCandidatesDock.tsx')).ExperimentCandidatesDock,
@@ -70,6 +71,8 @@ export function DraftComposer(props: ThreadDraftViewProps) {
     switchOn: tools.switchOn,
   })
   const { editor, attachments } = content
+  const takesFocus = props.autoFocusComposer ?? !(isPhone && isTouch)
+  useFocusOnVisit(editor, takesFocus && !isolatedDraft)
   const launch = useDraftSubmit(props, { composerKey, choice, worktree, content, commands, candidates })
   const isPending = launch.isSubmitting || props.submissionPending === true
 
@@ -188,7 +191,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
             ref={editor}
             {...slashList.inputProps}
             // oxlint-disable-next-line jsx-a11y/no-autofocus -- writing is all that this view is for
-            autoFocus={props.autoFocusComposer ?? !(isPhone && isTouch)}
+            autoFocus={takesFocus}
             ariaLabel={t('Message')}
             placeholder={
               props.composerPlaceholder ??

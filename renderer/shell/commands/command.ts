@@ -1,6 +1,9 @@
+import { leavePage } from '../../frame/controls/leavePage.ts'
 import { recordFeatureSignal } from '../../frame/telemetry/useFeatureUsageStore.ts'
 import { type Message, t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { dismissAll } from '../overlays/dismissAll.ts'
+import { isWorkspaceCovered } from '../overlays/useOverlayStack.ts'
 import { evaluateWhenClause, type WhenValues } from './whenClause.ts'
 
 export type CommandRegistryEntry = {
@@ -15,6 +18,8 @@ export type CommandRegistryEntry = {
   showInShortcuts?: boolean
   /** Chords that the shortcuts page shows while the command has no binding. */
   keys?: readonly string[]
+  /** It changes what the panes or the panels beside them show: whatever covers them goes first. */
+  inPanes?: boolean
   run: (args: unknown, context: CommandContext) => unknown
 }
 
@@ -32,7 +37,12 @@ export function runCommand(
   context: CommandContext = {},
 ): void {
   recordFeatureSignal(`command:${command.id}`)
-  new Promise((resolve) => resolve(command.run(args, context))).catch(showFailure)
+  const run = () => void new Promise((resolve) => resolve(command.run(args, context))).catch(showFailure)
+  if (!command.inPanes || !isWorkspaceCovered()) return run()
+  leavePage(() => {
+    dismissAll()
+    run()
+  })
 }
 
 export const commandText = (text: Message | string): string => (typeof text === 'string' ? text : t(text))

@@ -142,7 +142,7 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     id: 'thread.new',
     group: THREAD,
     title: msg('New thread'),
-    when: 'hasProject',
+    inPanes: true,
     run: () => openNewThreadDraft(resolveCommandTarget().project?.id),
   },
   {
@@ -151,6 +151,7 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     title: msg('New thread side by side'),
     subtitle: msg('Start it in a pane of its own'),
     when: 'hasProject',
+    inPanes: true,
     run: withProject(({ id }) => openNewThreadDraftSideBySide(id)),
   },
   {
@@ -192,6 +193,7 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     title: msg('Next thread'),
     subtitle: msg('In this project'),
     when: NAVIGATION,
+    inPanes: true,
     run: withThread((thread) => cycleProjectThread(thread, 'next')),
   },
   {
@@ -200,6 +202,7 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     title: msg('Previous thread'),
     subtitle: msg('In this project'),
     when: NAVIGATION,
+    inPanes: true,
     run: withThread((thread) => cycleProjectThread(thread, 'previous')),
   },
   {
@@ -208,6 +211,7 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     title: msg('Next thread in workspace'),
     subtitle: msg('In the order of the sidebar'),
     when: NAVIGATION,
+    inPanes: true,
     run: withThread((thread) => cycleThread(thread, 'next')),
   },
   {
@@ -216,6 +220,7 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     title: msg('Previous thread in workspace'),
     subtitle: msg('In the order of the sidebar'),
     when: NAVIGATION,
+    inPanes: true,
     run: withThread((thread) => cycleThread(thread, 'previous')),
   },
   {
@@ -224,6 +229,7 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     title: msg('Next recent thread'),
     subtitle: msg('In the order you last viewed them'),
     when: NAVIGATION,
+    inPanes: true,
     run: () => cycleRecentThread(1),
   },
   {
@@ -232,6 +238,7 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     title: msg('Previous recent thread'),
     subtitle: msg('In the order you last viewed them'),
     when: NAVIGATION,
+    inPanes: true,
     run: () => cycleRecentThread(-1),
   },
   {
@@ -239,6 +246,7 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     group: TERMINAL,
     title: msg('Toggle terminal'),
     when: 'hasProject',
+    inPanes: true,
     run: withProject(({ id }, { worktreePath }) =>
       openProjectTerminal(id, worktreePath, { toggleCloseIfActive: true }),
     ),
@@ -251,13 +259,21 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     showInPalette: false,
     run: runTerminalCommand,
   },
-  { id: 'files.open', group: PROJECT, title: msg('Open files'), when: 'hasProject', run: toggleFiles },
+  {
+    id: 'files.open',
+    group: PROJECT,
+    title: msg('Open files'),
+    when: 'hasProject',
+    inPanes: true,
+    run: toggleFiles,
+  },
   {
     id: 'files.toggle',
     group: PROJECT,
     title: msg('Toggle files'),
     subtitle: msg("Show or hide the project's files"),
     when: 'hasProject',
+    inPanes: true,
     run: toggleFiles,
   },
   {
@@ -265,6 +281,7 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     group: PROJECT,
     title: msg('Review changes'),
     when: 'hasProject',
+    inPanes: true,
     run: withProject(({ id }, { worktreePath, thread }) => openGitReview(id, worktreePath, thread?.id)),
   },
   {
@@ -329,6 +346,7 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     title: msg('Toggle browser'),
     subtitle: msg('Show or hide the built-in browser'),
     isOffered: () => selectBrowserPanelAvailable(useRemoteServersStore.getState()),
+    inPanes: true,
     run: toggleBrowserPanel,
   },
   {

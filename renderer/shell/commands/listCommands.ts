@@ -11,12 +11,16 @@ import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcom
 import { reconcileUncertainThreadCommand } from '../../threads/actions/outcomes/reconcileUncertainThreadCommand.ts'
 import { warnUncertainThreadCommand } from '../../threads/actions/outcomes/warnUncertainThreadCommand.ts'
 import { runProjectAction } from '../../threads/actions/terminals/projectActions.ts'
+import { isWorkspaceCovered } from '../overlays/useOverlayStack.ts'
 import type { CommandRegistryEntry } from './command.ts'
 import { listBuiltinCommands } from './listBuiltinCommands.ts'
 import { resolveCommandTarget } from './resolveCommandTarget.ts'
 
 const CHANGES_HOST =
   /^(project\.(add|settings)|thread\.(new|archive|star|rename)|terminal\.command|editor\.save|script|chat\.command)\b/
+
+/** What becomes of a thread has to be seen. */
+const CHANGES_THREAD = /^(thread\.(archive|star|rename)|chat\.command)\b/
 
 /** The built-in commands, the actions of the project in view and the slash commands of the focused thread. */
 export function listCommands(): CommandRegistryEntry[] {
@@ -28,7 +32,10 @@ export function listCommands(): CommandRegistryEntry[] {
     ...(project ? buildProjectActionEntries(project, worktreePath) : []),
     ...(thread?.slashCommands?.map((command) => buildSlashCommandEntry(thread, command)) ?? []),
   ]
-  return isWatching ? commands.filter(({ id }) => !CHANGES_HOST.test(id)) : commands
+  const isCovered = isWorkspaceCovered()
+  return commands.filter(
+    ({ id }) => !(isWatching && CHANGES_HOST.test(id)) && !(isCovered && CHANGES_THREAD.test(id)),
+  )
 }
 
 function buildProjectActionEntries(
@@ -42,6 +49,7 @@ function buildProjectActionEntries(
     group: msg('Project actions'),
     keywords: [command ?? '', 'project action', 'script'],
     when: 'hasProject',
+    inPanes: true,
     run: () => runProjectAction(project.id, id, worktreePath),
   }))
 }
