@@ -4,7 +4,7 @@ import type { PrDetails, PrSummary } from '../../contracts/records/git/pullReque
 import { EMPTY_GIT_STATE_SNAPSHOT, type GitStateSnapshot } from '../../contracts/wire/gitStateDelta.ts'
 import { testThread } from '../app/testStore.ts'
 import { applyGitStateSnapshot } from './applyGitStateSnapshot.ts'
-import { mainBranchPrKey } from './prKeys.ts'
+import { branchPrKey, listedPrKey, mainBranchPrKey, prDetailsKey } from './prKeys.ts'
 import { summarizeThreadFolders } from './remoteGitSummaries.ts'
 import { summaryHasUnknownChanges } from './summaryGitStatus.ts'
 import { useGitStatusStore } from './useGitStatusStore.ts'
@@ -145,6 +145,18 @@ it('forgets a worktree that went, unless another project lists it', () => {
   store().setWorktrees('p1', [])
   expect(Object.keys(store().worktreeStatuses)).toEqual(['/shared'])
   expect(store().prData).toEqual({ '/shared': null })
+})
+
+it('forgets the pull requests of a project that is gone, and no others', () => {
+  const keysOf = (id: string) => [mainBranchPrKey(id), branchPrKey(id, 'fix'), listedPrKey(id, 'fix', 7)]
+  const others = [...keysOf('p10'), '/other']
+  store().setWorktrees('p1', [{ path: '/tree', branch: 'fix', commit: 'a', isMain: false }])
+  useGitStatusStore.setState({ prData: {} })
+  for (const key of [...keysOf('p1'), '/tree', ...others]) store().setPrData(key, pr())
+  store().setPrDiff(prDetailsKey('p1', 7), 'diff')
+  store().forgetProject('p1')
+  expect(Object.keys(store().prData)).toEqual(others)
+  expect(store().prDiffs).toEqual({})
 })
 
 it("takes over what a host's snapshot changed, and nothing twice", () => {

@@ -100,6 +100,11 @@ export const useGitStatusStore = create<GitStatusState & GitStatusActions>()(
       forgetProject: (projectId) =>
         set((state) => {
           const keys = (state.worktrees[projectId] ?? []).map(({ path }) => worktreeKey(projectId, path))
+          /** See `prKeys.ts`. */
+          const ofProject = (record: Record<string, unknown>) =>
+            Object.keys(record).filter(
+              (key) => key.startsWith(`${projectId}\0`) || key.startsWith(`${projectId}#`),
+            )
           return {
             statuses: dropKey(state.statuses, projectId),
             branches: dropKey(state.branches, projectId),
@@ -107,6 +112,11 @@ export const useGitStatusStore = create<GitStatusState & GitStatusActions>()(
             ghAvailable: dropKey(state.ghAvailable, projectId),
             worktreeStatuses: dropKeys(state.worktreeStatuses, keys),
             worktreeSourceInfo: dropKeys(state.worktreeSourceInfo, keys),
+            prData: dropKeys(state.prData, [...keys, ...ofProject(state.prData)]),
+            prFiles: dropKeys(state.prFiles, ofProject(state.prFiles)),
+            prDiffs: dropKeys(state.prDiffs, ofProject(state.prDiffs)),
+            prDetails: dropKeys(state.prDetails, ofProject(state.prDetails)),
+            githubPollingProblems: dropKey(state.githubPollingProblems, projectId),
           }
         }),
       setWorktreeStatus: (key, status) =>
