@@ -69,7 +69,13 @@ export function textOfMessage({ type, payload, streams }: MessageRow): string {
 /** All words in any order, each perhaps only begun. Nothing in it is an operator of the index. */
 export function matchAllWords(query: string): string {
   // The index would go through what it has of a word once for each time that it's asked for.
-  return [...new Set(separateSigns(query).toLowerCase().split(/[\s"\0]+/))]
+  return [
+    ...new Set(
+      separateSigns(query)
+        .toLowerCase()
+        .split(/[\s"\0]+/),
+    ),
+  ]
     .filter((word) => /[\p{L}\p{N}]/u.test(word))
     .map((word) => `"${word}"${/[\p{L}\p{M}\p{N}]$/u.test(word) ? '*' : ''}`)
     .join(' ')
