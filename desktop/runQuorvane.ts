@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { appVersion, launchHost, offerToBrowser, openToNetwork } from '../host/hostProcess.ts'
@@ -29,6 +29,8 @@ export type RunOptions = Pick<DesktopOptions, 'dataDir' | 'preload' | 'relaunch'
 }
 
 const PANEL_TRIES = 20
+/** What the user has typed: the command of an installed package, or that of a checkout. */
+const START = basename(process.argv[1] ?? '').startsWith('quorvane') ? 'quorvane' : 'npm start'
 
 export type Running = { pairingLink?: () => string; close(): Promise<void> }
 
@@ -41,7 +43,7 @@ export async function runQuorvane(options: RunOptions): Promise<Running | undefi
   if (options.isMinimized) return undefined
   if (runsSinceBefore(fileURLToPath(import.meta.url), dataDir)) {
     console.log(
-      'Quorvane still runs as it was before its update. Press Ctrl+C where it runs, then run npm start again.',
+      `Quorvane still runs as it was before its update. Press Ctrl+C where it runs, then run ${START} again.`,
     )
   }
   if (options.opensToNetwork)
@@ -68,7 +70,7 @@ async function runOwnHost(options: RunOptions): Promise<Running> {
     console.log(
       tray?.isShown()
         ? 'The window is closed and your agents go on. Its icon beside the clock opens it again, and ends Quorvane.'
-        : 'The window is closed and your agents go on. Run npm start again to open it; Ctrl+C ends Quorvane.',
+        : `The window is closed and your agents go on. Run ${START} again to open it; Ctrl+C ends Quorvane.`,
     )
   }
   const wantsWindow = view === 'window' || view === 'quick'

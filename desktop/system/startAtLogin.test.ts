@@ -6,7 +6,8 @@ import { followLoginSettings, loginFile, runKeyCommand } from './startAtLogin.ts
 import type { Command } from './systemCommands.ts'
 
 const HOSTILE = '/my $(id) `id` "files" \\ 100%f/start.mjs'
-const login = { home: '/home/grace', path: '/usr/bin:/opt/node 24/bin', command: ['/usr/bin/node', HOSTILE] }
+const variables = { PATH: '/usr/bin:/opt/node 24/bin', CHROMIUM_PATH: '/opt/my browser' }
+const login = { home: '/home/grace', variables, command: ['/usr/bin/node', HOSTILE] }
 
 it('names a program to a Linux desktop so that it gets each argument as it is', () => {
   const { path, content } = loginFile('linux', login)
@@ -16,13 +17,19 @@ it('names a program to a Linux desktop so that it gets each argument as it is', 
   const value = /^Exec=(.*)$/m.exec(content)![1]!
   const line = value.replaceAll('\\\\', '\\').replaceAll('%%', '%')
   const { stdout } = spawnSync('sh', ['-c', `printf '%s\\n' ${line}`], { encoding: 'utf8' })
-  expect(stdout.split('\n').slice(0, -1)).toEqual(['env', `PATH=${login.path}`, ...login.command])
+  expect(stdout.split('\n').slice(0, -1)).toEqual([
+    'env',
+    `PATH=${variables.PATH}`,
+    `CHROMIUM_PATH=${variables.CHROMIUM_PATH}`,
+    ...login.command,
+  ])
 })
 
 it('names it to a Mac', () => {
   const { path, content } = loginFile('darwin', { ...login, command: ['/usr/bin/node', '/a <b> & c'] })
   expect(path).toBe('/home/grace/Library/LaunchAgents/quorvane.plist')
   expect(content).toContain('<string>/a &lt;b&gt; &amp; c</string>')
+  expect(content).toContain('<key>CHROMIUM_PATH</key><string>/opt/my browser</string>')
 })
 
 it('keeps the list of Windows as the settings say', () => {

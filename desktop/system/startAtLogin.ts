@@ -11,11 +11,18 @@ import type { Command } from './systemCommands.ts'
 export const LOGIN_SWITCHES: readonly string[] =
   process.platform === 'win32' ? [] : ['autostart', 'no-autostart']
 
-type Login = { home: string; configHome?: string | undefined; path: string; command: readonly string[] }
+type Login = {
+  home: string
+  configHome?: string | undefined
+  /** What a shell's own start-up file sets, the desktop doesn't have: agents and browser would not be found. */
+  variables: Record<string, string>
+  command: readonly string[]
+}
 
 /** A file that has the system start us when the user signs in. */
 export function loginFile(platform: NodeJS.Platform, login: Login): { path: string; content: string } {
-  const { home, configHome, path, command } = login
+  const { home, configHome, command } = login
+  const variables = Object.entries(login.variables)
   if (platform === 'darwin') {
     return {
       path: posix.join(home, 'Library/LaunchAgents/quorvane.plist'),
@@ -23,7 +30,9 @@ export function loginFile(platform: NodeJS.Platform, login: Login): { path: stri
 <plist version="1.0"><dict>
   <key>Label</key><string>quorvane</string>
   <key>RunAtLoad</key><true/>
-  <key>EnvironmentVariables</key><dict><key>PATH</key><string>${escapeXml(path)}</string></dict>
+  <key>EnvironmentVariables</key><dict>
+${variables.map(([name, value]) => `    <key>${name}</key><string>${escapeXml(value)}</string>`).join('\n')}
+  </dict>
   <key>ProgramArguments</key><array>
 ${command.map((part) => `    <string>${escapeXml(part)}</string>`).join('\n')}
   </array>
@@ -31,8 +40,9 @@ ${command.map((part) => `    <string>${escapeXml(part)}</string>`).join('\n')}
 `,
     }
   }
-  // What a shell's own start-up file adds to PATH, the desktop doesn't have, and agents would not be found.
-  const exec = ['env', `PATH=${path}`, ...command].map(quoteForDesktopEntry).join(' ')
+  const exec = ['env', ...variables.map(([name, value]) => `${name}=${value}`), ...command]
+    .map(quoteForDesktopEntry)
+    .join(' ')
   return {
     path: posix.join(configHome || posix.join(home, '.config'), 'autostart/quorvane.desktop'),
     content: `[Desktop Entry]\nType=Application\nName=Quorvane\nExec=${exec}\nTerminal=false\n`,
@@ -58,7 +68,10 @@ export function startAtLogin(isWanted: boolean): void {
   const { path, content } = loginFile(process.platform, {
     home: homedir(),
     configHome: process.env.XDG_CONFIG_HOME,
-    path: process.env.PATH ?? '',
+    variables: {
+      PATH: process.env.PATH ?? '',
+      ...(process.env.CHROMIUM_PATH && { CHROMIUM_PATH: process.env.CHROMIUM_PATH }),
+    },
     command: ownCommand(['--minimized']),
   })
   if (isWanted) {
