@@ -5,6 +5,7 @@ import type { Project } from '../../renderer/contracts/records/projects/project.
 import type { ThreadCommandOf } from '../../renderer/contracts/records/threads/threadCommand.ts'
 import { startAgentSession } from '../agents/agentSession.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
+import { configWithChoices, type SessionChoice } from '../agents/sessionOptions.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Commit } from '../http/commandReceipts.ts'
 import { HostError } from '../http/hostError.ts'
@@ -28,14 +29,21 @@ export async function importSession(
     throw new HostError(404, 'session_not_found', 'The agent no longer has this session.')
   }
   const cwd = session.cwd && existsSync(session.cwd) ? session.cwd : locationHostPath(project.location)
-  const updates = await replay(agents.require(agentKind), providerSessionId, cwd, host.appVersion)
+  const { updates, choices } = await replay(
+    agents.require(agentKind),
+    providerSessionId,
+    cwd,
+    host.appVersion,
+  )
   const events = fitEvents(threadId, replayToEvents(threadId, updates))
 
   commit(() => {
     // Another window may have been quicker.
     requireRoom(host, command)
     const now = new Date().toISOString()
-    const config = { model, importedFrom: { path, importedAt: now } }
+    // The session goes on as it was set up, not as a new one would be: the composer must not show other permissions.
+    const config = configWithChoices({ model, importedFrom: { path, importedAt: now } }, choices)
+    if (model) config.model = model
     const title = command.title || session.title || providerSessionId
     host.catalog.saveThread({
       ...newThread({ id: threadId, projectId, title, agentKind, config }, {}),
@@ -65,7 +73,7 @@ async function replay(
   sessionId: string,
   cwd: string,
   appVersion: string,
-): Promise<SessionUpdate[]> {
+): Promise<{ updates: SessionUpdate[]; choices: readonly SessionChoice[] }> {
   const updates: SessionUpdate[] = []
   const nothing = () => undefined
   const refusal = (reason: string) =>
@@ -91,5 +99,5 @@ async function replay(
   })
   await session.close()
   if (!session.isResumed) throw refusal('It may need the folder in which the session took place.')
-  return updates
+  return { updates, choices: session.choices }
 }

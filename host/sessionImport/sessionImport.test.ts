@@ -59,6 +59,8 @@ it('imports a session once, with its history, and goes on in it', async () => {
   const lines = await readConversation(client, threadId)
   expect([lines[0], lines.at(-1)]).toEqual(['user: Why is the oven cold?', 'agent: Nobody lit it.'])
   expect((await history()).runtimeItems.map(({ type }) => type)).toContain('command_execution')
+  // What the composer shows before the first message is what the session will do.
+  expect((await history()).thread.config).toMatchObject({ model: config.model, approvalPolicy: 'ask' })
 
   await expect(importAs(threadId, 'oven')).rejects.toMatchObject({ code: 'thread_already_exists' })
   await expect(importAs(randomUUID(), 'oven')).rejects.toMatchObject({ code: 'session_already_imported' })
