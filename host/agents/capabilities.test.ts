@@ -84,6 +84,11 @@ it('takes models that differ in effort and speed for one, and no others', () => 
     'qwen3-max',
     'o[low]',
     'o[high]',
+    'codex-high',
+    'codex-low',
+    'codex-max',
+    'codex-max-high',
+    'codex-max-low',
   ]
   const availableModels = ids.map((modelId) => ({ modelId, name: modelId.replace(/[[\]-]+/g, ' ').trim() }))
   const choices = readSessionChoices({ models: { currentModelId: 'gpt-5', availableModels } })
@@ -91,10 +96,12 @@ it('takes models that differ in effort and speed for one, and no others', () => 
   expect(families.map(({ model, label, members }) => [model, label, members.length])).toEqual([
     ['gpt-5', 'gpt 5', 4],
     ['o[low]', 'o', 2],
+    ['codex-high', 'codex', 2],
+    ['codex-max', 'codex max', 3],
   ])
   expect(families[0]!.members[2]).toMatchObject({ effort: 'high', fast: true })
   // Nobody is offered a switch that no model has.
-  expect(families.map(({ bindings }) => bindings.fast)).toEqual(['model', 'config'])
+  expect(families.map(({ bindings }) => bindings.fast)).toEqual(['model', 'config', 'config', 'config'])
 })
 
 it('tells skills from commands, however their agent marks them', () => {

@@ -31,9 +31,13 @@ export function effortsInBrackets(models: readonly { modelId: string }[]): Recor
  * with several efforts are taken for variants.
  */
 export function findModelFamilies(models: readonly Listed[]): ModelFamily[] {
+  const bases = new Set(models.map(({ value }) => readModelVariant(value).base))
   const byBase = new Map<string, (Listed & ModelVariant)[]>()
   for (const model of models) {
-    const variant = readModelVariant(model.value)
+    const { fast, ...read } = readModelVariant(model.value)
+    const plain = fast ? model.value.slice(0, -'-fast'.length) : model.value
+    // Beside "codex-max-high", "codex-max" is a model with efforts of its own, and no effort of "codex".
+    const variant = bases.has(plain) ? { base: plain, fast } : { ...read, fast }
     byBase.set(variant.base, [...(byBase.get(variant.base) ?? []), { ...model, ...variant }])
   }
   return [...byBase].flatMap(([base, variants]) => {
