@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { readdirSync, statSync } from 'node:fs'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { setInterval } from 'node:timers/promises'
@@ -26,25 +26,43 @@ async function sendSlowly(response: ServerResponse, mayEnd: () => boolean) {
   }
 }
 
-journey('pauses a download and takes it up again', { on: ['desktop'] }, async (app) => {
-  const { page, press, world } = app
-  let isResumed = false
-  const site = createServer((_request, response) => void sendSlowly(response, () => isResumed))
-  site.listen(0, '127.0.0.1')
-  onTestFinished(() => void site.close())
-  await openBrowser(app)
-  await page
-    .getByRole('combobox', { name: 'Address' })
-    .fill(`http://127.0.0.1:${(site.address() as AddressInfo).port}/`)
-  await page.keyboard.press('Enter')
-  await press(page.getByRole('button', { name: 'Browser menu' }))
-  await press(page.getByRole('menuitem', { name: 'Downloads', exact: true }))
-  await press(page.getByRole('button', { name: 'Pause' }))
-  await page.getByText('Paused').waitFor()
-  isResumed = true
-  await page.waitForTimeout(2000)
-  await page.getByText('Paused').waitFor()
-  await press(page.getByRole('button', { name: 'Resume' }))
-  await page.getByRole('button', { name: 'Show in folder' }).waitFor()
-  expect(statSync(`${world.home}/Downloads/flour prices.bin`).size).toBe(SIZE)
-})
+journey(
+  'pauses a download and takes it up again, and asks about files that nobody pressed for',
+  { on: ['desktop'] },
+  async (app) => {
+    const { page, press, world } = app
+    let isResumed = false
+    const site = createServer(({ url }, response) => {
+      if (url === '/shop')
+        response.end('<title>Shop</title><iframe src="/rye"></iframe><iframe src="/spelt"></iframe>')
+      else void sendSlowly(response, () => isResumed)
+    })
+    site.listen(0, '127.0.0.1')
+    onTestFinished(() => void site.close())
+    const visit = async (path: string) => {
+      const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}${path}`
+      await page.getByRole('combobox', { name: 'Address' }).fill(address)
+      await page.keyboard.press('Enter')
+    }
+    await openBrowser(app)
+    await visit('/')
+    await press(page.getByRole('button', { name: 'Browser menu' }))
+    await press(page.getByRole('menuitem', { name: 'Downloads', exact: true }))
+    await press(page.getByRole('button', { name: 'Pause' }))
+    await page.getByText('Paused').waitFor()
+    isResumed = true
+    await page.waitForTimeout(2000)
+    await page.getByText('Paused').waitFor()
+    await press(page.getByRole('button', { name: 'Resume' }))
+    await page.getByRole('button', { name: 'Show in folder' }).waitFor()
+    expect(statSync(`${world.home}/Downloads/flour prices.bin`).size).toBe(SIZE)
+
+    // The press on Enter is good for one of the two.
+    await visit('/shop')
+    await expect.poll(() => readdirSync(`${world.home}/Downloads`).length).toBe(2)
+    const question = page.getByRole('alertdialog').filter({ hasText: 'A page wants to save a file' })
+    await press(question.getByRole('button', { name: 'Downloads' }))
+    await press(page.getByRole('button', { name: 'Resume' }))
+    await expect.poll(() => readdirSync(`${world.home}/Downloads`).length).toBe(3)
+  },
+)

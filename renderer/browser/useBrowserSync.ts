@@ -1,6 +1,12 @@
 import { useEffect } from 'react'
 import { ignoreFailure } from '../contracts/helpers/ignoreFailure.ts'
-import { BrowserEventSchema, type BrowserEvent } from '../contracts/records/hosts/browser.ts'
+import {
+  BrowserEventSchema,
+  type BrowserDownload,
+  type BrowserEvent,
+} from '../contracts/records/hosts/browser.ts'
+import { t } from '../frame/text/t.ts'
+import { toast } from '../frame/toast/toast.ts'
 import { selectBrowserPanelAvailable } from '../remote/browserClient/selectBoundServer.ts'
 import { useRemoteServersStore } from '../remote/servers/store.ts'
 import { callHost, readBridge } from '../runtime/bridge.ts'
@@ -64,8 +70,13 @@ export function applyBrowserEvent(event: BrowserEvent): void {
       return useBrowserFindStore.getState().open(event.tabId)
     case 'find-result':
       return useBrowserFindStore.getState().applyResult(event.result)
-    case 'download-updated':
-      return useBrowserDownloadsStore.getState().upsertDownload(event.download)
+    case 'download-updated': {
+      const { downloads, upsertDownload } = useBrowserDownloadsStore.getState()
+      const isNew = !downloads.some(({ id }) => id === event.download.id)
+      upsertDownload(event.download)
+      if (isNew && event.download.state === 'paused' && isMainWindow()) tellOfOfferedFile(event.download)
+      return
+    }
     case 'download-removed':
       return useBrowserDownloadsStore.getState().removeDownload(event.downloadId)
     case 'credentials-updated':
@@ -83,6 +94,21 @@ export function applyBrowserEvent(event: BrowserEvent): void {
     case 'usage-login-device-code-cleared':
       return tabs.clearUsageLoginDeviceCode(event.providerId)
   }
+}
+
+let offer: string | undefined
+
+/** Nobody pressed for it, or not for so many. One note is enough for a page that hands out several. */
+function tellOfOfferedFile({ filename }: BrowserDownload): void {
+  if (offer !== undefined) toast.close(offer)
+  offer = toast.warning(t('A page wants to save a file'), {
+    description: filename,
+    timeout: 15_000,
+    actionProps: {
+      children: t('Downloads'),
+      onPress: () => ignoreFailure(callHost('browserOpenInternalPage', { page: 'downloads' })),
+    },
+  })
 }
 
 const isMainWindow = () => readBridge()?.windowKind === 'main'
