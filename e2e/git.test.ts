@@ -261,12 +261,15 @@ journey(
   async (app) => {
     const { page, press, world } = app
     await openReview(app)
-    await press(button(app, 'Resolve with Gemini'))
+    const count = async () => (await world.client.get<{ threads: unknown[] }>('/api/snapshot')).threads.length
+    const before = await count()
+    await button(app, 'Resolve with Gemini').dblclick()
     await page
       .getByText(/remove all conflict markers/)
       .first()
       .waitFor()
     await page.getByText('Both prices are in.').first().waitFor()
+    expect(await count()).toBe(before + 1)
     await press(button(app, 'Abort merge'))
     await press(page.getByRole('alertdialog').getByRole('button', { name: 'Abort merge' }))
     await page.getByText('Everything is committed.').waitFor()

@@ -11,6 +11,7 @@ import { procedure, type Procedure, type ProcedureCall } from '../http/procedure
 import { requireRoomFor } from '../settings/requireRoomFor.ts'
 import type { AgentRegistry } from './agentRegistry.ts'
 import { askOnce } from './askOnce.ts'
+import { plainTitle } from './plainTitle.ts'
 
 /** Enough of a change to describe it; models read no more with profit. */
 const MAX_DIFF_LENGTH = 60_000
@@ -45,12 +46,7 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
     procedure('generateTitle', async (request, call) => {
       const task = 'Write a title of at most six words for a conversation that begins with the request below.'
       const title = await write(request, call, task, request.prompt.slice(0, 8000))
-      return {
-        title: title
-          .split('\n')[0]!
-          .replace(/^["'“]|["'”.]$/g, '')
-          .slice(0, 80),
-      }
+      return { title: plainTitle(title).slice(0, 80) }
     }),
     procedure('generateCommitMessage', async (request, call) => {
       const folder = locationHostPath(request.projectLocation)

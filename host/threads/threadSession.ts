@@ -24,6 +24,7 @@ import { describeCommands } from '../agents/capabilities.ts'
 import { configWithChoices, toThreadOptions } from '../agents/sessionOptions.ts'
 import { isCodexAtWork, readCodexGoal } from '../agents/goals/codexGoal.ts'
 import { followGoal, type FollowedGoal, type GoalChange } from '../agents/goals/followGoal.ts'
+import { plainTitle } from '../agents/plainTitle.ts'
 import { createUpdateMapper, errorItem } from '../agents/updateMapper.ts'
 import { readCodexLimits, windowsOfQuota } from '../agents/usage/planLimits.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
@@ -481,7 +482,7 @@ export class ThreadSession {
   #onUpdate(update: SessionUpdate, subSessionId: string | undefined): void {
     if (update.sessionUpdate === 'session_info_update') {
       // Some agents take the whole first message, with all that they were told beside it.
-      const title = update.title?.trim().split('\n')[0]
+      const title = update.title && plainTitle(update.title)
       if (title && !subSessionId && !isHandoffIntro(title)) this.#options.onTitle(title)
       return
     }

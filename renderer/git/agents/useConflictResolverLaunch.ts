@@ -1,9 +1,12 @@
 import { useHostAgentStatuses } from '../../agents/statuses/hostAgentStatuses.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
+import { isTurnActiveStatus } from '../../contracts/records/threads/thread.ts'
 import { readSharedSettings, useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { createAndLaunchThread } from '../../threads/actions/launch/createAndLaunchThread.ts'
+import { navigateToThread } from '../../threads/actions/navigation/navigateToThread.ts'
 import { ports } from '../../threads/ports.ts'
 import type { ReviewTarget } from '../reviewTarget.ts'
 import {
@@ -24,6 +27,20 @@ export function useConflictResolverLaunch(target: ReviewTarget, conflicts: reado
   )
 
   function handleResolveWithAgent(): void {
+    // A second agent would write into the same files.
+    const atWork = useAppStore
+      .getState()
+      .threads.find(
+        (thread) =>
+          thread.config.freeEdits?.length &&
+          isTurnActiveStatus(thread.status) &&
+          thread.projectId === project.id &&
+          (thread.worktreePath ?? undefined) === worktreePath,
+      )
+    if (atWork) {
+      usePanelStore.getState().setGitOverlayOpen(false)
+      return navigateToThread(atWork.id, { focusComposer: true })
+    }
     const settings = getConflictResolverSettings(projectLocation.kind, readSharedSettings())
     const paths = conflicts.map(({ path }) => path)
     const launch = planConflictResolverLaunch(settings, statuses, paths)
