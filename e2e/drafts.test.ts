@@ -7,6 +7,7 @@ import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
 import { installStandInAgent } from './world/standInAgent.ts'
 import { hoverUntil } from './steps/hoverUntil.ts'
+import { addOnScreenKeyboard, keyboardOn } from './steps/onScreenKeyboard.ts'
 import { picker } from './steps/picker.ts'
 
 const editorOf = ({ page }: Pick<App, 'page'>) => page.getByRole('textbox', { name: 'Message' })
@@ -130,6 +131,32 @@ journey(
     await settings.waitFor({ state: 'detached' })
     await isWriting()
     await app.openThread(world.threads.finished)
+  },
+)
+
+journey(
+  "reaches all around a new message while a phone's keyboard is open",
+  { on: ['phone'] },
+  async (app) => {
+    const { page, press } = app
+    await addOnScreenKeyboard(page)
+    await press(page.getByRole('button', { name: /^New thread in / }))
+    await keyboardOn(page).waitFor()
+    await press(page.getByRole('button', { name: 'Switch project' }))
+    await press(page.getByRole('dialog').getByText('handbook', { exact: true }))
+    await press(editorOf(app))
+    await keyboardOn(page).waitFor()
+    await press(picker(page, 'Model'))
+    // The search has a keyboard of its own, which goes with the menu. The message stays open.
+    await press(page.getByRole('combobox', { name: 'Search models' }))
+    await keyboardOn(page).waitFor()
+    await press(page.getByRole('option', { name: /^Quick/ }))
+    await keyboardOn(page).waitFor({ state: 'detached' })
+    await press(editorOf(app))
+    await page.keyboard.type('Sum up the chapters')
+    await press(page.getByRole('button', { name: 'Send', exact: true }))
+    await page.locator('[data-user-message]', { hasText: 'Sum up the chapters' }).waitFor()
+    await page.getByText('handbook', { exact: true }).waitFor()
   },
 )
 

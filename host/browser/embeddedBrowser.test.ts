@@ -25,6 +25,8 @@ const PAGES: Record<string, string> = {
     <input style="position: fixed; top: 300px; left: 0; height: 60px; width: 300px" oninput="document.title = this.value">
     <script>setTimeout(() => (document.title = 'Open shop'), 50)</script>
     <link rel="icon" href="/icon.svg">`,
+  '/form': `<title>Form</title><input style="display: block; margin: 300px 0; height: 60px; width: 300px">
+    <script>addEventListener('scroll', () => (document.title = 'In sight'))</script>`,
   '/cart': '<title>Cart</title>Nothing yet',
   '/long': `<title>Long</title><body style="margin: 0"><div style="height: 3000px"></div>
     <div id="card"></div><script>
@@ -112,6 +114,22 @@ it('lays a page out for the phone that shows it, and takes taps where they are i
   socket.send({ type: 'browser-input', input: { kind: 'tap', x: 100, y: 330 } })
   socket.send({ type: 'browser-input', input: { kind: 'insert-text', text: 'Ada' } })
   await expect.poll(() => titles(host)).toEqual(['Ada'])
+})
+
+it("keeps the field in sight for which a phone's keyboard takes half of the page", async () => {
+  const [host, site] = [await startTestHost(), await startSite()]
+  const socket = await host.client.connect()
+  await host.callAsWindow('browserCreateTab', { url: `${site}/form` })
+  const watch = async (height: number) => {
+    socket.send({ type: 'browser-watch', size: { width: 390, height, pixelRatio: 3 } })
+    await socket.next(
+      (frame) => frame.type === 'browser-frame' && Math.round(frame.metadata.deviceHeight) === height,
+    )
+  }
+  await watch(640)
+  socket.send({ type: 'browser-input', input: { kind: 'tap', x: 100, y: 330 } })
+  await watch(240)
+  await expect.poll(() => titles(host)).toEqual(['In sight'])
 })
 
 it('shows the list of a choice in the page, where a finger can choose from it', async () => {

@@ -40,6 +40,21 @@ type OpenOptions = {
   by?: Opener
 }
 
+/**
+ * A phone's keyboard has taken half of the page, and the field that it was opened for may lie in that half. The page hears
+ * of its new size when it is drawn next.
+ */
+const KEEP_FIELD_IN_SIGHT = `() => {
+  const show = () => {
+    let field = document.activeElement
+    while (field?.shadowRoot?.activeElement) field = field.shadowRoot.activeElement
+    if (field?.matches('input, textarea, [contenteditable]')) field.scrollIntoView({ block: 'nearest' })
+  }
+  show()
+  addEventListener('resize', show, { once: true })
+  setTimeout(() => removeEventListener('resize', show), 1000)
+}`
+
 type MirrorNews = HostSocketFrameOf<'browser-question' | 'browser-copied'>
 export type TellMirror = (news: MirrorNews) => void
 export type EmbeddedBrowser = ReturnType<typeof createEmbeddedBrowser>
@@ -262,10 +277,11 @@ export function createEmbeddedBrowser({
 
   async function measure(tabId: string, page: LivePage) {
     const { zoomFactor, deviceEmulation } = tabs.require(tabId)
+    const isMirrored = [...mirrors].some((mirror) => mirror.tabId === tabId)
     const { told, drawn, density } = pageMetrics(sizes.get(tabId) ?? FIRST_PAGE_SIZE, {
       zoom: zoomFactor,
       emulated: deviceEmulation,
-      isMirrored: [...mirrors].some((mirror) => mirror.tabId === tabId),
+      isMirrored,
     })
     await page.target.send('Emulation.setDeviceMetricsOverride', told)
     page.stream.density = density
@@ -273,6 +289,7 @@ export function createEmbeddedBrowser({
     // command outdated: pages must open all the same in a browser that has it no more.
     await page.target.send('Emulation.setVisibleSize', drawn).catch(() => undefined)
     await page.target.send('Emulation.setTouchEmulationEnabled', { enabled: deviceEmulation?.touch ?? false })
+    if (isMirrored) ignoreFailure(page.call(KEEP_FIELD_IN_SIGHT))
   }
 
   /** One that is caught in its own script takes no size before it ends. */

@@ -65,10 +65,18 @@ export function MobileHomeActions() {
   ]
   return (
     <div className="m-home-actions">
-      <MobileCircleButton aria-label={t('Search')} onPress={() => usePaletteStore.getState().open()}>
+      <MobileCircleButton
+        aria-label={t('Search')}
+        className="quorvane-floating-chrome"
+        onPress={() => usePaletteStore.getState().open()}
+      >
         <Search />
       </MobileCircleButton>
-      <MobileCircleButton aria-label={t('More')} onPress={() => setOpen(true)}>
+      <MobileCircleButton
+        aria-label={t('More')}
+        className="quorvane-floating-chrome"
+        onPress={() => setOpen(true)}
+      >
         <Ellipsis />
       </MobileCircleButton>
       <RowMenu

@@ -1,0 +1,25 @@
+import type { Page } from 'playwright-core'
+
+/**
+ * Emulated phones have no keyboard. From now on one takes the lower part of the page while a text field has the focus,
+ * as on real ones, where it comes and goes a moment later.
+ */
+export const addOnScreenKeyboard = (page: Page): Promise<void> => page.evaluate(showKeyboardWithFields)
+
+function showKeyboardWithFields(): void {
+  const HEIGHT = 300
+  const MOVING_MS = 120
+  const visual = window.visualViewport!
+  const isOpen = () => document.documentElement.hasAttribute('data-test-keyboard')
+  Object.defineProperty(visual, 'height', { get: () => innerHeight - (isOpen() ? HEIGHT : 0) })
+  const follow = () =>
+    setTimeout(() => {
+      const isWriting = document.activeElement!.matches('input, textarea, [contenteditable=true]')
+      if (isWriting === isOpen()) return
+      document.documentElement.toggleAttribute('data-test-keyboard', isWriting)
+      visual.dispatchEvent(new Event('resize'))
+    }, MOVING_MS)
+  for (const type of ['focusin', 'focusout']) document.addEventListener(type, follow)
+}
+
+export const keyboardOn = (page: Page) => page.locator('html[data-test-keyboard]')
