@@ -156,7 +156,7 @@ journey(
     await page.keyboard.type('Sum up the chapters')
     await press(page.getByRole('button', { name: 'Send', exact: true }))
     await page.locator('[data-user-message]', { hasText: 'Sum up the chapters' }).waitFor()
-    await page.getByText('handbook', { exact: true }).waitFor()
+    await page.getByRole('banner').getByText('handbook', { exact: true }).waitFor()
   },
 )
 
