@@ -49,7 +49,7 @@ export function buildTipItems(
           icon: <Lightbulb className="text-success" />,
           content: (
             <>
-              {t(text)} {chord && <KeyHint>{chord}</KeyHint>}
+              {t(text)} {chord && <KeyHint className="pointer-coarse:hidden">{chord}</KeyHint>}
             </>
           ),
           action: { label: t('Try it'), onPress: () => runRegisteredCommand(command) },
