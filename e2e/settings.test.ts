@@ -161,5 +161,9 @@ journey(
     const renaming = { kind: 'update', instanceId: 'work', displayName: 'Office' }
     await world.client.post('/api/settings/agent-profiles/command', renaming)
     await expect.poll(() => name.inputValue()).toBe('Office')
+
+    await page.getByRole('searchbox', { name: 'Search settings' }).fill('registry')
+    await press(button('Agent registry'))
+    await page.getByRole('heading', { name: 'Agent registry' }).waitFor()
   },
 )

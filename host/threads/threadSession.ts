@@ -7,7 +7,6 @@ import type {
 } from '@agentclientprotocol/sdk/unstable'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import type { MemoryEntry } from '../../renderer/contracts/records/extensions/memory.ts'
-import { isHandoffIntro } from '../../renderer/contracts/records/threads/handoffContextIntro.ts'
 import type {
   HostRuntimeItem,
   RuntimeEvent,
@@ -24,7 +23,6 @@ import { describeCommands } from '../agents/capabilities.ts'
 import { configWithChoices, toThreadOptions } from '../agents/sessionOptions.ts'
 import { isCodexAtWork, readCodexGoal } from '../agents/goals/codexGoal.ts'
 import { followGoal, type FollowedGoal, type GoalChange } from '../agents/goals/followGoal.ts'
-import { plainTitle } from '../agents/plainTitle.ts'
 import { createUpdateMapper, errorItem } from '../agents/updateMapper.ts'
 import { readCodexLimits, windowsOfQuota } from '../agents/usage/planLimits.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
@@ -42,6 +40,7 @@ import { allowFreeEdit } from './freeEdits.ts'
 import { createOpenRequests, isAllowed, type OpenRequests } from './openRequests.ts'
 import { isSlashCommand, toPromptBlocks, type PromptInput } from './promptInput.ts'
 import type { ThreadFeed } from './threadFeed.ts'
+import { titleOfAgent } from './titleOfAgent.ts'
 import { VISUAL_FORMATS } from './visualFormats.ts'
 
 type Options = {
@@ -481,9 +480,8 @@ export class ThreadSession {
 
   #onUpdate(update: SessionUpdate, subSessionId: string | undefined): void {
     if (update.sessionUpdate === 'session_info_update') {
-      // Some agents take the whole first message, with all that they were told beside it.
-      const title = update.title && plainTitle(update.title)
-      if (title && !subSessionId && !isHandoffIntro(title)) this.#options.onTitle(title)
+      const title = titleOfAgent(update.title ?? '')
+      if (title && !subSessionId) this.#options.onTitle(title)
       return
     }
     const events = this.#mapper.map(update, subSessionId)

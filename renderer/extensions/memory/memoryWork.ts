@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
@@ -63,6 +64,8 @@ export async function runMemoryDream(refresh: () => Promise<unknown>): Promise<v
     })
   } catch (error) {
     setNotice({ kind: 'error', text: translateErrorMessage(error) })
+    // What was learned before that stays, and can be undone.
+    ignoreFailure(refresh())
   }
   setDreaming(false)
 }

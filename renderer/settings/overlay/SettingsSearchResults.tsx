@@ -2,19 +2,15 @@ import type { ReactNode } from 'react'
 import { t } from '../../frame/text/t.ts'
 import { readWindowKind } from '../search/defineRows.ts'
 import { searchSettings } from '../search/searchSettings.ts'
-import { listSettingsSectionGroups, settingsSectionEntry } from '../sectionList.tsx'
+import { settingsSectionEntry, useSettingsSectionList } from '../sectionList.tsx'
 import { SectionButton } from './SectionButton.tsx'
 import type { SectionLinkProps } from './SettingsSidebar.tsx'
 
 /** In the order of the sidebar: each section whose name matches, and under it its rows that do. */
 export function SettingsSearchResults({ query, ...link }: SectionLinkProps & { query: string }) {
   const results = searchSettings(query, readWindowKind())
-  const rows = listSettingsSectionGroups()
-    .flatMap(({ id, sections }) =>
-      id === 'agents'
-        ? [settingsSectionEntry('agents'), settingsSectionEntry('agentsGeneral'), ...sections]
-        : sections,
-    )
+  const rows = useSettingsSectionList()
+    .flatMap((entry) => (entry.id === 'agentsGeneral' ? [settingsSectionEntry('agents'), entry] : entry))
     .flatMap((entry) => {
       const isNamed = entry.label.toLowerCase().includes(query.toLowerCase())
       return [

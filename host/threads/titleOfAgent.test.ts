@@ -1,0 +1,34 @@
+import { expect, it } from 'vitest'
+import type { MemoryEntry } from '../../renderer/contracts/records/extensions/memory.ts'
+import { leadBriefing } from '../crossagents/briefings.ts'
+import { memoryBriefing } from '../memory/memoryBriefing.ts'
+import { toPromptBlocks } from './promptInput.ts'
+import { titleOfAgent } from './titleOfAgent.ts'
+import { VISUAL_FORMATS } from './visualFormats.ts'
+
+const crew = { policy: 'crew-only', roles: [{ id: 'baker', label: 'Baker' }] }
+const clientContext = {
+  conversationSnapshot: { text: 'We baked.' },
+  browserFocus: { activeTab: { url: 'http://localhost/', title: 'Shop' } },
+}
+const beside = toPromptBlocks({ prompt: '', transcript: 'We baked.', clientContext } as never, '/').flatMap(
+  (block) => (block.type === 'text' && block._meta ? block.text : []),
+)
+
+it.each([
+  memoryBriefing([{ body: 'Use rye.' } as MemoryEntry])!,
+  VISUAL_FORMATS,
+  leadBriefing(crew as never),
+  leadBriefing(undefined),
+  ...beside,
+])('keeps what an agent was told out of the name: %s', (told) => {
+  const flat = told.replace(/\s+/g, ' ')
+  expect(titleOfAgent(`${flat} Bake bread`)).toBeUndefined()
+  expect(titleOfAgent(`Bake bread ${flat}`)).toBe('Bake bread')
+  expect(titleOfAgent(`Bake bread ${flat.slice(0, 15)}…`)).toBe('Bake bread')
+})
+
+it('leaves other names alone', () => {
+  expect(beside).toHaveLength(3)
+  expect(titleOfAgent(' Greet the user…\nas told')).toBe('Greet the user…')
+})

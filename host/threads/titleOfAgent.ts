@@ -1,0 +1,33 @@
+import { isHandoffIntro } from '../../renderer/contracts/records/threads/handoffContextIntro.ts'
+import { plainTitle } from '../agents/plainTitle.ts'
+
+/** How the texts begin that agents are told beside the user's words. */
+const TOLD_BESIDE = [
+  'The user wants you to remember this',
+  'The user looks at this page in the browser',
+  'The conversation so far, which you have no memory of',
+  'Background from another conversation',
+  'This conversation is shown in Quorvane',
+  'You lead a crew of agents',
+  'You no longer lead a crew',
+]
+/** Of a text that was cut off, less than this could be the user's own. */
+const SHORTEST_REST = 12
+
+/**
+ * The name that an agent gives to a conversation. Some take the first words that they were sent, with all that they were
+ * told beside the user's: nothing then, or what the user wrote before that.
+ */
+export function titleOfAgent(given: string): string | undefined {
+  const title = plainTitle(given)
+  if (isHandoffIntro(title)) return undefined
+  const words = title.replace(/\s*(…|\.\.\.)$/, '')
+  const ends = TOLD_BESIDE.flatMap((opening) => {
+    const at = title.indexOf(opening)
+    if (at >= 0) return at
+    for (let length = Math.min(opening.length, words.length); length >= SHORTEST_REST; length -= 1)
+      if (words.endsWith(opening.slice(0, length))) return words.length - length
+    return []
+  })
+  return title.slice(0, Math.min(title.length, ...ends)).trim() || undefined
+}
