@@ -10,8 +10,17 @@ it.each([
 ])('a keyboard that %s', (_name, isAndroid, page, height, offsetTop, offsets, scale = 1) => {
   const visual = { height, offsetTop, pageTop: 0, scale }
   const { liftOffset, visibilityOffset } = keyboardGeometry(
-    { isAndroid, innerHeight: page, rootHeight: page, visual },
-    800,
+    { isAndroid, innerWidth: 400, innerHeight: page, rootHeight: page, visual },
+    { innerWidth: 400, baselineExtent: 800 },
   )
   expect([liftOffset, visibilityOffset]).toEqual(offsets)
+})
+
+it.each([true, false])('is not taken for a device that was turned (Android: %s)', (isAndroid) => {
+  const visual = { height: 400, offsetTop: 0, pageTop: 0, scale: 1 }
+  const reading = { isAndroid, innerWidth: 800, innerHeight: 400, rootHeight: 400, visual }
+  const turned = keyboardGeometry(reading, { innerWidth: 400, baselineExtent: 800 })
+  expect(turned.visibilityOffset).toBe(0)
+  const { liftOffset } = keyboardGeometry({ ...reading, visual: { ...visual, height: 150 } }, turned)
+  expect(liftOffset).toBe(250)
 })

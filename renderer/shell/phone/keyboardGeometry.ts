@@ -1,6 +1,7 @@
 /** What the browser says of its viewports, in pixels. */
 export interface ViewportReading {
   isAndroid: boolean
+  innerWidth: number
   innerHeight: number
   rootHeight: number
   visual: { height: number; offsetTop: number; pageTop: number; scale: number }
@@ -10,11 +11,15 @@ export interface ViewportReading {
 const NOISE_PX = 2
 
 /**
- * How much the on-screen keyboard hides, against the tallest the viewport has been. iOS lays the keyboard over the
- * page, so that content must be lifted; Android may shrink the page instead, and then nothing must.
+ * How much the on-screen keyboard hides, against the tallest the viewport has been since the device was turned. iOS lays
+ * the keyboard over the page, so that content must be lifted; Android may shrink the page instead, and then nothing must.
  */
-export function keyboardGeometry(reading: ViewportReading, earlierBaseline: number) {
-  const { isAndroid, innerHeight, rootHeight, visual } = reading
+export function keyboardGeometry(
+  reading: ViewportReading,
+  earlier?: { innerWidth: number; baselineExtent: number },
+) {
+  const { isAndroid, innerWidth, innerHeight, rootHeight, visual } = reading
+  const earlierBaseline = earlier?.innerWidth === innerWidth ? earlier.baselineExtent : 0
   // Two fingers that magnify the page show less of it, too, and no keyboard.
   const isMagnified = visual.scale > 1
   const visualTop = isMagnified ? 0 : Math.max(0, visual.offsetTop, isAndroid ? visual.pageTop : 0)
@@ -26,6 +31,7 @@ export function keyboardGeometry(reading: ViewportReading, earlierBaseline: numb
   const layoutResizeOffset = aboveNoise(baselineExtent - layoutHeight)
   const layoutResizedForKeyboard = isAndroid && layoutResizeOffset > 0
   return {
+    innerWidth,
     baselineExtent,
     visualTop,
     visualBottom,

@@ -12,16 +12,15 @@ export function useKeyboardOffset(isWanted = true): { liftOffset: number; visibi
     if (!visual || !isWanted) return
     const root = document.documentElement
     const isAndroid = detectClientPlatform() === 'android'
-    let baseline = 0
+    let geometry: ReturnType<typeof keyboardGeometry> | undefined
     const measure = () => {
-      const geometry = keyboardGeometry(
-        { isAndroid, innerHeight, rootHeight: root.clientHeight, visual },
-        baseline,
+      geometry = keyboardGeometry(
+        { isAndroid, innerWidth, innerHeight, rootHeight: root.clientHeight, visual },
+        geometry,
       )
-      const { liftOffset, visibilityOffset } = geometry
-      baseline = geometry.baselineExtent
+      const { liftOffset, visibilityOffset, baselineExtent } = geometry
       if (isAndroid) {
-        root.style.setProperty('--m-viewport-baseline-height', `${baseline}px`)
+        root.style.setProperty('--m-viewport-baseline-height', `${baselineExtent}px`)
         root.style.setProperty('--m-keyboard-visibility-offset', `${visibilityOffset}px`)
       }
       traceKeyboard('keyboard-geometry', geometry)

@@ -13,7 +13,15 @@ export function useRoomAboveKeyboard(): void {
   const height = isTablet ? liftOffset : 0
   useLayoutEffect(() => {
     const { style } = document.documentElement
-    if (height > 0) style.setProperty('--keyboard-height', `${height}px`)
-    else style.removeProperty('--keyboard-height')
+    if (height === 0) return
+    style.setProperty('--keyboard-height', `${height}px`)
+    placeMenusAnew()
+    return () => {
+      style.removeProperty('--keyboard-height')
+      placeMenusAnew()
+    }
   }, [height])
 }
+
+/** They have looked where their buttons are when the keyboard moved, and before these moved with it. */
+const placeMenusAnew = () => window.dispatchEvent(new Event('resize'))
