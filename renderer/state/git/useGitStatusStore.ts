@@ -111,7 +111,10 @@ export const useGitStatusStore = create<GitStatusState & GitStatusActions>()(
             worktrees: dropKey(state.worktrees, projectId),
             ghAvailable: dropKey(state.ghAvailable, projectId),
             worktreeStatuses: dropKeys(state.worktreeStatuses, keys),
-            worktreeSourceInfo: dropKeys(state.worktreeSourceInfo, keys),
+            worktreeSourceInfo: dropKeys(state.worktreeSourceInfo, [
+              ...keys,
+              ...ofProject(state.worktreeSourceInfo),
+            ]),
             prData: dropKeys(state.prData, [...keys, ...ofProject(state.prData)]),
             prFiles: dropKeys(state.prFiles, ofProject(state.prFiles)),
             prDiffs: dropKeys(state.prDiffs, ofProject(state.prDiffs)),
