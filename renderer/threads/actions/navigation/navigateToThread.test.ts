@@ -1,10 +1,13 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import { SCOPE_PRESETS, type Scope } from '../../../contracts/wire/scopes.ts'
+import { remoteServers } from '../../../remote/servers/state.ts'
+import type { RemoteServer } from '../../../remote/servers/types.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject, testThread } from '../../../state/app/testStore.ts'
 import { useFileEditorStore } from '../../../state/files/useFileEditorStore.ts'
 import { fillThreadPorts, ports, type HistoryLoadOutcome } from '../../ports.ts'
-import { resumeVisibleInactiveThreads } from '../sessions/resumeThread.ts'
+import { resumeThread, resumeVisibleInactiveThreads } from '../sessions/resumeThread.ts'
 import { showChat, startFakeHost, stopFakeHosts } from '../testActions.ts'
 import { cycleThread } from './cycleThread.ts'
 import { navigateToThread } from './navigateToThread.ts'
@@ -77,6 +80,22 @@ it('lets a thread sleep that was opened to be read, until it is opened again', a
   navigateToThread('a')
   await afterPaint()
   expect(wakened()).toEqual(['a'])
+})
+
+it('leaves an agent asleep that this device may only watch', () => {
+  useAppStore.setState({ threads: [testThread('a', { ...asleep, remoteServerId: 'desk' })] })
+  const pairWith = (scopes: readonly Scope[]) =>
+    remoteServers.setState({
+      servers: [{ desktopId: 'desk', scopes } as RemoteServer],
+      runtime: { desk: { status: 'online', projects: [], threads: [] } },
+    })
+  pairWith(SCOPE_PRESETS.viewer)
+  resumeThread('a')
+  expect(wakened()).toEqual([])
+  pairWith(SCOPE_PRESETS.operator)
+  resumeThread('a')
+  expect(wakened()).toEqual(['a'])
+  remoteServers.setState({ servers: [], runtime: {} })
 })
 
 it('goes round from the last thread to the first, past those put away', async () => {

@@ -1,5 +1,6 @@
 import { startTransition } from 'react'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import { mayOnlyWatch } from '../../../projects/machines/useHostRight.ts'
 import { remoteServers } from '../../../remote/servers/state.ts'
 import { isSideChatOrThreadWindow } from '../../../runtime/bridge.ts'
 import { useAppStore } from '../../../state/app/store.ts'
@@ -14,6 +15,8 @@ export function resumeThread(threadId: string): void {
   const state = useAppStore.getState()
   const thread = state.threads.find(({ id }) => id === threadId)
   if (!thread || !canResume(thread) || isStarting(state, threadId)) return
+  // The refusal would show as a failure of the thread.
+  if (mayOnlyWatch(thread.remoteServerId)) return
   if (isHostAway(thread)) return resumeWithHost(thread)
   const { sessionRef, canResumeWithConfig, presentationMode } = thread
   const isChat = presentationMode === 'gui'
