@@ -21,13 +21,17 @@ const args = [
 
 type Held = { browser: Browser; release(): void }
 
-/** Among tests the next journey is about to come, and a start costs as much as a window. */
-const LINGERS_MS = process.env.VITEST ? 60_000 : 0
+/**
+ * Among tests the next journey is about to come, and a start costs as much as a window. Those of the desktop, which bring
+ * a browser of their own, may take minutes in between.
+ */
+const LINGERS_MS = process.env.VITEST ? 300_000 : 0
 
 /** One browser for all windows of this process. It ends once nobody has used it for a while. */
 function shareBrowser(findProgram: () => string | Promise<string>): () => Promise<Held> {
   let launched: Promise<Browser> | undefined
   let users = 0
+  let closing: NodeJS.Timeout | undefined
 
   async function start() {
     return chromium.launch({ executablePath: await findProgram(), args })
@@ -45,14 +49,14 @@ function shareBrowser(findProgram: () => string | Promise<string>): () => Promis
 
   return async () => {
     users += 1
+    clearTimeout(closing)
     const browser = await (launched ??= launch())
     return {
       browser,
       release() {
         users -= 1
         if (users > 0) return
-        setTimeout(() => {
-          if (users > 0) return
+        closing = setTimeout(() => {
           const last = launched
           launched = undefined
           void last?.then((idle) => idle.close())
