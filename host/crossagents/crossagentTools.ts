@@ -29,6 +29,8 @@ export function crossagentTools(
   const run_id = z.string().describe('As spawn_agent answered it.')
   const tags = z.array(TaskTagSchema).min(1).max(5).describe('Kinds of work, such as "review" or "frontend".')
   const word = z.string().min(1).max(256)
+  /** Many models fill in what they could leave out, with nothing. */
+  const wordIfAny = z.string().max(256).optional()
 
   tool(
     'list_agents',
@@ -45,13 +47,16 @@ export function crossagentTools(
     {
       prompt: z.string().min(1).describe('The whole task. The agent knows nothing of this conversation.'),
       description: z.string().optional().describe('The task in a few words, for the user.'),
-      role: word.optional().describe('A role of your crew. It decides agent, model and effort.'),
-      agent: word.optional().describe('Without a role: an agent of list_agents.'),
-      model: word.optional(),
-      effort: word.optional(),
+      role: wordIfAny.describe('A role of your crew. It decides agent, model and effort.'),
+      agent: wordIfAny.describe('Without a role: an agent of list_agents.'),
+      model: wordIfAny,
+      effort: wordIfAny,
       tags: tags.optional(),
     },
-    (lead, task) => lead.spawn(task),
+    (lead, { prompt, ...wish }) => {
+      const given = Object.entries(wish).filter(([, value]) => value)
+      return lead.spawn({ prompt, ...Object.fromEntries(given) })
+    },
   )
   tool(
     'wait_for_agent',

@@ -32,7 +32,8 @@ afterAll(async () => {
 const selection = { agentKind: PRACTICE_AGENT_KIND, model: 'quick', effort: 'low' }
 const spawn = (...steps: ScriptStep[]): ScriptStep => ({
   crossagents: 'spawn_agent',
-  input: { role: 'builder', prompt: script(...steps) },
+  // Many models fill in what they could leave out.
+  input: { role: 'builder', agent: '', model: '', effort: '', prompt: script(...steps) },
 })
 const wait: ScriptStep = { crossagents: 'wait_for_agent', input: { run_id: 'run-1' } }
 
