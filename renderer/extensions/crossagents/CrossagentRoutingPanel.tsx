@@ -158,14 +158,18 @@ function RoutingOverrides({ ranked }: Pick<CrossagentRouting, 'ranked'>) {
       <ul className="divide-y divide-separator">
         {overrides.map(({ tags, agentKind, modelId, effort, fast }) => {
           const tagText = tags.map((tag) => `#${tag}`).join(' + ')
-          const isThere = ranked.some(({ provider }) => provider === agentKind)
+          const agent = ranked.find(({ provider }) => provider === agentKind)
+          const model = ranked.find((entry) => entry.provider === agentKind && entry.model.id === modelId)
           return (
             <li key={tagText} className="flex items-center gap-2 py-1.5">
               <div className="min-w-0 flex-1 text-xs text-muted">
                 <p className="truncate text-sm text-foreground">{tagText}</p>
                 <p className="truncate">
-                  {describeSelection([agentKind, modelId], { effort, fast })}
-                  {!isThere && ` · ${t('not available')}`}
+                  {describeSelection([agent?.label ?? agentKind, model?.model.label ?? modelId], {
+                    effort,
+                    fast,
+                  })}
+                  {!agent && ` · ${t('not available')}`}
                 </p>
               </div>
               <IconButton
