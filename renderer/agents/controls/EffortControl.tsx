@@ -7,6 +7,7 @@ import { OptionsHeader } from '../../frame/controls/OptionsHeader.tsx'
 import { ResponsiveMenuSurface } from '../../frame/controls/ResponsiveMenuSurface.tsx'
 import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
 import { t } from '../../frame/text/t.ts'
+import { useKeptElement } from '../../frame/util/useKeptElement.ts'
 import {
   OptionColumn,
   OptionToggleRow,
@@ -47,7 +48,7 @@ export type EffortControlProps = CollapsibleLabelProps &
 export function EffortControl(props: EffortControlProps) {
   const { efforts = [], contextSizes = [], effortValue, contextValue, thinkingSupported, workflows } = props
   const { mobile } = useResponsiveMenuMode()
-  const [trigger, setTrigger] = useState<HTMLButtonElement | null>(null)
+  const [trigger, keepTrigger] = useKeptElement<HTMLButtonElement>()
   const [pending, setPending] = useState<{ id: string; anchor: { x: number; y: number } }>()
 
   const hasSwitches = thinkingSupported === true || workflows !== undefined
@@ -109,7 +110,7 @@ export function EffortControl(props: EffortControlProps) {
         dialogClassName="flex max-h-96 min-h-0 flex-col p-0"
         trigger={
           <PickerTrigger
-            ref={setTrigger}
+            ref={keepTrigger}
             appearance={props.triggerAppearance ?? 'composer'}
             label={label}
             text={values.filter(Boolean).join(' · ') || (thinkingSupported ? t('Thinking') : t('Options'))}

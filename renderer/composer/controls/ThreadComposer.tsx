@@ -1,6 +1,7 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect } from 'react'
 import { TextArea } from '../../frame/controls/TextArea.tsx'
 import { t } from '../../frame/text/t.ts'
+import { useKeptElement } from '../../frame/util/useKeptElement.ts'
 import { ComposerButton, type ComposerButtonProps } from './ComposerButton.tsx'
 import { ControlBar, type ControlBarProps } from './ControlBar.tsx'
 import { FileDropOverlay, type FileDropProps } from './FileDropOverlay.tsx'
@@ -28,7 +29,7 @@ export type ThreadComposerProps = ComposerButtonProps &
 /** The frame of every prompt box. It owns no data: its host decides what a send, a stop or a drop means. */
 export function ThreadComposer(props: ThreadComposerProps) {
   const { variant = 'active', compact } = props
-  const [shell, setShell] = useState<HTMLElement | null>(null)
+  const [shell, keepShell] = useKeptElement()
   useEffect(() => scheduleTransitionCleanup, [])
 
   const bar = (
@@ -40,7 +41,7 @@ export function ThreadComposer(props: ThreadComposerProps) {
   return (
     <div data-quorvane-composer="" data-keep-clear-of-toasts="" className="min-w-0">
       <div
-        ref={setShell}
+        ref={keepShell}
         className={`quorvane-composer-shell ${variant === 'draft' ? 'quorvane-composer-shell--draft' : ''} ${keepsLook ? 'quorvane-composer-shell--preserve-disabled' : ''}`}
       >
         {shell && <FileDropOverlay shell={shell} {...props} />}

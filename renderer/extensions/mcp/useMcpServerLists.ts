@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import type { McpServerConfig } from '../../contracts/records/extensions/mcpServer.ts'
 import { isHomeProjectId, type Project } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
@@ -17,7 +18,7 @@ export type McpServerLists = { user: readonly McpServerConfig[]; project: readon
 
 const NONE: McpServerLists = { user: [], project: [] }
 /** With the number of the read, since a later one may be answered first. */
-const useHostLists = create<Readonly<Record<string, (McpServerLists & { read: number }) | undefined>>>(
+const useHostLists = create<Readonly<Record<string, { lists: McpServerLists; read: number } | undefined>>>(
   () => ({}),
 )
 
@@ -28,7 +29,7 @@ const useHostLists = create<Readonly<Record<string, (McpServerLists & { read: nu
 export function useMcpServerLists(project: Project | undefined): McpServerLists {
   const { id = '', remoteServerId: hostId } = project ?? {}
   const own = useSharedSettingsStore((settings) => settings.mcpServers)
-  const ofHost = useHostLists((lists) => lists[id])
+  const ofHost = useHostLists((projects) => projects[id]?.lists)
   const generation = useOnlineGeneration(hostId)
   const isInSettings = usePanelStore(
     ({ settingsOpen, projectSettingsId, mobileUtilityPage }) =>
@@ -54,7 +55,11 @@ export async function readMcpServerLists(projectId: string, hostId: string): Pro
     isListed ? loadProjectMcpServers(projectId).catch(() => []) : [],
   ])
   const known = useHostLists.getState()[projectId]
-  if (!known || known.read < read) useHostLists.setState({ [projectId]: { user, project, read } })
+  if (known && known.read > read) return
+  const lists = { user, project }
+  useHostLists.setState({
+    [projectId]: { lists: isSameData(known?.lists, lists) ? known!.lists : lists, read },
+  })
 }
 
 /** Of the servers for all projects on a paired host. It takes one at a time, and keeps their secrets to itself. */

@@ -96,10 +96,13 @@ export function useLoaded<Value>(
         // One that was overtaken still counts until a newer one has come: an agent at work may outrun every read.
         if (signal.aborted || turn < own.settled) return
         own.settled = turn
-        // What a poll finds unchanged needs no drawing.
-        const isSame = (last: Settled<Value> | undefined) =>
-          pollMs !== undefined && last?.key === key && isSameData(last.value, value)
-        setSettled((last) => ({ key, attempt, value: isSame(last) ? last?.value : value }))
+        setSettled((last) => {
+          // What a poll finds unchanged needs no drawing, nor does a screen that was only put aside and read again.
+          const isAgain = last?.key === key && last.attempt === attempt && last.error === undefined
+          const isSame =
+            (isAgain || (pollMs !== undefined && last?.key === key)) && isSameData(last.value, value)
+          return isAgain && isSame ? last : { key, attempt, value: isSame ? last?.value : value }
+        })
         if (turn === own.begun) endWaiting()
       },
       (error: unknown) => {

@@ -1,6 +1,7 @@
 import { useEffect, useMemo } from 'react'
 import { create } from 'zustand'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import type { DesktopSettings, DesktopSettingsPatch } from '../../contracts/settings/desktopSettings.ts'
 import { DEFAULT_SHARED_SETTINGS, type SharedSettings } from '../../contracts/settings/sharedSettings.ts'
 import { settingsWrite } from '../../contracts/settings/settingsWrite.ts'
@@ -134,8 +135,11 @@ export function isHostGenerationCurrent(hostId: string, generation: number): boo
 }
 
 function remember(hostId: string, entry: HostSettingsEntry): void {
-  if (isHostGenerationCurrent(hostId, entry.generation))
-    useHostSettingsCacheStore.setState({ [hostId]: entry })
+  if (!isHostGenerationCurrent(hostId, entry.generation)) return
+  // They are read whenever a thread is shown, and nearly always the same: nothing needs to be drawn anew.
+  const known = useHostSettingsCacheStore.getState()[hostId]
+  if (entry.settings && isSameData(known, entry)) return
+  useHostSettingsCacheStore.setState({ [hostId]: entry })
 }
 
 function inTurn(hostId: string, work: () => Promise<void>): Promise<void> {

@@ -1,7 +1,6 @@
 import { DeferredThreadPaneContainer } from '../deferred/deferredFeatures.ts'
 import { X } from 'lucide-react'
 import { Activity, type ReactNode, useCallback, useMemo } from 'react'
-import { useShallow } from 'zustand/shallow'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { memo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
@@ -35,17 +34,18 @@ export function PaneArea({ view }: { view: ThreadView }) {
   const fullLayout = useMemo(() => resolvePaneLayout(view)!, [view])
   const layout: PaneLayout = onlyPaneId === null ? fullLayout : { kind: 'leaf', paneId: onlyPaneId }
   const shownIds = listLayoutPaneIds(layout)
-  const domKeys = useAppStore(
-    useShallow(({ threads }) =>
-      view.panes.map((paneId) =>
+  // As one text: a list would be a new one whenever the panes change, and all would be drawn a second time.
+  const domKeys = useAppStore(({ threads }) =>
+    view.panes
+      .map((paneId) =>
         paneDomKey(
           paneId,
           findPaneSlotId(fullLayout, paneId),
           threadsById(threads).get(paneId)?.presentationMode,
         ),
-      ),
-    ),
-  )
+      )
+      .join('\n'),
+  ).split('\n')
   // Where a split goes on with another thread, that one has taken over the element.
   const asideIds = usePanesPutAside(view.panes, isCompact ? 0 : MOST_ASIDE).filter(
     (paneId) => !domKeys.includes(paneDomKey(paneId, undefined, 'gui')),

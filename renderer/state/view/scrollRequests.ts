@@ -7,8 +7,12 @@ export function requestScrollToBottom(state: AppState, threadId: string): Partia
   const tokens = state.chatScrollToBottomTokens
   return {
     chatScrollToBottomTokens: setKey(tokens, threadId, (tokens[threadId] ?? 0) + 1),
-    chatScrollToPromptRequests: dropKey(state.chatScrollToPromptRequests, threadId),
+    ...forgetPromptRequest(state, threadId),
   }
+}
+
+export function forgetPromptRequest(state: AppState, threadId: string): Partial<AppState> {
+  return { chatScrollToPromptRequests: dropKey(state.chatScrollToPromptRequests, threadId) }
 }
 
 /** Brings the next new prompt to the top of the conversation, or several prompts one after another. */

@@ -1,4 +1,12 @@
-import { type KeyboardEvent, type RefObject, useEffect, useMemo, useRef, useState } from 'react'
+import {
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { threadVoiceSession, useThreadVoiceStore } from '../../composer/voice/threadVoiceSession.ts'
 import { VoiceConversationBar, VoiceConversationButton } from '../../composer/voice/VoiceConversation.tsx'
 import { resolveAgentStatusForPresentation } from '../../agents/presentationStatus.ts'
@@ -117,16 +125,6 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
     },
     threadId,
   )
-
-  const isFocusRequested = useAppStore((state) => state.pendingComposerFocusThreadId === threadId) && !hidden
-  useEffect(() => {
-    if (!isFocusRequested) return
-    // Under fingers that would bring up the keyboard over what the user came to read.
-    // A double click on a row opens its thread and begins to rename it: that field keeps the focus.
-    if (!isCompact && !isTouch && !useSidebarUiStore.getState().editingThreadId)
-      editor.current?.placeCaret('end')
-    useAppStore.getState().clearComposerFocusRequest(threadId)
-  }, [isFocusRequested, isCompact, isTouch, editor, threadId])
 
   const collapsed = isCompact && !isExpanded
   useEffect(() => {
@@ -263,6 +261,17 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
 
   return (
     <div ref={root} data-compose-dock={threadId} className="contents">
+      {!hidden && (
+        <RequestedFocus
+          threadId={threadId}
+          onRequest={() => {
+            // Under fingers that would bring up the keyboard over what the user came to read.
+            // A double click on a row opens its thread and begins to rename it: that field keeps the focus.
+            if (!isCompact && !isTouch && !useSidebarUiStore.getState().editingThreadId)
+              editor.current?.placeCaret('end')
+          }}
+        />
+      )}
       {isCompact ? (
         <ThreadMobileComposeDock
           surroundings={surroundings}
@@ -287,6 +296,18 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
       )}
     </div>
   )
+}
+
+/** On its own, since every thread that is opened asks for it: the composer around it need not be drawn for that. */
+function RequestedFocus({ threadId, onRequest }: { threadId: string; onRequest: () => void }) {
+  const isRequested = useAppStore((state) => state.pendingComposerFocusThreadId === threadId)
+  const handleRequest = useEffectEvent(onRequest)
+  useEffect(() => {
+    if (!isRequested) return
+    handleRequest()
+    useAppStore.getState().clearComposerFocusRequest(threadId)
+  }, [isRequested, threadId])
+  return null
 }
 
 const REQUEST_CONTROLS = [

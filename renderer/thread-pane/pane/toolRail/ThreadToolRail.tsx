@@ -3,6 +3,7 @@ import { createPortal } from 'react-dom'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { Tooltip } from '../../../frame/controls/Tooltip.tsx'
 import { t } from '../../../frame/text/t.ts'
+import { useKeptElement } from '../../../frame/util/useKeptElement.ts'
 import { useCompactLayout } from '../../../runtime/values/viewport.ts'
 import { headerIconButtonClass } from '../../../shell/chrome/chromeClasses.ts'
 import { dismissSidePanel } from '../../../shell/layout/dismissSidePanel.ts'
@@ -20,14 +21,14 @@ export function ThreadToolRail({ paneCount, ...scope }: ThreadToolScope & { pane
   const tools = useThreadTools(scope, sidePanelOpen)
   const isCompact = useCompactLayout()
   const isTerminalRight = useSharedSettingsStore((settings) => settings.terminalPosition === 'right')
-  const [marker, setMarker] = useState<HTMLElement | null>(null)
+  const [marker, keepMarker] = useKeptElement()
   const pane =
     paneCount === 1 && !sidePanelOpen ? marker?.closest<HTMLElement>('[data-quorvane-thread-pane]') : null
   const isWide = useMeasure(pane, isWideEnough)
   const hasSidePanelTool = tools.some(({ id, active }) => active && (id !== 'terminal' || isTerminalRight))
   return (
     <>
-      <span ref={setMarker} hidden />
+      <span ref={keepMarker} hidden />
       {pane && isWide ? (
         createPortal(<SideRail pane={pane} threadId={scope.threadId} tools={tools} />, pane)
       ) : (
@@ -45,14 +46,14 @@ export function ThreadToolRail({ paneCount, ...scope }: ThreadToolScope & { pane
 }
 
 function SideRail({ pane, threadId, tools }: { pane: HTMLElement; threadId: string; tools: ThreadTool[] }) {
-  const [rail, setRail] = useState<HTMLElement | null>(null)
+  const [rail, keepRail] = useKeptElement()
   const { offset, isDragging, handlers } = useToolRailDrag(
     useMeasure(pane, heightOf),
     useMeasure(rail, heightOf),
   )
   return (
     <div
-      ref={setRail}
+      ref={keepRail}
       role="group"
       aria-label={t('Thread tools')}
       data-quorvane-thread-tool-rail

@@ -2,6 +2,7 @@ import { startTransition } from 'react'
 import { useAppStore } from '../../../state/app/store.ts'
 import type { AppState } from '../../../state/app/types.ts'
 import { useFileEditorStore } from '../../../state/files/useFileEditorStore.ts'
+import { forgetPromptRequest } from '../../../state/view/scrollRequests.ts'
 import type { WorkspaceView } from '../../../state/view/workspaceView.ts'
 import { isHistoryHydrated } from '../../history/historyLoads.ts'
 import { retainThreadHistory } from '../../history/retainThreadHistory.ts'
@@ -117,7 +118,10 @@ function showThread(opening: Opening): boolean {
     state.setPendingActiveThread(null)
     if (focusComposer) state.requestComposerFocus(threadId)
     const thread = state.threads.find(({ id }) => id === threadId)
-    if (thread?.presentationMode === 'gui') state.requestChatScrollToBottom(threadId)
+    if (thread?.presentationMode !== 'gui') return
+    // Only the user who chose what is there already wants its end. Any other one opens there, or where it was left.
+    if (isPane(state, threadId)) state.requestChatScrollToBottom(threadId)
+    else useAppStore.setState((now) => forgetPromptRequest(now, threadId))
   })
   return true
 }
