@@ -17,7 +17,7 @@ import { useProjectNotesStore } from './useProjectNotesStore.ts'
 const BELOW = { placement: 'bottom' } as const
 
 /** Starts with the stored document, and then takes over only what other windows write. */
-export function NotesEditor({ projectId }: { projectId: string }) {
+export function NotesEditor({ projectId, isReadOnly }: { projectId: string; isReadOnly: boolean }) {
   const isCompact = useCompactLayout()
   const [options] = useState(() => ({
     content: useProjectNotesStore.getState().byProject[projectId]?.doc as Content,
@@ -34,6 +34,7 @@ export function NotesEditor({ projectId }: { projectId: string }) {
   const written = useRef(options.content as ProjectNotes['doc'])
   const editor = useEditor({
     ...options,
+    editable: !isReadOnly,
     onUpdate({ editor: changed }) {
       // Through text, since the editor's records may hold members without a value.
       written.current = changed.isEmpty
@@ -42,6 +43,8 @@ export function NotesEditor({ projectId }: { projectId: string }) {
       useProjectNotesStore.getState().setDoc(projectId, written.current)
     },
   })
+  // It keeps to what it was made with, and a device may be paired anew meanwhile.
+  useEffect(() => editor.setEditable(!isReadOnly, false), [editor, isReadOnly])
   const doc = useProjectNotesStore(({ byProject }) => byProject[projectId]?.doc)
   useEffect(() => {
     if (doc === undefined || doc === written.current) return
@@ -66,13 +69,15 @@ export function NotesEditor({ projectId }: { projectId: string }) {
       onPointerDown={handlePointerDown}
     >
       <EditorContent editor={editor} />
-      <BubbleMenu
-        editor={editor}
-        options={BELOW}
-        className="z-30 flex items-center gap-0.5 rounded-panel bg-overlay p-1 shadow-overlay"
-      >
-        <SelectionActions editor={editor} projectId={projectId} />
-      </BubbleMenu>
+      {!isReadOnly && (
+        <BubbleMenu
+          editor={editor}
+          options={BELOW}
+          className="z-30 flex items-center gap-0.5 rounded-panel bg-overlay p-1 shadow-overlay"
+        >
+          <SelectionActions editor={editor} projectId={projectId} />
+        </BubbleMenu>
+      )}
     </div>
   )
 }

@@ -1,6 +1,6 @@
 import { DragDropProvider } from '@dnd-kit/react'
 import { isSortable } from '@dnd-kit/react/sortable'
-import { Plus } from 'lucide-react'
+import { Plus, Square, SquareCheck } from 'lucide-react'
 import { type FocusEvent, type FormEvent, useState } from 'react'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
@@ -12,7 +12,7 @@ import { useProjectNotesStore } from './useProjectNotesStore.ts'
 /** Until a phone's keyboard has come up. */
 const KEYBOARD_MS = 250
 
-export function TodoList({ projectId }: { projectId: string }) {
+export function TodoList({ projectId, isReadOnly }: { projectId: string; isReadOnly: boolean }) {
   const todos = useProjectNotesStore(({ byProject }) => byProject[projectId]?.todos) ?? []
   const [text, setText] = useState('')
   const { addTodo, moveTodo } = useProjectNotesStore.getState()
@@ -32,36 +32,53 @@ export function TodoList({ projectId }: { projectId: string }) {
         )}
       </div>
       <div className="min-h-0 flex-1 overflow-y-auto px-1.5 pb-2" onFocus={bringFieldIntoView}>
-        <DragDropProvider
-          sensors={DRAG_SENSORS}
-          onDragEnd={({ canceled, operation: { source } }) => {
-            if (!canceled && isSortable(source) && source.index !== source.initialIndex)
-              moveTodo(projectId, source.initialIndex, source.index)
-          }}
-        >
+        {isReadOnly ? (
           <ul>
-            {todos.map((todo, index) => (
-              <TodoRow key={todo.id} todo={todo} index={index} projectId={projectId} />
+            {todos.map(({ id, text: written, done }) => (
+              <li key={id} className="flex h-row items-center gap-2 px-1.5 text-sm">
+                {done ? (
+                  <SquareCheck role="img" aria-label={t('Done')} className="size-4 shrink-0 text-accent" />
+                ) : (
+                  <Square aria-hidden className="size-4 shrink-0" />
+                )}
+                <span className={`truncate ${done ? 'text-muted line-through' : ''}`}>{written}</span>
+              </li>
             ))}
           </ul>
-        </DragDropProvider>
-        <form
-          className="flex h-row items-center gap-2 rounded-md pr-0.5 pl-1.5 focus-within:bg-row-hover"
-          onSubmit={add}
-        >
-          <Plus aria-hidden className="size-4 shrink-0 text-muted" />
-          <input
-            aria-label={t('New todo')}
-            placeholder={t('Add a todo…')}
-            enterKeyHint="done"
-            className="h-full min-w-0 flex-1 bg-transparent text-sm outline-none placeholder:text-muted"
-            value={text}
-            onChange={(event) => setText(event.target.value)}
-          />
-          <IconButton size="sm" type="submit" label={t('Add todo')} isDisabled={text.trim() === ''}>
-            <Plus />
-          </IconButton>
-        </form>
+        ) : (
+          <>
+            <DragDropProvider
+              sensors={DRAG_SENSORS}
+              onDragEnd={({ canceled, operation: { source } }) => {
+                if (!canceled && isSortable(source) && source.index !== source.initialIndex)
+                  moveTodo(projectId, source.initialIndex, source.index)
+              }}
+            >
+              <ul>
+                {todos.map((todo, index) => (
+                  <TodoRow key={todo.id} todo={todo} index={index} projectId={projectId} />
+                ))}
+              </ul>
+            </DragDropProvider>
+            <form
+              className="flex h-row items-center gap-2 rounded-md pr-0.5 pl-1.5 focus-within:bg-row-hover"
+              onSubmit={add}
+            >
+              <Plus aria-hidden className="size-4 shrink-0 text-muted" />
+              <input
+                aria-label={t('New todo')}
+                placeholder={t('Add a todo…')}
+                enterKeyHint="done"
+                className="h-full min-w-0 flex-1 bg-transparent text-sm outline-none placeholder:text-muted"
+                value={text}
+                onChange={(event) => setText(event.target.value)}
+              />
+              <IconButton size="sm" type="submit" label={t('Add todo')} isDisabled={text.trim() === ''}>
+                <Plus />
+              </IconButton>
+            </form>
+          </>
+        )}
       </div>
     </div>
   )
