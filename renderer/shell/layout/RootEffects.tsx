@@ -9,6 +9,7 @@ import { useProjectAgentPrewarm } from '../effects/useProjectAgentPrewarm.ts'
 import { useRootThreadEffects } from '../effects/useRootThreadEffects.ts'
 import { useVisibleProjectPanelCleanup } from '../effects/useVisibleProjectPanelCleanup.ts'
 import { useKeybindingDispatcher } from '../keys/useKeybindingDispatcher.ts'
+import { focusOpenComposer } from '../overlays/focusOpenComposer.ts'
 import { useMobilePageHistory } from '../phone/pageHistory.ts'
 import { useRoomAboveKeyboard } from '../phone/useRoomAboveKeyboard.ts'
 import { useStartupAgentStatuses } from './useStartupAgentStatuses.ts'
@@ -24,6 +25,10 @@ export function RootEffects({ storeHydrated, runtimeSnapshotsReady }: Readiness)
   useRootThreadEffects(isReady)
   useProjectAgentPrewarm(isReady)
   useEffect(() => (isReady ? takeLeftTabs() : undefined), [isReady])
+  useEffect(() => {
+    // The thread that was open comes back ready to be written to, as if it had been chosen.
+    if (isReady && document.activeElement === document.body) focusOpenComposer()
+  }, [isReady])
   useKeybindingDispatcher()
   useRightPanelThreadLock()
   useVisibleProjectPanelCleanup()

@@ -1,7 +1,9 @@
-import { type ReactNode, useMemo, useRef } from 'react'
+import { type ReactNode, useEffect, useMemo, useRef } from 'react'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { bringIntoScrollArea } from '../../frame/util/bringIntoScrollArea.ts'
 import { useScrollFade } from '../../shell/chrome/useScrollFade.ts'
 import { useSortEpoch } from '../../shell/drag/useSortEpoch.ts'
+import { useFocusedPaneId } from '../../state/selectors/panes.ts'
 import type { SidebarListEntry } from '../model/listEntries.ts'
 import { useListEntries } from '../model/useListEntries.ts'
 import { SidebarListRow } from '../rows/SidebarListRow.tsx'
@@ -36,6 +38,13 @@ export function ListScroller({
 }) {
   const contentRef = useRef<HTMLDivElement>(null)
   const { setScrollContainer, scrollFadeStyle } = useScrollFade({ contentRef, maxFadePx: 10 })
+  const threadId = useFocusedPaneId()
+  // One that was opened from elsewhere may stand far up or down.
+  useEffect(() => {
+    const row =
+      threadId && contentRef.current?.querySelector(`[data-sidebar-thread="${CSS.escape(threadId)}"]`)
+    if (row) bringIntoScrollArea(row)
+  }, [threadId])
   return (
     <div
       ref={setScrollContainer}

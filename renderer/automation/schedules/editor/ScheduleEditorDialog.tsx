@@ -127,6 +127,8 @@ export function ScheduleEditorDialog({ initial, stored, hostKey, agents, command
         <label className="flex flex-col gap-1.5">
           {t('Name')}
           <Input
+            // oxlint-disable-next-line jsx-a11y/no-autofocus -- a new one begins with its name
+            autoFocus={!draft.id}
             fullWidth
             placeholder={t('Daily brief')}
             value={draft.name}
