@@ -16,6 +16,7 @@ import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { completeAddress, isSearchAddress, normalizeBrowserAddress } from '../address.ts'
 import { runBrowserNavigation } from '../commands.ts'
 import { focusPage } from '../pages/focusPage.ts'
+import { useAddressFocusStore } from './useAddressFocusStore.ts'
 import { addressRows, type BrowserAddressSuggestion } from './addressRows.ts'
 
 const SUGGEST_DEBOUNCE_MS = 110
@@ -97,6 +98,13 @@ export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewC
       else setHighlight(highlight <= 0 ? length - 1 : highlight - 1)
     }
   }
+
+  const isFocusWanted = useAddressFocusStore((state) => state.isWanted)
+  useEffect(() => {
+    if (!isFocusWanted || disabled) return
+    useAddressFocusStore.setState({ isWanted: false })
+    input.current?.focus()
+  }, [isFocusWanted, disabled])
 
   usePagePreview(isOpen ? activeTabId : null, onPreviewChange)
 

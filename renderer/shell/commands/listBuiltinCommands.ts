@@ -2,6 +2,7 @@ import { BROWSER_START_PAGE } from '../../browser/address.ts'
 import { openNewBrowserTab } from '../../browser/commands.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { requestAddressFocus } from '../../browser/toolbar/useAddressFocusStore.ts'
 import {
   MARKDOWN_PREVIEW_WHEN,
   TOGGLE_MARKDOWN_PREVIEW_COMMAND,
@@ -347,7 +348,10 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     subtitle: msg('Show or hide the built-in browser'),
     isOffered: () => selectBrowserPanelAvailable(useRemoteServersStore.getState()),
     inPanes: true,
-    run: toggleBrowserPanel,
+    run: () => {
+      toggleBrowserPanel()
+      if (usePanelStore.getState().browserPanelOpen && !isCompactLayout()) requestAddressFocus()
+    },
   },
   {
     id: 'browser.tab.new',

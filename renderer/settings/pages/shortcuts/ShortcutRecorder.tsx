@@ -25,7 +25,8 @@ export function ShortcutRecorder({ allowOverride, platform, resolveConflict, onC
         <span role="status" className="text-xs text-accent-soft-foreground motion-safe:animate-pulse">
           {isReady && t('Press the keys…')}
         </span>
-        <Button size="sm" variant="ghost" onPress={onCancel}>
+        {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- it stands where the pressed button was */}
+        <Button autoFocus size="sm" variant="ghost" onPress={onCancel}>
           {t('Cancel')}
         </Button>
       </div>
