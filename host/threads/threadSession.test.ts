@@ -1,14 +1,18 @@
+import { join } from 'node:path'
+import { DatabaseSync } from '@photostructure/sqlite'
 import { RequestError } from '@agentclientprotocol/sdk/unstable'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import type { AgentSession, SessionListener, SessionStart } from '../agents/agentSession.ts'
+import { testFolder } from '../git/testRepository.ts'
 import type { RuntimeChange } from './threadFeed.ts'
 import { ThreadSession } from './threadSession.ts'
 
 /** An agent that takes its time to be set up. */
-function setUp() {
+function setUp(more: object = {}) {
   const changes: (() => void)[] = []
   const prompt = vi.fn<AgentSession['prompt']>(async () => 'end_turn')
   const close = vi.fn<AgentSession['close']>(async () => {})
+  const changeGoal = vi.fn<AgentSession['changeGoal']>(async () => undefined)
   const agent = {
     id: 'session',
     about: { protocolVersion: 1 },
@@ -19,6 +23,7 @@ function setUp() {
     prompt,
     close,
     cancel: async () => {},
+    changeGoal,
     explain: async (error: unknown) => error,
     takeSpent: () => ({ tokens: undefined, sessionCostUsd: undefined }),
   } as Partial<AgentSession> as AgentSession
@@ -27,11 +32,15 @@ function setUp() {
   let listener: SessionListener | undefined
   const options = {
     threadId: 'thread',
-    definition: { kind: 'agent', label: 'Agent' },
+    definition: { kind: 'agent', label: 'Agent', ...more },
     cwd: '/',
     config: { model: 'any', crossagentMcp: false },
     userMcpServers: { names: [], withheld: [] },
-    feed: { record: nothing, update: (_id: string, { status }: RuntimeChange) => statuses.push(status) },
+    feed: {
+      record: nothing,
+      recordNow: nothing,
+      update: (_id: string, { status }: RuntimeChange) => statuses.push(status),
+    },
     agents: { noteSession: nothing, noteSignIn: nothing },
     usage: { recordTurn: nothing },
     activity: { noteRuns: nothing },
@@ -44,6 +53,7 @@ function setUp() {
       return agent
     },
     nextInput: nothing,
+    shownGoal: nothing,
     onHandedOver: nothing,
     onTurnEnded: nothing,
     onFailed: nothing,
@@ -53,6 +63,7 @@ function setUp() {
     session,
     prompt,
     close,
+    changeGoal,
     statuses,
     send: (text: string) => session.send({ prompt: text, config: options.config }),
     ask: () => listener!.onElicitation({ mode: 'form', message: 'Which one?' } as never),
@@ -147,4 +158,25 @@ it('waits for the user when its agent asks between two turns', async () => {
   expect(await answered).toEqual({ action: 'accept' })
   await vi.advanceTimersByTimeAsync(10_000)
   expect(statuses.at(-1)).toBe('idle')
+})
+
+it('shows an agent at work that goes on towards its goal by itself, until the user stops both', async () => {
+  const { path } = testFolder()
+  const database = new DatabaseSync(join(path, 'goals_1.sqlite'))
+  database.exec(`CREATE TABLE thread_goals (thread_id, goal_id, objective, status, updated_at_ms);
+    INSERT INTO thread_goals VALUES ('session', 'goal', 'Bake', 'active', 1)`)
+  database.close()
+  const { session, statuses, changeGoal, send, finishSetup } = setUp({ keepsGoals: true, home: { path } })
+  const opened = session.open()
+  await finishSetup()
+  await opened
+  const before = statuses.length
+  send('/goal Bake')
+  await finishSetup()
+  // Its turn, then what it does by itself.
+  await vi.waitFor(() => expect(statuses.slice(before)).toEqual(['working', 'working']))
+  expect(session.isWorking).toBe(false)
+  await session.interrupt()
+  expect(statuses.at(-1)).toBe('idle')
+  await vi.waitFor(() => expect(changeGoal.mock.calls).toEqual([[{ action: 'pause' }]]))
 })
