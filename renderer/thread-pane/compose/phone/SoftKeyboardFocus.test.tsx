@@ -83,6 +83,10 @@ it('hands on what real keys type while it waits for the keyboard', () => {
 
 it('stays up until a pressed control has had its click, and open whatever keyboard goes after that', () => {
   const { focus, seen, keyboardAt } = openComposer({ isAndroid: true })
+  // That of a menu, which was opened before anything was written.
+  for (const height of [300, 0]) keyboardAt(height)
+  expect(seen.dismissals).toBe(0)
+
   focus.focusComposer('touch')
   keyboardAt(300)
   vi.advanceTimersByTime(600)

@@ -63,11 +63,12 @@ export class SoftKeyboardFocus {
   #focusedByTouchAt = -Infinity
   #controlPressedAt = -Infinity
   /** Unless the focus went to something else: what keyboard comes and goes then is not the composer's. */
-  #ownsKeyboard = true
+  #ownsKeyboard: boolean
 
   constructor(root: HTMLElement, host: SoftKeyboardHost) {
     this.#root = root
     this.#host = host
+    this.#ownsKeyboard = this.#isInComposer(document.activeElement)
     const options = { capture: true, passive: false, signal: this.#listening.signal }
     root.addEventListener('touchstart', (event) => this.#handlePress(event, 'touch'), options)
     root.addEventListener('pointerdown', (event) => this.#handlePress(event, event.pointerType), options)
