@@ -1,8 +1,9 @@
-import { type FocusEvent, useEffect, useState } from 'react'
+import { type FocusEvent, useEffect, useLayoutEffect, useState } from 'react'
 import { detectClientPlatform } from '../../runtime/values/platform.ts'
 import { recallKeyboardHeight, rememberKeyboardHeight } from './keyboardFocusShared.ts'
 import { lockScrollForKeyboard, unlockScrollForKeyboard } from './keyboardScrollLock.ts'
 import { useKeyboardOffset } from './useKeyboardOffset.ts'
+import { placeMenusAnew } from './useRoomAboveKeyboard.ts'
 
 /** Less is a toolbar of the browser. */
 const LEAST_KEYBOARD_PX = 120
@@ -28,8 +29,11 @@ export function useKeyboardAvoidance() {
     unlockScrollForKeyboard()
   }
 
+  const paddingBottom = isOpen ? height : isInputFocused && isCovered ? recallKeyboardHeight() : 0
+  useLayoutEffect(placeMenusAnew, [paddingBottom])
+
   return {
-    style: { paddingBottom: isOpen ? height : isInputFocused && isCovered ? recallKeyboardHeight() : 0 },
+    style: { paddingBottom },
     onFocus({ target, currentTarget }: FocusEvent<HTMLElement>) {
       if (!target.matches('textarea, input:not([type=checkbox], [type=radio])')) return
       setIsInputFocused(true)

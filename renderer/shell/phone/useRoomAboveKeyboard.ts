@@ -24,4 +24,6 @@ export function useRoomAboveKeyboard(): void {
 }
 
 /** They have looked where their buttons are when the keyboard moved, and before these moved with it. */
-const placeMenusAnew = () => window.dispatchEvent(new Event('resize'))
+export function placeMenusAnew(): void {
+  window.dispatchEvent(new Event('resize'))
+}
