@@ -13,7 +13,10 @@ const UNWANTED_FEATURES = [
 ]
 const args = [
   // No test's page lives long enough to win back what it costs to make its code faster. Benchmarks measure what users have.
-  ...(process.env.QUORVANE_AS_SHIPPED ? [] : ['--js-flags=--no-opt --no-maglev']),
+  // What a browser's processes tell each other is a tenth of a window's work, so here it has fewer of them.
+  ...(process.env.QUORVANE_AS_SHIPPED
+    ? []
+    : ['--js-flags=--no-opt --no-maglev', '--in-process-gpu', '--enable-features=NetworkServiceInProcess2']),
   `--disable-features=${UNWANTED_FEATURES.join()}`,
   // A name for this machine that no browser takes for its own.
   '--host-resolver-rules=MAP lan.test 127.0.0.1',
