@@ -1,5 +1,6 @@
+import { Activity } from 'react'
 import { beforeEach, expect, it, vi } from 'vitest'
-import { renderHook } from 'vitest-browser-react'
+import { render, renderHook } from 'vitest-browser-react'
 import { createSharedAnswers } from './sharedAnswers.ts'
 import { useLoaded } from './useLoaded.ts'
 
@@ -157,4 +158,33 @@ it('does not read what counts as new, except when told', async () => {
   expect(asked).toHaveLength(1)
   await act(() => void result.current.reload())
   expect(asked).toHaveLength(2)
+})
+
+it('draws a screen that was put aside anew only for what has changed meanwhile', async () => {
+  const drawn = vi.fn<(value: string | undefined) => void>()
+  function Screen() {
+    drawn(useLoaded('a', ask('a')).value)
+    return null
+  }
+  const screen = (mode: 'visible' | 'hidden') => (
+    <Activity mode={mode}>
+      <Screen />
+    </Activity>
+  )
+  const { rerender } = await render(screen('visible'))
+  const answerNext = async (text: string) => {
+    asked.at(-1)!.answer(text)
+    await new Promise((resolve) => setTimeout(resolve, 20))
+  }
+  await answerNext('known')
+  await rerender(screen('hidden'))
+  await rerender(screen('visible'))
+  drawn.mockClear()
+  await answerNext('known')
+  expect(drawn).not.toHaveBeenCalled()
+
+  await rerender(screen('hidden'))
+  await rerender(screen('visible'))
+  await answerNext('new')
+  expect(drawn).toHaveBeenLastCalledWith('new')
 })
