@@ -58,6 +58,19 @@ describe('what begins with a hyphen or runs commands', () => {
 })
 
 describe('with a remote', () => {
+  it('says how to get what a first push lacks, with unrelated histories only for one of its own', async () => {
+    const { remote, mine } = twoClones({ a: '1' })
+    const stranger = testRepository({ b: '1' })
+    stranger.git('remote', 'add', 'origin', remote.path)
+    mine.git('switch', '--quiet', '--create', 'x', 'main')
+    commit(mine, { c: '1' })
+    remote.git('fetch', '--quiet', mine.path, 'x:x')
+    mine.git('commit', '--quiet', '--amend', '--message=other')
+    const push = ({ location }: TestFolder) => call('gitPush', { projectLocation: location })
+    await expect(push(mine)).rejects.toThrow('Run git pull --no-rebase origin x in a terminal')
+    await expect(push(stranger)).rejects.toThrow('--no-rebase --allow-unrelated-histories origin main')
+  })
+
   it('pushes new branches, fetches and lists what others have, and starts from it', async () => {
     const { mine, theirs } = twoClones({ a: '1' })
     await call('gitSwitchBranch', { projectLocation: theirs.location, branch: 'feature/x', createNew: true })

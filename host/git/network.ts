@@ -115,16 +115,23 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
     const isUnexplained = !/^(fatal:| !|remote:)/m.test(error.printed)
     throw (
       (isUnexplained && (await hookFailure(folder, error, ['pre-push']))) ||
-      (tracking === '' ? explainFirstPush(error, remote, branch) : error)
+      (tracking === '' ? await explainFirstPush(folder, error, remote, branch) : error)
     )
   }
 }
 
 /** Clients can only sync a branch that tracks another. A repository that a forge has made with a file in it has one. */
-function explainFirstPush(failure: GitFailure, remote: string, branch: string): Error {
+async function explainFirstPush(
+  folder: string,
+  failure: GitFailure,
+  remote: string,
+  branch: string,
+): Promise<Error> {
   const { printed, status, code } = failure
   if (!/\[rejected\].*\((fetch first|non-fast-forward)\)/.test(printed)) return failure
-  const command = `git pull --no-rebase --allow-unrelated-histories ${remote} ${branch}`
+  // Who never had anything of this remote has begun a history of their own.
+  const isRelated = await git(folder, ['for-each-ref', '--count=1', `refs/remotes/${remote}/`])
+  const command = `git pull --no-rebase ${isRelated ? '' : '--allow-unrelated-histories '}${remote} ${branch}`
   const sentence = `The push was rejected: ${branch} on ${remote} has commits that you lack. Run ${command} in a terminal to get them, then push again.`
   return new HostError(status, code, withDetails(sentence, printed))
 }
