@@ -82,8 +82,10 @@ await withApp(
       }
       await ledger.settle()
       await leaveScreens(app)
-      // Conversations that were opened stay in the window: both halves end with all of them there, in the same order.
-      for (const thread of threads) await app.openThread(thread)
+      // Conversations that were opened stay in the window: both halves end with all of them there, in the same order,
+      // and in sight of two that nobody has added to.
+      const { long, rough } = world.threads
+      for (const thread of [...threads, long, rough]) await app.openThread(thread)
       for (const { id } of threads) await world.client.post(`/api/threads/${id}/close`)
     }
 
@@ -117,6 +119,7 @@ await withApp(
     report('idle host, % of a core', ofHost, 1)
   },
 )
+await crew.leave?.()
 
 type Ledger = ReturnType<typeof keepLedger>
 

@@ -11,6 +11,7 @@ export type Crew = {
   env: NodeJS.ProcessEnv
   prepare?: (place: Place) => Promise<void>
   settleIn?: (world: World) => Promise<void>
+  leave?: () => unknown
   choose(number: number): Partial<NewThread>
   /** For that thread: it runs a command, answers at length, and ends with the word. */
   task(number: number, word: string): string
@@ -55,6 +56,7 @@ export async function hireRealAgents(kinds: readonly string[]): Promise<Crew> {
         models.set(kind, (await statusOf(kind)).capabilities.models[0]!.id)
       }
     },
+    leave: () => model.close(),
     choose(number) {
       const { kind } = agentOf(number)
       const approvalPolicy = kind === 'codex' ? 'bypass' : 'default'
