@@ -10,8 +10,9 @@ const session = { id: 's1' } as Session
 
 const asker =
   (route: Route) =>
-  (operationId: string, asking = session, sentMsAgo?: number) => {
+  (operationId: string, asking = session, sentMsAgo?: number, judges = false) => {
     const query = new URLSearchParams(sentMsAgo === undefined ? {} : { sentMsAgo: `${sentMsAgo}` })
+    if (judges) query.set('judges', 'true')
     return Promise.resolve()
       .then(() => route.handle({ params: { operationId }, query, session: asking } as never))
       .catch((error: unknown) => error)
@@ -51,6 +52,7 @@ it('does what has a name once, and is sure that a request never came only while 
   await vi.advanceTimersByTimeAsync(120_000)
   expect(await ask(name, session, 1000)).toEqual({ neverCame: true })
   expect(await ask(name, session, 119_000)).toEqual({ neverCame: false })
+  expect(await ask(name, session, 119_000, true)).toEqual({ knownForMs: 120_000 })
   expect(await Promise.all([answer(session, name, work), answer(session, name, work)])).toEqual([
     'done',
     'done',

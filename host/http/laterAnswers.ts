@@ -11,7 +11,7 @@ type Operation = { ended: Promise<Outcome>; outcome?: Outcome; isAwaited: boolea
 const PATIENCE_MS = 1000
 /** Then nobody will ask any more. */
 const KEPT_FOR_MS = 30 * 60_000
-/** A question may take this long to get here, and its request is that much older by then. */
+/** A question of clients that leave it to us may take this long to get here, and its request is that much older by then. */
 const LATEST_QUESTION_MS = 60_000
 
 /**
@@ -57,6 +57,7 @@ export function createLaterAnswers(events: Pick<EventHub, 'publish'>) {
     // Nobody has heard yet that the host got this one. That it didn't is no error.
     if (sentMsAgo !== null) {
       const knownForMs = Math.min(performance.now() - startedAt, KEPT_FOR_MS)
+      if (query.has('judges')) return { knownForMs }
       return { neverCame: Number(sentMsAgo) + LATEST_QUESTION_MS < knownForMs }
     }
     throw new HostError(

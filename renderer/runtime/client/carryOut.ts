@@ -19,9 +19,14 @@ type Errand = {
 const LOOK_AGAIN_MS = 5000
 const RECONNECT_MS = 1000
 const QUESTION_LIMIT_MS = 10_000
+const CLOCKS_DIFFER_MS = 1000
 
 const LaterAnswerSchema = z.strictObject({ operationId: nonEmpty })
-const NoAnswerSchema = z.strictObject({ neverCame: z.boolean() })
+const NoAnswerSchema = z.union([
+  z.strictObject({ knownForMs: z.number() }),
+  /** Of older hosts, which can't know how long the question took. */
+  z.strictObject({ neverCame: z.boolean() }),
+])
 
 /**
  * Sends a change and answers what became of it, also when the connection breaks on the way: the request has a name, under
@@ -56,8 +61,13 @@ export async function carryOut(
       })
       const { data: nothing } = NoAnswerSchema.safeParse(found)
       if (!nothing) return found
+      // By the clock, which goes on while a device sleeps.
+      const neverCame =
+        'knownForMs' in nothing
+          ? nothing.knownForMs > Date.now() - sentAt + CLOCKS_DIFFER_MS
+          : nothing.neverCame
       // Callers know what to do about a lost connection.
-      if (!nothing.neverCame) throw loss
+      if (!neverCame) throw loss
       try {
         return await send(path, request)
       } catch (error) {
@@ -69,8 +79,8 @@ export async function carryOut(
   /** Asks a host out of reach again until the deadline. */
   async function ask(operationId: string, deadline: number, since?: number): Promise<unknown> {
     for (;;) {
-      const sentMsAgo = since === undefined ? undefined : Date.now() - since
-      const question = withQuery(apiPath`/api/operations/${operationId}`, { sentMsAgo })
+      const whenLost = since === undefined ? {} : { sentMsAgo: Date.now() - since, judges: true }
+      const question = withQuery(apiPath`/api/operations/${operationId}`, whenLost)
       try {
         return await send(question, { signal: options.signal, timeoutMs: QUESTION_LIMIT_MS })
       } catch (error) {

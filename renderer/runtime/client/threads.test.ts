@@ -244,3 +244,21 @@ test.each([
     expect(host.requests.map(({ line }) => line)).toEqual(['POST /api/git/call', 'GET /api/operations/o1'])
   },
 )
+
+test.each([
+  ['is sent again to a host that was there all the time', { knownForMs: 60_000 }, 2],
+  ['is not sent again to one that has started since', { knownForMs: 500 }, 1],
+  ['is left to the judgement of an older host', { neverCame: true }, 2],
+])('a change whose connection broke %s', async (_what, found, times) => {
+  const host = await startTestHost(({ line }, response) => {
+    if (!line.startsWith('POST')) return { json: found }
+    if (host.requests.length > 1) return { json: { result: { path: '/wt', branch: 'b' } } }
+    response.destroy()
+    return undefined
+  })
+  const client = new HostProcedureCalls(host.endpoint, 'token')
+  const payload = { projectLocation: { kind: 'posix', path: '/repo' }, branch: 'b', createBranch: true }
+  const call = client.callRemoteProcedure('gitAddWorktree', payload as never).catch(() => 'lost')
+  expect(await call).toEqual(times === 2 ? { path: '/wt', branch: 'b' } : 'lost')
+  expect(host.requests.filter(({ line }) => line.startsWith('POST'))).toHaveLength(times)
+})
