@@ -24,8 +24,6 @@ journey(
     await openBrowser(app)
     await visit(app, site, 'Bakery shop')
     await page.keyboard.press('Control+T')
-    await page.locator('.quorvane-browser-tab').nth(1).waitFor()
-    await page.keyboard.press('Control+L')
     await page.getByRole('combobox', { name: 'Address' }).and(page.locator(':focus')).waitFor()
     await page.keyboard.type('127.0.0')
     const suggestions = page.getByRole('listbox', { name: 'Suggestions' })

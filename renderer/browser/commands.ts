@@ -1,12 +1,16 @@
 import { ignoreFailure } from '../contracts/helpers/ignoreFailure.ts'
+import type { BrowserTab } from '../contracts/records/hosts/browser.ts'
 import { runKeyedAction } from '../remote/keyedActions.ts'
 import { callHost } from '../runtime/bridge.ts'
+import { isCompactLayout } from '../runtime/values/viewport.ts'
+import { BROWSER_START_PAGE } from './address.ts'
 import type { BrowserTabEdit } from './tabs/pendingTabEdits.ts'
 import {
   beginBrowserTabEdit,
   browserActionOwnerKey,
   useBrowserTabsStore,
 } from './tabs/useBrowserTabsStore.ts'
+import { requestAddressFocus } from './toolbar/useAddressFocusStore.ts'
 
 /*
  * How the browser's controls reach its host. No failure is told: what the host reports next shows how things stand.
@@ -50,9 +54,22 @@ export function runBrowserNavigation(tabId: string, command: () => Promise<unkno
   )
 }
 
-export function openNewBrowserTab(url: string): void {
+export function openStartPage(): Promise<BrowserTab> {
   const key = browserActionOwnerKey(CREATE_TAB, store().ownerRevision)
-  ignoreFailure(runKeyedAction(key, () => callHost('browserCreateTab', { url, activate: true })))
+  return runKeyedAction(key, () => callHost('browserCreateTab', { url: BROWSER_START_PAGE, activate: true }))
+}
+
+/** For who asks for one, and goes on with its address. */
+export function openNewBrowserTab(): void {
+  ignoreFailure(
+    openStartPage().then(({ tabId }) => {
+      // On a phone that would cover the page with a keyboard. Whoever works elsewhere by now stays there.
+      const { activeElement } = document
+      const isElsewhere =
+        activeElement !== document.body && !activeElement?.closest('[data-quorvane-browser]')
+      if (!isCompactLayout() && !isElsewhere) requestAddressFocus(tabId)
+    }),
+  )
 }
 
 /** Shows the change before the host has made it, and takes it back if the host refuses. */

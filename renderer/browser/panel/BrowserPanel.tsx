@@ -1,11 +1,11 @@
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
-import { BROWSER_START_PAGE } from '../address.ts'
-import { openNewBrowserTab, runBrowserNavigation } from '../commands.ts'
+import { openNewBrowserTab, openStartPage, runBrowserNavigation } from '../commands.ts'
 import { BrowserDownloadsPage } from '../internal/BrowserDownloadsPage.tsx'
 import { BrowserPasswordsPage } from '../internal/BrowserPasswordsPage.tsx'
 import { BrowserMirrorView } from '../pages/BrowserMirrorView.tsx'
@@ -25,8 +25,6 @@ import { BrowserImportDialogGate } from '../tools/BrowserImportDialog.tsx'
 import { BrowserHeader } from './BrowserHeader.tsx'
 import { browserShortcut } from './browserShortcut.ts'
 
-const openTab = () => openNewBrowserTab(BROWSER_START_PAGE)
-
 /** The embedded browser, wherever it is shown: docked, floating, in its own window or on a phone's page. */
 export function BrowserPanel({ visible, surface }: { visible: boolean; surface?: 'window' }) {
   const isWindow = surface === 'window'
@@ -44,7 +42,9 @@ export function BrowserPanel({ visible, surface }: { visible: boolean; surface?:
   }, [isFloating, isWindow])
 
   const toolbar = <BrowserToolbar picker={useBrowserElementPicker()} onPreviewChange={setPreview} />
-  const tabs = <BrowserTabStrip variant={hasTabsInHeader ? 'header' : 'row'} onCreateTab={openTab} />
+  const tabs = (
+    <BrowserTabStrip variant={hasTabsInHeader ? 'header' : 'row'} onCreateTab={openNewBrowserTab} />
+  )
   const hasHeader = isFloating || isWindow
   return (
     <div
@@ -111,7 +111,7 @@ function PageArea({ isShown, preview }: { isShown: boolean; preview: string | nu
       {isNative && active?.internalPage === 'downloads' && <BrowserDownloadsPage />}
       {isNative && active?.internalPage === 'passwords' && <BrowserPasswordsPage />}
       {isNative && <BrowserFindBarGate />}
-      {!active && <BrowserEmptyState onCreateTab={openTab} />}
+      {!active && <BrowserEmptyState onCreateTab={openNewBrowserTab} />}
     </div>
   )
 }
@@ -123,7 +123,7 @@ function useFirstTab(isShown: boolean): void {
   const hadTab = useRef(false)
   useEffect(() => {
     if (hasTab) hadTab.current = true
-    else if (isShown && isEmpty && !hadTab.current) openTab()
+    else if (isShown && isEmpty && !hadTab.current) ignoreFailure(openStartPage())
   }, [isShown, isEmpty, hasTab])
 }
 

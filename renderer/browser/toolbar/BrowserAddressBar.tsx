@@ -99,11 +99,23 @@ export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewC
     }
   }
 
-  const isFocusWanted = useAddressFocusStore((state) => state.isWanted)
+  const isFocusWanted = useAddressFocusStore(
+    ({ isWanted, tabId }) => isWanted && (!tabId || tabId === activeTabId),
+  )
+  const takeFocus = useEffectEvent(() => {
+    const field = input.current
+    if (!field) return
+    // Who had the focus here already has the last tab's address in it.
+    field.value = activeUrl
+    setTyped(activeUrl)
+    clearRows()
+    field.focus()
+    field.select()
+  })
   useEffect(() => {
     if (!isFocusWanted || disabled) return
     useAddressFocusStore.setState({ isWanted: false })
-    input.current?.focus()
+    takeFocus()
   }, [isFocusWanted, disabled])
 
   usePagePreview(isOpen ? activeTabId : null, onPreviewChange)

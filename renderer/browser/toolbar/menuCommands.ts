@@ -5,7 +5,6 @@ import { toast } from '../../frame/toast/toast.ts'
 import { copyText } from '../../frame/util/copyText.ts'
 import { runKeyedAction } from '../../remote/keyedActions.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { BROWSER_START_PAGE } from '../address.ts'
 import {
   applyBrowserTabEdit,
   openNewBrowserTab,
@@ -49,7 +48,7 @@ const FIRST_EMULATION: BrowserDeviceEmulation = {
 export function runBrowserMenuCommand(id: string, tab: BrowserTab | undefined): void {
   switch (id) {
     case 'newTab':
-      return openNewBrowserTab(BROWSER_START_PAGE)
+      return openNewBrowserTab()
     case 'settings':
       return ignoreFailure(openSettings())
     case 'downloads':

@@ -1,6 +1,10 @@
 import { create } from 'zustand'
 
-/** Who opens the browser by keys goes on with an address. The panel, or its first tab, may only come after that. */
-export const useAddressFocusStore = create<{ isWanted: boolean }>()(() => ({ isWanted: false }))
+type AddressFocus = { isWanted: boolean; tabId?: string | undefined }
 
-export const requestAddressFocus = () => useAddressFocusStore.setState({ isWanted: true })
+/** Who opens the browser by keys, or a tab, goes on with an address. The panel or the tab may only come after that. */
+export const useAddressFocusStore = create<AddressFocus>()(() => ({ isWanted: false }))
+
+/** With a tab, once that one is shown. */
+export const requestAddressFocus = (tabId?: string) =>
+  useAddressFocusStore.setState({ isWanted: true, tabId })

@@ -1,4 +1,3 @@
-import { BROWSER_START_PAGE } from '../../browser/address.ts'
 import { openNewBrowserTab } from '../../browser/commands.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
@@ -360,6 +359,6 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     subtitle: msg('In the built-in browser'),
     when: 'browserFocus',
     isOffered: () => readBridge()?.browserCreateTab !== undefined,
-    run: () => openNewBrowserTab(BROWSER_START_PAGE),
+    run: () => openNewBrowserTab(),
   },
 ]
