@@ -308,3 +308,27 @@ journey(
     await tool.waitFor()
   },
 )
+
+journey(
+  "goes one step at a time with a phone's way back, and loses nothing of what is half written",
+  { on: ['phone'], seed: seed() },
+  async (app) => {
+    const { page, press } = app
+    const { button, editor } = paneOf(app)
+    await app.openThread(OURS)
+    await app.enterComposer()
+    await page.keyboard.type('Half a message')
+    await page.goBack()
+    await button('Write a message').waitFor()
+    await expect.poll(() => editor.innerText()).toBe('Half a message')
+
+    await press(button('Thread actions'))
+    await press(page.getByRole('dialog').getByRole('button', { name: 'Rename' }))
+    await page.getByRole('textbox', { name: 'Rename' }).fill('Yours')
+    await page.goBack()
+    await page.getByRole('heading', { name: 'Yours' }).waitFor()
+
+    await page.goBack()
+    await button(/^New thread in /).waitFor()
+  },
+)

@@ -7,11 +7,12 @@ import type { Page } from 'playwright-core'
 export const addOnScreenKeyboard = (page: Page): Promise<void> => page.evaluate(showKeyboardWithFields)
 
 function showKeyboardWithFields(): void {
-  const HEIGHT = 300
+  /** Lower on a phone that is held sideways. */
+  const height = () => Math.min(300, innerHeight / 2)
   const MOVING_MS = 120
   const visual = window.visualViewport!
   const isOpen = () => document.documentElement.hasAttribute('data-test-keyboard')
-  Object.defineProperty(visual, 'height', { get: () => innerHeight - (isOpen() ? HEIGHT : 0) })
+  Object.defineProperty(visual, 'height', { get: () => innerHeight - (isOpen() ? height() : 0) })
   const follow = () =>
     setTimeout(() => {
       const isWriting = document.activeElement!.matches('input, textarea, [contenteditable=true]')

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useCallback, useRef } from 'react'
 import { t } from '../text/t.ts'
+import { useClosedByBack } from './closedByBack.ts'
 import { whenUncovered } from './sheet/whenUncovered.ts'
 
 export interface InlineRenameFieldProps {
@@ -13,14 +14,16 @@ export interface InlineRenameFieldProps {
 /** Takes the place of a name while it is changed. The row around hears nothing of its keys and clicks. */
 export function InlineRenameField({ initialValue, onCommit, onCancel, ariaLabel }: InlineRenameFieldProps) {
   const hasEnded = useRef(false)
-  const takeFocus = useCallback(
-    (input: HTMLInputElement | null) =>
-      whenUncovered(input, () => {
-        input?.focus()
-        input?.select()
-      }),
-    [],
-  )
+  const field = useRef<HTMLInputElement>(null)
+  // Like a press beside it. Leaving the screen instead would drop what was typed.
+  useClosedByBack(true, () => end(field.current?.value.trim() ?? ''))
+  const takeFocus = useCallback((input: HTMLInputElement | null) => {
+    field.current = input
+    return whenUncovered(input, () => {
+      input?.focus()
+      input?.select()
+    })
+  }, [])
 
   function end(text: string) {
     if (hasEnded.current) return

@@ -1,5 +1,4 @@
 import { useState } from 'react'
-import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import { t } from '../../frame/text/t.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { segmentsToPromptText } from '../../runtime/values/segments.ts'
@@ -15,7 +14,6 @@ import { launchClientSubmission } from '../../threads/actions/launch/launchClien
  */
 export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | undefined }) {
   const [isExpanded, setExpanded] = useState(false)
-  useClosedByBack(isExpanded, () => setExpanded(false))
   const [held, setHeld] = useState({ offeredId, shownId: offeredId })
   if (!isExpanded && held.offeredId !== offeredId) setHeld({ offeredId, shownId: offeredId })
   const project = useProject(held.shownId)

@@ -8,6 +8,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { useClosedByBack } from '../../../frame/controls/closedByBack.ts'
 import { isDictatingIn } from '../../../composer/voice/isDictatingIn.ts'
 import { detectClientPlatform } from '../../../runtime/values/platform.ts'
 import { nextFrame } from '../../../shell/phone/keyboardFocusShared.ts'
@@ -84,6 +85,7 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
     setExpanded(false)
     keyboard.dismissKeyboard()
   }
+  useClosedByBack(isExpanded, collapse)
 
   const followExpansion = useEffectEvent(() => {
     if (props.focusOnExpand && !inputFocused) queueMicrotask(() => keyboard.focusComposer())
