@@ -2,7 +2,7 @@ import * as z from 'zod'
 import { create } from 'zustand'
 import type { PrWatch } from '../contracts/records/automation/prWatch.ts'
 import { worktreeKey } from '../state/git/prKeys.ts'
-import { keepInSession } from '../state/persistence/keepInSession.ts'
+import { keepTyped } from '../state/persistence/keepInSession.ts'
 
 export type ActionPhase =
   | 'generating-message'
@@ -112,7 +112,7 @@ const KeptPanelSchema = z
   })
   .transform((typed): GitReviewPanelState => ({ ...DEFAULT_GIT_REVIEW_PANEL_STATE, ...typed }))
 const KeptSchema = z.object({ panels: z.record(z.string(), KeptPanelSchema) })
-keepInSession(useGitReviewActionStore, 'quorvane-git-texts', KeptSchema)
+keepTyped(useGitReviewActionStore, 'quorvane-git-texts', KeptSchema)
 
 /** `statusKey` is the path of a worktree. */
 export const gitReviewPanelKey = (projectId: string, statusKey?: string): string =>

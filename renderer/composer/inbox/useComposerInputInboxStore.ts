@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { create } from 'zustand'
 import { PromptSegmentSchema, type PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
-import { keepInSession } from '../../state/persistence/keepInSession.ts'
+import { keepTyped } from '../../state/persistence/keepInSession.ts'
 
 interface ComposerInputInbox {
   /** A thread's composer goes by the thread's id. */
@@ -28,7 +28,7 @@ export const useComposerInputInboxStore = create<ComposerInputInbox>()((set, get
 }))
 
 // On a phone, comments on a diff are written on a page of their own, and the system may throw it out at any time.
-keepInSession(
+keepTyped(
   useComposerInputInboxStore,
   'quorvane-composer-inbox',
   z.object({ itemsByComposer: z.record(z.string(), z.array(z.array(PromptSegmentSchema))) }),

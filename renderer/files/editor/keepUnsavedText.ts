@@ -3,6 +3,7 @@ import { parseJson } from '../../contracts/helpers/parseJson.ts'
 import { ProjectLocationSchema } from '../../contracts/records/projects/location.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import { typedStorage } from '../../state/persistence/typedStorage.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { guardUnsavedChanges } from './unsavedChanges.ts'
 
@@ -31,7 +32,7 @@ const KeptSchema = z.object({
   ),
 })
 
-/** Text typed into files outlives a reload and a crash of the page, as drafts do. It goes with its window. */
+/** Text typed into files outlives a reload and a crash of the page, as drafts do. Closing the window asks first. */
 export function keepUnsavedText(): void {
   restore()
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -41,8 +42,8 @@ export function keepUnsavedText(): void {
     const { rootContext, buffers } = useFileEditorStore.getState()
     const unsaved = Object.values(buffers).filter(({ isDirty }) => isDirty)
     try {
-      if (!rootContext || unsaved.length === 0) sessionStorage.removeItem(KEY)
-      else sessionStorage.setItem(KEY, JSON.stringify(KeptSchema.parse({ rootContext, buffers: unsaved })))
+      if (!rootContext || unsaved.length === 0) typedStorage().removeItem(KEY)
+      else typedStorage().setItem(KEY, JSON.stringify(KeptSchema.parse({ rootContext, buffers: unsaved })))
     } catch {
       // No storage, or no room in it: the question before closing still guards the text.
     }
@@ -56,7 +57,7 @@ export function keepUnsavedText(): void {
 function restore(): void {
   let kept
   try {
-    kept = KeptSchema.safeParse(parseJson(sessionStorage.getItem(KEY) ?? '')).data
+    kept = KeptSchema.safeParse(parseJson(typedStorage().getItem(KEY) ?? '')).data
   } catch {
     return
   }

@@ -5,6 +5,7 @@ import { toast } from '../../frame/toast/toast.ts'
 import { isCompactLayout } from '../../runtime/values/viewport.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { selectIsThreadShown } from '../../state/selectors/panes.ts'
 import { LineCommentForm } from './LineCommentForm.tsx'
 import { resolveDiffCommentTarget } from './resolveDiffCommentTarget.ts'
 import { type CommentedLine, keepTypedComment } from './useTypedCommentStore.ts'
@@ -32,8 +33,7 @@ export const DiffCommentBox = memo(function DiffCommentBox(props: Props) {
     const origin = usePanelStore.getState().gitReviewContext?.originComposerId
     const composer = resolveDiffCommentTarget(useAppStore.getState(), projectId, worktreePath, origin)
     useComposerInputInboxStore.getState().enqueue(composer, [{ kind: 'diff_comment', ...line, body }])
-    // Elsewhere it is seen to arrive: a phone has the composer on another page.
-    if (isCompactLayout()) toast.success(t('Added to the message'))
+    tellWhereUnseen(composer)
     close()
   }
 
@@ -50,3 +50,16 @@ export const DiffCommentBox = memo(function DiffCommentBox(props: Props) {
     />
   )
 })
+
+/** A phone has the composer on another page, and a panel may show another folder than the thread beside it. */
+function tellWhereUnseen(composer: string): void {
+  const state = useAppStore.getState()
+  const { view, threads } = state
+  const isSeen =
+    view.kind === 'draft' ? composer === `draft:${view.projectId}` : selectIsThreadShown(state, composer)
+  if (isSeen && !isCompactLayout()) return
+  const title = isSeen ? undefined : threads.find(({ id }) => id === composer)?.title
+  toast.success(
+    title ? t('Added to the message in “{thread}”', { thread: title }) : t('Added to the message'),
+  )
+}

@@ -2,7 +2,7 @@ import * as z from 'zod'
 import { create } from 'zustand'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import { dropKey, setKey } from '../../state/app/recordKeys.ts'
-import { keepInSession } from '../../state/persistence/keepInSession.ts'
+import { keepTyped } from '../../state/persistence/keepInSession.ts'
 
 /** Where a comment for the agent is being written. */
 export type CommentedLine = Omit<Extract<PromptSegment, { kind: 'diff_comment' }>, 'kind' | 'body'>
@@ -16,7 +16,7 @@ const keyOf = (storeKey: string, { path, side, lineNumber }: CommentedLine) =>
 
 /** The panel follows the thread, and a diff closes: a comment that isn't part of a prompt yet must be there again. */
 const useTypedCommentStore = create<z.infer<typeof KeptSchema>>()(() => ({ comments: {} }))
-keepInSession(useTypedCommentStore, 'quorvane-diff-comments', KeptSchema)
+keepTyped(useTypedCommentStore, 'quorvane-diff-comments', KeptSchema)
 
 /** `storeKey`: of the checkout under review. */
 export function keepTypedComment(storeKey: string, line: CommentedLine, text: string): void {

@@ -4,7 +4,7 @@ import { lazy } from '../../contracts/kit.ts'
 import { PresentationModeSchema, ThreadConfigSchema } from '../../contracts/records/threads/threadConfig.ts'
 import { dropKey, setKey, withFields } from '../../state/app/recordKeys.ts'
 import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
-import { keepInSession } from '../../state/persistence/keepInSession.ts'
+import { keepTyped } from '../../state/persistence/keepInSession.ts'
 import type { DraftExperimentCandidate } from '../../drafts/experiment/useDraftExperiment.ts'
 
 export type DraftChoices = {
@@ -52,7 +52,7 @@ const none: DraftChoices = {}
  * candidates an experiment would start as one thread in the project's folder.
  */
 const useChoicesStore = create<Record<string, DraftChoices>>()(() => ({}))
-keepInSession(useChoicesStore, 'quorvane-draft-choices', KeptSchema)
+keepTyped(useChoicesStore, 'quorvane-draft-choices', KeptSchema)
 
 export const useDraftChoices = (projectId: string | undefined): DraftChoices =>
   useChoicesStore((all) => (projectId === undefined ? undefined : all[projectId]) ?? none)

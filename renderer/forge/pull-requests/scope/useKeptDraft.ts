@@ -1,8 +1,9 @@
 import { useState } from 'react'
 import * as z from 'zod'
 import { parseJson } from '../../../contracts/helpers/parseJson.ts'
+import { typedStorage } from '../../../state/persistence/typedStorage.ts'
 
-/** A text that is being written. It outlasts a reload and a look at another tab, but not the window. */
+/** A text that is being written. It outlasts a reload and a look at another tab. */
 export function useKeptDraft(key: string): [text: string, change: (text: string) => void] {
   const storageKey = `quorvane-pr-text:${key}`
   const [held, setHeld] = useState(() => ({ key, text: read(storageKey) }))
@@ -10,8 +11,8 @@ export function useKeptDraft(key: string): [text: string, change: (text: string)
   function change(next: string): void {
     setHeld({ key, text: next })
     try {
-      if (next) sessionStorage.setItem(storageKey, next)
-      else sessionStorage.removeItem(storageKey)
+      if (next) typedStorage().setItem(storageKey, next)
+      else typedStorage().removeItem(storageKey)
     } catch {
       // Without storage it lasts as long as its field.
     }
@@ -37,7 +38,7 @@ export function useKeptEdit(
 
 function read(storageKey: string): string {
   try {
-    return sessionStorage.getItem(storageKey) ?? ''
+    return typedStorage().getItem(storageKey) ?? ''
   } catch {
     return ''
   }

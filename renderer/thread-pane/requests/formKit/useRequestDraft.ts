@@ -3,7 +3,7 @@ import * as z from 'zod'
 import { create } from 'zustand'
 import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import { dropKey, dropKeys } from '../../../state/app/recordKeys.ts'
-import { keepInSession } from '../../../state/persistence/keepInSession.ts'
+import { keepTyped } from '../../../state/persistence/keepInSession.ts'
 
 /** What a form hides while it is typed is not stored: in each member of its draft, what is under one of these ids. */
 const DraftSchema = z.looseObject({ secretIds: z.array(z.string()).optional() }).transform((draft) => {
@@ -14,7 +14,7 @@ const DraftSchema = z.looseObject({ secretIds: z.array(z.string()).optional() })
 
 const useDrafts = create<Record<string, object>>()(() => ({}))
 // Phones load a page anew that was out of sight for a while.
-keepInSession(useDrafts, 'quorvane-request-drafts', z.record(z.string(), DraftSchema))
+keepTyped(useDrafts, 'quorvane-request-drafts', z.record(z.string(), DraftSchema))
 
 const draftKey = (threadId: string, requestId: string) => `${threadId} ${requestId}`
 

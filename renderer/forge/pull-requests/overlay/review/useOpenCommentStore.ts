@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { create } from 'zustand'
 import { DiffSideSchema } from '../../../../contracts/records/git/pullRequest.ts'
-import { keepInSession } from '../../../../state/persistence/keepInSession.ts'
+import { keepTyped } from '../../../../state/persistence/keepInSession.ts'
 import type { PrDraftComment } from './usePrDraftCommentStore.ts'
 
 const OpenCommentSchema = z.object({
@@ -63,7 +63,7 @@ export const useOpenCommentStore = create<OpenCommentState>()((set, get) => {
       keepOnly(draftKey, (comment) => comment.path !== path || Boolean(get().texts[comment.id]?.trim())),
   }
 })
-keepInSession(useOpenCommentStore, 'quorvane-pr-open-comments', KeptSchema)
+keepTyped(useOpenCommentStore, 'quorvane-pr-open-comments', KeptSchema)
 
 const NONE: readonly OpenComment[] = []
 
