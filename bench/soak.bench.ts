@@ -255,6 +255,10 @@ async function leaveScreens({ page, press }: App): Promise<void> {
   // The settings may be closing already.
   if (await back.isVisible()) await press(back, { timeout: 5000 }).catch(() => undefined)
   while (await page.getByRole('dialog').filter({ visible: true }).count()) await page.keyboard.press('Escape')
+  // Its shell went with a killed host.
+  const terminal = page.locator('[data-terminal-id]').filter({ visible: true })
+  while (await terminal.count())
+    await press(page.getByRole('button', { name: /^Close (bakery|panel)$/ }).first())
 }
 
 type Sizes = Record<keyof typeof MAY_GROW, number>

@@ -25,7 +25,8 @@ const PAGES: Record<string, string> = {
     <input style="position: fixed; top: 300px; left: 0; height: 60px; width: 300px" oninput="document.title = this.value">
     <script>setTimeout(() => (document.title = 'Open shop'), 50)</script>
     <link rel="icon" href="/icon.svg">`,
-  '/form': `<title>Form</title><input style="display: block; margin: 300px 0; height: 60px; width: 300px">
+  '/form': `<title>Form</title><input style="display: block; margin: 300px 0; height: 60px; width: 300px"
+      onfocus="document.title = 'Writing'">
     <script>addEventListener('scroll', () => (document.title = 'In sight'))</script>`,
   '/cart': '<title>Cart</title>Nothing yet',
   '/long': `<title>Long</title><body style="margin: 0"><div style="height: 3000px"></div>
@@ -127,7 +128,13 @@ it("keeps the field in sight for which a phone's keyboard takes half of the page
     )
   }
   await watch(640)
-  socket.send({ type: 'browser-input', input: { kind: 'tap', x: 100, y: 330 } })
+  await expect
+    .poll(() => {
+      // Before its first picture a page hears of no tap.
+      socket.send({ type: 'browser-input', input: { kind: 'tap', x: 100, y: 330 } })
+      return titles(host)
+    })
+    .toEqual(['Writing'])
   await watch(240)
   await expect.poll(() => titles(host)).toEqual(['In sight'])
 })

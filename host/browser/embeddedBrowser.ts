@@ -52,7 +52,7 @@ const KEEP_FIELD_IN_SIGHT = `() => {
   }
   show()
   addEventListener('resize', show, { once: true })
-  setTimeout(() => removeEventListener('resize', show), 1000)
+  setTimeout(() => removeEventListener('resize', show), 5000)
 }`
 
 type MirrorNews = HostSocketFrameOf<'browser-question' | 'browser-copied'>
