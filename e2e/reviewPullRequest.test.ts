@@ -54,6 +54,13 @@ describe.skipIf(!hasGh)('reviews', () => {
     },
   )
 
+  journey('comments on a line by touch', { prepare: installForge, on: ['phone'] }, async (app) => {
+    await openPullRequest(app)
+    await showTab(app, 'Changes')
+    await commentOnLine(app, 'src/pickUp.ts', 4, 'Could this be a constant?')
+    await shownFile(app, 'src/pickUp.ts').getByText('Not sent yet').waitFor()
+  })
+
   journey('runs a failed check again', { prepare: installForge, on: ['browser', 'phone'] }, async (app) => {
     const { page, press, world } = app
     const run = forgeOf(world).bakery.runs.find(

@@ -42,8 +42,9 @@ export async function openCommentForm(app: App, path: string, line: number): Pro
     .locator('tr')
     .filter({ has: app.page.locator(`[data-line-new-num="${line}"]`) })
   const widget = row.locator('.diff-add-widget')
-  await hoverUntil(row, widget)
-  await widget.click()
+  if (app.byFinger) await app.press(row.locator(`[data-line-new-num="${line}"]`))
+  else await hoverUntil(row, widget)
+  await app.press(widget)
   return app.page.getByRole('textbox', { name: `Comment on line ${line}`, exact: true })
 }
 

@@ -8,7 +8,8 @@ import {
 } from '@git-diff-view/react'
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { t } from '../../frame/text/t.ts'
-import { handleCommentKey, letKeysReachDiff } from './commentKeys.ts'
+import { useCoarseInput } from '../../runtime/values/viewport.ts'
+import { handleCommentKey, handleCommentTap, letKeysReachDiff } from './commentKeys.ts'
 import { useDiffTheme } from './diffBuildClient.ts'
 import './diffView.css'
 
@@ -77,13 +78,16 @@ export function DiffLinesView<Comments>({
   )
 
   const view = useRef<HTMLDivElement>(null)
+  const isTouch = useCoarseInput()
+  const commentLabel = (line: string) => t('Comment on line {line}', { line })
   useEffect(() => letKeysReachDiff(view.current!), [shown, layout, wrapLines])
 
   return (
     <div
       ref={view}
       role="presentation"
-      onKeyDown={(event) => handleCommentKey(event, (line) => t('Comment on line {line}', { line }))}
+      onKeyDown={(event) => handleCommentKey(event, commentLabel)}
+      onClick={(event) => isTouch && handleCommentTap(event, commentLabel)}
     >
       <DiffView
         diffFile={shown}

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useState } from 'react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { TextArea } from '../../frame/controls/TextArea.tsx'
 import { t } from '../../frame/text/t.ts'
@@ -32,6 +32,12 @@ export function LineCommentForm({
 }: Props) {
   const [text, setText] = useState(typed ?? initial)
   const body = text.trim()
+  const form = useRef<HTMLDivElement>(null)
+  const [takesFocus] = useState(!typed || typed === initial)
+  // The focus brings only the field into sight, not the buttons below it.
+  useEffect(() => {
+    if (takesFocus) form.current!.scrollIntoView({ block: 'nearest' })
+  }, [takesFocus])
   useEffect(() => {
     onEditingChange?.(true)
     return () => onEditingChange?.(false)
@@ -48,9 +54,12 @@ export function LineCommentForm({
   }
 
   return (
-    <div className="quorvane-diff-comment flex flex-col gap-2 border-y border-border bg-content p-2 font-sans text-sm">
+    <div
+      ref={form}
+      className="quorvane-diff-comment flex flex-col gap-2 border-y border-border bg-content p-2 font-sans text-sm"
+    >
       <TextArea
-        autoFocus={!typed || typed === initial}
+        autoFocus={takesFocus}
         fullWidth
         rows={3}
         className="resize-y"

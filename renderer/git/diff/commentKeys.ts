@@ -1,6 +1,6 @@
-import type { KeyboardEvent } from 'react'
+import type { KeyboardEvent, MouseEvent } from 'react'
 
-/* The diff view shows a line's "+" under the pointer only, and hears no keys. */
+/* The diff view shows a line's "+" under the pointer only, and hears neither keys nor fingers. */
 
 const SIDE = '.diff-table-scroll-container'
 const ADD_BUTTON = '.diff-add-widget'
@@ -24,12 +24,26 @@ export function handleCommentKey(event: KeyboardEvent, label: (line: string) => 
   const next = step && buttons[buttons.indexOf(target) + step]
   if (!next) return
   event.preventDefault()
-  const numbers = next
+  showAddButton(next, label)
+}
+
+/** A finger shows a line's "+" by a tap on the line, until it taps elsewhere. */
+export function handleCommentTap({ target }: MouseEvent, label: (line: string) => string): void {
+  const cell = (target as Element).closest('td')
+  const side = cell?.dataset.side
+  const button = cell?.parentElement?.querySelector<HTMLElement>(
+    `${side ? `[data-add-widget=${side}] ` : ''}${ADD_BUTTON}`,
+  )
+  if (button && button !== target && getSelection()?.isCollapsed) showAddButton(button, label)
+}
+
+function showAddButton(button: HTMLElement, label: (line: string) => string): void {
+  const numbers = button
     .closest('tr')
     ?.querySelectorAll('[data-line-num], [data-line-old-num], [data-line-new-num]')
-  next.ariaLabel = label([...(numbers ?? [])].at(-1)?.textContent ?? '')
+  button.ariaLabel = label([...(numbers ?? [])].at(-1)?.textContent ?? '')
   // What is hidden takes no focus.
-  next.style.visibility = 'visible'
-  next.focus()
-  next.addEventListener('blur', () => next.style.removeProperty('visibility'), { once: true })
+  button.style.visibility = 'visible'
+  button.focus()
+  button.addEventListener('blur', () => button.style.removeProperty('visibility'), { once: true })
 }

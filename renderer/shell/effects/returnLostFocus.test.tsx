@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { expect, it, onTestFinished } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { primeKeyboard } from '../phone/keyboardFocusShared.ts'
 import { returnLostFocus } from './returnLostFocus.ts'
 
 function Window({ leaves }: { leaves: (close: () => void) => React.ReactNode }) {
@@ -55,4 +56,19 @@ it('leaves alone who presses beside a field', async () => {
   await page.getByText('Some text').click()
   await new Promise((resolve) => setTimeout(resolve, 400))
   expect(document.activeElement).toBe(document.body)
+})
+
+it('never goes back to the hidden field that raises a keyboard: what is typed there is lost', async () => {
+  onTestFinished(returnLostFocus())
+  await render(
+    <Window
+      leaves={(close) => <input aria-label="Last" onKeyDown={({ key }) => key === 'Enter' && close()} />}
+    />,
+  )
+  const message = page.getByRole('textbox', { name: 'Message' })
+  await message.click()
+  primeKeyboard(document.body)
+  await page.getByRole('textbox', { name: 'Last' }).click()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(message).toHaveFocus()
 })

@@ -1,5 +1,6 @@
 import { focusAtCaret } from '../../composer/controls/focusPrompt.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { isKeyboardPrimer } from '../phone/keyboardFocusShared.ts'
 import { focusOpenComposer } from '../overlays/focusOpenComposer.ts'
 
 /** Menus and dialogs give the focus back by themselves, and whatever opens in their place takes it. */
@@ -21,7 +22,7 @@ export function returnLostFocus(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function follow({ target }: FocusEvent) {
-    if (!(target instanceof HTMLElement)) return
+    if (!(target instanceof HTMLElement) || isKeyboardPrimer(target)) return
     trail = [...trail.filter((other) => other !== target && other.isConnected), target].slice(-REMEMBERED)
   }
   function returnFocus(checks = BUSY_CHECKS) {
