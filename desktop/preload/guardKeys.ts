@@ -21,7 +21,8 @@ export function guardKeys(isMac: boolean, takesKey: (event: KeyboardEvent) => bo
       }
       // Under another alphabet, the browser goes by the place of the key.
       const letter = /^\p{ASCII}+$/u.test(event.key) ? event.key : event.code.replace('Key', '')
-      if (!(isMac ? event.metaKey : event.ctrlKey) || event.altKey || !BROWSER_KEYS.test(letter)) return
+      const isBrowsers = (isMac ? event.metaKey : event.ctrlKey) && !event.altKey && BROWSER_KEYS.test(letter)
+      if (!isBrowsers && event.key !== 'F5') return
       // Only after the client has had the key, which leaves alone what is prevented already. Controls stop keys
       // on their way up, so wherever it stops is the end.
       const done = new AbortController()

@@ -17,23 +17,32 @@ export function useAskedBeforeLeaving(isEdited: boolean, discard?: () => void): 
     if (!isEdited) return
     const form = () => close()
     editedForms.add(form)
-    window.addEventListener('beforeunload', objectInBrowser)
+    window.addEventListener('beforeunload', objectToLeaving)
     countInDialog((count) => count + 1)
     const letLayoutGo = holdLayout()
     return () => {
       letLayoutGo()
       editedForms.delete(form)
-      if (editedForms.size === 0) window.removeEventListener('beforeunload', objectInBrowser)
+      if (editedForms.size === 0) window.removeEventListener('beforeunload', objectToLeaving)
       countInDialog((count) => count - 1)
     }
   }, [isEdited, countInDialog])
 }
 
-/** The browser's way back, Ctrl+W and reload are its own. The shell of the desktop would just not close. */
-function objectInBrowser(event: BeforeUnloadEvent): void {
+/** The browser's way back, Ctrl+W and reload are its own, and so is the cross of a desktop window. */
+function objectToLeaving(event: BeforeUnloadEvent): void {
   // The boot screen covers a page that it loads anew for another build: who stayed could do nothing there.
   const isCovered = document.getElementById('quorvane-boot')?.hidden === false
-  if (!hasClientCapability('nativeShell') && !isCovered) event.preventDefault()
+  if (isCovered) return
+  event.preventDefault()
+  // The desktop shell shows no question of the browser's: its window would just not close.
+  if (hasClientCapability('nativeShell')) void offerToCloseWindow()
+}
+
+async function offerToCloseWindow(): Promise<void> {
+  if (!(await askToDiscard())) return
+  window.removeEventListener('beforeunload', objectToLeaving)
+  window.close()
 }
 
 /** For every way out of a page: at once, unless something typed there would be lost. */
