@@ -555,7 +555,8 @@ describe('worktrees', () => {
       })
       const removal = call('gitRemoveWorktree', { projectLocation, path, force: true, deleteBranch: true })
       await Promise.all([...readers, removal.finally(() => (isThere = false))])
-      expect(await call('getGitStatus', { projectLocation: location })).toMatchObject({ isRepo: false })
+      const gone = { isRepo: false, isFolderGone: true }
+      expect(await call('getGitStatus', { projectLocation: location })).toMatchObject(gone)
     }
   })
 

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitFileChange, GitStatusEntry } from '../../renderer/contracts/records/git/gitStatus.ts'
@@ -19,7 +20,7 @@ export function readStatus(folder: string, options: Options = {}): Promise<GitSt
 
 async function lookAt(folder: string, { detail = 'full', signal }: Options): Promise<GitStatusEntry> {
   const repository = await findRepository(folder)
-  if (!repository) return NOT_A_REPOSITORY
+  if (!repository) return existsSync(folder) ? NOT_A_REPOSITORY : { ...NOT_A_REPOSITORY, isFolderGone: true }
 
   const [{ changed, untracked, staged, head }, remotes, programs] = await Promise.all([
     (detail === 'full' ? readWithCounts : readSummary)(folder, repository, signal),

@@ -120,7 +120,7 @@ function WideReview(props: Props) {
   const content = status?.isRepo ? (
     <GitDiffContent {...{ review, status, selected, filter, layout, refreshKey }} />
   ) : (
-    status && <EmptyState title={t("This folder isn't a git repository.")} />
+    status && !status.isFolderGone && <EmptyState title={t("This folder isn't a git repository.")} />
   )
   return <PageLayout title={t('Review')} contentHeaderChildren={header} sidebar={sidebar} content={content} />
 }

@@ -18,7 +18,7 @@ import { useIsAfterFirstFrame } from '../list/useIsAfterFirstFrame.ts'
 import { useNewPullRequest } from '../pullRequest/newPullRequest.ts'
 import { PullRequestRows } from '../pullRequest/PullRequestRows.tsx'
 import { HeldProgramsNotice } from './HeldProgramsNotice.tsx'
-import { NoChanges, NotARepository } from './emptyStates.tsx'
+import { FolderGone, NoChanges, NotARepository } from './emptyStates.tsx'
 import { reviewFacts } from './reviewFacts.ts'
 import type { GitReviewProps, GitReviewState } from './useGitReview.ts'
 
@@ -92,6 +92,7 @@ export function GitReviewPanelBody({
               ),
           )}
           {facts.emptyState === 'not-a-repository' && <NotARepository review={review} />}
+          {facts.emptyState === 'folder-gone' && <FolderGone review={review} />}
           {facts.emptyState === 'only-a-merge' && <EmptyState title={t('Commit to finish the merge.')} />}
           <NoChanges
             review={review}

@@ -1,10 +1,12 @@
-import { CircleCheck, FolderGit2 } from 'lucide-react'
+import { CircleCheck, FolderGit2, FolderX } from 'lucide-react'
 import { useState } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { Modal } from '../../frame/controls/Modal.tsx'
 import { TextField } from '../../frame/controls/TextField.tsx'
 import { t } from '../../frame/text/t.ts'
+import { projectLocationPath } from '../../contracts/records/projects/location.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useAsyncOperation } from '../../frame/util/useAsyncOperation.ts'
 import type { Review } from '../reviewTarget.ts'
 import { addGitRemote, initGitRepository } from './repositorySetup.ts'
@@ -16,6 +18,24 @@ export function NotARepository({ review }: { review: Review }) {
       {!review.watchingReason && (
         <Button variant="secondary" isPending={busy} onPress={() => run(() => initGitRepository(review))}>
           {t('Create repository')}
+        </Button>
+      )}
+    </EmptyState>
+  )
+}
+
+export function FolderGone({ review: { project, projectLocation, isWorktree } }: { review: Review }) {
+  return (
+    <EmptyState
+      icon={FolderX}
+      title={t('The folder {path} no longer exists.', { path: projectLocationPath(projectLocation) })}
+      {...(!isWorktree && {
+        description: t('If you moved it, tell the project where it is now.'),
+      })}
+    >
+      {!isWorktree && (
+        <Button variant="secondary" onPress={() => usePanelStore.getState().openProjectSettings(project.id)}>
+          {t('Project settings')}
         </Button>
       )}
     </EmptyState>

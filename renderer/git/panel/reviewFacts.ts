@@ -8,7 +8,7 @@ export type ReviewFacts = {
   conflicts: readonly GitFileChange[]
   /** A merge wants its commit even when it changes no file. */
   hasSomethingToCommit: boolean
-  emptyState: 'not-a-repository' | 'no-changes' | 'only-a-merge' | undefined
+  emptyState: 'folder-gone' | 'not-a-repository' | 'no-changes' | 'only-a-merge' | undefined
   sourceToMergeInto: string | undefined
   sourceToPull: { branch: string; count: number } | undefined
 }
@@ -46,7 +46,7 @@ export function reviewFacts(
 }
 
 function emptyStateOf(status: GitStatusEntry): ReviewFacts['emptyState'] {
-  if (!status.isRepo) return 'not-a-repository'
+  if (!status.isRepo) return status.isFolderGone ? 'folder-gone' : 'not-a-repository'
   if (status.staged.length + status.unstaged.length + (status.conflictFiles?.length ?? 0) > 0)
     return undefined
   return status.mergeInProgress ? 'only-a-merge' : 'no-changes'

@@ -10,6 +10,8 @@ import { keybindingFromEvent, normalizeKeybinding, typesText } from './keyChords
 import { isShortcutCaptureActive } from './shortcutCapture.ts'
 import { useKeybindingStore } from './useKeybindingStore.ts'
 
+const MOVES_ALONG = /\.(next|previous)$/
+
 /** The one place where key presses become commands. It hears them before any element does. */
 export function useKeybindingDispatcher(): void {
   useEffect(() => {
@@ -48,6 +50,8 @@ function dispatchKey(event: KeyboardEvent): void {
       continue
     event.preventDefault()
     event.stopPropagation()
+    // A key that is held would archive thread after thread, and open tab after tab.
+    if (event.repeat && !MOVES_ALONG.test(command.id)) return
     return runCommand(command, binding.args)
   }
 }

@@ -89,6 +89,14 @@ function describe(
     }
   }
 
+  if (kind === 'folder-gone') {
+    return {
+      label: t('The folder of {projectName} no longer exists', { projectName }),
+      tooltip: t('The folder no longer exists'),
+      content: <FolderX className="text-warning" />,
+    }
+  }
+
   // Whoever steers by voice says what they see.
   const counts = [insertions > 0 && `+${insertions}`, deletions > 0 && `-${deletions}`].filter(Boolean)
   const withCounts = (text: string) => [text, ...counts].join(' ')

@@ -13,7 +13,7 @@ type GitState = ReturnType<typeof useGitStatusStore.getState>
 
 /** Flat, so that a badge is redrawn only when it looks different. */
 export type GitBadgeFacts = {
-  kind: 'unknown' | 'repository' | 'no-repository' | 'polling-problem'
+  kind: 'unknown' | 'repository' | 'no-repository' | 'folder-gone' | 'polling-problem'
   insertions: number
   deletions: number
   prState: PullRequestBadgeState | undefined
@@ -27,7 +27,13 @@ export function selectGitBadge(git: GitState, projectId: string, worktreePath?: 
   // A worktree exists for its pull request. The project's own folder has long moved on from one that has ended.
   const shown = worktreePath || isActive ? summary : undefined
   const checks = shown ? git.prDetails[prDetailsKey(projectId, shown.number)]?.checks : undefined
-  const kind = !status ? 'unknown' : status.isRepo ? 'repository' : 'no-repository'
+  const kind = !status
+    ? 'unknown'
+    : status.isRepo
+      ? 'repository'
+      : status.isFolderGone
+        ? 'folder-gone'
+        : 'no-repository'
   return {
     kind: git.githubPollingProblems[projectId] ? 'polling-problem' : kind,
     insertions: status?.totalInsertions ?? 0,

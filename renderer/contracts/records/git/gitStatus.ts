@@ -26,6 +26,8 @@ export const GitStatusEntrySchema = lazy(() =>
   z.looseObject({
     detail: z.enum(['summary', 'full']).optional(),
     isRepo: flag,
+    /** Moved or deleted, so that there is nothing to make a repository of either. */
+    isFolderGone: flag.optional(),
     branch: text,
     headSha: text.optional(),
     tracking: text,

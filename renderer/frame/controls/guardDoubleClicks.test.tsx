@@ -1,0 +1,30 @@
+import { useState } from 'react'
+import { expect, it, onTestFinished } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { Button } from './Button.tsx'
+import { guardDoubleClicks } from './guardDoubleClicks.ts'
+
+const kinds = [
+  ['plain', (name: string, remove: () => void) => <button onClick={remove}>{name}</button>],
+  ['kit', (name: string, remove: () => void) => <Button onPress={remove}>{name}</Button>],
+] as const
+
+it.each(kinds)(
+  'a double click takes one row with a %s button away, not the next one too',
+  async (_kind, draw) => {
+    onTestFinished(guardDoubleClicks())
+    function List() {
+      const [names, setNames] = useState(['Rye', 'Oat', 'Spelt'])
+      return names.map((name) => (
+        <div key={name}>{draw(name, () => setNames((held) => held.filter((each) => each !== name)))}</div>
+      ))
+    }
+    await render(<List />)
+    await userEvent.dblClick(page.getByRole('button', { name: 'Rye' }))
+    await expect.element(page.getByRole('button', { name: 'Rye' })).not.toBeInTheDocument()
+    await expect.element(page.getByRole('button', { name: 'Oat' })).toBeInTheDocument()
+    await page.getByRole('button', { name: 'Oat' }).click()
+    await expect.element(page.getByRole('button', { name: 'Oat' })).not.toBeInTheDocument()
+  },
+)
