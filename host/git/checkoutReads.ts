@@ -4,7 +4,8 @@ import type {
   WorktreeInfo,
 } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { listBranches } from './branches.ts'
-import type { HeldAnswers } from './heldAnswers.ts'
+import type { HeldAnswers, Question } from './heldAnswers.ts'
+import { foldersAmong, listIgnoredFolders } from './ignoredFolders.ts'
 import { readStatus } from './readStatus.ts'
 import { readSourceBranch, type SourceBranch } from './sourceBranches.ts'
 import type { WatchedCheckout } from './watchedCheckout.ts'
@@ -17,6 +18,12 @@ type Patience = { isPatient?: boolean }
 /** Long enough for the start of a window, which reads all anew after its first fetch. */
 const LIFETIME_MS = 6_000
 const lifetimeOf = ({ isPatient = false }: Patience) => (isPatient ? 10 * LIFETIME_MS : LIFETIME_MS)
+
+const aboutFiles = (name: string, patience: Patience): Question => ({
+  name,
+  about: 'files',
+  lastsMs: lifetimeOf(patience),
+})
 
 /**
  * What clients and the host's own watches read of checkouts. After a change every window asks for all of the project,
@@ -31,12 +38,29 @@ export class CheckoutReads {
 
   async status(folder: string, options: StatusOptions = {}): Promise<GitStatusEntry> {
     const { detail = 'full', signal } = options
-    const answers = await this.#answersAt(folder)
+    const question = (name: string) => aboutFiles(name, options)
+    const answers = await this.#answersAt(folder, [question('full'), question(detail)])
     if (!answers) return readStatus(folder, { detail, signal })
-    const question = (name: string) => ({ name, about: 'files', lastsMs: lifetimeOf(options) }) as const
     // Who asks for a summary is content with more.
     const full = answers.find<GitStatusEntry>(question('full'))
     return full ?? answers.read(question(detail), () => readStatus(folder, { detail }))
+  }
+
+  /**
+   * The folders that git ignores, for a watch that begins. It gets them with the status that everybody wants to know then.
+   */
+  async ignoredFolders(folder: string): Promise<string[]> {
+    const ignored = await new Promise<string[] | undefined>((resolve) => {
+      const read = () => readStatus(folder, { tellIgnored: resolve })
+      const [checkout] = this.#checkoutsAt(folder)
+      const status = checkout?.answers?.read(aboutFiles('full', {}), read) ?? Promise.resolve()
+      // Somebody else may have asked already, or git has failed.
+      const giveUp = () => resolve(undefined)
+      status.then(giveUp, giveUp)
+    })
+    // A status never names a folder of which only the contents are ignored, such as that of a virtual environment.
+    const isClear = ignored?.every((path) => path.endsWith('/') || !path.includes('/'))
+    return ignored && isClear ? foldersAmong(ignored) : listIgnoredFolders(folder)
   }
 
   branches(folder: string, patience: Patience = {}): Promise<BranchList> {
@@ -57,17 +81,24 @@ export class CheckoutReads {
   }
 
   async #readShared<T>(folder: string, name: string, patience: Patience, read: () => Promise<T>): Promise<T> {
+    const question = { name, about: 'branches' as const, lastsMs: lifetimeOf(patience) }
     // Worktrees have no watch over the branches.
-    const answers = await this.#answersAt(folder, ({ target }) => target.worktreePath === undefined)
-    return answers ? answers.read({ name, about: 'branches', lastsMs: lifetimeOf(patience) }, read) : read()
+    const answers = await this.#answersAt(
+      folder,
+      [question],
+      ({ target }) => target.worktreePath === undefined,
+    )
+    return answers ? answers.read(question, read) : read()
   }
 
   async #answersAt(
     folder: string,
+    questions: readonly Question[],
     isWanted: (checkout: WatchedCheckout) => boolean = () => true,
   ): Promise<HeldAnswers | undefined> {
     const checkout = this.#checkoutsAt(folder).find(isWanted)
-    await checkout?.begun
+    // What was read while the watch began will mostly do, but only the complete one knows.
+    if (questions.some((question) => checkout?.answers?.isPending(question))) await checkout?.begun
     return checkout?.answers
   }
 }

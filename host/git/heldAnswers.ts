@@ -1,7 +1,7 @@
 import { lastOwnChange } from './git.ts'
 import type { CheckoutChange } from './watchCheckout.ts'
 
-type Question = {
+export type Question = {
   name: string
   /** What the answer depends on: all of the checkout, or only commits and branches. */
   about: 'files' | 'branches'
@@ -16,26 +16,39 @@ export class HeldAnswers {
   readonly #answers = new Map<string, Answer>()
   readonly #changedAt = { files: -Infinity, branches: -Infinity }
   /**
-   * Whether the watch sees every change by now. Until then an answer serves only those who ask while it is being read:
-   * once the watch is complete, somebody looks again in any case.
+   * Whether the watch sees every change by now. Until then an answer serves only those who ask while it is being read.
+   * A complete watch tells when the last change was that it may have missed, and what was read since then stays.
    */
   isWatched = false
+  /** What changes in submodules is not seen. It is no business of the branches here. */
+  missesFiles = false
 
-  changed(what: CheckoutChange): void {
-    this.#changedAt.files = performance.now()
-    if (what !== 'files') this.#changedAt.branches = this.#changedAt.files
+  changed(what: CheckoutChange, at = performance.now()): void {
+    const kinds = what === 'files' ? (['files'] as const) : (['files', 'branches'] as const)
+    for (const kind of kinds) this.#changedAt[kind] = Math.max(this.#changedAt[kind], at)
+  }
+
+  /** Whether there is an answer that may serve again once the watch is complete. */
+  isPending(question: Question): boolean {
+    const answer = this.#answers.get(question.name)
+    return !this.isWatched && answer?.ended !== undefined && this.#isCurrent(answer, question)
   }
 
   find<T>({ name, about, lastsMs }: Question): Promise<T> | undefined {
     const answer = this.#answers.get(name)
-    if (!answer || answer.began <= Math.max(this.#changedAt[about], lastOwnChange())) return undefined
+    if (!answer || !this.#isCurrent(answer, { about })) return undefined
     const { value, ended } = answer
-    const isFresh = ended === undefined || (this.isWatched && performance.now() - ended < lastsMs)
+    const isSeen = this.isWatched && !(this.missesFiles && about === 'files')
+    const isFresh = ended === undefined || (isSeen && performance.now() - ended < lastsMs)
     return isFresh ? (value as Promise<T>) : undefined
   }
 
   read<T>(question: Question, read: () => Promise<T>): Promise<T> {
     return this.find<T>(question) ?? this.#begin(question.name, read)
+  }
+
+  #isCurrent({ began }: Answer, { about }: Pick<Question, 'about'>): boolean {
+    return began > Math.max(this.#changedAt[about], lastOwnChange())
   }
 
   #begin<T>(name: string, read: () => Promise<T>): Promise<T> {

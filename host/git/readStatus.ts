@@ -11,19 +11,27 @@ import { findRepository, type Repository } from './repository.ts'
 import { unfinishedCommand, unfinishedMessage } from './unfinished.ts'
 import { withSecondLook } from './withSecondLook.ts'
 
-type Options = { detail?: 'summary' | 'full' | undefined; signal?: AbortSignal | undefined }
+type Options = {
+  detail?: 'summary' | 'full' | undefined
+  signal?: AbortSignal | undefined
+  /** Told as soon as it is known, for who else would have to ask git: see `Summary`. */
+  tellIgnored?: ((paths: string[]) => void) | undefined
+}
 
 /** The state of a folder's files. One that is gone is no repository. */
 export function readStatus(folder: string, options: Options = {}): Promise<GitStatusEntry> {
   return withSecondLook(() => lookAt(folder, options), options.signal)
 }
 
-async function lookAt(folder: string, { detail = 'full', signal }: Options): Promise<GitStatusEntry> {
+async function lookAt(folder: string, options: Options): Promise<GitStatusEntry> {
+  const { detail = 'full' } = options
   const repository = await findRepository(folder)
   if (!repository) return existsSync(folder) ? NOT_A_REPOSITORY : { ...NOT_A_REPOSITORY, isFolderGone: true }
 
   const [{ changed, untracked, staged, head }, remotes, programs] = await Promise.all([
-    (detail === 'full' ? readWithCounts : readSummary)(folder, repository, signal),
+    detail === 'full'
+      ? readWithCounts(folder, repository, options)
+      : readSummary(folder, repository, options),
     readRemotes(repository),
     unallowedPrograms(folder),
   ])
@@ -57,9 +65,10 @@ async function lookAt(folder: string, { detail = 'full', signal }: Options): Pro
 async function readWithCounts(
   folder: string,
   repository: Repository,
-  signal: AbortSignal | undefined,
+  { signal, tellIgnored }: Options,
 ): Promise<Summary> {
-  const { head, ...found } = await readSummary(folder, repository, signal)
+  const found = await readSummary(folder, repository, { signal, withIgnored: tellIgnored !== undefined })
+  tellIgnored?.(found.ignored)
   const among = [...found.changed.files, ...found.changed.conflicts]
   const options = { withCounts: true, signal }
   const [changed, untracked, staged] = await Promise.all([
@@ -67,7 +76,7 @@ async function readWithCounts(
     countUntracked(folder, found.untracked),
     found.staged.length > 0 ? readChanges(folder, { ...options, staged: true }) : { files: [] },
   ])
-  return { changed, untracked, staged: staged.files, head }
+  return { ...found, changed, untracked, staged: staged.files }
 }
 
 const MAX_TIMED_FILES = 5_000

@@ -1,10 +1,17 @@
 import type { GitFileChange } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { git } from './git.ts'
-import type { Changes } from './readChanges.ts'
+import { type Changes, HERE } from './readChanges.ts'
 import { currentBranch, type Head } from './readHead.ts'
 import type { Repository } from './repository.ts'
 
-export type Summary = { staged: GitFileChange[]; changed: Changes; untracked: GitFileChange[]; head: Head }
+export type Summary = {
+  staged: GitFileChange[]
+  changed: Changes
+  untracked: GitFileChange[]
+  head: Head
+  /** What git ignores, folders with a slash at the end and without what they hold. Only if it was asked for. */
+  ignored: string[]
+}
 
 const STATUS = [
   'status',
@@ -13,24 +20,24 @@ const STATUS = [
   '--untracked-files=all',
   '--find-renames',
   '-z',
-  '--',
-  '.',
 ] as const
 
 /** All that a status tells without counting lines, from one process: windows ask for every project now and then. */
 export async function readSummary(
   folder: string,
   { prefix }: Repository,
-  signal: AbortSignal | undefined,
+  { signal, withIgnored = false }: { signal?: AbortSignal | undefined; withIgnored?: boolean },
 ): Promise<Summary> {
-  const [output, branch] = await Promise.all([git(folder, STATUS, { signal }), currentBranch(folder)])
+  const args = [...STATUS, ...(withIgnored ? ['--ignored=matching'] : []), ...HERE]
+  const [output, branch] = await Promise.all([git(folder, args, { signal }), currentBranch(folder)])
   const summary: Summary = {
     staged: [],
     changed: { files: [], conflicts: [] },
     untracked: [],
     head: { branch, tracking: '', ahead: 0, behind: 0 },
+    ignored: [],
   }
-  const { staged, changed, untracked, head } = summary
+  const { staged, changed, untracked, head, ignored } = summary
   let upstream = ''
   const below = (path = '') => path.slice(prefix.length)
   const records = output.split('\0')
@@ -45,6 +52,7 @@ export async function readSummary(
       if (name === 'branch.ab')
         Object.assign(head, { tracking: upstream, ahead: Number(values[0]), behind: -Number(values[1]) || 0 })
     } else if (kind === '?') untracked.push(fileChange(below(record.slice(2)).replace(/\/$/, ''), '?', false))
+    else if (kind === '!') ignored.push(below(record.slice(2)))
     else if (kind === 'u') {
       const revision = '0'.repeat(fieldsOf(record, 10)[9]!.length)
       changed.conflicts.push({ ...fileChange(below(fieldsOf(record, 10)[10]), 'U', false), revision })

@@ -1,7 +1,7 @@
-import { existsSync } from 'node:fs'
-import { basename, join, relative, sep } from 'node:path'
+import { existsSync, lstatSync } from 'node:fs'
+import { basename, join, relative } from 'node:path'
 import { watch, type FSWatcher } from 'chokidar'
-import { runGit } from './git.ts'
+import { listIgnoredFolders } from './ignoredFolders.ts'
 import { findRepository } from './repository.ts'
 
 /**
@@ -12,14 +12,19 @@ export type CheckoutChange = 'files' | 'git' | 'branches'
 
 type Options = {
   withBranches: boolean
-  changed(what: CheckoutChange): void
+  /** Asked once, when the watch begins. */
+  ignoredFolders(folder: string): Promise<string[]>
+  /** `at` is a time of `performance`: by default it was just now. */
+  changed(what: CheckoutChange, at?: number): void
   /** Told once: a system that runs out of watches complains for every folder. */
   failed(reason: string): void
 }
 
 export type CheckoutWatch = {
-  /** Not where there was no repository when it began, and none of the commits in submodules. */
+  /** Not where there was no repository when it began. */
   seesCommits: boolean
+  /** Nothing tells of their commits. */
+  hasSubmodules: boolean
   /** Resolves when no change is missed any more. A large folder takes long. */
   complete: Promise<unknown>
   close(): Promise<void>
@@ -46,7 +51,7 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
       new Promise((resolve) => {
         watcher.once('ready', () => {
           // It takes a while to look through a folder, and tells nothing of what is written meanwhile.
-          options.changed(what === 'branches' ? what : 'git')
+          options.changed(what === 'branches' ? what : 'git', lastChangeIn(watcher))
           resolve()
         })
       }),
@@ -59,7 +64,7 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
     return watcher
   }
 
-  const ignored = new Set(repository ? await listIgnoredFolders(folder) : [])
+  const ignored = new Set(repository ? await options.ignoredFolders(folder) : [])
   const files = start(folder, 'files', (path) => {
     return (
       relative(folder, path) !== '' && (SKIPPED.has(basename(path)) || ignored.has(relative(folder, path)))
@@ -97,7 +102,8 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
     })
   }
   return {
-    seesCommits: repository !== undefined && !existsSync(join(repository.root, '.gitmodules')),
+    seesCommits: repository !== undefined,
+    hasSubmodules: repository !== undefined && existsSync(join(repository.root, '.gitmodules')),
     complete: Promise.all(beginnings),
     async close() {
       clearTimeout(lookAgain)
@@ -106,8 +112,25 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
   }
 }
 
-async function listIgnoredFolders(folder: string): Promise<string[]> {
-  const args = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z']
-  const paths = (await runGit(folder, args)).output.toString('utf8').split('\0')
-  return paths.filter((path) => path.endsWith('/')).map((path) => path.slice(0, -1).split('/').join(sep))
+/** Looking at more takes longer than asking git again. */
+const MAX_DATED_FILES = 2_000
+/** Systems date changes by a clock that ticks slowly. */
+const TICK_MS = 20
+/** Some disks keep no more than every second one. */
+const COARSE_TICK_MS = 2_000
+
+/** When anything that is watched last changed, as a time of `performance`. */
+function lastChangeIn(watcher: FSWatcher): number {
+  const now = performance.now()
+  const paths = Object.entries(watcher.getWatched()).flatMap(([folder, names]) => [
+    folder,
+    ...names.map((name) => join(folder, name)),
+  ])
+  if (paths.length > MAX_DATED_FILES) return now
+  const times = paths.map((path) => {
+    // One that is gone has changed its folder.
+    const changed = lstatSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0
+    return changed + (changed % 1_000 === 0 ? COARSE_TICK_MS : TICK_MS)
+  })
+  return Math.min(now, Math.max(...times) - Date.now() + now)
 }

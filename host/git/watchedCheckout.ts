@@ -7,9 +7,7 @@ import { watchCheckout, type CheckoutChange, type CheckoutWatch } from './watchC
 
 /** A build or a checkout changes many files at once; one look afterwards is enough. */
 const QUIET_MS = 250
-/** Whoever asks while a watch begins waits for it so long: one look then serves for both. */
-const BEGIN_MS = 250
-/** A look before the watch sees everything is followed by another, so the first waits a little for that. */
+/** A look before the watch sees everything may be followed by another, so its own first one waits a little for that. */
 const FIRST_LOOK_MS = 1_500
 /** Folders of other machines, and those inside WSL, tell a watch nothing. */
 const IS_ELSEWHERE = /^\\\\/
@@ -19,6 +17,7 @@ export type CheckoutNews = { status: GitStatusEntry; changes: ReadonlySet<Checko
 type Options = {
   log: HostLog
   readStatus(folder: string): Promise<GitStatusEntry>
+  ignoredFolders(folder: string): Promise<string[]>
   tell(news: CheckoutNews): Promise<void>
 }
 
@@ -50,24 +49,23 @@ export class WatchedCheckout {
     if (!IS_ELSEWHERE.test(folder)) this.answers = new HeldAnswers()
     this.#watch = watchCheckout(folder, {
       withBranches: worktreePath === undefined,
-      changed: (what) => this.changed(what),
+      ignoredFolders: options.ignoredFolders,
+      changed: (what, at) => this.changed(what, at),
       failed: (reason) => fail(`Not all changes in ${folder} will be noticed: ${reason}`),
     }).catch((error: Error) => {
       fail(`${folder} can't be watched: ${error.message}`)
       return undefined
     })
-    const begins = this.#begin()
-    const orAfter = (patience: number) => Promise.race([begins, wait(patience, undefined, { ref: false })])
-    this.begun = orAfter(BEGIN_MS)
+    this.begun = Promise.race([this.#begin(), wait(FIRST_LOOK_MS, undefined, { ref: false })])
     this.changed('branches')
-    void orAfter(FIRST_LOOK_MS).then(() => {
+    void this.begun.then(() => {
       this.#isReading = false
       this.#schedule(0)
     })
   }
 
-  changed(what: CheckoutChange): void {
-    this.answers?.changed(what)
+  changed(what: CheckoutChange, at?: number): void {
+    this.answers?.changed(what, at)
     this.#changes.add(what)
     if (!this.#isReading) this.#schedule(QUIET_MS)
   }
@@ -81,7 +79,9 @@ export class WatchedCheckout {
   async #begin(): Promise<void> {
     const watch = await this.#watch
     await watch?.complete
-    if (this.answers) this.answers.isWatched = watch?.seesCommits === true
+    if (!this.answers || !watch) return
+    this.answers.isWatched = watch.seesCommits
+    this.answers.missesFiles = watch.hasSubmodules
   }
 
   #schedule(delay: number): void {

@@ -1,5 +1,8 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { HostError } from '../http/hostError.ts'
-import { git, runGit } from './git.ts'
+import { git } from './git.ts'
+import { findRepository } from './repository.ts'
 
 /*
  * What the host notes about a branch that it made. It stands in the branch's own settings, so git forgets it with
@@ -17,14 +20,17 @@ export async function readBranchNote(
   branch: string,
   note: Note,
 ): Promise<string | undefined> {
-  const { exitCode, output } = await runGit(folder, [
-    'config',
-    '--local',
-    '--null',
-    '--get',
-    key(branch, note),
-  ])
-  return exitCode === 0 ? output.toString('utf8').replace(/\0$/, '') : undefined
+  const repository = await findRepository(folder)
+  if (!repository) return undefined
+  // Windows ask for every worktree, and a file takes much less time than git.
+  const settings = await readFile(join(repository.commonDir, 'config'), 'utf8').catch(() => '')
+  const header = `[branch "${branch.replaceAll('"', '\\"')}"]`
+  const values = settings.split(/^\s*(?=\[)/m).flatMap((section) => {
+    if (!section.replace(/^\[branch/i, '[branch').startsWith(header)) return []
+    const [, value] = new RegExp(`^\\s*quorvane-${note}\\s*=\\s*(.*?)\\s*$`, 'm').exec(section) ?? []
+    return value?.replace(/^"(.*)"$/, '$1').replace(/\\(.)/g, '$1') ?? []
+  })
+  return values.at(-1)
 }
 
 /** Refuses to touch what another program or person has made under the same name meanwhile. */

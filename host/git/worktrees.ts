@@ -27,33 +27,64 @@ export type Checkout = WorktreeInfo & { root: string }
  */
 export async function listWorktrees(folder: string): Promise<Checkout[]> {
   const repository = await requireRepository(folder)
-  const only = await onlyCheckout(repository)
-  if (only) return [only]
-  const { prefix } = repository
+  const found = await readCheckouts(repository)
+  if (found) return found
   const records = (await withSecondLook(() => git(folder, ['worktree', 'list', '--porcelain']))).split('\n\n')
   return records.flatMap((record, index) => {
     const listed = /^worktree ([\s\S]+?)\n(?:HEAD|bare)/.exec(record)?.[1]
     if (listed === undefined || !existsSync(listed)) return []
     const branch = /^branch refs\/heads\/(.+)$/m.exec(record)?.[1] ?? ''
     const commit = /^HEAD (\w+)$/m.exec(record)?.[1] ?? ''
-    const root = resolve(listed)
-    const part = resolve(root, prefix)
-    return [{ root, path: existsSync(part) ? part : root, branch, commit, isMain: index === 0 }]
+    return [{ ...placesOf(listed, repository), branch, commit, isMain: index === 0 }]
   })
 }
 
-/** Of a repository that has no other, which its files tell in less time than git takes to start. */
-async function onlyCheckout({ root, gitDir, commonDir, prefix }: Repository): Promise<Checkout | undefined> {
-  const read = (name: string) => readFile(join(gitDir, name), 'utf8').catch(() => '')
-  const others = await readdir(join(commonDir, 'worktrees')).catch(() => [])
-  if (gitDir !== join(root, '.git') || gitDir !== commonDir || others.length > 0) return undefined
-  const head = (await read('HEAD')).trim()
-  const branch = /^ref: refs\/heads\/(.+)$/.exec(head)?.[1] ?? ''
-  // Packed references, and those that were never made, are git's business.
-  const commit = branch ? (await read(`refs/heads/${branch}`)).trim() : head
-  if (!/^[\da-f]{40,}$/.test(commit)) return undefined
-  return { root, path: resolve(root, prefix), branch, commit, isMain: true }
+function placesOf(listed: string, { prefix }: Repository): Pick<Checkout, 'root' | 'path'> {
+  const root = resolve(listed)
+  const part = resolve(root, prefix)
+  return { root, path: existsSync(part) ? part : root }
 }
+
+/** Read from the repository's files in less time than git takes to start. Nothing where those don't tell all. */
+async function readCheckouts(repository: Repository): Promise<Checkout[] | undefined> {
+  const { commonDir } = repository
+  const read = (...path: string[]) => readFile(join(...path), 'utf8').catch(() => '')
+  // The main checkout may be elsewhere, or nowhere.
+  if (basename(commonDir) !== '.git' || ELSEWHERE.test(await read(commonDir, 'config'))) return undefined
+
+  const folder = join(commonDir, 'worktrees')
+  const linked = await Promise.all(
+    (await readdir(folder).catch(() => [])).map(async (name) => {
+      const gitDir = join(folder, name)
+      const link = (await read(gitDir, 'gitdir')).trimEnd()
+      return { gitDir, root: link && dirname(resolve(gitDir, link)) }
+    }),
+  )
+  linked.sort((one, other) => (one.root < other.root ? -1 : 1))
+  const all = [{ gitDir: commonDir, root: await realpath(dirname(commonDir)) }, ...linked]
+  const present = all.filter(({ root }) => root !== '' && existsSync(root))
+  const checkouts = await Promise.all(
+    present.map(async ({ gitDir, root }): Promise<Checkout> => {
+      const head = (await read(gitDir, 'HEAD')).trim()
+      const branch = /^ref: refs\/heads\/(.+)$/.exec(head)?.[1] ?? ''
+      const commit = branch ? await readBranchCommit(commonDir, branch) : head
+      return { ...placesOf(root, repository), branch, commit, isMain: gitDir === commonDir }
+    }),
+  )
+  return checkouts.every(({ commit }) => /^[\da-f]{40,}$/.test(commit)) ? checkouts : undefined
+}
+
+/** Empty for one that was never made, and for references in a table. */
+async function readBranchCommit(commonDir: string, branch: string): Promise<string> {
+  const loose = await readFile(join(commonDir, 'refs/heads', branch), 'utf8').catch(() => '')
+  if (loose !== '') return loose.trim()
+  // Git writes it here before it takes the other away.
+  const packed = await readFile(join(commonDir, 'packed-refs'), 'utf8').catch(() => '')
+  const end = packed.indexOf(` refs/heads/${branch}\n`)
+  return end < 0 ? '' : packed.slice(packed.lastIndexOf('\n', end) + 1, end)
+}
+
+const ELSEWHERE = /\bbare\b(?!\s*=\s*false)|\bworktree(config)?\s*=/i
 
 export async function findWorktree(folder: string, path: string): Promise<Checkout | undefined> {
   const wanted = await realpath(path).catch(() => path)

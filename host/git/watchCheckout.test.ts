@@ -1,0 +1,31 @@
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { expect, it } from 'vitest'
+import { testRepository, type TestFolder } from './testRepository.ts'
+import { watchCheckout } from './watchCheckout.ts'
+
+it.each<[meanwhile: string, happen: (folder: TestFolder) => unknown, isTold: boolean]>([
+  ['nothing', () => undefined, false],
+  ['a saved file', (folder) => folder.write({ 'src/a': '2\n' }), true],
+  ['a deleted file', (folder) => rmSync(join(folder.path, 'src/a')), true],
+  ['a staged file', (folder) => folder.git('rm', '--cached', 'src/a'), true],
+  ['a new branch', (folder) => folder.git('branch', 'other'), true],
+])('tells when it begins whether it has missed %s', async (_meanwhile, happen, isTold) => {
+  const folder = testRepository({ 'src/a': '1\n', b: '1\n' })
+  await pause(50)
+  const began = performance.now()
+  const times: number[] = []
+  const watch = await watchCheckout(folder.path, {
+    withBranches: true,
+    ignoredFolders: async () => {
+      happen(folder)
+      return []
+    },
+    changed: (_what, at = performance.now()) => times.push(at),
+    failed: () => undefined,
+  })
+  await watch.complete
+  expect(Math.max(...times) > began).toBe(isTold)
+  await watch.close()
+})
