@@ -1,5 +1,5 @@
 import { existsSync, lstatSync } from 'node:fs'
-import { basename, join, relative } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import { watch, type FSWatcher } from 'chokidar'
 import { listIgnoredFolders } from './ignoredFolders.ts'
 import { findRepository } from './repository.ts'
@@ -51,7 +51,7 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
       new Promise((resolve) => {
         watcher.once('ready', () => {
           // It takes a while to look through a folder, and tells nothing of what is written meanwhile.
-          options.changed(what === 'branches' ? what : 'git', lastChangeIn(watcher))
+          options.changed(what === 'branches' ? what : 'git', lastChangeIn(watcher, folder))
           resolve()
         })
       }),
@@ -120,12 +120,12 @@ const TICK_MS = 20
 const COARSE_TICK_MS = 2_000
 
 /** When anything that is watched last changed, as a time of `performance`. */
-function lastChangeIn(watcher: FSWatcher): number {
+function lastChangeIn(watcher: FSWatcher, folder: string): number {
   const now = performance.now()
-  const paths = Object.entries(watcher.getWatched()).flatMap(([folder, names]) => [
-    folder,
-    ...names.map((name) => join(folder, name)),
-  ])
+  const paths = Object.entries(watcher.getWatched()).flatMap(([parent, names]) =>
+    // What stands beside the folder is of no interest.
+    parent === dirname(folder) ? [] : [parent, ...names.map((name) => join(parent, name))],
+  )
   if (paths.length > MAX_DATED_FILES) return now
   const times = paths.map((path) => {
     // One that is gone has changed its folder.
