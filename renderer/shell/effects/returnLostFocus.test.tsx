@@ -72,3 +72,19 @@ it('never goes back to the hidden field that raises a keyboard: what is typed th
   await userEvent.keyboard('{Enter}')
   await expect.element(message).toHaveFocus()
 })
+
+it("leaves the focus lost that was in a field above a phone's keyboard, which would stay open over the next page", async () => {
+  onTestFinished(returnLostFocus())
+  Object.defineProperty(window.visualViewport, 'height', { configurable: true, get: () => innerHeight - 300 })
+  onTestFinished(() => void Reflect.deleteProperty(window.visualViewport!, 'height'))
+  await render(
+    <Window
+      leaves={(close) => <input aria-label="Last" onKeyDown={({ key }) => key === 'Enter' && close()} />}
+    />,
+  )
+  await page.getByRole('textbox', { name: 'Message' }).click()
+  await page.getByRole('textbox', { name: 'Last' }).click()
+  await userEvent.keyboard('{Enter}')
+  await new Promise((resolve) => setTimeout(resolve, 400))
+  expect(document.activeElement).toBe(document.body)
+})

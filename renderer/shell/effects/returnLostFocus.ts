@@ -45,7 +45,7 @@ export function returnLostFocus(): () => void {
     timer = setTimeout(returnFocus, SETTLING_MS)
   }
   const notePointer = ({ pointerType }: PointerEvent) => (isByFinger = pointerType === 'touch')
-  const noteKey = () => (isByFinger = false)
+  const noteKey = () => (isByFinger = isKeyboardOnGlass())
 
   document.addEventListener('focusin', follow)
   document.addEventListener('focusout', waitForOthers)
@@ -60,6 +60,12 @@ export function returnLostFocus(): () => void {
     window.removeEventListener('pointerdown', notePointer, true)
     window.removeEventListener('keydown', noteKey, true)
   }
+}
+
+/** It covers a part of the page, and more of it than a browser's bar does. */
+function isKeyboardOnGlass(): boolean {
+  const visual = window.visualViewport
+  return visual !== null && innerHeight - visual.height * visual.scale > 120
 }
 
 const isOnPage = () => document.activeElement === document.body && document.hasFocus()

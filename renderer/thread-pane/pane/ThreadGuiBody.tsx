@@ -21,7 +21,8 @@ export function ThreadGuiBody(props: ThreadBodyProps & { submitOnEnter?: boolean
     <>
       <div
         className="relative flex min-h-0 flex-1 flex-col"
-        style={{ '--xv-chat-font-size': `${fontSize}px` } as CSSProperties}
+        // In pixels of a browser whose own text size is as it came: who has enlarged that reads larger messages, too.
+        style={{ '--xv-chat-font-size': `${fontSize / 16}rem` } as CSSProperties}
       >
         <TimelineHost
           thread={thread}
