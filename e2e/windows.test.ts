@@ -3,6 +3,9 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
+import { openThreadTool } from './steps/files.ts'
+import { fileRow } from './steps/git.ts'
+import { hoverUntil } from './steps/hoverUntil.ts'
 import { threadRow } from './steps/sidebar.ts'
 import { scripted, type World } from './world/world.ts'
 
@@ -44,7 +47,15 @@ journey('takes a thread to a window of its own and back', { on: ['desktop'], see
   await closing(window, 'Return to the main window')
   await expect.poll(() => editor(page).innerText()).toBe('Half a thought')
 
+  await openThreadTool(app, 'Changes')
   window = await popOut()
+  await app.press(fileRow(app, 'Changes', 'src/cart.ts'))
+  const line = page.locator('.diff-line').last()
+  await hoverUntil(line, line.getByRole('button'), { position: { x: 150, y: 8 } })
+  await line.getByRole('button').click()
+  await page.getByRole('textbox', { name: /^Comment on line/ }).fill('Why?')
+  await button(page, 'Add to prompt').click()
+  await editor(window).getByText('cart.ts').waitFor()
   await button(window, 'README.md').last().click()
   await page
     .locator('.cm-editor, .monaco-editor')

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import { create } from 'zustand'
+import { openWindowPost } from './openWindowPost.ts'
 
 export const BROWSER_ATTACH_INBOX_CAP = 50
 
@@ -27,6 +28,7 @@ type BrowserAttachInbox = {
 export const useBrowserAttachInboxStore = create<BrowserAttachInbox>()((set, get) => ({
   itemsByThread: {},
   enqueue(item) {
+    if (postToWindow(item.threadId, item)) return
     const { itemsByThread } = get()
     const items = [
       ...(itemsByThread[item.threadId] ?? []),
@@ -40,6 +42,10 @@ export const useBrowserAttachInboxStore = create<BrowserAttachInbox>()((set, get
     return items ?? []
   },
 }))
+
+const postToWindow = openWindowPost<Omit<BrowserAttachItem, 'id' | 'createdAt'>>('picks', (_threadId, item) =>
+  useBrowserAttachInboxStore.getState().enqueue(item),
+)
 
 export type PickedElement = {
   path: string

@@ -1,6 +1,7 @@
 import * as z from 'zod'
 import { create } from 'zustand'
 import { PromptSegmentSchema, type PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import { openWindowPost } from './openWindowPost.ts'
 import { keepTyped } from '../../state/persistence/keepInSession.ts'
 
 interface ComposerInputInbox {
@@ -15,7 +16,7 @@ interface ComposerInputInbox {
 export const useComposerInputInboxStore = create<ComposerInputInbox>()((set, get) => ({
   itemsByComposer: {},
   enqueue(composerKey, segments) {
-    if (segments.length === 0) return
+    if (segments.length === 0 || postToWindow(composerKey, segments)) return
     const { itemsByComposer } = get()
     const batches = [...(itemsByComposer[composerKey] ?? []), [...segments]]
     set({ itemsByComposer: { ...itemsByComposer, [composerKey]: batches } })
@@ -26,6 +27,10 @@ export const useComposerInputInboxStore = create<ComposerInputInbox>()((set, get
     return batches ?? []
   },
 }))
+
+const postToWindow = openWindowPost<readonly PromptSegment[]>('input', (threadId, segments) =>
+  useComposerInputInboxStore.getState().enqueue(threadId, segments),
+)
 
 // On a phone, comments on a diff are written on a page of their own, and the system may throw it out at any time.
 keepTyped(

@@ -4,6 +4,7 @@ import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { isCompactLayout } from '../../runtime/values/viewport.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { useThreadWindowsStore } from '../../state/app/threadWindows.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { selectIsThreadShown } from '../../state/selectors/panes.ts'
 import { LineCommentForm } from './LineCommentForm.tsx'
@@ -56,7 +57,10 @@ function tellWhereUnseen(composer: string): void {
   const state = useAppStore.getState()
   const { view, threads } = state
   const isSeen =
-    view.kind === 'draft' ? composer === `draft:${view.projectId}` : selectIsThreadShown(state, composer)
+    view.kind === 'draft'
+      ? composer === `draft:${view.projectId}`
+      : selectIsThreadShown(state, composer) &&
+        !useThreadWindowsStore.getState().ownWindowThreadIds.has(composer)
   if (isSeen && !isCompactLayout()) return
   const title = isSeen ? undefined : threads.find(({ id }) => id === composer)?.title
   toast.success(

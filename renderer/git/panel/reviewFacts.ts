@@ -31,7 +31,7 @@ export function reviewFacts(
     sourceBranch,
     commitsAhead = 0,
     sourceAhead = 0,
-  } = (isExperimentWorktree ? undefined : source) ?? {}
+  } = (isExperimentWorktree || !status.isRepo ? undefined : source) ?? {}
   const hasWorkToMerge = commitsAhead > 0 && !isMergedByPullRequest(pullRequest, status.headSha, sourceBranch)
   return {
     conflicts: (isMerging && status.conflictFiles) || [],
