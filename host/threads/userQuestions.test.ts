@@ -52,3 +52,16 @@ it.each([
   expect(await answered).toEqual({ action: 'accept', content })
   expect(events.find(({ type }) => type === 'item.started')).toMatchObject({ itemType: 'question_answer' })
 })
+
+it('tells the question that Claude asks alone, and not its short name only', () => {
+  const field = { type: 'string', title: 'Bread', oneOf: ['Rye', 'Spelt'].map(choice) }
+  const requests = createOpenRequests({ threadId: 't', cwd: '/' }, () => {})
+  void requests.elicitation({
+    ...asked,
+    message: 'Which bread?',
+    requestedSchema: { type: 'object', properties: { question_0: field, question_0_custom: ownWords } },
+  } as unknown as CreateElicitationRequest)
+  expect(requests.items()[0]!.payload).toMatchObject({
+    payload: { details: { userInputForm: { questions: [{ header: 'Bread', question: 'Which bread?' }] } } },
+  })
+})

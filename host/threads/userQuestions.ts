@@ -38,11 +38,13 @@ export function questionsOfForm(request: CreateElicitationRequest): Question[] |
   const fields = valueAtPath(request, ['requestedSchema', 'properties'])
   if (!isRecord(fields)) return undefined
   const asked = Object.entries(fields).filter(([name]) => !name.endsWith(OWN_WORDS))
+  // One alone stands over the form, whose field then has its short name only.
+  const onlyQuestion = (asked.length === 1 && request.message) || undefined
   const questions = asked.flatMap(([id, field]): Question | [] => {
     const choices = valueAtPath(field, ['oneOf']) ?? valueAtPath(field, ['items', 'anyOf'])
     if (!Array.isArray(choices) || !(`${id}${OWN_WORDS}` in fields)) return []
     const header = valueAtPath(field, ['title'])
-    const question = valueAtPath(field, ['description']) ?? header
+    const question = valueAtPath(field, ['description']) ?? onlyQuestion ?? header
     const options = choices.map((choice) => ({
       label: valueAtPath(choice, ['const']),
       description: valueAtPath(choice, ['description']),
