@@ -5,6 +5,7 @@ import { expect } from 'vitest'
 import { DEFAULT_KEYBINDINGS } from '../renderer/contracts/settings/keybindings.ts'
 import { journey } from './harness/journey.ts'
 import { hoverUntil } from './steps/hoverUntil.ts'
+import { addOnScreenKeyboard, keyboardOn } from './steps/onScreenKeyboard.ts'
 import type { Place } from './world/place.ts'
 import { installStandInAgent } from './world/standInAgent.ts'
 
@@ -96,6 +97,15 @@ journey('opens the find of the surface that has the focus', {}, async ({ page, w
 })
 
 journey('opens a thread and a message by touch', { on: ['phone'] }, async ({ page, press, world }) => {
+  await addOnScreenKeyboard(page)
+  const found = await search(page, 'cart')
+  await keyboardOn(page).waitFor()
+  await found('Messages').waitFor()
+  const reachesBelowKeyboard = (dialog: Element) =>
+    dialog.getBoundingClientRect().bottom > window.visualViewport!.height
+  await expect.poll(() => palette(page).evaluate(reachesBelowKeyboard)).toBe(false)
+  await page.keyboard.press('Escape')
+
   await press((await search(page, 'gift cards'))('Threads'))
   await page.getByRole('heading', { name: world.threads.inWorktree.title }).waitFor()
   await press((await search(page, 'releases.md'))('Messages'))

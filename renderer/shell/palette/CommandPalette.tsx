@@ -6,6 +6,7 @@ import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import { DeferredCommandPalette } from '../deferred/deferredFeatures.ts'
 import { t } from '../../frame/text/t.ts'
 import { readDragState, useDragSource } from '../drag/dragState.ts'
+import { useKeyboardOffset } from '../phone/useKeyboardOffset.ts'
 import { PaletteField, type PaletteText } from './PaletteField.tsx'
 import { usePaletteStore } from './usePaletteStore.ts'
 
@@ -26,6 +27,7 @@ function PaletteDialog() {
   const query = { text, onTextChange: setText }
   useHeldFocus(dialog)
   useClosedByBack(true, close)
+  const { liftOffset } = useKeyboardOffset()
   const isDragging = useDragSource()?.type === 'thread'
   const hasDragged = useRef(false)
   useEffect(() => {
@@ -37,7 +39,9 @@ function PaletteDialog() {
     // The dragged row has to stay mounted, so the palette only steps out of the way.
     <div
       data-react-aria-top-layer
-      className={`quorvane-no-drag fixed inset-0 z-(--z-index-overlay) flex items-start justify-center px-2 pt-[min(12vh,80px)] ${isDragging ? 'pointer-events-none opacity-0' : ''}`}
+      className={`quorvane-no-drag fixed inset-0 z-(--z-index-overlay) flex items-start justify-center px-2 pt-[min(12vh,80px)] [@media(max-height:30rem)]:pt-2 ${isDragging ? 'pointer-events-none opacity-0' : ''}`}
+      // The last results must not lie under a keyboard on the screen.
+      style={{ paddingBottom: liftOffset && liftOffset + 8 }}
     >
       <div aria-hidden className="absolute inset-0 touch-none bg-backdrop" onClick={close} />
       <div
@@ -46,7 +50,7 @@ function PaletteDialog() {
         aria-modal
         aria-label={t('Search')}
         data-overlay-surface=""
-        className="relative flex max-h-[min(720px,82dvh)] w-full max-w-[720px] flex-col overflow-hidden rounded-panel bg-overlay text-sm text-foreground shadow-overlay"
+        className="relative flex max-h-[min(720px,82dvh,100%)] w-full max-w-[720px] flex-col overflow-hidden rounded-panel bg-overlay text-sm text-foreground shadow-overlay [@media(max-height:30rem)]:overflow-y-auto"
         onMouseDown={(event) => {
           // A press on a heading or a row leaves the keys with the query.
           if (!(event.target instanceof HTMLInputElement)) event.preventDefault()
