@@ -6,6 +6,7 @@ import { startOllamaStandIn } from '../host/testing/startOllamaStandIn.ts'
 import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
 import { installAs, openAddProfile, redirectOllama } from './steps/agentPanels.ts'
+import { addOnScreenKeyboard, keyboardOn } from './steps/onScreenKeyboard.ts'
 import type { Place } from './world/place.ts'
 import { scripted } from './world/world.ts'
 
@@ -65,6 +66,20 @@ journey(
     await expect.poll(() => readFileSync(secretsFile, 'utf8')).toBe('{}')
   },
 )
+
+journey("shows the field above a tablet's keyboard", { on: ['tablet'], prepare }, async (app) => {
+  const { page, press } = app
+  await addOnScreenKeyboard(page)
+  await openAddProfile(app, 'Claude', 'Work')
+  await press(page.getByRole('button', { name: 'Create profile' }))
+  await press(page.getByRole('button', { name: 'Add variable' }))
+  const field = page.getByLabel('Variable name')
+  await press(field)
+  await keyboardOn(page).waitFor()
+  const isAboveKeyboard = (element: Element) =>
+    element.getBoundingClientRect().bottom <= window.visualViewport!.height
+  await expect.poll(() => field.evaluate(isAboveKeyboard)).toBe(true)
+})
 
 journey(
   'keeps what is typed into a profile while its host is away',

@@ -1,6 +1,6 @@
 import { useLayoutEffect } from 'react'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
-import { useKeyboardOffset } from './useKeyboardOffset.ts'
+import { isTextField, useKeyboardOffset } from './useKeyboardOffset.ts'
 
 /**
  * Tablets lay their keyboard over the page: the window ends above it, or it hides the button that sends, and the
@@ -16,6 +16,7 @@ export function useRoomAboveKeyboard(): void {
     if (height === 0) return
     style.setProperty('--keyboard-height', `${height}px`)
     placeMenusAnew()
+    showFocusedField()
     return () => {
       style.removeProperty('--keyboard-height')
       placeMenusAnew()
@@ -26,4 +27,17 @@ export function useRoomAboveKeyboard(): void {
 /** They have looked where their buttons are when the keyboard moved, and before these moved with it. */
 export function placeMenusAnew(): void {
   window.dispatchEvent(new Event('resize'))
+}
+
+/** The browser has looked after the field before the page became shorter. */
+function showFocusedField(): void {
+  const field = document.activeElement
+  // Terminals and code editors write into a field that nobody sees, and keep their caret in sight themselves.
+  if (
+    field &&
+    isTextField(field) &&
+    field.clientWidth > 20 &&
+    field.checkVisibility({ opacityProperty: true })
+  )
+    field.scrollIntoView({ block: 'nearest' })
 }
