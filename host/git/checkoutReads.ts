@@ -5,7 +5,7 @@ import type {
 } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { listBranches } from './branches.ts'
 import type { HeldAnswers, Question } from './heldAnswers.ts'
-import { foldersAmong, listIgnoredFolders } from './ignoredFolders.ts'
+import { foldersToLeaveOut } from './ignoredFolders.ts'
 import { readStatus } from './readStatus.ts'
 import { readSourceBranch, type SourceBranch } from './sourceBranches.ts'
 import type { WatchedCheckout } from './watchedCheckout.ts'
@@ -49,18 +49,15 @@ export class CheckoutReads {
   /**
    * The folders that git ignores, for a watch that begins. It gets them with the status that everybody wants to know then.
    */
-  async ignoredFolders(folder: string): Promise<string[]> {
+  async ignoredFolders(folder: string, answers: HeldAnswers | undefined): Promise<string[]> {
     const ignored = await new Promise<string[] | undefined>((resolve) => {
       const read = () => readStatus(folder, { tellIgnored: resolve })
-      const [checkout] = this.#checkoutsAt(folder)
-      const status = checkout?.answers?.read(aboutFiles('full', {}), read) ?? Promise.resolve()
-      // Somebody else may have asked already, or git has failed.
+      const status = answers?.read(aboutFiles('full', {}), read) ?? Promise.resolve()
+      // There may be no repository, and git may fail.
       const giveUp = () => resolve(undefined)
       status.then(giveUp, giveUp)
     })
-    // A status never names a folder of which only the contents are ignored, such as that of a virtual environment.
-    const isClear = ignored?.every((path) => path.endsWith('/') || !path.includes('/'))
-    return ignored && isClear ? foldersAmong(ignored) : listIgnoredFolders(folder)
+    return foldersToLeaveOut(folder, ignored)
   }
 
   branches(folder: string, patience: Patience = {}): Promise<BranchList> {

@@ -66,7 +66,7 @@ export class GitStateFeed {
     const checkout: WatchedCheckout = new WatchedCheckout(target, {
       log: this.#host.log,
       readStatus: (folder) => this.reads.status(folder),
-      ignoredFolders: (folder) => this.reads.ignoredFolders(folder),
+      ignoredFolders: (folder, answers) => this.reads.ignoredFolders(folder, answers),
       tell: (news) => this.#tell(checkout, news),
     })
     this.#checkouts.set(targetKey(target), checkout)

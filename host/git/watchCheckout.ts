@@ -13,7 +13,7 @@ export type CheckoutChange = 'files' | 'git' | 'branches'
 type Options = {
   withBranches: boolean
   /** Asked once, when the watch begins. */
-  ignoredFolders(folder: string): Promise<string[]>
+  ignoredFolders(): Promise<string[]>
   /** `at` is a time of `performance`: by default it was just now. */
   changed(what: CheckoutChange, at?: number): void
   /** Told once: a system that runs out of watches complains for every folder. */
@@ -36,7 +36,8 @@ const LOOK_AGAIN_MS = 1_000
 
 /** Tells when a checkout changes. Ignored folders are left out: they hold most files and change the most. */
 export async function watchCheckout(folder: string, options: Options): Promise<CheckoutWatch> {
-  const repository = await findRepository(folder)
+  // At once: whoever asks for the status meanwhile gets the same one.
+  const [ignoredFolders, repository] = await Promise.all([options.ignoredFolders(), findRepository(folder)])
   const watchers: FSWatcher[] = []
   const beginnings: Promise<void>[] = []
   let hasFailed = false
@@ -64,7 +65,7 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
     return watcher
   }
 
-  const ignored = new Set(repository ? await options.ignoredFolders(folder) : [])
+  const ignored = new Set(ignoredFolders)
   const files = start(folder, 'files', (path) => {
     return (
       relative(folder, path) !== '' && (SKIPPED.has(basename(path)) || ignored.has(relative(folder, path)))

@@ -17,7 +17,7 @@ export type CheckoutNews = { status: GitStatusEntry; changes: ReadonlySet<Checko
 type Options = {
   log: HostLog
   readStatus(folder: string): Promise<GitStatusEntry>
-  ignoredFolders(folder: string): Promise<string[]>
+  ignoredFolders(folder: string, answers: HeldAnswers | undefined): Promise<string[]>
   tell(news: CheckoutNews): Promise<void>
 }
 
@@ -49,7 +49,7 @@ export class WatchedCheckout {
     if (!IS_ELSEWHERE.test(folder)) this.answers = new HeldAnswers()
     this.#watch = watchCheckout(folder, {
       withBranches: worktreePath === undefined,
-      ignoredFolders: options.ignoredFolders,
+      ignoredFolders: () => options.ignoredFolders(folder, this.answers),
       changed: (what, at) => this.changed(what, at),
       failed: (reason) => fail(`Not all changes in ${folder} will be noticed: ${reason}`),
     }).catch((error: Error) => {
@@ -57,7 +57,7 @@ export class WatchedCheckout {
       return undefined
     })
     this.begun = Promise.race([this.#begin(), wait(FIRST_LOOK_MS, undefined, { ref: false })])
-    this.changed('branches')
+    this.#changes.add('branches')
     void this.begun.then(() => {
       this.#isReading = false
       this.#schedule(0)
