@@ -59,6 +59,8 @@ export function appWindow(page: Page, setting: Setting) {
     press,
 
     async reload() {
+      // Users of the desktop can't, so there a page that objects to closing would not come back either.
+      if (setting === 'desktop') await page.evaluate('letsGo = true')
       await page.reload()
       await ready()
     },
@@ -114,6 +116,13 @@ export function appWindow(page: Page, setting: Setting) {
       return path
     },
   }
+}
+
+/** Runs in the page before the client, whose listeners hear of its end in the order in which they came. */
+export function obeyReload(): void {
+  addEventListener('beforeunload', (event) => {
+    if ('letsGo' in globalThis) Object.assign(event, { preventDefault: () => undefined })
+  })
 }
 
 const QUIET_MS = 250

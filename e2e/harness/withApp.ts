@@ -9,7 +9,14 @@ import { copyWorld, writeHostSettings } from '../world/copyWorld.ts'
 import { addLiveThreads } from '../world/threads.ts'
 import { type World, worldOn } from '../world/world.ts'
 import { emptyPlace, type Place, removePlace } from '../world/place.ts'
-import { type Appearance, appWindow, type AppWindow, type Setting, SLOWEST_START_MS } from './appWindow.ts'
+import {
+  type Appearance,
+  appWindow,
+  obeyReload,
+  type AppWindow,
+  type Setting,
+  SLOWEST_START_MS,
+} from './appWindow.ts'
 import { openDesktop } from './openDesktop.ts'
 import { type Host, type HostSetup, pairClient, runHost } from './runHost.ts'
 import { holdBrowser, holdWholeBrowser } from './sharedBrowser.ts'
@@ -180,6 +187,7 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
     // Functions that tsx has compiled call this helper, also when they are sent into a page.
     await context.addInitScript('globalThis.__name = (value) => value')
     await context.addInitScript(fillStorageOnce, { origin, storage })
+    if (kind === 'desktop') await context.addInitScript(obeyReload)
     if (options.loadsLate) await context.addInitScript(loadLate, LONGEST_PRELOAD_WAIT_MS)
     const window = appWindow(page ?? (await context.newPage()), kind)
     run.windows.push(window)
