@@ -1,6 +1,6 @@
 import { useLayoutEffect } from 'react'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
-import { isTextField, useKeyboardOffset } from './useKeyboardOffset.ts'
+import { useKeyboardOffset } from './useKeyboardOffset.ts'
 
 /**
  * Tablets lay their keyboard over the page: the window ends above it, or it hides the button that sends, and the
@@ -32,10 +32,9 @@ export function placeMenusAnew(): void {
 /** The browser has looked after the field before the page became shorter. */
 function showFocusedField(): void {
   const field = document.activeElement
-  // Terminals and code editors write into a field that nobody sees, and keep their caret in sight themselves.
+  // Composers rise with the page. Terminals and code editors write into a field that nobody sees.
   if (
-    field &&
-    isTextField(field) &&
+    field?.matches('input, textarea') &&
     field.clientWidth > 20 &&
     field.checkVisibility({ opacityProperty: true })
   )
