@@ -2,15 +2,15 @@ const CONTROL = 'button, a, [role]'
 
 /**
  * A list closes the gap when a press has taken a row away, and a dialog uncovers what is below. The second press of a
- * double click would act there on what nobody has looked at: archive the next thread, stage the next file. Answers the
- * function that ends this.
+ * double click would act there on what nobody has looked at: archive the next thread, stage the next file. Fingers know no
+ * double click: two quick taps on "back" want to go two pages back. Answers the function that ends this.
  */
 export function guardDoubleClicks(): () => void {
   let pressed: Element | null = null
-  function follow(event: MouseEvent) {
-    const { target, detail } = event
+  function follow(event: PointerEvent) {
+    const { target, detail, pointerType } = event
     // Who goes on pressing, to take away one after the other, means it.
-    if (detail === 2 && pressed?.isConnected === false) {
+    if (detail === 2 && pointerType === 'mouse' && pressed?.isConnected === false) {
       event.preventDefault()
       // The kit's buttons must see that there was a click, or they make one themselves.
       target?.addEventListener('click', (reached) => reached.stopPropagation(), { once: true })
