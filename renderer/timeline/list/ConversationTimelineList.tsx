@@ -262,8 +262,7 @@ function useListInstance({ setScrollContainer, scrollContentRef }: ConversationT
   const listRef = useRef(list)
   const attachList = useStableCallback((instance: LegendListRef | null) => {
     listRef.current = instance
-    // Put aside, a conversation lets go of its list. When it comes back, it gets another handle of the same one.
-    if (instance) setList((known) => (isSameList(known, instance) ? known : instance))
+    setList(instance)
   })
   const scroller = list?.getScrollableNode() ?? null
   const content = useMemo(
@@ -273,13 +272,11 @@ function useListInstance({ setScrollContainer, scrollContentRef }: ConversationT
   useLayoutEffect(() => {
     content?.setAttribute('data-chat-virtual-size-box', 'true')
     if (scrollContentRef) scrollContentRef.current = content
-    if (scroller) setScrollContainer?.(scroller)
+    setScrollContainer?.(scroller)
+    return () => setScrollContainer?.(null)
   }, [scroller, content, scrollContentRef, setScrollContainer])
   return { list, listRef, scroller, content, attachList }
 }
-
-const isSameList = (known: LegendListRef | null, list: LegendListRef) =>
-  known?.getScrollableNode() === list.getScrollableNode()
 
 function useScrollOperations(list: LegendListRef | null, props: ConversationTimelineListProps): void {
   const context = useItemMarkdownContext()
