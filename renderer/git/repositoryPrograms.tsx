@@ -33,17 +33,18 @@ export async function askToAllowPrograms(
   return isAllowed
 }
 
-/** Asks when something that the user wants can't be done without the programs. */
+/** Asks when something that the user wants can't be done without the programs. Nothing when it isn't about them. */
 export async function agreeToPrograms(
   refusal: unknown,
   { name, args: [payload] }: { name: string; args: readonly unknown[] },
-): Promise<boolean> {
+): Promise<boolean | undefined> {
   // Windows fetch by themselves.
-  if (!isRecord(refusal) || refusal.code !== 'repository_programs_held' || name === 'gitFetch') return false
+  if (!isRecord(refusal) || refusal.code !== 'repository_programs_held' || name === 'gitFetch')
+    return undefined
   const places = isRecord(payload) ? payload : {}
   const location = ProjectLocationSchema.safeParse(places.worktreeLocation ?? places.projectLocation)
-  if (!location.success) return false
+  if (!location.success) return undefined
   const status = await callHost('getGitStatus', { projectLocation: location.data, detail: 'summary' })
   const { unallowedPrograms: programs = [] } = status
-  return programs.length > 0 && askToAllowPrograms(location.data, programs)
+  return programs.length > 0 ? askToAllowPrograms(location.data, programs) : undefined
 }

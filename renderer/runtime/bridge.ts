@@ -5,7 +5,7 @@ import {
   type ProcedureResult,
 } from '../contracts/procedures/catalogue.ts'
 import { getClientRuntime, isBrowserHost, type ClientRuntime } from './clientRuntime.ts'
-import { noteFailedCall, withdrawReports } from './failureReports.ts'
+import { noteDeclinedCall, noteFailedCall, withdrawReports } from './failureReports.ts'
 import { HostCallUnavailableError } from './hostCallUnavailable.ts'
 import type { HostObject } from './hostObjects.ts'
 import type { NativeHost } from '../contracts/shell/nativeHost.ts'
@@ -42,9 +42,12 @@ export function readBridge(): HostBridge | undefined {
 }
 
 type Call = { name: string; args: unknown[] }
-let agree: ((refusal: unknown, call: Call) => Promise<boolean>) | undefined
+let agree: ((refusal: unknown, call: Call) => Promise<boolean | undefined>) | undefined
 
-/** For what a host does only once the user has agreed. The call is made again when the promise gives true. */
+/**
+ * For what a host does only once the user has agreed. The call is made again when the promise gives true. False says
+ * that the user declined, nothing that the refusal is about something else.
+ */
 export function askAfterRefusal(ask: NonNullable<typeof agree>): void {
   agree = ask
 }
@@ -65,7 +68,9 @@ export async function callHost<Name extends HostFunctionName>(
     withdrawReports(call)
     return result
   } catch (error) {
-    if (await agree?.(error, call)) return callHost(name, ...args)
+    const isAgreed = await agree?.(error, call)
+    if (isAgreed) return callHost(name, ...args)
+    if (isAgreed === false) noteDeclinedCall(error)
     noteFailedCall(error, call)
     throw error
   }

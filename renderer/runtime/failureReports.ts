@@ -17,6 +17,16 @@ export type ReportOptions = {
   settledBy?: readonly string[] | undefined
 }
 
+const declined = new WeakSet<object>()
+
+/** The call failed because the user, asked about it, said no: there is nothing to tell. */
+export function noteDeclinedCall(error: unknown): void {
+  if (typeof error === 'object' && error) declined.add(error)
+}
+
+export const wasDeclined = (error: unknown): boolean =>
+  typeof error === 'object' && error !== null && declined.has(error)
+
 export function noteFailedCall(error: unknown, call: Call): void {
   if (typeof error === 'object' && error) callsOfErrors.set(error, call)
 }

@@ -133,6 +133,28 @@ const HOST_SCOPED_SECTIONS = sections(
 )
 const HOST_SCOPED_ON_DESKTOP = sections('memory', 'skills', 'ai', 'import')
 
+/** Hosts tell what these show only to who may also change it. */
+const UNREADABLE_FOR_WATCHERS = sections('mcpServers', 'plugins', 'import', 'acpRegistry')
+/** The others are this window's own, or lead somewhere and keep their changing controls from watchers themselves. */
+const LOCKED_FOR_WATCHERS = sections(
+  'workspaces',
+  'threads',
+  'git',
+  'worktrees',
+  'search',
+  'agentsGeneral',
+  'ai',
+  'memory',
+  'crews',
+  'usage',
+)
+
+/** What a device that may only watch a host gets of a page about it. */
+export function watchersPage(section: string): 'open' | 'locked' | 'unreadable' {
+  if (UNREADABLE_FOR_WATCHERS.has(section)) return 'unreadable'
+  return LOCKED_FOR_WATCHERS.has(section) || isAgentSection(section) ? 'locked' : 'open'
+}
+
 /** Whether the page edits the machine that is chosen in the overlay. */
 export function isHostScopedSection(section: string, remoteSession: boolean): boolean {
   return HOST_SCOPED_SECTIONS.has(section) || (!remoteSession && HOST_SCOPED_ON_DESKTOP.has(section))

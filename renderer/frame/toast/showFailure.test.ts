@@ -1,5 +1,5 @@
 import { afterEach, expect, it } from 'vitest'
-import { callHost } from '../../runtime/bridge.ts'
+import { askAfterRefusal, callHost } from '../../runtime/bridge.ts'
 import { installBrowserClientRuntime } from '../../runtime/clientRuntime.ts'
 import { showFailure } from './showFailure.ts'
 import { attachToastQueue } from './toast.ts'
@@ -28,6 +28,11 @@ it('tells of a failed call until the same call works', async () => {
 
   await interrupt('t1')
   await interrupt('t1')
+  await interrupt('t2')
+  expect([...shown.values()]).toEqual(['No way to t1', 'No way to t2'])
+  // Asked whether the host may go on, the user said no, and needs no telling.
+  askAfterRefusal(async (_refusal, { args }) => (JSON.stringify(args).includes('t3') ? false : undefined))
+  await interrupt('t3')
   await interrupt('t2')
   expect([...shown.values()]).toEqual(['No way to t1', 'No way to t2'])
   isRefused = false

@@ -1,4 +1,4 @@
-import { type ReportOptions, withdrawOnceItWorks } from '../../runtime/failureReports.ts'
+import { type ReportOptions, wasDeclined, withdrawOnceItWorks } from '../../runtime/failureReports.ts'
 import { translateErrorMessage } from '../text/describeError.ts'
 import { toast, type ToastOptions } from './toast.ts'
 
@@ -10,6 +10,7 @@ export type FailureOptions = ToastOptions &
 
 /** Tells what a user started and what didn't work. It goes once the same call of the host works. Also a `.catch` of its own. */
 export function showFailure(error: unknown, options?: FailureOptions): void {
+  if (wasDeclined(error)) return
   const { title, identify, settledBy, ...others } = options ?? {}
   const reason = translateErrorMessage(error)
   const key = options

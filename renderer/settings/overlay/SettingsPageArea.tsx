@@ -6,6 +6,7 @@ import { CONNECTION_GATED_SECTIONS, isAgentSection } from '../sections.ts'
 import type { PendingAnchor } from './settingsNavigation.ts'
 import { type SectionRouterProps, SettingsSectionRouter } from './SettingsSectionRouter.tsx'
 import { useAnchorScroll } from './useAnchorScroll.ts'
+import { WatchedPage } from './WatchedPage.tsx'
 
 type Props = SectionRouterProps & { anchor: PendingAnchor | undefined }
 
@@ -15,7 +16,9 @@ export function SettingsPageArea({ anchor, ...route }: Props) {
   const isCompact = useCompactLayout()
   const content = (
     <Suspense fallback={<ScreenLoader />}>
-      <SettingsSectionRouter {...route} />
+      <WatchedPage section={section} machine={route.machine}>
+        <SettingsSectionRouter {...route} />
+      </WatchedPage>
       <AnchorScroll anchor={anchor} />
     </Suspense>
   )

@@ -22,6 +22,7 @@ import { SETTINGS_HEADING_CLASS } from '../../../frame/controls/SettingsForm.tsx
 import { GLOBAL_SETTINGS_SCOPE_ID } from '../../../settings/widgets/scopeIds.ts'
 import { SettingsScopePicker } from '../../../settings/widgets/SettingsScopePicker.tsx'
 import { useLocalizedPlugins } from '../../plugins/useLocalizedPlugins.ts'
+import { useWatchingReason } from '../../../projects/machines/useHostRight.ts'
 import type { SkillImportDialogProps } from '../import/SkillImportDialog.tsx'
 import type { SkillMarketplaceDialogProps } from '../marketplace/SkillMarketplaceDialog.tsx'
 import { useSkillScan } from '../useSkillScan.ts'
@@ -83,7 +84,11 @@ export function SkillsSettings({
     root.current?.querySelector<HTMLElement>(`[data-skill="${CSS.escape(id)}"] input`)?.focus()
   }, [scan])
 
-  const listed = (scan?.skills ?? []).map((skill) => toListedSkill(skill, plugins))
+  const watchingReason = useWatchingReason(connectionKey)
+  const isWatching = watchingReason !== undefined
+  const listed = (scan?.skills ?? []).map((skill) =>
+    toListedSkill(isWatching ? { ...skill, mutable: false } : skill, plugins),
+  )
   const inPlace = listed.filter(({ skill }) => skill.scope === target.scope)
   const groups = groupSkills(
     filterSkills(listed, { scope: target.scope, status, query }),
@@ -141,12 +146,16 @@ export function SkillsSettings({
           }
         />
         <span className="flex-1" />
-        <IconButton label={t('Browse marketplace')} onPress={() => setDialog('marketplace')}>
+        <IconButton
+          label={t('Browse marketplace')}
+          isDisabled={isWatching}
+          onPress={() => setDialog('marketplace')}
+        >
           <Store />
         </IconButton>
         <IconButton
           label={t('Import from other agents')}
-          isDisabled={!scan || importable === 0}
+          isDisabled={isWatching || !scan || importable === 0}
           onPress={() => setDialog('import')}
         >
           <Import />
@@ -164,7 +173,7 @@ export function SkillsSettings({
           ariaLabel={t('Where to create the skill')}
           onChange={create}
           trigger={
-            <Button isPending={isCreating} isDisabled={isCreating}>
+            <Button isPending={isCreating} isDisabled={isWatching || isCreating}>
               <Plus />
               {t('New skill')}
             </Button>
@@ -190,6 +199,7 @@ export function SkillsSettings({
         />
       </div>
       <div className="space-y-1 text-xs text-muted">
+        {watchingReason && <p role="status">{watchingReason}</p>}
         <p>{t('Type / in the composer to use a skill. Agents also find fitting skills by themselves.')}</p>
         <p>{t('A skill that is off is set aside in its folder, so that no agent sees it.')}</p>
       </div>

@@ -1,0 +1,62 @@
+import { Eye } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { EmptyState } from '../../frame/controls/EmptyState.tsx'
+import { SettingsPage } from '../../frame/controls/SettingsForm.tsx'
+import { t } from '../../frame/text/t.ts'
+import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import type { SettingsMachine } from '../agents/machines/buildSettingsMachines.ts'
+import { useSelectedSettingsMachine } from '../agents/machines/useSettingsMachines.ts'
+import { settingsSectionLabel } from '../sectionList.tsx'
+import {
+  isAgentSection,
+  isHostScopedSection,
+  isInAgentsTree,
+  type SettingsSectionId,
+  watchersPage,
+} from '../sections.ts'
+import { useSettingsHostKey } from '../widgets/usePairedHostSettingsView.ts'
+
+type Props = { section: SettingsSectionId; machine: SettingsMachine | undefined; children: ReactNode }
+
+/** A page about a host that this device may only watch shows what it may see, and nothing to press in vain. */
+export function WatchedPage({ section, machine, children }: Props) {
+  const reason = useWatchingReason(useHostOfPage(section, machine))
+  const way = watchersPage(section)
+  if (!reason || way === 'open') return children
+  if (way === 'locked' || isAgentSection(section))
+    return <LockedControls reason={reason}>{children}</LockedControls>
+  return (
+    <SettingsPage title={settingsSectionLabel(section)}>
+      <EmptyState
+        icon={Eye}
+        className="py-10"
+        title={reason}
+        description={t('Only devices that may also change this see what is set here.')}
+      />
+    </SettingsPage>
+  )
+}
+
+/** The one element that disables whatever controls are in it, now and later. */
+export function LockedControls({ reason, children }: { reason: string | undefined; children: ReactNode }) {
+  if (!reason) return children
+  return (
+    <>
+      <p role="status" className="mx-auto mb-4 flex w-full max-w-180 items-center gap-2 text-sm text-muted">
+        <Eye aria-hidden className="size-4 shrink-0" />
+        {reason}
+      </p>
+      <fieldset disabled className="contents">
+        {children}
+      </fieldset>
+    </>
+  )
+}
+
+function useHostOfPage(section: SettingsSectionId, machine: SettingsMachine | undefined) {
+  const agentsMachine = useSelectedSettingsMachine()
+  const bound = useSettingsHostKey(undefined)
+  if (isInAgentsTree(section)) return agentsMachine.desktopId
+  return isHostScopedSection(section, isRemoteHttpWebsocketTransport()) ? machine?.desktopId : bound
+}
