@@ -102,3 +102,30 @@ it('stays up until a pressed control has had its click, and open whatever keyboa
   keyboardAt(0)
   expect(seen.dismissals).toBe(1)
 })
+
+it('leaves its click to a control that is pressed while the keyboard comes, and then the focus', () => {
+  const { focus, keyboardAt } = openComposer()
+  const editor = document.querySelector('[contenteditable]')!
+  const model = document.querySelector('button')!
+  const clicked = vi.fn()
+  model.onclick = clicked
+  const touch = { bubbles: true, cancelable: true, pointerType: 'touch' }
+
+  editor.dispatchEvent(new PointerEvent('pointerdown', touch))
+  keyboardAt(300)
+  model.dispatchEvent(new PointerEvent('pointerdown', touch))
+  vi.advanceTimersByTime(90)
+  model.focus()
+  model.click()
+  expect(clicked).toHaveBeenCalledOnce()
+  vi.advanceTimersByTime(40)
+  expect(document.activeElement).toBe(model)
+
+  // The click of the touch itself would hit what has come under the finger.
+  focus.dismissKeyboard()
+  editor.dispatchEvent(new PointerEvent('pointerdown', touch))
+  keyboardAt(300)
+  vi.advanceTimersByTime(90)
+  model.click()
+  expect(clicked).toHaveBeenCalledOnce()
+})

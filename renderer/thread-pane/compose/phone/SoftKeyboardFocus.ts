@@ -11,7 +11,7 @@ import {
   takePrimedText,
 } from '../../../shell/phone/keyboardFocusShared.ts'
 import { lockScrollForKeyboard, unlockScrollForKeyboard } from '../../../shell/phone/keyboardScrollLock.ts'
-import { armGhostTapGuard } from './armGhostTapGuard.ts'
+import { armGhostTapGuard, prolongGhostTapGuard } from './armGhostTapGuard.ts'
 
 /** Less than this is a bar of the browser, not a keyboard. */
 const MIN_KEYBOARD_HEIGHT = 120
@@ -130,6 +130,11 @@ export class SoftKeyboardFocus {
     return target instanceof Element && this.#root.contains(target) && target.closest(INPUT_ANCHOR) !== null
   }
 
+  #hasControlTakenFocus(): boolean {
+    const focused = document.activeElement
+    return focused !== document.body && !isKeyboardPrimer(focused) && !this.#isInComposer(focused)
+  }
+
   #handlePress(event: Event, pointerType: string): void {
     if (!this.#isInComposer(event.target)) {
       this.#controlPressedAt = performance.now()
@@ -189,11 +194,14 @@ export class SoftKeyboardFocus {
     rememberKeyboardHeight(this.#liftOffset)
     this.#isProbeFutile = this.#keyboardOffset === 0
     this.#settle()
-    armGhostTapGuard()
+    prolongGhostTapGuard()
     this.#showFocused(() => this.#host.onExpand('instant'))
     afterTwoFrames(() => {
       const typed = takePrimedText(this.#root)
-      if (this.#isFocused) {
+      if (this.#isFocused && this.#hasControlTakenFocus()) {
+        this.#ownsKeyboard = false
+        this.#letGo()
+      } else if (this.#isFocused) {
         focusAtEnd(this.#input)
         if (typed) document.execCommand('insertText', false, typed)
       }

@@ -3,13 +3,14 @@ const GUARD_MS = 700
 let disarm: (() => void) | undefined
 
 /** A touch has moved the layout under the finger: its click would hit whatever lies there now. */
-export function armGhostTapGuard(): () => void {
+export function armGhostTapGuard(): void {
   disarm?.()
   const listening = new AbortController()
-  const timer = setTimeout(() => listening.abort(), GUARD_MS)
-  const dispose = () => {
+  const timer = setTimeout(dispose, GUARD_MS)
+  function dispose() {
     clearTimeout(timer)
     listening.abort()
+    disarm = undefined
   }
   function swallow(event: MouseEvent) {
     event.preventDefault()
@@ -19,6 +20,11 @@ export function armGhostTapGuard(): () => void {
   const options = { capture: true, signal: listening.signal }
   document.addEventListener('click', swallow, options)
   // A touch whose default was prevented has no click, and the next finger's click is meant.
-  setTimeout(() => document.addEventListener('pointerdown', dispose, options))
-  return (disarm = dispose)
+  document.addEventListener('pointerdown', dispose, options)
+  disarm = dispose
+}
+
+/** The layout has moved once more for the same touch, unless its click has come or another finger is down by now. */
+export function prolongGhostTapGuard(): void {
+  if (disarm) armGhostTapGuard()
 }
