@@ -4,6 +4,8 @@ import { startDraftStorage } from '../../threads/submissions/startDraftStorage.t
 import { isManagedRootHost } from '../../remote/catalog/managedHost.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { showChat, startFakeHost, stopFakeHosts, threadOf } from '../../threads/actions/testActions.ts'
+import { renderHook } from 'vitest-browser-react'
+import { useDepartingTo } from './departingMessages.ts'
 import { deliverSubmission } from './deliverSubmission.ts'
 
 vi.mock('../../remote/catalog/managedHost.ts', { spy: true })
@@ -101,3 +103,32 @@ it('takes back that a message was not sent, once the thread has one', async () =
     expect([...shown.values()]).toEqual(told)
   }
 })
+
+it.each(['steer', 'queue'] as const)(
+  'shows what it hands to an agent at work (%s) until the host tells of it, or it is back',
+  async (intent) => {
+    showChat({ status: 'working' })
+    let refuse: (error: Error) => void = () => undefined
+    const take = () => new Promise((_, reject) => (refuse = reject))
+    const host = startFakeHost({ setPendingSteer: take, queueThreadFollowUp: take })
+    const { result } = await renderHook(() => useDepartingTo('t1'))
+    const segments = [{ kind: 'text' as const, content: 'Bake' }]
+    const delivered = deliverSubmission(
+      { content: { segments, attachments: [] }, intent, prompt: 'Bake', segments },
+      { thread: threadOf('t1')!, clearComposer: () => undefined },
+    )
+    await expect.poll(() => host.calls.length).toBeGreaterThan(0)
+    expect(result.current.map(({ prompt }) => prompt)).toEqual(['Bake'])
+
+    const { id, prompt, stagedAt } = result.current[0]!
+    const told = { id: 'f1', prompt, stagedAt, userMessageItemId: id }
+    useAppStore.getState().setPendingSteer('t1', told)
+    await expect.poll(() => result.current).toEqual([])
+    useAppStore.getState().setPendingSteer('t1', null)
+    await expect.poll(() => result.current).toHaveLength(1)
+    refuse(new Error('The host is full.'))
+    await delivered
+    await expect.poll(() => result.current).toEqual([])
+    expect(useAppStore.getState().threadDraftContents.t1?.segments).toEqual(segments)
+  },
+)

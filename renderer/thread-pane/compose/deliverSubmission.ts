@@ -35,6 +35,7 @@ import type { SubmitInput } from '../pane/paneProps.ts'
 import { answerRequest } from '../requests/requestOutcome.ts'
 import { denyOptionOf, readRequest } from '../requests/requestReaders.ts'
 import { askInSideChat } from '../side-chat/askInSideChat.ts'
+import { showDeparting } from './departingMessages.ts'
 import { learnMessageFate, messageFate, removeOwnMessage } from './messageFate.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 
@@ -76,7 +77,7 @@ export const useIsSubmitting = (threadId: string): boolean =>
 /** Says itself what failed, and never rejects. */
 export async function deliverSubmission(message: Message, context: DeliveryContext): Promise<void> {
   const { thread } = context
-  const { content, intent, segments } = message
+  const { content, intent, prompt, segments } = message
   const progress: Progress = {}
   countUnderWay(thread.id, 1)
   const recorded = createClientSubmission({
@@ -91,12 +92,17 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
   const clientContext = context.captureClientContext?.()
   ignoreFailure(Promise.all([recorded, clientContext])) // Raised where they are awaited.
   if (clearsAtOnce(thread)) context.clearComposer()
+  let endDeparting: () => void = () => undefined
   if (clearsAtOnce(thread) && intent !== 'side-chat')
     useAppStore.getState().requestChatScrollToPrompt(thread.id, intent === 'queue')
 
   try {
     const onRecord = recorded.then((submission) => {
       if (clearsAtOnce(thread)) dropDraft(thread.id, content)
+      if (clearsAtOnce(thread) && (intent === 'steer' || intent === 'queue')) {
+        const id = submissionMessageId(submission.id)
+        endDeparting = showDeparting(thread.id, { id, prompt, segments, stagedAt: Date.now() })
+      }
       return (progress.submission = submission)
     })
     ignoreFailure(onRecord)
@@ -105,6 +111,7 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
       dispatch(message, context, await onRecord, progress, clientContext),
     )
     const submission = await onRecord
+    endDeparting()
     // The side chat sends the message from its own window or panel, and settles the record.
     const isElsewhere = intent === 'side-chat' && handedOver.kind === 'accepted'
     const outcome = isElsewhere ? await outcomeOf(waitForClientSubmission(submission.id)) : handedOver
@@ -119,6 +126,7 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
     progress.shown?.abortBeforeDispatch()
     await giveBack(content, thread.id, progress).catch(reportCommandFailure)
   } finally {
+    endDeparting()
     countUnderWay(thread.id, -1)
   }
 }

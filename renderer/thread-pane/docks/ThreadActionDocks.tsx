@@ -9,6 +9,7 @@ import { openProjectFileInEditor } from '../../threads/actions/panels/openProjec
 import type { DockSurroundings } from '../compose/dockSurroundings.ts'
 import { MessageReplies } from '../requests/MessageReplyForm.tsx'
 import { RuntimeRequestDock } from '../requests/RuntimeRequestDock.tsx'
+import { DepartingMessagesDock } from './followUps/DepartingMessagesDock.tsx'
 import { FollowUpQueueDock } from './followUps/FollowUpQueueDock.tsx'
 import { PendingSteerDock } from './followUps/PendingSteerDock.tsx'
 
@@ -32,6 +33,7 @@ export function ThreadActionDocks(props: DockSurroundings & { pendingSteer: Foll
       {isChat && (
         <FollowUpQueueDock threadId={threadId} queue={queue} onRestoreFocus={onRestoreComposerFocus} />
       )}
+      {isChat && <DepartingMessagesDock threadId={threadId} />}
       {isChat && !request && <MessageReplies threadId={threadId} />}
       {request && (
         <RuntimeRequestDock

@@ -1,0 +1,30 @@
+import { create } from 'zustand'
+import type { FollowUp } from '../../contracts/records/threads/runtimeEvent.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { useFollowUpQueueStore } from '../../state/threads/followUpQueue.ts'
+
+/*
+ * Messages for an agent at work, on their way. The host tells of them once it has them. With a bad connection that takes
+ * long, and until then the text would be nowhere in sight.
+ */
+const useDepartingMessages = create<Readonly<Record<string, readonly FollowUp[]>>>()(() => ({}))
+const NONE: readonly FollowUp[] = []
+
+/** Answers the function that ends it: the host has the message, or the composer has it back. */
+export function showDeparting(threadId: string, message: FollowUp): () => void {
+  const change = (next: (messages: readonly FollowUp[]) => readonly FollowUp[]) =>
+    useDepartingMessages.setState((all) => ({ [threadId]: next(all[threadId] ?? NONE) }))
+  change((messages) => [...messages, message])
+  return () => change((messages) => messages.filter((other) => other !== message))
+}
+
+/** Those that the host hasn't told of, oldest first. */
+export function useDepartingTo(threadId: string): readonly FollowUp[] {
+  const messages = useDepartingMessages((all) => all[threadId]) ?? NONE
+  const items = useAppStore((state) => messages.length > 0 && state.runtimeItemsByIdByThread[threadId])
+  const steering = useAppStore((state) => state.pendingSteerByThreadId[threadId])
+  const queue = useFollowUpQueueStore((state) => state.byThread[threadId]?.queue)
+  if (messages.length === 0) return NONE
+  const waiting = new Set([steering, ...(queue?.items ?? [])].map((followUp) => followUp?.userMessageItemId))
+  return messages.filter(({ id }) => !waiting.has(id) && !(items && items[id]))
+}
