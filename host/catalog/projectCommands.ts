@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, realpathSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import {
   type ProjectLocation,
   projectLocationPath,
@@ -75,22 +75,40 @@ export function addFolder(
   const path = requireFolder(folder)
   // A link leads to the same project, and so does another case where the disk ignores it.
   const names = [path, realpathSync.native(path)]
-  const known = host.catalog
-    .projects()
-    .find(
-      ({ id, location }) =>
-        id !== HOME_PROJECT_ID && names.some((one) => isSamePath(projectLocationPath(location), one)),
-    )
+  const projects = host.catalog.projects()
+  const known = projects.find(
+    ({ id, location }) =>
+      id !== HOME_PROJECT_ID && names.some((one) => isSamePath(projectLocationPath(location), one)),
+  )
   if (known) return { project: known, created: false }
   const project = save(host, {
     id: randomUUID(),
-    name: name ?? (basename(path) || path),
+    name: name && name !== basename(path) ? name : folderProjectName(path, projects),
     location: nativeLocation(path),
     ...(workspaceId && { workspaceId }),
     createdAt: new Date().toISOString(),
   })
   createMemories(host.store).joinProject(project.id, path)
   return { project, created: true }
+}
+
+/**
+ * Work in the wrong one of two projects called "api" is easily done. So the second is also named after the nearest folder
+ * around it that the first doesn't lie in.
+ */
+function folderProjectName(path: string, projects: readonly Project[]): string {
+  const folderName = basename(path) || path
+  const names = new Set(projects.map(({ name }) => name))
+  if (!names.has(folderName)) return folderName
+  const foldersOf = (folder: string) => dirname(folder).split(/[\\/]/)
+  const theirs = new Set(
+    projects.flatMap(({ location }) => {
+      const other = projectLocationPath(location)
+      return basename(other) === folderName ? foldersOf(other) : []
+    }),
+  )
+  const newNames = foldersOf(path).map((folder) => (theirs.has(folder) ? '' : `${folderName} (${folder})`))
+  return newNames.findLast((name) => name && !names.has(name)) ?? folderName
 }
 
 function makeFolder(parentPath: string, name: string): string {

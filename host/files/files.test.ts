@@ -372,6 +372,23 @@ it('follows a project to its new folder, with its worktrees', async () => {
   })
 })
 
+it('names projects so that two folders of the same name are told apart', async () => {
+  const home = testFolder().path
+  const add = async (path: string, name?: string) => {
+    mkdirSync(join(home, path), { recursive: true })
+    const command = { kind: 'add-existing', path: join(home, path), ...(name && { name }) }
+    return (await host().client.post<{ project: { name: string } }>('/api/projects/command', command)).project
+      .name
+  }
+  expect([
+    await add('red/src/api'),
+    await add('blue/src/api'),
+    await add('green/src/api', 'api'),
+    await add('black/api', 'Mine'),
+    await add('white/api', 'Mine'),
+  ]).toEqual(['api', 'api (blue)', 'api (green)', 'Mine', 'Mine'])
+})
+
 it("guards a project's notes against writers who saw an older state", async () => {
   const folder = testFolder()
   const command = { kind: 'add-existing', path: folder.path }

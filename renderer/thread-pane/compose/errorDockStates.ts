@@ -12,7 +12,13 @@ export type ErrorDockState = {
 }
 
 const noErrors: ErrorDockState[] = []
-type Known = { errorIds: readonly string[]; told: readonly ErrorDockState[]; shown: ErrorDockState[] }
+type Errors = {
+  promptId: string | undefined
+  ids: readonly string[]
+  /** How many of them came before the agent did anything. */
+  atStart: number
+}
+type Known = { errors: Errors; told: readonly ErrorDockState[]; shown: ErrorDockState[] }
 const knownByIds = new WeakMap<readonly string[], Known>()
 
 /** What went wrong since the user's last message, oldest first. Asked at every change of the store. */
@@ -24,22 +30,31 @@ export function selectErrorDockStates(
   if (!ids) return noErrors
   const items = state.runtimeItemsByIdByThread[threadId] ?? {}
   const known = knownByIds.get(ids)
-  const errorIds = known?.errorIds ?? errorsSinceLastPrompt(ids, items)
+  const errors = known?.errors ?? errorsSinceLastPrompt(ids, items)
+  // Sent again, the same message is on its way: why it failed before is no news any more.
+  const isSentAgain = items[errors.promptId ?? '']?.payload.isUnsent === false
   // While an agent tries again, what it says of that changes.
-  const told = errorIds.flatMap((id) => errorDockState(items[id]) ?? [])
+  const told = errors.ids.flatMap((id, index) => {
+    const entry = errorDockState(items[id])
+    return !entry || (isSentAgain && index < errors.atStart && isFailure(entry)) ? [] : entry
+  })
   if (known && isSameList(known.told, told)) return known.shown
   const shown =
     told.length > 0 ? told.filter((entry, index) => !saysTheSame(entry, told[index + 1])) : noErrors
-  knownByIds.set(ids, { errorIds, told, shown })
+  knownByIds.set(ids, { errors, told, shown })
   return shown
 }
 
-function errorsSinceLastPrompt(
-  ids: readonly string[],
-  items: Readonly<Record<string, RuntimeItem>>,
-): string[] {
+function errorsSinceLastPrompt(ids: readonly string[], items: Readonly<Record<string, RuntimeItem>>): Errors {
   const lastPrompt = ids.findLastIndex((id) => items[id]?.type === 'user_message')
-  return ids.slice(lastPrompt + 1).filter((id) => items[id]?.type === 'error')
+  const since = ids.slice(lastPrompt + 1)
+  const isError = (id: string) => items[id]?.type === 'error'
+  const firstOther = since.findIndex((id) => !isError(id))
+  return {
+    promptId: ids[lastPrompt],
+    ids: since.filter(isError),
+    atStart: firstOther === -1 ? since.length : firstOther,
+  }
 }
 
 export const isFailure = (entry: ErrorDockState | undefined): boolean =>

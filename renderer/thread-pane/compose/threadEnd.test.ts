@@ -65,6 +65,19 @@ describe('the error docks', () => {
     ])
   })
 
+  it('forget why a message failed once it is sent again, but not what went wrong since', () => {
+    const again = user('Go', { isUnsent: false })
+    expect(errorsOf(again, error('Slow', { severity: 'warning' }), error('No folder'))).toMatchObject([
+      { message: 'Slow' },
+    ])
+    expect(errorsOf(again, error('No folder'), ['command_execution'], error('Down'))).toMatchObject([
+      { message: 'Down' },
+    ])
+    expect(errorsOf(user('Go', { isUnsent: true }), error('No folder'))).toMatchObject([
+      { message: 'No folder' },
+    ])
+  })
+
   it('follow a warning that changes, until there is nothing left to say', () => {
     const { ids, items } = timeline(user('Go'), error('Attempt 1', { severity: 'warning' }))
     const shown = (message: string) => {
