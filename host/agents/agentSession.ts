@@ -19,6 +19,7 @@ import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { BackgroundTask } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
+import { freePort } from '../ports/freePort.ts'
 import { AgentCommands } from '../terminals/agentCommands.ts'
 import type { AgentHandlers } from './agentHandlers.ts'
 import type { AgentProcess } from './agentProcess.ts'
@@ -36,6 +37,7 @@ import {
   type SessionAnswer,
   type SessionChoice,
 } from './sessionOptions.ts'
+import { answerSubAgents } from './subAgentQuestions.ts'
 import { trackSteeredMessages, type SteeredMessages } from './steeredMessages.ts'
 import { createTurnMeter, usageOfModelCall, type Spent, type TurnMeter } from './usage/turnMeter.ts'
 import { wellFormedPrompt } from './wellFormed.ts'
@@ -253,10 +255,11 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
       .onRequest(methods.client.terminal.kill, ({ params }) => commands.kill(params.terminalId))
       .onRequest(methods.client.terminal.release, ({ params }) => commands.release(params.terminalId))
 
+  const port = definition.asksOnPort && !within && !start.runsNoCommands ? await freePort() : undefined
   const process = within
     ? within.session.program.join(handlers, { isOwner: within.replaces })
     : await startAgentProgram({
-        definition: definition.loadsMcpModule ? await withMcpModule(start) : definition,
+        definition: await prepared(start, port),
         cwd,
         appVersion,
         signal,
@@ -264,6 +267,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
         handlers,
       })
   process.exited.then(() => commands.releaseAll()).catch(() => undefined)
+  if (port) questionPorts.set(process.program, { port, taken: new AbortController() })
 
   async function open(resume: string | undefined): Promise<Opened> {
     isReplaying = resume !== undefined
@@ -277,6 +281,12 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
 
   try {
     const opened = await open(start.resume)
+    const questions = questionPorts.get(process.program)
+    if (questions && (!within || within.replaces)) {
+      questions.taken.abort()
+      questions.taken = new AbortController()
+      answerSubAgents(questions.port, { sessionId: opened.id, listener }, questions.taken.signal)
+    }
     return describeSession(process, opened, state, background, async () => {
       if ((await open(opened.id)).isResumed) return
       // It has forgotten what was said. Whoever starts it anew tells it.
@@ -353,10 +363,21 @@ async function openSession({ agent, about }: AgentProcess, start: SessionStart):
   return { id: answer.sessionId, answer, isResumed: false, hasInstructions }
 }
 
-async function withMcpModule({ definition, userMcpServers }: SessionStart): Promise<AgentDefinition> {
-  const environment = await userMcpServers?.moduleEnvironment()
-  return { ...definition, secretEnv: { ...definition.secretEnv, ...environment } }
+async function prepared(
+  { definition, userMcpServers }: SessionStart,
+  port?: number,
+): Promise<AgentDefinition> {
+  const { loadsMcpModule, args, secretEnv } = definition
+  const environment = loadsMcpModule && (await userMcpServers?.moduleEnvironment())
+  return {
+    ...definition,
+    ...(environment && { secretEnv: { ...secretEnv, ...environment } }),
+    ...(port && { args: [...args, '--port', String(port)] }),
+  }
 }
+
+/** Where sub-agents ask. A session that takes over a process takes over their questions, too. */
+const questionPorts = new WeakMap<AgentProgram, { port: number; taken: AbortController }>()
 
 /** Agents open no session at all with a server of a type that they don't know. */
 async function usableMcpServers(

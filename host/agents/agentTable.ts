@@ -39,6 +39,8 @@ export type AgentDefinition = {
   keepsGoals?: true
   /** Its program's own remarks come as words of its model. */
   speaksAsModel?: true
+  /** It listens on a port, and only there do its sub-agents ask for permission, as OpenCode's do. */
+  asksOnPort?: true
   /** The tokens that it tells are those since its start, not those of the turn. */
   sumsTokens?: true
 }
@@ -142,6 +144,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     args: ['acp'],
     npm: 'opencode-ai',
     registryId: 'opencode',
+    asksOnPort: true,
     withoutTools: {
       env: { OPENCODE_CONFIG_CONTENT: OPENCODE_ERRANDS },
       besideThread: { files: { 'opencode.json': OPENCODE_ERRANDS }, mode: 'quorvane-errand' },

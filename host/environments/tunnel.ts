@@ -1,10 +1,10 @@
 import { once } from 'node:events'
 import { existsSync, mkdtempSync, rmSync } from 'node:fs'
-import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { DISCOVERY_PATH } from '../../renderer/contracts/wire/names.ts'
+import { freePort } from '../ports/freePort.ts'
 import { endGroup, endWithHost } from '../processGroup.ts'
 import { explainMissing, explainSshFailure, sshArguments, type SshTarget, startSsh } from './ssh.ts'
 
@@ -19,7 +19,6 @@ export type Tunnel = {
 }
 
 const OPEN_LIMIT_MS = 30_000
-const PORT_PAUSE_MS = 300
 
 /** The same local port again keeps the address that clients know. */
 export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?: number): Promise<Tunnel> {
@@ -92,19 +91,4 @@ async function answers(port: number): Promise<boolean> {
     (answer) => answer.ok,
     () => false,
   )
-}
-
-async function freePort(wanted = 0, tries = 10): Promise<number> {
-  const server = createServer()
-  const port = await new Promise<number | undefined>((resolve) => {
-    server.once('error', () => resolve(undefined))
-    server.listen(wanted, '127.0.0.1', () => resolve((server.address() as AddressInfo).port))
-  })
-  if (port === undefined) {
-    // Mostly the last connection still holds it. At another address, clients would look for their host in vain.
-    await wait(PORT_PAUSE_MS)
-    return tries > 1 ? freePort(wanted, tries - 1) : freePort()
-  }
-  await new Promise((resolve) => server.close(resolve))
-  return port
 }

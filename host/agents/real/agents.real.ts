@@ -134,6 +134,15 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
     })
 
+    it.runIf(agent.delegate)('asks what a sub-agent may do', async ({ expect }) => {
+      const task = machine.model.cue('grandchild', agent.run('touch allowed'))
+      const thread = await start(machine.model.cue('entrust', agent.delegate!(task)))
+      await thread.answering('allow_once', () => existsSync(inProject('allowed')))
+      await thread.finish()
+      expect(thread.questions()).toBeGreaterThan(0)
+      await thread.post('close')
+    })
+
     it('plans in a mode of its own', async ({ expect }) => {
       expect((await machine.status()).capabilities.modes).toContain('plan')
       const thread = await start('cue-plan', { mode: 'plan' })

@@ -1,0 +1,129 @@
+import { createInterface } from 'node:readline'
+import { Readable } from 'node:stream'
+import type {
+  PermissionOption,
+  RequestPermissionRequest,
+  RequestPermissionResponse,
+  SessionUpdate,
+} from '@agentclientprotocol/sdk/unstable'
+import { z } from 'zod'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
+import { userEnvironment } from '../terminals/userEnvironment.ts'
+
+type Thread = {
+  sessionId: string
+  listener: {
+    onPermission(request: RequestPermissionRequest): Promise<RequestPermissionResponse>
+    onUpdate(update: SessionUpdate): void
+  }
+}
+
+const AskedEvent = z.object({
+  directory: z.string(),
+  payload: z.object({
+    type: z.literal('permission.asked'),
+    properties: z.object({
+      id: z.string(),
+      sessionID: z.string(),
+      permission: z.string(),
+      patterns: z.array(z.string()).default([]),
+      metadata: z
+        .looseObject({ command: z.string().optional(), filepath: z.string().optional() })
+        .default({}),
+      tool: z.object({ callID: z.string() }).optional(),
+    }),
+  }),
+})
+type Asked = z.infer<typeof AskedEvent>
+
+const EndedEvent = z.object({
+  payload: z.object({
+    type: z.literal('message.part.updated'),
+    properties: z.object({
+      part: z.object({ callID: z.string(), state: z.object({ status: z.enum(['completed', 'error']) }) }),
+    }),
+  }),
+})
+
+/** As OpenCode words them for its own agent. */
+const OPTIONS: PermissionOption[] = [
+  { optionId: 'once', kind: 'allow_once', name: 'Allow once' },
+  { optionId: 'always', kind: 'allow_always', name: 'Always allow' },
+  { optionId: 'reject', kind: 'reject_once', name: 'Reject' },
+]
+const KINDS = { bash: 'execute', edit: 'edit', read: 'read', webfetch: 'fetch' } as const
+
+/**
+ * OpenCode asks by the protocol for a thread's own agent alone. A sub-agent that needs a permission would wait for good,
+ * without a word. So its questions are taken from the port on which it serves its other clients, and answered there.
+ */
+export function answerSubAgents(port: number, { sessionId, listener }: Thread, signal: AbortSignal): void {
+  const password = userEnvironment().OPENCODE_SERVER_PASSWORD
+  const user = userEnvironment().OPENCODE_SERVER_USERNAME ?? 'opencode'
+  const authorization = `Basic ${Buffer.from(`${user}:${password}`).toString('base64')}`
+  const headers = { 'content-type': 'application/json', ...(password && { authorization }) }
+  const asked = new Set<string>()
+
+  async function request(path: string, directory?: string, body?: object): Promise<Response> {
+    const query = directory ? `?${new URLSearchParams({ directory }).toString()}` : ''
+    const post = body && { method: 'POST', body: JSON.stringify(body) }
+    const answer = await fetch(`http://127.0.0.1:${port}${path}${query}`, { headers, signal, ...post })
+    if (!answer.ok) throw new Error(`OpenCode answered ${path} with ${answer.status}.`)
+    return answer
+  }
+
+  /** The call by which a session's agent sent off the one that asks. */
+  async function callOf(parentId: string, childId: string, directory: string): Promise<string | undefined> {
+    const messages = (await (await request(`/session/${parentId}/message`, directory)).json()) as unknown[]
+    const parts = messages.flatMap((message) => (valueAtPath(message, ['parts']) as unknown[]) ?? [])
+    const call = parts.find((part) => valueAtPath(part, ['state', 'metadata', 'sessionId']) === childId)
+    return valueAtPath(call, ['callID']) as string | undefined
+  }
+
+  async function answer({ directory, payload }: Asked): Promise<void> {
+    const { id, sessionID, permission, patterns, metadata, tool } = payload.properties
+    const session: unknown = await (await request(`/session/${sessionID}`, directory)).json()
+    const parentId = valueAtPath(session, ['parentID'])
+    if (typeof parentId !== 'string') return
+    const parentToolCallId = await callOf(parentId, sessionID, directory)
+    const toolCallId = tool?.callID ?? id
+    asked.add(toolCallId)
+    const { command, filepath } = metadata
+    const { outcome } = await listener.onPermission({
+      sessionId,
+      toolCall: {
+        toolCallId,
+        status: 'pending',
+        title: command ?? filepath ?? patterns.join(', '),
+        kind: KINDS[permission as keyof typeof KINDS] ?? 'other',
+        rawInput: metadata,
+        ...(filepath && { locations: [{ path: filepath }] }),
+        _meta: { parentToolCallId },
+      },
+      options: OPTIONS,
+    })
+    const reply = outcome.outcome === 'selected' ? outcome.optionId : 'reject'
+    await request(`/permission/${id}/reply`, directory, { reply })
+  }
+
+  function hear(event: unknown): void {
+    const question = AskedEvent.safeParse(event)
+    // It may have stopped meanwhile, and nobody waits for the answer any more.
+    if (question.success) return ignoreFailure(answer(question.data))
+    const ended = EndedEvent.safeParse(event)
+    if (!ended.success) return
+    const { callID: toolCallId, state } = ended.data.payload.properties.part
+    const status = state.status === 'error' ? 'failed' : state.status
+    if (asked.delete(toolCallId)) listener.onUpdate({ sessionUpdate: 'tool_call_update', toolCallId, status })
+  }
+
+  async function listen(): Promise<void> {
+    const { body } = await request('/global/event')
+    const lines = createInterface({ input: Readable.fromWeb(body as Parameters<typeof Readable.fromWeb>[0]) })
+    for await (const line of lines) if (line.startsWith('data:')) hear(JSON.parse(line.slice(5)))
+  }
+
+  // With its process the connection ends, too.
+  ignoreFailure(listen())
+}

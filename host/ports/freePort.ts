@@ -1,0 +1,20 @@
+import { createServer, type AddressInfo } from 'node:net'
+import { setTimeout as wait } from 'node:timers/promises'
+
+const PORT_PAUSE_MS = 300
+
+/** A port of this machine on which nobody listens: the wanted one, if it gets free soon. */
+export async function freePort(wanted = 0, tries = 10): Promise<number> {
+  const server = createServer()
+  const port = await new Promise<number | undefined>((resolve) => {
+    server.once('error', () => resolve(undefined))
+    server.listen(wanted, '127.0.0.1', () => resolve((server.address() as AddressInfo).port))
+  })
+  if (port === undefined) {
+    // Mostly the last connection still holds it. At another address, clients would look for their host in vain.
+    await wait(PORT_PAUSE_MS)
+    return tries > 1 ? freePort(wanted, tries - 1) : freePort()
+  }
+  await new Promise((resolve) => server.close(resolve))
+  return port
+}
