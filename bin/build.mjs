@@ -79,12 +79,25 @@ const buildWorker = (build, name) =>
     },
   })
 
+/**
+ * Packages with programs of their own. All others become part of the host's files: finding and reading them one by one
+ * took a third of its start.
+ */
+const native = [
+  '@homebridge/dbus-native',
+  '@lydell/node-pty',
+  '@napi-rs/keyring',
+  '@photostructure/sqlite',
+  'sharp',
+]
+
 export async function buildHost(build) {
   await build({
     configFile: false,
     root,
     logLevel: 'error',
     plugins: [withPreload, withPackage],
+    ssr: { noExternal: true, external: native },
     build: {
       ssr: true,
       ssrEmitAssets: true,
