@@ -29,6 +29,7 @@ function setUp(more: object = {}) {
   } as Partial<AgentSession> as AgentSession
   const nothing = () => undefined
   const statuses: RuntimeChange['status'][] = []
+  const recordNow = vi.fn<(id: string, events: unknown[]) => void>()
   let listener: SessionListener | undefined
   const options = {
     threadId: 'thread',
@@ -38,7 +39,7 @@ function setUp(more: object = {}) {
     userMcpServers: { names: [], withheld: [] },
     feed: {
       record: nothing,
-      recordNow: nothing,
+      recordNow,
       update: (_id: string, { status }: RuntimeChange) => statuses.push(status),
     },
     agents: { noteSession: nothing, noteSignIn: nothing },
@@ -64,6 +65,7 @@ function setUp(more: object = {}) {
     prompt,
     close,
     changeGoal,
+    recordNow,
     statuses,
     send: (text: string) => session.send({ prompt: text, config: options.config }),
     ask: () => listener!.onElicitation({ mode: 'form', message: 'Which one?' } as never),
@@ -160,12 +162,28 @@ it('waits for the user when its agent asks between two turns', async () => {
   expect(statuses.at(-1)).toBe('idle')
 })
 
+it('shows the goal that a message sets while the agent has yet to say a word', async () => {
+  const { path } = testFolder()
+  const { session, prompt, recordNow, send, finishSetup } = setUp({ keepsGoals: true, home: { path } })
+  prompt.mockImplementation(async () => {
+    layGoal(path)
+    return new Promise(() => {})
+  })
+  const opened = session.open()
+  await finishSetup()
+  await opened
+  vi.useFakeTimers({ toFake: ['setInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  send('/goal Bake')
+  await finishSetup()
+  await vi.waitFor(() => expect(prompt).toHaveBeenCalled())
+  await vi.advanceTimersByTimeAsync(2000)
+  await vi.waitFor(() => expect(JSON.stringify(recordNow.mock.calls)).toContain('"objective":"Bake"'))
+})
+
 it('shows an agent at work that goes on towards its goal by itself, until the user stops both', async () => {
   const { path } = testFolder()
-  const database = new DatabaseSync(join(path, 'goals_1.sqlite'))
-  database.exec(`CREATE TABLE thread_goals (thread_id, goal_id, objective, status, updated_at_ms);
-    INSERT INTO thread_goals VALUES ('session', 'goal', 'Bake', 'active', 1)`)
-  database.close()
+  layGoal(path)
   const { session, statuses, changeGoal, send, finishSetup } = setUp({ keepsGoals: true, home: { path } })
   const opened = session.open()
   await finishSetup()
@@ -180,3 +198,10 @@ it('shows an agent at work that goes on towards its goal by itself, until the us
   expect(statuses.at(-1)).toBe('idle')
   await vi.waitFor(() => expect(changeGoal.mock.calls).toEqual([[{ action: 'pause' }]]))
 })
+
+function layGoal(home: string) {
+  const database = new DatabaseSync(join(home, 'goals_1.sqlite'))
+  database.exec(`CREATE TABLE thread_goals (thread_id, goal_id, objective, status, token_budget, updated_at_ms);
+    INSERT INTO thread_goals VALUES ('session', 'goal', 'Bake', 'active', NULL, 1)`)
+  database.close()
+}

@@ -87,6 +87,7 @@ type Options = {
 }
 
 /** How long an interrupted agent may take to stop by itself. */
+const GOAL_LOOK_MS = 2000
 const CANCEL_LIMIT_MS = 10_000
 /** An agent that works by itself and says nothing for so long has finished. */
 const QUIET_MS = 10_000
@@ -361,7 +362,9 @@ export class ThreadSession {
         const appContext = this.#options.takeAppContext()
         const message = this.#toBlocks({ ...input, transcript, appContext })
         this.#options.onHandedOver(Boolean(transcript))
-        reason = await this.#converse(session, message, told)
+        // One that the message itself sets would show only with the agent's first word, which may take minutes.
+        const looking = setInterval(() => void this.#goal?.refresh(), GOAL_LOOK_MS)
+        reason = await this.#converse(session, message, told).finally(() => clearInterval(looking))
         agents.noteSignIn(definition.kind, 'authenticated')
       }
     } catch (error) {

@@ -7,6 +7,8 @@ import { ThreadDock, ThreadDockBody } from './kit/ThreadDock.tsx'
 import { ThreadDockHeader } from './kit/ThreadDockHeader.tsx'
 import { ThreadDockCollapseButton, ThreadDockIconButton } from './kit/ThreadDockIconButton.tsx'
 import { DOCK_SCROLL_CLASS } from './kit/ThreadDockList.tsx'
+import { InlineMarkdown } from '../../timeline/markdown/InlineMarkdown.tsx'
+import { withoutInlineMarks } from '../../timeline/markdown/text/inlineMarks.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 
 const LONGEST_LINE = 120
@@ -64,15 +66,15 @@ function ErrorDock({ state, onDismiss }: { state: ErrorDockState; onDismiss?: ()
         }
       >
         {collapsed && (
-          <span role="alert" title={summary} className="truncate text-muted">
-            {summary}
+          <span role="alert" title={withoutInlineMarks(summary)} className="truncate text-muted">
+            <InlineMarkdown text={summary} />
           </span>
         )}
       </ThreadDockHeader>
       {!collapsed && (
         <ThreadDockBody>
           <p id={textId} className={`wrap-anywhere whitespace-pre-wrap ${DOCK_SCROLL_CLASS}`}>
-            {fullText}
+            <InlineMarkdown text={fullText} />
           </p>
         </ThreadDockBody>
       )}

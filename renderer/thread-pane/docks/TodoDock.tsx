@@ -4,6 +4,8 @@ import { AnimatedCounter } from '../../frame/controls/AnimatedNumber.tsx'
 import { msg, t } from '../../frame/text/t.ts'
 import type { PlanDockState } from '../../state/conversation/projection/planSteps.ts'
 import type { ThreadDockPlacement } from './kit/dockContexts.tsx'
+import { InlineMarkdown } from '../../timeline/markdown/InlineMarkdown.tsx'
+import { withoutInlineMarks } from '../../timeline/markdown/text/inlineMarks.ts'
 import { ThreadDock } from './kit/ThreadDock.tsx'
 import { ThreadDockHeader } from './kit/ThreadDockHeader.tsx'
 import { ThreadDockCollapseButton, ThreadDockIconButton } from './kit/ThreadDockIconButton.tsx'
@@ -96,12 +98,14 @@ export function TodoDock({
               key={rowKey}
               ref={isActive ? activeRow : undefined}
               rowKey={rowKey}
-              title={text}
+              title={withoutInlineMarks(text)}
               isActive={isActive}
               isDone={status === 'completed'}
             >
               <Icon role="img" aria-label={t(label)} className={`size-3.5 shrink-0 ${tone}`} />
-              <span className="truncate">{text}</span>
+              <span className="truncate">
+                <InlineMarkdown text={text} />
+              </span>
             </ThreadDockListItem>
           )
         })}

@@ -2,6 +2,8 @@ import { type ReactNode, useId } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { t } from '../../frame/text/t.ts'
+import { InlineMarkdown } from '../../timeline/markdown/InlineMarkdown.tsx'
+import { withoutInlineMarks } from '../../timeline/markdown/text/inlineMarks.ts'
 import { answerLabel } from './agentWords.ts'
 import { handleOptionKeys, optionShortcut } from './formKit/handleOptionKeys.ts'
 import { isDecliningOption, suggestedOption } from './requestReaders.ts'
@@ -65,7 +67,12 @@ function ApprovalOptionButton(
   const descriptionId = useId()
   const declines = isDecliningOption(option)
   return (
-    <Tooltip content={description} delay={400} className="max-w-md" isDisabled={!description}>
+    <Tooltip
+      content={description && <InlineMarkdown text={description} />}
+      delay={400}
+      className="max-w-md"
+      isDisabled={!description}
+    >
       <Button
         data-approval-option
         data-suggested={isSuggested || undefined}
@@ -83,10 +90,12 @@ function ApprovalOptionButton(
         >
           {index + 1}
         </span>
-        <span className="min-w-0 wrap-anywhere">{label}</span>
+        <span className="min-w-0 wrap-anywhere">
+          <InlineMarkdown text={label} />
+        </span>
         {description && (
           <span id={descriptionId} hidden>
-            {description}
+            {withoutInlineMarks(description)}
           </span>
         )}
       </Button>

@@ -121,6 +121,7 @@ export function RuntimeRequestDock({
             icon={ShieldAlert}
             iconClassName="text-warning"
             summary={permissionTitle(read)}
+            isSummaryLiteral
             details={permissionDetails(threadId, read)}
           >
             <ApprovalOptionBar

@@ -41,7 +41,10 @@ export function elapsedText(startedAt: number, endedAt: number): string | undefi
   return seconds >= 1 ? t('Worked for {duration}', { duration: formatDurationSeconds(seconds) }) : undefined
 }
 
-/** Writes into its element each second, and redraws nothing. Time spent waiting for the user doesn't count. */
+/**
+ * Writes into its element each second, and redraws nothing. Time spent waiting for the user doesn't count, and a clock that
+ * stands still would look as if the agent did.
+ */
 function RunningTurnTimer({ startedAt, isPaused }: { startedAt: number; isPaused: boolean }) {
   const label = useShimmerRef(!isPaused)
   const pausedMs = useRef(0)
@@ -49,8 +52,9 @@ function RunningTurnTimer({ startedAt, isPaused }: { startedAt: number; isPaused
   useLayoutEffect(() => {
     function write(): void {
       const seconds = Math.floor((Date.now() - startedAt - pausedMs.current) / 1000)
-      const text =
+      const working = () =>
         seconds < 1 ? t('Working…') : t('Working for {elapsed}', { elapsed: formatDurationSeconds(seconds) })
+      const text = isPaused ? t('Waiting for an answer') : working()
       if (label.current) label.current.textContent = text
     }
     write()

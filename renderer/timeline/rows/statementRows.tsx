@@ -20,7 +20,9 @@ import { planDockStateOf, type PlanStepStatus } from '../../state/conversation/p
 import { argumentsOf, firstText } from '../../state/conversation/items/payload.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 import { FilePathChip } from '../markdown/FilePathChip.tsx'
+import { InlineMarkdown } from '../markdown/InlineMarkdown.tsx'
 import { MarkdownOrPlainText } from '../markdown/MarkdownOrPlainText.tsx'
+import { withoutInlineMarks } from '../markdown/text/inlineMarks.ts'
 import { LINE, LINE_BODY, LineButton, LineIcon, StatementRow, useRowDisclosure } from './RowLine.tsx'
 import { ShimmerLabel } from './ShimmerLabel.tsx'
 import { useDeferredItemDetails } from './tools/useDeferredItemDetails.ts'
@@ -41,8 +43,8 @@ export function PlanStepsRow({ item }: Props) {
           return (
             <li key={index} className={`flex min-h-6 items-center gap-2 rounded-sm px-1.5 ${look}`}>
               <PlanStepStatusIcon status={status} />
-              <span title={text} className="truncate">
-                {text}
+              <span title={withoutInlineMarks(text)} className="truncate">
+                <InlineMarkdown text={text} />
               </span>
             </li>
           )
@@ -72,7 +74,11 @@ export function CompactionRow({ item }: Props) {
   const icon = usePulsingPathsRef(isRunning)
   if (!isRunning) {
     const summary = firstText(item.payload, 'summary') ?? firstText(argumentsOf(item.payload), 'summary')
-    return <StatementRow icon={FoldVertical}>{summary ?? t('Conversation compacted')}</StatementRow>
+    return (
+      <StatementRow icon={FoldVertical}>
+        {summary ? <InlineMarkdown text={summary} /> : t('Conversation compacted')}
+      </StatementRow>
+    )
   }
   return (
     <div className={LINE}>
@@ -115,11 +121,13 @@ export function FailureRow({ threadId, item }: Props & { threadId: string }) {
     <div>
       <LineButton isExpanded={isExpanded} onClick={toggle}>
         <LineIcon icon={CircleAlert} className="text-danger" />
-        <span className="truncate">{summary}</span>
+        <span className="truncate">
+          <InlineMarkdown text={summary} />
+        </span>
       </LineButton>
       {isExpanded && (
         <p className={`${LINE_BODY} text-chat-meta wrap-anywhere whitespace-pre-wrap text-muted select-text`}>
-          {details ? `${summary}\n${details}` : summary}
+          <InlineMarkdown text={details ? `${summary}\n${details}` : summary} />
         </p>
       )}
     </div>

@@ -1,6 +1,8 @@
 import { Check, type LucideIcon } from 'lucide-react'
 import type { KeyboardEvent, ReactNode } from 'react'
 import { t } from '../../../frame/text/t.ts'
+import { InlineMarkdown } from '../../../timeline/markdown/InlineMarkdown.tsx'
+import { withoutInlineMarks } from '../../../timeline/markdown/text/inlineMarks.ts'
 import { stopKey } from './handleOptionKeys.ts'
 
 type Props = {
@@ -34,7 +36,9 @@ export function QuestionFormHeader({
       {eyebrow && (
         <p className="flex items-center gap-2 border-b border-border pb-2 wrap-anywhere text-muted">
           {icon}
-          {eyebrow}
+          <span>
+            <InlineMarkdown text={eyebrow} />
+          </span>
         </p>
       )}
       <div className="flex gap-2">
@@ -44,13 +48,13 @@ export function QuestionFormHeader({
         <div className="flex min-w-0 flex-1 flex-col gap-1 text-sm wrap-anywhere">
           {tabs || (
             <p className="font-semibold">
-              {title}
+              <InlineMarkdown text={title} />
               {mark}
             </p>
           )}
           {(tabs || description) && (
             <p className="max-h-[25vh] overflow-y-auto whitespace-pre-wrap">
-              {description || title}
+              <InlineMarkdown text={description || title} />
               {tabs && mark}
             </p>
           )}
@@ -91,7 +95,7 @@ export function QuestionStepTabs(props: {
           key={id}
           type="button"
           role="tab"
-          title={label}
+          title={withoutInlineMarks(label)}
           aria-selected={index === activeIndex}
           tabIndex={index === activeIndex ? 0 : -1}
           disabled={isDisabled}
@@ -106,7 +110,7 @@ export function QuestionStepTabs(props: {
               {index + 1}
             </span>
           )}
-          <span className="max-w-32 truncate">{label}</span>
+          <span className="max-w-32 truncate">{withoutInlineMarks(label)}</span>
         </button>
       ))}
     </div>

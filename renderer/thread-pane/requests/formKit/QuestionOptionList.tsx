@@ -1,6 +1,7 @@
 import { Check } from 'lucide-react'
 import type { ComponentProps, KeyboardEvent, ReactNode } from 'react'
 import { t } from '../../../frame/text/t.ts'
+import { InlineMarkdown } from '../../../timeline/markdown/InlineMarkdown.tsx'
 import { hasModifier, optionShortcut, stopKey } from './handleOptionKeys.ts'
 
 export type QuestionOption = { optionId: string; label: string; description?: string | undefined }
@@ -88,8 +89,14 @@ function QuestionOptionRow({ index, option: { label, description }, isSelected, 
     >
       <QuestionOptionMarker isActive={isSelected}>{index + 1}</QuestionOptionMarker>
       <span className="flex min-w-0 flex-col">
-        <span className="wrap-anywhere">{label}</span>
-        {description && <span className="text-xs wrap-anywhere text-muted">{description}</span>}
+        <span className="wrap-anywhere">
+          <InlineMarkdown text={label} />
+        </span>
+        {description && (
+          <span className="text-xs wrap-anywhere text-muted">
+            <InlineMarkdown text={description} />
+          </span>
+        )}
       </span>
     </button>
   )

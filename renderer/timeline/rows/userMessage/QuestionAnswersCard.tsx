@@ -2,6 +2,7 @@ import { Check, MessageCircleQuestion, PenLine } from 'lucide-react'
 import type { QuestionAnswerRecord } from '../../../contracts/records/threads/threadInput.ts'
 import { CheckpointRevertButton, type CheckpointRevertTarget } from '../../revert/CheckpointRevertButton.tsx'
 import { LineIcon } from '../RowLine.tsx'
+import { InlineMarkdown } from '../../markdown/InlineMarkdown.tsx'
 import { UserText } from './UserText.tsx'
 
 /** What the user said stands on a surface of its own. */
@@ -17,14 +18,28 @@ export function QuestionAnswersCard({ questions, checkpointRevert }: Props) {
       <div className="min-w-0 flex-1 divide-y divide-border wrap-anywhere">
         {questions.map(({ header, question, selected, customAnswer }, position) => (
           <div key={position} className="py-2 first:pt-0 last:pb-0">
-            {header && header !== question && <div className="text-xs font-medium text-muted">{header}</div>}
-            {question && <div className="text-chat-meta text-muted">{question}</div>}
+            {header && header !== question && (
+              <div className="text-xs font-medium text-muted">
+                <InlineMarkdown text={header} />
+              </div>
+            )}
+            {question && (
+              <div className="text-chat-meta text-muted">
+                <InlineMarkdown text={question} />
+              </div>
+            )}
             {selected.map(({ label, description }, index) => (
               <div key={index} className="flex gap-2">
                 <LineIcon icon={Check} className="h-lh text-muted" />
                 <div>
-                  <span className="font-medium">{label}</span>
-                  {description && <span className="ms-2 text-chat-meta text-muted">{description}</span>}
+                  <span className="font-medium">
+                    <InlineMarkdown text={label} />
+                  </span>
+                  {description && (
+                    <span className="ms-2 text-chat-meta text-muted">
+                      <InlineMarkdown text={description} />
+                    </span>
+                  )}
                 </div>
               </div>
             ))}
@@ -56,7 +71,9 @@ function UnansweredQuestions({ questions }: Pick<Props, 'questions'>) {
   return questions.map(({ header, question }, position) => (
     <div key={position} className="flex gap-2 py-0.5 wrap-anywhere">
       <LineIcon icon={MessageCircleQuestion} className="h-lh text-muted" />
-      <div className="min-w-0">{question || header}</div>
+      <div className="min-w-0">
+        <InlineMarkdown text={question || header || ''} />
+      </div>
     </div>
   ))
 }
