@@ -9,7 +9,11 @@ function drawParts(parts: readonly InlinePart[]) {
   return parts.map((part, index) => {
     if (typeof part === 'string') return part
     const { mark: Mark, parts: content } = part
-    const look = { code: 'rounded-xs bg-current/10 px-0.5 font-mono', strong: 'font-semibold', em: '' }[Mark]
+    const look = {
+      code: 'rounded-sm bg-current/10 px-[0.35em] py-[0.1em] font-mono text-[0.875em]',
+      strong: 'font-semibold',
+      em: '',
+    }[Mark]
     return (
       <Mark key={index} className={look}>
         {drawParts(content)}
