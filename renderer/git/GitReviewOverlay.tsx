@@ -6,6 +6,7 @@ import { SegmentedTabs, tabCountTrailing } from '../frame/controls/SegmentedTabs
 import { t } from '../frame/text/t.ts'
 import { useCompactLayout } from '../runtime/values/viewport.ts'
 import { useCloseOnEscape } from '../shell/overlays/useCloseOnEscape.ts'
+import { usePageAboveKeyboard } from '../shell/phone/useRoomAboveKeyboard.ts'
 import { PageLayout } from '../shell/frame/PageLayout.tsx'
 import type { DiffLayout } from './diff/DiffLinesView.tsx'
 import { useGitFindStore } from './find/useGitFindStore.ts'
@@ -23,6 +24,7 @@ type Props = GitReviewProps & { onClose: () => void }
 
 /** The review over the whole window. */
 export function GitReviewOverlay(props: Props) {
+  usePageAboveKeyboard()
   if (!useCompactLayout()) return <WideReview {...props} />
   return (
     <PageLayout

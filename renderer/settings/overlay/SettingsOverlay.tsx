@@ -14,6 +14,7 @@ import { useProductViewTracking } from '../../shell/analytics/useProductViewTrac
 import { PageLayout } from '../../shell/frame/PageLayout.tsx'
 import { useInnerPage } from '../../shell/phone/innerPages.ts'
 import { MobileMachineToolbar } from '../../shell/phone/MobileMachineToolbar.tsx'
+import { usePageAboveKeyboard } from '../../shell/phone/useRoomAboveKeyboard.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useSettingsMachines } from '../agents/machines/useSettingsMachines.ts'
 import { settingsSectionLabel } from '../sectionList.tsx'
@@ -49,6 +50,7 @@ export function SettingsOverlay({ onClose, onBack = onClose }: Props) {
   )
   const isCompact = useCompactLayout()
   const isRemote = isRemoteHttpWebsocketTransport()
+  usePageAboveKeyboard()
   const close = () => leavePage(onClose)
   const escapeRef = useCloseOnEscape(close)
   function goBack() {

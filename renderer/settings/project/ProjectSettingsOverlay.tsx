@@ -10,6 +10,7 @@ import { PageLayout } from '../../shell/frame/PageLayout.tsx'
 import { useSidebarCollapse } from '../../shell/frame/useSidebarCollapse.ts'
 import { useInnerPage } from '../../shell/phone/innerPages.ts'
 import { MobilePageBottomBar } from '../../shell/phone/pageSlots.tsx'
+import { usePageAboveKeyboard } from '../../shell/phone/useRoomAboveKeyboard.ts'
 import { FooterButton } from '../../sidebar/footer/FooterButton.tsx'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useProject } from '../../state/selectors/records.ts'
@@ -27,6 +28,7 @@ type Props = { projectId: string; initialSection?: string | undefined; onClose: 
 export function ProjectSettingsOverlay({ projectId, initialSection, onClose }: Props) {
   const project = useProject(projectId)
   const isCompact = useCompactLayout()
+  usePageAboveKeyboard()
   const close = () => leavePage(onClose)
   const escapeRef = useCloseOnEscape(isCompact ? undefined : close)
   const [sectionId, setSectionId] = useState(initialSection ?? 'general')

@@ -2,15 +2,21 @@ import { useLayoutEffect } from 'react'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useKeyboardOffset } from './useKeyboardOffset.ts'
 
-/**
- * Tablets lay their keyboard over the page: the window ends above it, or it hides the button that sends, and the
- * terminal's last lines. A phone's pages rise by themselves.
- */
+/** Tablets lay their keyboard over the page, where it would hide the button that sends, and the terminal's last lines. */
 export function useRoomAboveKeyboard(): void {
   const isTouch = useCoarseInput()
-  const isTablet = !useCompactLayout() && isTouch
-  const { liftOffset } = useKeyboardOffset(isTablet)
-  const height = isTablet ? liftOffset : 0
+  useShorterWindow(!useCompactLayout() && isTouch)
+}
+
+/** The same for a phone's page with fields among its text. Composers, editors and sheets rise by themselves. */
+export function usePageAboveKeyboard(isWanted = true): void {
+  useShorterWindow(useCompactLayout() && isWanted)
+}
+
+/** The window ends above the keyboard. */
+function useShorterWindow(isWanted: boolean): void {
+  const { liftOffset } = useKeyboardOffset(isWanted)
+  const height = isWanted ? liftOffset : 0
   useLayoutEffect(() => {
     const { style } = document.documentElement
     if (height === 0) return

@@ -4,6 +4,7 @@ import { EmptyState } from '../../../frame/controls/EmptyState.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { useCompactLayout } from '../../../runtime/values/viewport.ts'
 import { useCloseOnEscape } from '../../../shell/overlays/useCloseOnEscape.ts'
+import { usePageAboveKeyboard } from '../../../shell/phone/useRoomAboveKeyboard.ts'
 import { PageLayout } from '../../../shell/frame/PageLayout.tsx'
 import { useSidebarCollapse } from '../../../shell/frame/useSidebarCollapse.ts'
 import { MobilePageHeaderActions } from '../../../shell/phone/pageSlots.tsx'
@@ -44,6 +45,8 @@ export function PullRequestsOverlay({ onClose }: { onClose: () => void }) {
   const escapeRef = useCloseOnEscape(ask.open ? closeAsk : onClose)
   const isCovered = isCompact && scope !== undefined && ask.open
   useClosedByBack(isCovered, closeAsk)
+  // The page for questions has a composer, which rises by itself.
+  usePageAboveKeyboard(!isCovered)
   const askPanel = scope && ask.open && (
     <PrAskPanel key={key} prNumber={scope.prNumber} session={ask} variant={isCompact ? 'page' : 'panel'} />
   )
