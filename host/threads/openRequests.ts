@@ -7,6 +7,7 @@ import type {
   RequestPermissionResponse,
   ToolCallUpdate,
 } from '@agentclientprotocol/sdk/unstable'
+import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import type {
   HostRuntimeItem,
   RuntimeEvent,
@@ -83,6 +84,12 @@ export function createOpenRequests(
       return Promise.resolve(cancelled)
     }
     const record = recordOf(status, payload.summary, questions)
+    const { itemId: askedItem } = (isRecord(payload.details) ? payload.details : {}) as { itemId?: string }
+    /** On the step that waits for a permission: an agent that ends, however it does, leaves it like this. */
+    const marked = (isUnanswered: boolean) =>
+      askedItem
+        ? [{ type: 'item.updated' as const, threadId, itemId: askedItem, payload: { isUnanswered } }]
+        : []
     const requestId = randomUUID()
     const requestType = status === 'needs_reply' && payload.options ? 'tool_user_input' : 'permission'
     return new Promise((resolve) => {
@@ -93,6 +100,7 @@ export function createOpenRequests(
           ...(record
             ? [{ type: 'item.completed' as const, threadId, itemId, payload: record(response) }]
             : []),
+          ...(response === undefined ? [] : marked(false)),
           { type: 'request.resolved', threadId, requestId },
         ])
         resolve(outcome)
@@ -118,6 +126,7 @@ export function createOpenRequests(
               },
             ]
           : []),
+        ...marked(true),
         { type: 'request.opened', threadId, requestId, requestType, payload },
       ])
     })

@@ -392,6 +392,7 @@ describe('a session', () => {
     const { thread: row, runtimeItems } = await thread.history()
     expect(row.interruptedTurn).toMatchObject({ reason: 'host_stopped', wasWaiting: true })
     expect(JSON.stringify(runtimeItems)).not.toContain('wasCancelled')
+    expect(runtimeItems.at(-1)).toMatchObject({ state: 'completed', payload: { isUnanswered: true } })
   })
 
   it.each([

@@ -10,6 +10,7 @@ import type { DockSurroundings } from '../compose/dockSurroundings.ts'
 import { MessageReplies } from '../requests/MessageReplyForm.tsx'
 import { RuntimeRequestDock } from '../requests/RuntimeRequestDock.tsx'
 import { DepartingMessagesDock } from './followUps/DepartingMessagesDock.tsx'
+import { useUnsentAnswers } from '../requests/unsentAnswers.ts'
 import { FollowUpQueueDock } from './followUps/FollowUpQueueDock.tsx'
 import { PendingSteerDock } from './followUps/PendingSteerDock.tsx'
 
@@ -21,6 +22,7 @@ export function ThreadActionDocks(props: DockSurroundings & { pendingSteer: Foll
   const isChat = thread.presentationMode === 'gui'
   const queue = useThreadFollowUpQueue(threadId, isChat)
   const request = useAppStore((state) => state.runtimeRequestsByThread[threadId]?.[0])
+  useUnsentAnswers(thread)
   const openInEditor =
     project &&
     ((path: string) =>

@@ -186,7 +186,7 @@ function RunningTurn({ thread }: { thread: Thread }) {
   const isWaitingForBackground = useThreadWorkingInBackground(thread.id)
   // The line keeps its room, so that the answer stays where it is when its turn ends.
   const isRunning = isTurnActiveStatus(thread.status) && !isThreadWaking(thread)
-  if (!isRunning && !isWaitingForBackground) return <LiveStatusRow />
+  if (!isRunning && !isWaitingForBackground) return <LiveStatusRow>{interruption(thread)}</LiveStatusRow>
   const turn = { startedAt: Date.parse(thread.activeTurnStartedAt ?? thread.updatedAt), endedAt: null }
   const isPaused = thread.status === 'needs_approval' || thread.status === 'needs_reply'
   return (
@@ -194,6 +194,14 @@ function RunningTurn({ thread }: { thread: Thread }) {
       <TurnStatusText turn={turn} isPaused={isPaused} isWaitingForBackground={isWaitingForBackground} />
     </LiveStatusRow>
   )
+}
+
+/** The composer's button lets the agent go on. */
+function interruption({ interruptedTurn: turn }: Thread): string | undefined {
+  if (turn?.reason !== 'host_stopped') return undefined
+  return turn.wasWaiting
+    ? t('Quorvane ended before you answered.')
+    : t('Quorvane ended before the agent was done.')
 }
 
 function NothingToShow({ threadId, isExpected }: { threadId: string; isExpected: boolean | undefined }) {

@@ -36,7 +36,7 @@ type Props = PlanApprovalActions & {
 export function PlanApproval(props: Props) {
   const { threadId, request, isDisabled, onChoose, onOpenPlanFile, onSubmitPlanFeedback } = props
   const { plan, planFilePath } = request
-  const review = usePlanReviewNotes(threadId, props.requestId)
+  const review = usePlanReviewNotes(threadId, props.requestId, plan)
   const [isReviewing, setIsReviewing] = useState(false)
   const feedbackOption = planFeedbackOption(request)
 

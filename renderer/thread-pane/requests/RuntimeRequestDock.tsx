@@ -13,7 +13,6 @@ import { ElicitationForm } from './elicitation/ElicitationForm.tsx'
 import { QuestionFormFooter, QuestionFormShell } from './formKit/QuestionFormShell.tsx'
 import { QuestionOptionList } from './formKit/QuestionOptionList.tsx'
 import { toggled } from './formKit/toggled.ts'
-import { dropRequestDraft } from './formKit/useRequestDraft.ts'
 import { PlanApproval, type PlanApprovalActions } from './PlanApproval.tsx'
 import { QuestionForm } from './questions/QuestionForm.tsx'
 import { clearPlanReviewNotes } from './planReview/usePlanReviewNotes.ts'
@@ -24,6 +23,7 @@ import { PermissionDetailsView, RawDetails, ToolRequestDetails } from './request
 import { answerRequest, usePendingRequestOutcome } from './requestOutcome.ts'
 import { outcomeOfOption, type ReadRequest, readRequest, type RequestWithOptions } from './requestReaders.ts'
 import type { RequestFormProps, RequestOption, RequestOutcome } from './types.ts'
+import { settleRequestDraft } from './unsentAnswers.ts'
 
 export type RuntimeRequestDockProps = PlanApprovalActions & {
   threadId: string
@@ -51,7 +51,7 @@ export function RuntimeRequestDock({
     // The dock also goes when another thread is shown.
     return () => {
       const open = useAppStore.getState().runtimeRequestsByThread[threadId] ?? []
-      if (!open.some((each) => each.requestId === requestId)) dropRequestDraft(threadId, requestId)
+      if (!open.some((each) => each.requestId === requestId)) settleRequestDraft(threadId, requestId)
     }
   }, [threadId, requestId])
 
@@ -173,7 +173,9 @@ function permissionDetails(threadId: string, request: ReadRequest & { kind: 'per
 }
 
 function AgentQuestions({ form, ...props }: RequestFormProps & { form: UserInputForm }) {
-  const controller = useQuestionFormController(form, props.threadId, props.requestId)
+  const controller = useQuestionFormController(form, props.threadId, props.requestId, {
+    isLostWithAgent: true,
+  })
   return (
     <QuestionForm
       controller={controller}

@@ -2,13 +2,21 @@ import { afterEach, expect, it } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../theme/theme.css'
+import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { getThread } from '../../state/selectors/records.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { showChat, startFakeHost, stopFakeHosts } from '../../threads/actions/testActions.ts'
 import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
+import { takeUnsentAnswers } from './formKit/useRequestDraft.ts'
 import { answerRequest } from './requestOutcome.ts'
 import { RuntimeRequestDock } from './RuntimeRequestDock.tsx'
+import { useUnsentAnswers } from './unsentAnswers.ts'
 
-afterEach(stopFakeHosts)
+afterEach(() => {
+  stopFakeHosts()
+  takeUnsentAnswers('t1')
+})
 
 const options = ['Rye', 'Wheat', 'Oats'].map((label) => ({ optionId: label, label, kind: 'allow_once' }))
 let count = 0
@@ -70,3 +78,40 @@ it('keeps half-given answers for a reload, but not what the form hides', async (
   await expect.poll(stored).toContain('Robin')
   expect(stored()).not.toContain('rye-123')
 })
+
+it.each([
+  ['the host ended', { status: 'inactive', interruptedTurn: { wasWaiting: true } }, true],
+  ['the agent failed', { status: 'error' }, true],
+  ['it was answered elsewhere', { status: 'working' }, false],
+] as const)(
+  'gives an unsent answer back to the composer only if nobody can take it: %s',
+  async (_why, end, isBack) => {
+    const questions = [
+      { id: 'name', question: 'Whose bakery?' },
+      {
+        id: 'kind',
+        question: 'Which flour?',
+        multiSelect: true,
+        options: [{ label: 'Rye' }, { label: 'Oats' }],
+      },
+      { id: 'key', question: 'Which key?', isSecret: true },
+    ]
+    await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
+    await page.getByRole('textbox').fill('Robin')
+    await page.getByRole('tab').nth(1).click()
+    await page.getByText('Rye').click()
+    await page.getByText('Oats').click()
+    await page.getByRole('tab').last().click()
+    await page.getByLabelText('Which key?').fill('rye-123')
+    showChat(end as Partial<Thread>)
+    await render(<Composer thread={getThread('t1')!} />)
+    expect(useComposerInputInboxStore.getState().drain('t1')).toEqual(
+      isBack ? [[{ kind: 'text', content: 'Whose bakery?\nRobin\n\nWhich flour?\nRye, Oats' }]] : [],
+    )
+  },
+)
+
+function Composer({ thread }: { thread: Thread }) {
+  useUnsentAnswers(thread)
+  return null
+}

@@ -11,7 +11,8 @@ const RESOLUTION_PATIENCE_MS = 10_000
 /** Answers on their way. Not a dock's own state: the composer answers too, and a dock may be mounted anew meanwhile. */
 const useRequestOutcomes = create<{ byRequest: Record<string, RequestOutcome> }>()(() => ({ byRequest: {} }))
 
-const keyOf = (threadId: string, { requestId }: RuntimeRequest) => `${threadId}\n${requestId}`
+const keyOf = (threadId: string, { requestId }: Pick<RuntimeRequest, 'requestId'>) =>
+  `${threadId}\n${requestId}`
 
 export function usePendingRequestOutcome(
   threadId: string,
@@ -19,6 +20,10 @@ export function usePendingRequestOutcome(
 ): RequestOutcome | undefined {
   return useRequestOutcomes(({ byRequest }) => byRequest[keyOf(threadId, request)])
 }
+
+/** Also of a request that has just gone. */
+export const wasAnsweredHere = (threadId: string, requestId: string): boolean =>
+  keyOf(threadId, { requestId }) in useRequestOutcomes.getState().byRequest
 
 /** The answer takes the mark back. */
 function markRequestOutcome(threadId: string, request: RuntimeRequest, outcome: RequestOutcome): () => void {

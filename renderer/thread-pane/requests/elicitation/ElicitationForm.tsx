@@ -14,6 +14,7 @@ import {
   initialElicitationValues,
   isElicitationValueValid,
   isEmptyValue,
+  valuesAsMessage,
 } from './elicitationFields.ts'
 import type { ElicitationLink, ElicitationParams } from './elicitationParams.ts'
 
@@ -28,10 +29,12 @@ export function ElicitationForm({
   const formId = useId()
   const { message, sourceText } = params
   const fields = params.mode === 'form' ? params.fields : []
-  const [{ values, activeIndex }, change] = useRequestDraft(threadId, requestId, () => ({
-    values: initialElicitationValues(fields),
-    activeIndex: 0,
-  }))
+  const [{ values, activeIndex }, change] = useRequestDraft(
+    threadId,
+    requestId,
+    () => ({ values: initialElicitationValues(fields), activeIndex: 0 }),
+    (given) => valuesAsMessage(fields, given.values),
+  )
   const setValues = (next: ElicitationValues) => change(() => ({ values: next }))
   const setActiveIndex = (index: number) => change(() => ({ activeIndex: index }))
   const active = fields[activeIndex]

@@ -1,5 +1,6 @@
 import * as z from 'zod'
 import { isRecord } from '../../../contracts/helpers/isRecord.ts'
+import { isSameData } from '../../../contracts/helpers/isSameData.ts'
 import { parseUrl } from '../../../contracts/helpers/parseUrl.ts'
 import { lazy } from '../../../contracts/kit.ts'
 import type { QuestionOption } from '../formKit/QuestionOptionList.tsx'
@@ -72,6 +73,19 @@ export function initialElicitationValues(fields: readonly ElicitationField[]): E
       field.default ?? (field.type === 'boolean' && field.isRequired ? false : ''),
     ]),
   )
+}
+
+/** What the user filled in, for an agent whose question is gone. */
+export function valuesAsMessage(fields: readonly ElicitationField[], values: ElicitationValues): string {
+  const initial = initialElicitationValues(fields)
+  return fields
+    .filter(({ key }) => !isEmptyValue(values[key]) && !isSameData(values[key], initial[key]))
+    .map(({ key, label, choices }) => {
+      const given = [values[key]].flat().map(String)
+      const names = given.map((one) => choices.find(({ optionId }) => optionId === one)?.label ?? one)
+      return `${label}\n${names.join(', ')}`
+    })
+    .join('\n\n')
 }
 
 export function isEmptyValue(value: ElicitationValue | undefined): boolean {

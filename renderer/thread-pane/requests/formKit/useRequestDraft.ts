@@ -16,25 +16,45 @@ const useDrafts = create<Record<string, object>>()(() => ({}))
 // Phones load a page anew that was out of sight for a while.
 keepTyped(useDrafts, 'quorvane-request-drafts', z.record(z.string(), DraftSchema))
 
+/** The member of a draft that says the same as a message would. */
+const WORDS = 'asMessage'
+
 const draftKey = (threadId: string, requestId: string) => `${threadId} ${requestId}`
 
-/** What the user has put into a request's form so far. It outlives dialogs and panes, but not the request. */
+/**
+ * What the user has put into a request's form so far. It outlives dialogs and panes, but not the request. With `toWords`
+ * it comes back as a message if the agent is gone before it is sent.
+ */
 export function useRequestDraft<Given extends object>(
   threadId: string,
   requestId: string,
   createEmpty: () => Given,
+  toWords?: (given: Given) => string,
 ): [Given, (change: (given: Given) => Partial<Given>) => void] {
   const [empty] = useState(createEmpty)
   const key = draftKey(threadId, requestId)
   const select = (drafts: Record<string, object>) => (drafts[key] ?? empty) as Given
   const change = (patch: (given: Given) => Partial<Given>) =>
     useDrafts.setState((drafts) => {
-      const given = select(drafts)
-      return { [key]: { ...given, ...patch(given) } }
+      const before = select(drafts)
+      const given = { ...before, ...patch(before) }
+      return { [key]: toWords ? { ...given, [WORDS]: toWords(given) } : given }
     })
   return [useDrafts(select), change]
 }
 
 export function dropRequestDraft(threadId: string, requestId: string): void {
   useDrafts.setState((drafts) => dropKey(drafts, draftKey(threadId, requestId)), true)
+}
+
+/** Takes out all that was written for requests of a thread whose agent is gone: each as a message, the oldest first. */
+export function takeUnsentAnswers(threadId: string): string[] {
+  const ofThread = Object.entries(useDrafts.getState()).filter(
+    ([key, draft]) => key.startsWith(draftKey(threadId, '')) && WORDS in draft,
+  )
+  if (ofThread.length > 0) {
+    const keys = ofThread.map(([key]) => key)
+    useDrafts.setState((drafts) => dropKeys(drafts, keys), true)
+  }
+  return ofThread.flatMap(([, draft]) => String((draft as Record<string, unknown>)[WORDS]) || [])
 }

@@ -1,14 +1,17 @@
 import { dropRequestDraft, useRequestDraft } from '../formKit/useRequestDraft.ts'
-import type { PlanLineComment } from './buildPlanFeedbackPrompt.ts'
+import { buildPlanFeedbackPrompt, type PlanLineComment } from './buildPlanFeedbackPrompt.ts'
 
 type PlanReviewNotes = { notes: readonly PlanLineComment[]; overall: string }
 
 /** What the user has written about a plan. */
-export function usePlanReviewNotes(threadId: string, requestId: string) {
-  const [review, change] = useRequestDraft(threadId, requestId, (): PlanReviewNotes => ({
-    notes: [],
-    overall: '',
-  }))
+export function usePlanReviewNotes(threadId: string, requestId: string, plan: string) {
+  const [review, change] = useRequestDraft(
+    threadId,
+    requestId,
+    (): PlanReviewNotes => ({ notes: [], overall: '' }),
+    ({ notes, overall }) =>
+      notes.length > 0 || overall.trim() ? buildPlanFeedbackPrompt(plan, notes, overall) : '',
+  )
   return {
     ...review,
     setNotes: (notes: PlanReviewNotes['notes']) => change(() => ({ notes })),

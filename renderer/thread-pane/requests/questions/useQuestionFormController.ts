@@ -1,6 +1,7 @@
 import { toggled } from '../formKit/toggled.ts'
 import { useRequestDraft } from '../formKit/useRequestDraft.ts'
 import {
+  answersAsMessage,
   type Answers,
   buildUserInputResponse,
   type CustomAnswers,
@@ -17,8 +18,16 @@ type GivenAnswers = {
   secretIds: string[]
 }
 
-/** A question is answered by choosing or by typing: each takes the other back. */
-export function useQuestionFormController(form: UserInputForm, threadId: string, requestId: string) {
+/**
+ * A question is answered by choosing or by typing: each takes the other back. `isLostWithAgent`: nobody else could take
+ * the answers.
+ */
+export function useQuestionFormController(
+  form: UserInputForm,
+  threadId: string,
+  requestId: string,
+  { isLostWithAgent = false } = {},
+) {
   const { questions } = form
   const [{ activeIndex, answers, customAnswers }, change] = useRequestDraft(
     threadId,
@@ -29,6 +38,7 @@ export function useQuestionFormController(form: UserInputForm, threadId: string,
       customAnswers: {},
       secretIds: questions.filter(({ isSecret }) => isSecret).map(({ id }) => id),
     }),
+    isLostWithAgent ? (given) => answersAsMessage(questions, given.answers, given.customAnswers) : undefined,
   )
 
   const setActiveIndex = (index: number) => change(() => ({ activeIndex: index }))

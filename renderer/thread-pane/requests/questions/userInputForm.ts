@@ -85,3 +85,20 @@ export function buildUserInputResponse(
   })
   return { answers: Object.fromEntries(entries) }
 }
+
+/** Each question with what was given, for an agent that is asked nothing any more. Secrets stay out of conversations. */
+export function answersAsMessage(
+  questions: readonly UserInputQuestion[],
+  answers: Answers,
+  customAnswers: CustomAnswers,
+): string {
+  const given = questions.flatMap(({ id, question, isSecret, options = [] }) => {
+    const chosen = [answers[id] ?? []].flat().map((one) => {
+      const option = options.find(({ optionId }) => optionId === one)
+      return option?.label ?? one
+    })
+    const answer = customAnswers[id]?.trim() || chosen.join(', ').trim()
+    return answer && !isSecret ? `${question}\n${answer}` : []
+  })
+  return given.join('\n\n')
+}

@@ -8,14 +8,14 @@ import { ReasoningRow } from '../ReasoningRow.tsx'
 import { LINE_BODY, LineButton, LineIcon, useRowDisclosure } from '../RowLine.tsx'
 import { ActivityRow } from '../tools/ActivityRow.tsx'
 import { DeferredDetailPlaceholder, DiffTextBlock, RowBodyView } from '../tools/rowBodies.tsx'
-import { activityRowModel, isFailedItem, wasCancelled } from '../tools/rowModels.ts'
+import { activityRowModel, hasFailedByItself, isFailedItem } from '../tools/rowModels.ts'
 import { FailureMark, ProjectPathLabel, ToolRowRightLabel } from '../tools/ToolRowFrame.tsx'
 import { useDeferredItemsDetails } from '../tools/useDeferredItemDetails.ts'
 import { useSameList } from './useSameList.ts'
 
 export function SameFileEditsRow({ items, summary }: { items: RuntimeItem[]; summary: SameFileEdits }) {
   const [isOpen, toggle] = useRowDisclosure()
-  const hasFailed = items.some((item) => isFailedItem(item) && !wasCancelled(item))
+  const hasFailed = items.some((item) => hasFailedByItself(item))
   return (
     <div>
       <LineButton isExpanded={isOpen} onClick={toggle}>

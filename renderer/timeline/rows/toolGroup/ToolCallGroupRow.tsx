@@ -17,7 +17,7 @@ import { LINE, LINE_BODY, LineButton, LineIcon, LineSeparator, RowOpenContext } 
 import { ToolCallEnterAnimation, useMarkItemsSeen } from '../seenItems.tsx'
 import { ShimmerLabel } from '../ShimmerLabel.tsx'
 import { ActivityRow } from '../tools/ActivityRow.tsx'
-import { isFailedItem, wasCancelled } from '../tools/rowModels.ts'
+import { hasFailedByItself } from '../tools/rowModels.ts'
 import { toolIcons } from '../tools/toolIcons.ts'
 import { FailureMark, ToolRowRightLabel } from '../tools/ToolRowFrame.tsx'
 import { SameFileEditsBody, SameFileEditsRow, SameFileEditsSummary } from './SameFileEdits.tsx'
@@ -53,7 +53,7 @@ export function ToolCallGroupRow(props: Props) {
   }, [isExpanded, onHeightChange])
 
   if (items.length === 0) return null
-  const failures = items.filter((item) => isFailedItem(item) && !wasCancelled(item)).length
+  const failures = items.filter((item) => hasFailedByItself(item)).length
   function toggle(): void {
     onVirtualizerLayoutChange()
     setChoice({ isLive, isExpanded: !isExpanded })

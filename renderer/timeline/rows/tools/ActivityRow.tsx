@@ -4,7 +4,7 @@ import { t } from '../../../frame/text/t.ts'
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import { useRowDisclosure } from '../RowLine.tsx'
 import { DeferredDetailPlaceholder, RowBodyView, ToolDetailSections } from './rowBodies.tsx'
-import { activityRowModel, type CompactRowModel, wasCancelled } from './rowModels.ts'
+import { activityRowModel, type CompactRowModel, wasCancelled, wasLeftUnanswered } from './rowModels.ts'
 import { toolIcons } from './toolIcons.ts'
 import { FailureMark, ToolRowFrame } from './ToolRowFrame.tsx'
 import { useDeferredItemDetails } from './useDeferredItemDetails.ts'
@@ -22,7 +22,7 @@ export const ActivityRow = memo(function ActivityRow({ item: given }: { item: Ru
       title={model.title}
       titleParts={model.parts}
       isRunning={isRunning}
-      rightLabel={isRunning ? undefined : wasCancelled(item) ? t('Cancelled') : toolRowRightLabel(model)}
+      rightLabel={isRunning ? undefined : (untriedNote(item) ?? toolRowRightLabel(model))}
       hasBody={model.hasDetails || given.detailsDeferred === true}
       isExpanded={isOpen}
       onToggle={toggle}
@@ -35,6 +35,12 @@ export const ActivityRow = memo(function ActivityRow({ item: given }: { item: Ru
 function Details({ model }: { model: CompactRowModel }) {
   const { body, sections } = model.details()
   return <ToolDetailSections sections={sections} leading={body && <RowBodyView body={body} />} />
+}
+
+/** The step did nothing, and nothing is wrong. */
+function untriedNote(item: RuntimeItem): string | undefined {
+  if (wasCancelled(item)) return t('Cancelled')
+  return wasLeftUnanswered(item) ? t('Not answered') : undefined
 }
 
 function toolRowRightLabel({ isFailed, note, diffSummary }: CompactRowModel) {

@@ -66,6 +66,13 @@ export function activityRowModel(item: RuntimeItem): CompactRowModel | undefined
 /** The user stopped the step or said no to it. It did nothing, as one that failed, but nothing is wrong. */
 export const wasCancelled = ({ payload }: RuntimeItem): boolean => payload.wasCancelled === true
 
+/** Its agent ended while the step waited for the user's permission. */
+export const wasLeftUnanswered = (item: RuntimeItem): boolean =>
+  item.payload.isUnanswered === true && isFailedItem(item)
+
+export const hasFailedByItself = (item: RuntimeItem): boolean =>
+  isFailedItem(item) && !wasCancelled(item) && !wasLeftUnanswered(item)
+
 export function isFailedItem({ payload }: RuntimeItem): boolean {
   return payload.status === 'error' || (typeof payload.exitCode === 'number' && payload.exitCode !== 0)
 }
@@ -255,8 +262,7 @@ function rawSections({ args, result }: RuntimePayload): ToolDetailSection[] {
 }
 
 /** A change that failed. What the user refused is shown as it was offered. */
-const wasNeverMade = (item: RuntimeItem): boolean =>
-  isFailedItem(item) && !wasCancelled(item) && hasValue(item.payload.result)
+const wasNeverMade = (item: RuntimeItem): boolean => hasFailedByItself(item) && hasValue(item.payload.result)
 
 /** Why it wasn't made, and then what was asked for. */
 const failureSections = (payload: RuntimePayload): ToolDetailSection[] => rawSections(payload).toReversed()
