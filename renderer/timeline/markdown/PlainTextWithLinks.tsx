@@ -1,12 +1,13 @@
 import { Fragment } from 'react'
 import { PathRefChip } from './chips/PathRefChip.tsx'
 import { LinkChip } from './LinkChip.tsx'
+import { splitLongWords } from './text/plainText.ts'
 import { segmentPlainText } from './text/segmentPlainText.ts'
 
 /** A text as it was written, in which addresses and files can be opened. */
 export function PlainTextWithLinks({ text }: { text: string }) {
   return segmentPlainText(text).map((segment, index) => {
-    if (segment.kind === 'text') return <Fragment key={index}>{segment.text}</Fragment>
+    if (segment.kind === 'text') return <Fragment key={index}>{splitLongWords(segment.text)}</Fragment>
     if (segment.kind === 'path') {
       return (
         <PathRefChip key={index} reference={segment.reference}>

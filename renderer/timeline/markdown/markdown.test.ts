@@ -10,7 +10,7 @@ import { ItemMarkdownInner } from './ItemMarkdownInner.tsx'
 import { highlightLines } from './code/highlightLines.ts'
 import { splitMarkdownBlocks } from './renderer/splitMarkdownBlocks.ts'
 import { linkifyPathRefs } from './renderer/syntaxPlugins.ts'
-import { chunkPlainText } from './text/plainText.ts'
+import { chunkPlainText, splitLongWords } from './text/plainText.ts'
 import { completeGrowingBlock } from './text/completeGrowingBlock.ts'
 import { repairDoubleBacktickFences, repairTableRows } from './text/repairs.ts'
 import { segmentPlainText } from './text/segmentPlainText.ts'
@@ -51,6 +51,28 @@ it.each([
 ])('splits %s', (_name, text, count) => {
   const blocks = splitMarkdownBlocks(text)
   expect([blocks.length, blocks.join('')]).toEqual([count, text])
+})
+
+it.each([
+  ['columns', 3000, 1],
+  ['rows', 3, 2000],
+])(
+  'shows a table of thousands of %s as it is written, since drawing its cells would take too long',
+  (_what, columns, rows) => {
+    const rowOf = (cell: string) => `|${` ${cell} |`.repeat(columns)}`
+    const table = [rowOf('``a``'), rowOf('-'), ...Array.from({ length: rows }, () => rowOf('b'))].join('\n')
+    const [block = '', after] = splitMarkdownBlocks(`${table}\n\nAfter`)
+    expect(block.trimEnd() === `\`\`\`\n${table}\n\`\`\``).toBe(true)
+    expect(after).toBe('After')
+  },
+)
+
+it('divides a long word without losing a letter or halving one', () => {
+  const text = `A ${'src/😀'.repeat(3000)} word`
+  const pieces = splitLongWords(text)
+  expect(pieces.join('')).toBe(text)
+  expect(Math.max(...pieces.map(({ length }) => length))).toBeLessThan(1000)
+  expect(pieces.map((piece) => encodeURI(piece)).join('')).toBe(encodeURI(text))
 })
 
 it.each([

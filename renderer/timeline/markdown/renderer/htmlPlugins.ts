@@ -3,10 +3,11 @@ import type { Element, Root } from 'hast'
 import rehypeKatex from 'rehype-katex'
 import { defaultRehypePlugins, defaultUrlTransform, type UrlTransform } from 'streamdown'
 import type { PluggableList } from 'unified'
-import { visit } from 'unist-util-visit'
+import { SKIP, visit } from 'unist-util-visit'
 import { isDownloadableLocalHref } from '../../../agents/transcript/localLinks.ts'
 import { isPlayableVideoUrl } from '../../../state/conversation/projection/videos.ts'
 import { resolveLocalImageUrl } from '../../media/localMediaUrls.ts'
+import { splitLongWords } from '../text/plainText.ts'
 import { boundPlugin } from './boundPlugin.ts'
 import { nestingSteps } from './htmlNesting.ts'
 
@@ -33,6 +34,7 @@ export const PREVIEW_HTML_PLUGINS: PluggableList = [
   followDirection,
   undoubleClobberPrefix!,
   typesetMath,
+  divideLongWords,
 ]
 
 export const MESSAGE_HTML_PLUGINS: PluggableList = [
@@ -46,6 +48,7 @@ export const MESSAGE_HTML_PLUGINS: PluggableList = [
   dropNewlinesAfterBreaks,
   undoubleClobberPrefix!,
   typesetMath,
+  divideLongWords,
 ]
 
 /** Local media and downloads pass because our own elements take them over: none becomes the address of an anchor. */
@@ -90,6 +93,19 @@ function rewriteMarkdownImageSources() {
       if (tagName === 'img' && typeof properties.src === 'string') {
         properties.src = resolveLocalImageUrl(properties.src) ?? properties.src
       }
+    })
+}
+
+/** Blocks of code are read as a whole, and their lines don't break. */
+function divideLongWords() {
+  return (tree: Root) =>
+    visit(tree, (node, index, parent) => {
+      if (node.type === 'element' && node.tagName === 'pre') return SKIP
+      if (node.type !== 'text' || !parent || index === undefined) return undefined
+      const pieces = splitLongWords(node.value)
+      if (pieces.length === 1) return undefined
+      parent.children.splice(index, 1, ...pieces.map((value) => ({ type: 'text' as const, value })))
+      return index + pieces.length
     })
 }
 

@@ -1,5 +1,8 @@
-import { Lexer } from 'marked'
+import { Lexer, type Tokens } from 'marked'
 import { nestingSteps } from './htmlNesting.ts'
+
+/** Drawing a table takes as long as it has cells, and the window stands still meanwhile. */
+const MAX_TABLE_CELLS = 4000
 
 /** Cuts a text into pieces that read the same alone, so that a growing text parses only its last. */
 export function splitMarkdownBlocks(markdown: string): string[] {
@@ -14,7 +17,9 @@ export function splitMarkdownBlocks(markdown: string): string[] {
   const blocks: string[] = []
   let openTag = { name: '', depth: 0 }
   let isMathOpen = false
-  for (const { type, raw } of tokens) {
+  for (const token of tokens) {
+    const { type } = token
+    const raw = type === 'table' && isVast(token as Tokens.Table) ? asWritten(token.raw) : token.raw
     const continues = blocks.length > 0 && (openTag.depth > 0 || isMathOpen || type === 'space')
     if (continues) blocks[blocks.length - 1] += raw
     else blocks.push(raw)
@@ -28,4 +33,12 @@ export function splitMarkdownBlocks(markdown: string): string[] {
     }
   }
   return blocks
+}
+
+const isVast = ({ header, rows }: Tokens.Table) => header.length * (rows.length + 1) > MAX_TABLE_CELLS
+
+function asWritten(text: string): string {
+  const longestRun = Math.max(2, ...(text.match(/`+/g) ?? []).map((run) => run.length))
+  const fence = '`'.repeat(longestRun + 1)
+  return `${fence}\n${text.trimEnd()}\n${fence}\n`
 }

@@ -50,3 +50,21 @@ export function chunkPlainText(text: string): string[] {
   }
   return [...chunks, text.slice(start)]
 }
+
+const LONG_WORD = /\S{1000}/
+const WORD_PIECE = 500
+
+/**
+ * Pieces that look the same beside each other. Breaking a word into lines takes the browser the square of its length, but
+ * only within one text node: 60,000 letters would stop the window for seconds.
+ */
+export function splitLongWords(text: string): string[] {
+  if (!LONG_WORD.test(text)) return [text]
+  const pieces: string[] = []
+  for (let start = 0; start < text.length;) {
+    const end = surrogateSafeIndex(text, Math.min(text.length, start + WORD_PIECE))
+    pieces.push(text.slice(start, end))
+    start = end
+  }
+  return pieces
+}
