@@ -8,6 +8,7 @@ import { withCrew, withCrewLastUsedAt } from '../../contracts/settings/crewList.
 import { flushSharedSettings, useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { noteFailedCall, withdrawReports } from '../../runtime/failureReports.ts'
 import {
   hostSettingsIfCurrent,
   updateHostSettings,
@@ -68,17 +69,18 @@ export function getCrewLibrary(scope: string): CrewLibrary {
     return { upsertCrew, saveCrew, deleteCrew, setCrewFavorite, setCrewLastUsedAt }
   }
   const saveCrew = async (crew: Crew, opened?: Crew) =>
-    (await changeCrews(scope, (crews) => withCrew(crews, onLatest(crews, crew, opened)))) &&
+    (await changeCrews(scope, crew.id, (crews) => withCrew(crews, onLatest(crews, crew, opened)))) &&
     isStored(scope, crew)
   return {
     saveCrew,
     upsertCrew: (crew) => void saveCrew(crew),
-    deleteCrew: (id) => void changeCrews(scope, (crews) => crews.filter((crew) => crew.id !== id)),
+    deleteCrew: (id) => void changeCrews(scope, id, (crews) => crews.filter((crew) => crew.id !== id)),
     setCrewFavorite: (id, favorite) =>
-      void changeCrews(scope, (crews) =>
+      void changeCrews(scope, id, (crews) =>
         crews.map((crew) => (crew.id === id ? { ...crew, favorite } : crew)),
       ),
-    setCrewLastUsedAt: (id, time) => void changeCrews(scope, (crews) => withCrewLastUsedAt(crews, id, time)),
+    setCrewLastUsedAt: (id, time) =>
+      void changeCrews(scope, id, (crews) => withCrewLastUsedAt(crews, id, time)),
   }
 }
 
@@ -102,7 +104,7 @@ export function crewScopeOf(scope: string): { valid: boolean; host?: string; dis
 }
 
 /** False when the change failed; the user has then been told. */
-async function changeCrews(scope: string, update: (crews: Crew[]) => Crew[]): Promise<boolean> {
+async function changeCrews(scope: string, id: string, update: (crews: Crew[]) => Crew[]): Promise<boolean> {
   const { host, distro } = crewScopeOf(scope)
   const changedIn = (settings: CrewSettings) => {
     const before = listIn(settings, distro) ?? noCrews
@@ -115,6 +117,7 @@ async function changeCrews(scope: string, update: (crews: Crew[]) => Crew[]): Pr
     if (distro && crews) settings.setWslCrews(distro, crews)
     return true
   }
+  const call = { name: 'changeCrews', args: [scope, id] }
   try {
     await updateHostSettings(host, (settings) => {
       const crews = changedIn(settings)
@@ -123,8 +126,10 @@ async function changeCrews(scope: string, update: (crews: Crew[]) => Crew[]): Pr
         throw new Error(t("This machine doesn't support crews yet. Update Quorvane there."))
       return distro ? { wslCrews: { ...settings.wslCrews, [distro]: crews } } : { crews }
     })
+    withdrawReports(call)
     return true
   } catch (error) {
+    noteFailedCall(error, call)
     showFailure(error)
     return false
   }

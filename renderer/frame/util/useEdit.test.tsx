@@ -1,0 +1,20 @@
+import { expect, it } from 'vitest'
+import { renderHook } from 'vitest-browser-react'
+import { useEdit } from './useEdit.ts'
+
+const plain = { name: 'Review', size: 1 }
+
+it.each([
+  ['follows others where nothing was touched', [{ name: 'Review', size: 2 }], { name: 'Bakers', size: 2 }],
+  ['keeps what was saved and taken back', [{ name: 'Bakers', size: 1 }, plain], { name: 'Bakers', size: 1 }],
+  [
+    "follows others' changes there and back",
+    [{ name: 'Review', size: 2 }, plain],
+    { name: 'Bakers', size: 1 },
+  ],
+])('%s', async (_case, stored, draft) => {
+  const { result, rerender, act } = await renderHook((value?: typeof plain) => useEdit(value ?? plain))
+  await act(() => result.current.setDraft({ ...result.current.draft, name: 'Bakers' }))
+  for (const value of stored) await rerender(value)
+  expect(result.current.draft).toEqual(draft)
+})
