@@ -80,6 +80,8 @@ journey('asks on the side, in the panel and in a window', { on: ['desktop'], see
   let window = await popOut()
   await expect.poll(() => sideEditor(window).innerText()).toBe('Why')
   await sideEditor(window).fill(scripted('Why rye?', { echo: true }))
+  // It comes back beside its thread, whatever the main window shows by then.
+  await app.openThread(app.world.threads.done)
   await closing(window, 'Move the side chat to the panel')
   await sideEditor(page).getByText('Why rye?').waitFor()
   await sideEditor(page).press('Enter')

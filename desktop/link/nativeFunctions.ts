@@ -49,7 +49,12 @@ export const nativeFunctions: Rows = {
 
   openSideChatPanel: (request, { shell }) => shell.sideChats.open(request, 'panel'),
   openSideChatWindow: (request, { shell }) => shell.sideChats.open(request, 'window'),
-  attachSideChatWindow: (draft, { shell, window }) => shell.sideChats.attach(window, draft),
+  async attachSideChatWindow(draft, { shell, window }) {
+    const source = shell.sideChats.entryOf(window)?.source
+    // The panel shows it beside its thread alone.
+    if (source) shell.windows().main.deliver('onThreadOpenRequested', { threadId: source.id })
+    await shell.sideChats.attach(window, draft)
+  },
   closeSideChatPanel: (sourceThreadId, { shell }) => shell.sideChats.close(sourceThreadId),
   bindSideChatThread: (binding, { shell, window }) => shell.sideChats.bind(window, binding),
   getSideChatThreadIds: (_, { shell }) => shell.sideChats.state().threadIds,

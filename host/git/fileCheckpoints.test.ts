@@ -110,6 +110,24 @@ it('takes back only what the turns have changed, and brings it back at a press',
   ])
 })
 
+it('leaves what came with a pull, a rebase or another branch while the agent worked', async () => {
+  const folder = testRepository({ a: '1', b: '1', c: '1', d: '1' })
+  const checkpoints = new FileCheckpoints(openStore(':memory:'))
+  const commit = (files: Record<string, string>) => {
+    folder.write(files)
+    folder.git('add', '.')
+    folder.git('commit', '--quiet', '--message=more')
+  }
+  folder.git('checkout', '--quiet', '-b', 'others')
+  commit({ a: 'theirs', b: 'theirs', new: 'theirs' })
+  folder.git('checkout', '--quiet', '-')
+  await checkpoints.create(folder.path, 't5', 'm1')
+  commit({ c: 'committed by the agent' })
+  folder.git('rebase', '--quiet', 'others')
+  folder.write({ b: 'by the agent', d: 'by the agent' })
+  expect(await checkpoints.filesToRevert(folder.path, 't5', 'm1')).toEqual(['b', 'c', 'd'])
+})
+
 it('sees a change of the same length that was made right after a commit', async () => {
   for (const text of ['2', '3', '4', '5']) {
     const folder = testRepository({ a: '1' })

@@ -6,6 +6,7 @@ import type {
 import { HostError, notFound } from '../http/hostError.ts'
 import type { Store } from '../store/openStore.ts'
 import { git, runGit } from './git.ts'
+import { movedFiles } from './movedFiles.ts'
 import { requireRepository } from './repository.ts'
 import { changesBetween, restoreFiles } from './restoreFiles.ts'
 import { snapshotFolder, type Snapshot } from './snapshotFolder.ts'
@@ -65,7 +66,8 @@ export class FileCheckpoints {
     const known = this.#find(threadId, 'after', itemId)
     if (known) return asTurn(known)
     await ending.get(threadId)
-    const snapshot = this.#endOf(threadId, baseItemId) ?? (await snapshotFolder(folder))
+    const end = this.#endOf(threadId, baseItemId)
+    const snapshot = end ? asSnapshot(end) : await snapshotFolder(folder)
     return asTurn(
       await this.#keep(threadId, 'after', { itemId, baseItemId, repository: commonDir, snapshot }),
     )
@@ -201,20 +203,25 @@ export class FileCheckpoints {
     for (const message of this.#all(threadId)) {
       const isLater = row.moment === 'before' ? message.key >= row.key : message.key > row.key
       if (message.moment !== 'before' || !isLater) continue
-      const { tree } = this.#endOf(threadId, message.item_id) ?? present
-      for (const { path } of await changesBetween(folder, message.tree, tree)) byAgent.add(path)
+      const end = this.#endOf(threadId, message.item_id)
+      const { tree } = end ?? present
+      const changes = await changesBetween(folder, message.tree, tree)
+      if (changes.length === 0) continue
+      const until = end?.created_at ?? new Date().toISOString()
+      const moved = await movedFiles(folder, { since: message.created_at, until, tree })
+      for (const { path } of changes) if (!moved.has(path)) byAgent.add(path)
     }
     const changes = await changesBetween(folder, present.tree, row.tree)
     return changes.flatMap(({ path }) => (byAgent.has(path) ? path : []))
   }
 
   /** What was there before the next message is nearer to a turn's end than what is there now. */
-  #endOf(threadId: string, messageItemId: string): Snapshot | undefined {
+  #endOf(threadId: string, messageItemId: string): Row | undefined {
     const message = this.#find(threadId, 'before', messageItemId)
-    const end =
+    return (
       this.#find(threadId, 'end', messageItemId) ??
       (message && this.#all(threadId).find(({ moment, key }) => moment === 'before' && key > message.key))
-    return end && asSnapshot(end)
+    )
   }
 
   #require(threadId: string, itemId: string): Row {
