@@ -67,7 +67,7 @@ journey(
   },
 )
 
-journey("shows the field above a tablet's keyboard", { on: ['tablet'], prepare }, async (app) => {
+journey('shows the field above the on-screen keyboard', { on: ['tablet', 'phone'], prepare }, async (app) => {
   const { page, press } = app
   await addOnScreenKeyboard(page)
   await openAddProfile(app, 'Claude', 'Work')

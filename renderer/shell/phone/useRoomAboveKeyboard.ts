@@ -22,7 +22,7 @@ function useShorterWindow(isWanted: boolean): void {
     if (height === 0) return
     style.setProperty('--keyboard-height', `${height}px`)
     placeMenusAnew()
-    showFocusedField()
+    showFocusedField(innerHeight - height)
     return () => {
       style.removeProperty('--keyboard-height')
       placeMenusAnew()
@@ -35,14 +35,18 @@ export function placeMenusAnew(): void {
   window.dispatchEvent(new Event('resize'))
 }
 
+/** What floats above the end of a page, such as its tabs. */
+const FLOATING_PX = 80
+
 /** The browser has looked after the field before the page became shorter. */
-function showFocusedField(): void {
+function showFocusedField(pageEnd: number): void {
   const field = document.activeElement
   // Composers rise with the page. Terminals and code editors write into a field that nobody sees.
   if (
     field?.matches('input, textarea') &&
     field.clientWidth > 20 &&
-    field.checkVisibility({ opacityProperty: true })
+    field.checkVisibility({ opacityProperty: true }) &&
+    field.getBoundingClientRect().bottom > pageEnd - FLOATING_PX
   )
-    field.scrollIntoView({ block: 'nearest' })
+    field.scrollIntoView({ block: 'center' })
 }
