@@ -86,7 +86,14 @@ it('keeps secrets out of the database, also those that stood there before', asyn
     ...notes,
     transport: { ...notes.transport, headers: { 'X-Key': key } },
   })
-  const before = [withKey('spoken')]
+  const args = ['notes', '--token', 'hummed']
+  const program = {
+    ...notes,
+    id: 'program',
+    name: 'program',
+    transport: { type: 'stdio', command: 'npx', args },
+  }
+  const before = [withKey('spoken'), program]
   const inProject = [withKey('whispered'), { ...withKey('mumbled'), id: 'old', name: 'not allowed any more' }]
   await host.restart(() => {
     const database = new DatabaseSync(join(host.dataDir, 'quorvane.sqlite'))
@@ -99,8 +106,9 @@ it('keeps secrets out of the database, also those that stood there before', asyn
     database.close()
     expect(isInDatabase('spoken')).toBe(true)
   })
-  await expect.poll(() => ['spoken', 'whispered', 'mumbled'].some(isInDatabase)).toBe(false)
-  expect(await stored()).toMatchObject([{ headers: { 'X-Key': 'spoken' } }])
+  await expect.poll(() => ['spoken', 'whispered', 'mumbled', 'hummed'].some(isInDatabase)).toBe(false)
+  expect(await stored()).toMatchObject([{ headers: { 'X-Key': 'spoken' } }, { args }])
+  await command({ kind: 'remove', scope: USER, serverId: 'program' })
   const scope = { kind: 'project', projectId: project.id }
   await command({ kind: 'remove', scope: USER, serverId: 'notes' })
   await command({ kind: 'move', source: scope, destination: USER, serverId: 'notes' })

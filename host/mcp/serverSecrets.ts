@@ -9,7 +9,7 @@ import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 
 /*
- * The values of servers' variables and headers. They stand in the store for secrets, and the lists hold masks in their
+ * The values of servers' variables, headers and secret arguments. They stand in the store for secrets, and the lists hold masks in their
  * place. While that store is locked, a mask stays one: its value is still there, and nobody can tell it.
  */
 

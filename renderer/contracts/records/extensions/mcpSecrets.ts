@@ -1,7 +1,10 @@
 import { parseUrl } from '../../helpers/parseUrl.ts'
 import type { McpServerConfig, McpServerTransport } from './mcpServer.ts'
 
-/** Stands for a variable's or a header's value wherever a server leaves its host. Sent back, it keeps the value. */
+/**
+ * Stands for the value of a variable, a header or a secret argument wherever a server leaves its host. Sent back, it keeps
+ * the value.
+ */
 export const MCP_SECRET_MASK = '<redacted>'
 
 export function maskMcpSecrets<T extends Pick<McpServerConfig, 'transport'>>(server: T): T {
@@ -48,18 +51,58 @@ export function isMaskOf(server: McpServerConfig, stored: McpServerConfig): bool
 export const hasMaskedSecrets = ({ transport }: Pick<McpServerConfig, 'transport'>): boolean =>
   Object.values(secretsOf(transport)).includes(MCP_SECRET_MASK)
 
-const secretsOf = (transport: McpServerTransport) =>
-  transport.type === 'stdio' ? transport.env : transport.headers
+function secretsOf(transport: McpServerTransport): Record<string, string> {
+  const secrets: Record<string, string> = {}
+  mapMcpSecrets(transport, (value, name) => (secrets[name] = value))
+  return secrets
+}
 
 const recipientOf = (transport: McpServerTransport) =>
   transport.type === 'stdio' ? `command ${transport.command}` : parseUrl(transport.url)?.origin
 
-export function mapMcpSecrets(
-  transport: McpServerTransport,
-  change: (value: string, name: string) => string,
-): McpServerTransport {
-  const secrets = Object.fromEntries(
-    Object.entries(secretsOf(transport)).map(([name, value]) => [name, change(value, name)]),
-  )
-  return transport.type === 'stdio' ? { ...transport, env: secrets } : { ...transport, headers: secrets }
+type Change = (value: string, name: string) => string
+
+export function mapMcpSecrets(transport: McpServerTransport, change: Change): McpServerTransport {
+  const mapped = (values: Record<string, string>) =>
+    Object.fromEntries(Object.entries(values).map(([name, value]) => [name, change(value, name)]))
+  return transport.type === 'stdio'
+    ? { ...transport, args: mapSecretArguments(transport.args, change), env: mapped(transport.env) }
+    : { ...transport, headers: mapped(transport.headers) }
 }
+
+/** Programs take keys as arguments, too. Which ones those are is told by their names, never by what they hold. */
+function mapSecretArguments(args: readonly string[], change: Change): string[] {
+  const times = new Map<string, number>()
+  return args.map((arg, index) => {
+    const found = findSecret(arg, args[index - 1])
+    if (!found) return arg
+    const [before, secret, after] = found
+    const name = before || args[index - 1]!
+    const time = (times.get(name) ?? 0) + 1
+    times.set(name, time)
+    // No variable has such a name.
+    return before + change(secret, `argument ${time} ${name}`) + after
+  })
+}
+
+/** `--api-key=…`, `API_KEY=…` after `-e`, `Authorization: …` after `--header` */
+const NAMED_VALUES = [/^-{0,2}([\w-]+)(?:=|: *)/, /^--?[\w-]+=([\w-]+)(?:=|: *)/]
+const URL_WITH_PASSWORD = /^([^]*?:\/\/[^\s/:@]*:)([^\s/@]+)(@[^]*)$/
+
+function findSecret(arg: string, previous = ''): [before: string, secret: string, after: string] | undefined {
+  if (/^--?[\w-]+$/.test(previous) && isSecretName(previous) && !arg.startsWith('-')) return ['', arg, '']
+  for (const pattern of NAMED_VALUES) {
+    const [before, name] = pattern.exec(arg) ?? []
+    if (before && name && isSecretName(name)) return [before, arg.slice(before.length), '']
+  }
+  const [, before, password, after] = URL_WITH_PASSWORD.exec(arg) ?? []
+  return before && password && after ? [before, password, after] : undefined
+}
+
+const isSecretName = (name: string) =>
+  /(?:^|-)(?:(?:api|access|secret|private)?-?key|token|secret|password|passwd|pwd|pat|authorization|credentials?)$/.test(
+    name
+      .replace(/([a-z])([A-Z])/g, '$1-$2')
+      .replaceAll('_', '-')
+      .toLowerCase(),
+  )

@@ -1,0 +1,44 @@
+import { expect, it } from 'vitest'
+import { maskMcpSecrets, unmaskMcpSecrets } from './mcpSecrets.ts'
+import { McpServerConfigSchema } from './mcpServer.ts'
+
+const serverWith = (args: string[]) =>
+  McpServerConfigSchema.parse({
+    id: 'db',
+    name: 'db',
+    transport: { type: 'stdio', command: 'npx', args, env: { HOME: '/h' } },
+  })
+
+it.each([
+  [['--api-key=s3cret=='], ['--api-key=<redacted>']],
+  [
+    ['-y', '--token', 's3cret', '--verbose'],
+    ['-y', '--token', '<redacted>', '--verbose'],
+  ],
+  [
+    ['run', '-e', 'GITHUB_ACCESS_TOKEN=s3cret'],
+    ['run', '-e', 'GITHUB_ACCESS_TOKEN=<redacted>'],
+  ],
+  [
+    ['--header', 'Authorization: Bearer s3cret'],
+    ['--header', 'Authorization: <redacted>'],
+  ],
+  [['--header=X-Api-Key:s3cret'], ['--header=X-Api-Key:<redacted>']],
+  [['postgresql://ada:s3cret@db.example/shop'], ['postgresql://ada:<redacted>@db.example/shop']],
+  [
+    ['--apiKey', 's3cret', '--apiKey', 'other'],
+    ['--apiKey', '<redacted>', '--apiKey', '<redacted>'],
+  ],
+])('hides what is secret in the arguments %j, and gives all of it back', (args, shown) => {
+  const server = serverWith(args)
+  const masked = maskMcpSecrets(server)
+  expect(masked.transport).toMatchObject({ args: shown })
+  expect(unmaskMcpSecrets(masked, [server])).toEqual(server)
+})
+
+it.each([
+  [['-y', '@notes/server@1.2.3', '--port=80', '/home/ada/token', 'https://a.example/b:c@d']],
+  [['--token', '--verbose', '--password-file=/run/pw', '--token-limit', '4000', 'monkey=1', 'C:\\key']],
+])('shows other arguments as they are: %j', (args) => {
+  expect(maskMcpSecrets(serverWith(args)).transport).toMatchObject({ args })
+})
