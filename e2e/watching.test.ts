@@ -1,6 +1,7 @@
 import { expect } from 'vitest'
 import { SCOPE_PRESETS } from '../renderer/contracts/wire/scopes.ts'
 import { journey } from './harness/journey.ts'
+import { goToSetting, settingRow } from './steps/settings.ts'
 
 journey(
   'a device that may only watch sees everything, and no control that it may not use',
@@ -34,5 +35,11 @@ journey(
       name: /^(New thread|Add project|Push|Commit|Stage|Unstage|Discard|Archive)\b/,
     })
     expect(await changing.and(page.locator(':enabled')).count()).toBe(0)
+
+    await goToSetting(app, 'Archive done threads after', 'threads.autoArchiveDoneAfter')
+    const days = settingRow(app, 'threads.autoArchiveDoneAfter').locator('input')
+    expect(await days.isDisabled()).toBe(true)
+    await goToSetting(app, 'Language', 'general.language')
+    expect(await settingRow(app, 'general.language').getByRole('button').isEnabled()).toBe(true)
   },
 )

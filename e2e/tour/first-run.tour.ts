@@ -35,7 +35,7 @@ export const stops: Stops = {
     unpaired: true,
     async reach({ page, press }) {
       await press(page.getByRole('button', { name: 'Scan pairing code' }))
-      await page.getByRole('button', { name: 'Choose photo' }).waitFor()
+      await page.getByText('No camera found').waitFor()
     },
   },
 }

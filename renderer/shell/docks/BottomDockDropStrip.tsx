@@ -24,7 +24,7 @@ function Strip() {
       {Object.entries(boxes).map(([side, label]) => (
         <div
           key={side}
-          className={`grid flex-1 place-items-center rounded-md border text-xs ${side === placement ? 'border-accent bg-accent-soft text-accent' : 'border-dashed border-muted text-muted'}`}
+          className={`grid flex-1 place-items-center rounded-md border text-xs ${side === placement ? 'border-accent bg-accent-soft text-accent-soft-foreground' : 'border-dashed border-muted text-muted'}`}
         >
           {label}
         </div>

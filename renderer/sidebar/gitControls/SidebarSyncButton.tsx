@@ -39,7 +39,7 @@ export function SidebarSyncButton({ projectId, worktreePath }: Props) {
       aria-busy={isBusy || undefined}
       aria-disabled={isBusy || undefined}
       disabled={watchingReason !== undefined}
-      className="text-accent"
+      className="text-accent-soft-foreground"
       onClick={() => void syncProjectOrWorktree(projectId, worktreePath, command)}
     >
       {isBusy ? (

@@ -63,7 +63,7 @@ export function McpOauthCallbackDialog({ serverName, authorizationUrl, onComplet
             href={authorizationUrl}
             target="_blank"
             rel="noopener noreferrer"
-            className="inline-flex items-center gap-1 text-accent underline underline-offset-2"
+            className="inline-flex items-center gap-1 text-accent-soft-foreground underline underline-offset-2"
           >
             {t('Open the sign-in page')}
             <ExternalLink aria-hidden className="size-3.5" />

@@ -44,7 +44,7 @@ export function MemoryEntryRow(props: Props) {
         <p className="line-clamp-3 text-sm wrap-anywhere whitespace-pre-line">{summary}</p>
         <p className="flex flex-wrap items-center gap-x-2 gap-y-0.5 text-xs text-muted">
           {pinned && (
-            <span className="flex items-center gap-1 text-accent">
+            <span className="flex items-center gap-1 text-accent-soft-foreground">
               <Pin aria-hidden className="size-3" />
               {t('Pinned')}
             </span>

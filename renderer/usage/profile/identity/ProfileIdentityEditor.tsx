@@ -93,7 +93,7 @@ export function ProfileIdentityEditor({ open, identity, onClose, onSave }: Props
           onChange={(handle) => change({ handle: handle.replace(/[^A-Za-z0-9]/g, '').toLowerCase() })}
         />
         <div role="group" aria-label={t('Colour')} className="flex flex-col gap-2">
-          <span aria-hidden className="text-sm font-medium">
+          <span aria-hidden className="text-xs font-medium text-muted">
             {t('Colour')}
           </span>
           <div className="flex gap-2">

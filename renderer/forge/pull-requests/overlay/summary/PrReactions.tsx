@@ -27,7 +27,7 @@ export function PrReactionChips({
           aria-pressed={viewerReacted}
           aria-label={t('{name}: {count}', { name: t(REACTIONS[content]!.name), count })}
           disabled={disabled || pending.has(content)}
-          className={`flex items-center gap-1 rounded-full px-2 text-xs tabular-nums outline-focus focus-visible:outline-2 disabled:opacity-60 ${isCompact ? 'h-8' : 'h-6'} ${viewerReacted ? 'bg-accent-soft text-accent' : 'bg-default text-muted'}`}
+          className={`flex items-center gap-1 rounded-full px-2 text-xs tabular-nums outline-focus focus-visible:outline-2 disabled:opacity-60 ${isCompact ? 'h-8' : 'h-6'} ${viewerReacted ? 'bg-accent-soft text-accent-soft-foreground' : 'bg-default text-muted'}`}
           onClick={() => onToggle(content, !viewerReacted)}
         >
           <span aria-hidden>{REACTIONS[content]!.emoji}</span>

@@ -86,7 +86,7 @@ export function PrReviewThreadCard({ thread, disabled, editorOf }: ThreadProps) 
           <button
             type="button"
             aria-label={t('Open {place}', { place })}
-            className="min-w-0 truncate font-mono text-accent hover:underline"
+            className="min-w-0 truncate font-mono text-accent-soft-foreground hover:underline"
             onClick={() => openFile(path, line, side)}
           >
             {place}
