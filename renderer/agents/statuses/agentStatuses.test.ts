@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import { readAgentStatuses } from '../../shell/layout/useStartupAgentStatuses.ts'
 import { testAgent, testCapabilities } from '../testAgent.ts'
 import { readAgentStatusCache } from './agentStatusCache.ts'
 import { parseAgentStatusList } from './agentStatusRecords.ts'
@@ -46,6 +47,16 @@ it('keeps an agent whose account or settings are damaged, and repairs old switch
     [{ type: 'toggle', env: { X: '1' } }],
     [],
   ])
+})
+
+it('shows on a first start what the host had found before the window asked', async () => {
+  callHost.mockResolvedValue({
+    windows: [agent('a'), agent('b', { installed: false })],
+    wsl: [],
+    fromCache: false,
+  })
+  await readAgentStatuses([])
+  expect(kinds(state().discoveredAgents)).toEqual(['a'])
 })
 
 describe('the cache', () => {

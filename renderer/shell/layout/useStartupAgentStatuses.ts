@@ -36,4 +36,7 @@ export async function readAgentStatuses(wslDistros: string[]): Promise<void> {
   else mergeAgentStatusesIfUnchanged(report, before)
   if (distro !== undefined) before.beginStartupDiscovery({ kind: 'wsl', distro })
   else if (!report.fromCache) before.beginStartupDiscovery()
+  // The host has looked for a while: nothing more is told of those that it has found by now.
+  for (const status of [...report.windows, ...report.wsl])
+    if (status.installed) before.pushDiscoveredAgent(status)
 }

@@ -21,7 +21,13 @@ import type { UserInputForm } from './questions/userInputForm.ts'
 import { RequestBlock } from './RequestBlock.tsx'
 import { PermissionDetailsView, RawDetails, ToolRequestDetails } from './requestDetails.tsx'
 import { answerRequest, usePendingRequestOutcome } from './requestOutcome.ts'
-import { outcomeOfOption, type ReadRequest, readRequest, type RequestWithOptions } from './requestReaders.ts'
+import {
+  isAboutOutside,
+  outcomeOfOption,
+  type ReadRequest,
+  readRequest,
+  type RequestWithOptions,
+} from './requestReaders.ts'
 import type { RequestFormProps, RequestOption, RequestOutcome } from './types.ts'
 import { settleRequestDraft } from './unsentAnswers.ts'
 
@@ -162,6 +168,7 @@ export function RuntimeRequestDock({
 
 /** Many agents name a command by the command, which stands below in the type of code. */
 function permissionTitle({ summary, tool }: ReadRequest & { kind: 'permission' }): string {
+  if (tool && isAboutOutside(tool)) return t("Leave the project's folder for this?")
   return tool && summary === tool.input.command ? t('Run this command?') : summary
 }
 

@@ -6,6 +6,7 @@ import { toolLabel } from './agentWords.ts'
 import { proposedDiff } from './proposedDiff.ts'
 import {
   detailsText,
+  isAboutOutside,
   isLongSummary,
   type PermissionDetails,
   type ToolDetails,
@@ -33,7 +34,7 @@ export function ToolRequestDetails({
   const diff = item?.type === 'file_change' ? proposedDiff(item.payload) : undefined
   const isCommand = item?.type === 'command_execution' || 'command' in input
   const given = Object.keys(input).length > 0 ? input : item?.payload.args
-  const saysMore = !subject || Object.keys(input).length > 1
+  const saysMore = !subject || (Object.keys(input).length > 1 && !isAboutOutside(tool))
   const raw = !diff && !isCommand && saysMore && detailsText(given)
   return (
     <>

@@ -101,6 +101,7 @@ const SUBJECT_KEYS = [
   'cmd',
   'file_path',
   'filePath',
+  'filepath',
   'notebook_path',
   'path',
   'url',
@@ -117,6 +118,9 @@ export function toolSubject(input: Record<string, unknown>): string | undefined 
   }
   return undefined
 }
+
+/** OpenCode asks before it leaves the project's folder, whatever for, and names only where it wants to go. */
+export const isAboutOutside = ({ input }: ToolDetails): boolean => textOf(input.parentDir) !== undefined
 
 export function isLongSummary(summary: string): boolean {
   return summary.length > 160 || summary.includes('\n')
