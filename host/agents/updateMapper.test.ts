@@ -127,6 +127,13 @@ it('knows what a question is about that names its call by nothing but the id', (
   })
 })
 
+it('goes on to show a call as what it is when the question about it is of no kind', () => {
+  const mapper = createUpdateMapper('t')
+  mapper.map(call('1', { kind: 'read', rawInput: { filePath: '/etc/hosts' } }))
+  mapper.mapQuestion({ toolCallId: '1', kind: 'other', title: '/etc', rawInput: { parentDir: '/etc' } })
+  expect(mapper.map(update('1', { status: 'completed' }))).toMatchObject([{ payload: { kind: 'read' } }])
+})
+
 it('tells what the user stopped from what failed by itself', () => {
   const mapper = createUpdateMapper('t')
   const run = (id: string) => mapper.map(call(id, { kind: 'execute', rawInput: { command: 'make' } }))

@@ -373,10 +373,13 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       return [{ type: 'item.started', threadId, itemId: retryId, itemType: 'error', payload }]
     },
     mapQuestion({ rawInput, ...call }, sessionId) {
-      const known = calls.get(call.toolCallId)?.state.rawInput
+      const state = calls.get(call.toolCallId)?.state
+      const known = state?.rawInput
+      // OpenCode asks for the right to leave the folder in the name of the call that wants to.
+      const kind = call.kind === 'other' ? (state?.kind ?? call.kind) : call.kind
       // It may put the input into words of its own; the call's are those that clients read.
       const input = isRecord(rawInput) && isRecord(known) ? { ...rawInput, ...known } : (known ?? rawInput)
-      return changeCall({ ...call, rawInput: input }, speakerOf(call, sessionId))
+      return changeCall({ ...call, ...(kind && { kind }), rawInput: input }, speakerOf(call, sessionId))
     },
     withKnown: (call) => ({
       ...mergeToolCall(calls.get(call.toolCallId)?.state ?? {}, call),
