@@ -38,8 +38,8 @@ export function placeMenusAnew(): void {
 /** What floats above the end of a page, such as its tabs. */
 const FLOATING_PX = 80
 
-/** The browser has looked after the field before the page became shorter. */
-function showFocusedField(pageEnd: number): void {
+/** The browser has looked after the field before the page, or the form around it, became shorter. */
+export function showFocusedField(pageEnd: number): void {
   const field = document.activeElement
   // Composers rise with the page. Terminals and code editors write into a field that nobody sees.
   if (

@@ -5,6 +5,7 @@ import {
   type ReactNode,
   useEffect,
   useEffectEvent,
+  useLayoutEffect,
   useRef,
   useState,
 } from 'react'
@@ -13,6 +14,7 @@ import { isDictatingIn } from '../../../composer/voice/isDictatingIn.ts'
 import { detectClientPlatform } from '../../../runtime/values/platform.ts'
 import { nextFrame } from '../../../shell/phone/keyboardFocusShared.ts'
 import { isTextField, useKeyboardOffset } from '../../../shell/phone/useKeyboardOffset.ts'
+import { showFocusedField } from '../../../shell/phone/useRoomAboveKeyboard.ts'
 import { armGhostTapGuard } from './armGhostTapGuard.ts'
 import { useDockHeightAnimation } from './useDockHeightAnimation.ts'
 import { useSoftKeyboardFocus } from './useSoftKeyboardFocus.ts'
@@ -78,6 +80,9 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
   // The answer to a request is written above the composer, which knows only of its own keyboard.
   const [isAnswering, setAnswering] = useState(false)
   const answerKeyboard = useKeyboardOffset(isAnswering)
+  useLayoutEffect(() => {
+    if (answerKeyboard.liftOffset > 0) showFocusedField(innerHeight - answerKeyboard.liftOffset)
+  }, [answerKeyboard.liftOffset])
   const liftOffset = Math.max(keyboard.liftOffset, answerKeyboard.liftOffset)
   const isOpen = isExpanded || measuringKeyboard
 
