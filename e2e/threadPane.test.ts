@@ -3,6 +3,7 @@ import { expect } from 'vitest'
 import type { AppWindow } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
 import { nextFrames } from './harness/nextFrames.ts'
+import { addOnScreenKeyboard, keyboardOn } from './steps/onScreenKeyboard.ts'
 import { scripted, type World } from './world/world.ts'
 
 function paneOf({ page }: AppWindow) {
@@ -17,6 +18,11 @@ function paneOf({ page }: AppWindow) {
     said: (text: string | RegExp) => conversation.getByText(text).last().waitFor(),
     turnEnded: () => button('Stop').waitFor({ state: 'detached' }),
   }
+}
+
+function isAtHand(field: Element): boolean {
+  const { left, top, width, height } = field.getBoundingClientRect()
+  return document.elementFromPoint(left + width / 2, top + height / 2) === field
 }
 
 const OURS = { id: '00000000-0000-4000-8000-000000000099', title: 'Ours' }
@@ -83,6 +89,13 @@ journey(
     await turnEnded()
 
     await send('questions')
+    // A small phone, on which the keyboard leaves less room than the question takes.
+    await page.setViewportSize({ width: 360, height: 520 })
+    await addOnScreenKeyboard(page)
+    const own = request.getByRole('textbox')
+    await press(own)
+    await keyboardOn(page).waitFor()
+    await expect.poll(() => own.evaluate(isAtHand)).toBe(true)
     await press(page.getByRole('option', { name: /SQLite/ }))
     await press(page.getByRole('option', { name: 'Lint' }))
     await press(button('Next'))
