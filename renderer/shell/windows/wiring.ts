@@ -9,6 +9,7 @@ import { applyIncomingThreadCommand } from '../../sidebar/applyIncomingThreadCom
 import { startRemoteGitSummaryPublisher } from '../../state/git/remoteGitSummaries.ts'
 import { ports } from '../../threads/ports.ts'
 import { startProductAnalytics, trackAppStarted } from '../analytics/startProductAnalytics.ts'
+import { keepWritingInOtherLayout } from '../effects/keepWritingInOtherLayout.ts'
 import { letFieldsKeepFocus } from '../effects/letFieldsKeepFocus.ts'
 import { returnLostFocus } from '../effects/returnLostFocus.ts'
 import { watchFeatureUsage } from '../effects/watchFeatureUsage.ts'
@@ -30,6 +31,7 @@ export function wireMainWindow(): () => void {
     watchFeatureUsage(),
     letFieldsKeepFocus(),
     returnLostFocus(),
+    keepWritingInOtherLayout(),
     startProductAnalytics(),
     isBrowserHost() ? answerForUser() : undefined,
     hasClientCapability('localBackend') ? startRemoteGitSummaryPublisher() : undefined,

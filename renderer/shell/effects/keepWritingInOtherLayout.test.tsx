@@ -1,0 +1,31 @@
+import { expect, it, onTestFinished } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { keepWritingInOtherLayout } from './keepWritingInOtherLayout.ts'
+
+function Panes() {
+  const isCompact = useCompactLayout()
+  const composer = (text: string) => (
+    <div key={`${text}${isCompact}`} data-quorvane-composer="">
+      <div role="textbox" tabIndex={0} contentEditable suppressContentEditableWarning aria-label={text}>
+        {text}
+      </div>
+    </div>
+  )
+  return ['Rye', 'Oats'].map(composer)
+}
+
+it('whoever writes when a tablet is turned goes on in the same message', async () => {
+  onTestFinished(keepWritingInOtherLayout())
+  onTestFinished(() => page.viewport(1280, 800))
+  await page.viewport(1180, 820)
+  await render(<Panes />)
+  const message = page.getByRole('textbox', { name: 'Oats' })
+  await message.click()
+  await userEvent.keyboard('{End}')
+  await page.viewport(590, 820)
+  await expect.element(message).toHaveFocus()
+  await userEvent.keyboard(' and rye')
+  await expect.element(message).toHaveTextContent('Oats and rye')
+})
