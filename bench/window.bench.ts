@@ -93,6 +93,8 @@ function watchFirstRow(selector: string): void {
 
 async function measureStart() {
   const ms = await firstRowAt
+  // What is still on its way has no entry yet.
+  await new Promise((resume) => setTimeout(resume, 2000))
   const scriptBefore = (time: number) =>
     (performance.getEntriesByType('resource') as PerformanceResourceTiming[])
       .filter(({ name, startTime }) => name.endsWith('.js') && startTime <= time)

@@ -10,6 +10,7 @@ const STEPS = {
   stores: 'boot/start.tsx',
   window: 'shell/windows/MainWindowApp.tsx',
   providers: 'composer/providerModules.ts',
+  drag: 'shell/drag/PaneDragDrop.tsx',
   usage: 'usage/rail/SidebarUsageRail.tsx',
   draft: 'shell/panes/DraftViewHost.tsx',
   thread: 'thread-pane/pane/ThreadPaneContainer.tsx',

@@ -4,7 +4,7 @@ import type { AppWindow } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
 import { openThreadTool } from './steps/files.ts'
 import { actOnFile, fileRow, openReview } from './steps/git.ts'
-import { dropOn, paneOf } from './steps/panes.ts'
+import { pickUpByKeys, dropOn, paneOf } from './steps/panes.ts'
 import { chooseListView, listedTitles, threadRow } from './steps/sidebar.ts'
 
 async function chooseInMenu(app: AppWindow, thread: { title: string }, name: string) {
@@ -91,7 +91,7 @@ journey(
     // By keys, beside panes that would take the row too.
     await app.openThread(finished)
     await page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).waitFor()
-    await threadRow(app, upper).press('Space')
+    await pickUpByKeys(page, threadRow(app, upper))
     await page.locator('[data-dnd-dragging]').waitFor()
     await page.keyboard.press('ArrowUp')
     await expect.poll(() => isAbove(upper, lower)).toBe(true)

@@ -4,7 +4,7 @@ import type { ThreadSnapshot } from '../renderer/contracts/records/threads/threa
 import { conversationShown, distanceFromEnd, rowAtRest, SCROLLER } from './harness/conversationView.ts'
 import { journey } from './harness/journey.ts'
 import { nextFrames } from './harness/nextFrames.ts'
-import { dropOn, paneOf, sidebarRow } from './steps/panes.ts'
+import { pickUpByKeys, dropOn, paneOf, sidebarRow } from './steps/panes.ts'
 import { scripted } from './world/world.ts'
 
 const box = async (target: Locator) => (await target.boundingBox())!
@@ -41,8 +41,7 @@ journey(
     await expect.poll(() => divider.getAttribute('aria-valuenow')).toBe('47')
     await expect.poll(async () => (await box(second)).x).toBe(326)
 
-    await grip.press('Space')
-    await page.locator('html[data-quorvane-drag-active]').waitFor({ state: 'attached' })
+    await pickUpByKeys(page, grip)
     for (let step = 0; step < 4; step += 1) {
       await page.keyboard.press('Shift+ArrowLeft', { delay: 50 })
       await nextFrames(page)

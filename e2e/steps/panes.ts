@@ -12,6 +12,12 @@ export const paneOf = (page: Page, { id }: { id: string }) => page.locator(`[dat
 export const sidebarRow = (page: Page, { title }: { title: string }) =>
   page.locator('.quorvane-shell-sidebar').getByText(title, { exact: true })
 
+/** Whatever can be dragged says so once the toolkit is there, right after the window. */
+export async function pickUpByKeys(page: Page, source: Locator) {
+  await source.and(page.locator('[aria-roledescription=draggable]')).press('Space')
+  await page.locator('html[data-quorvane-drag-active]').waitFor({ state: 'attached' })
+}
+
 /** Takes something with the pointer and holds it over a target. `page.mouse.up()` drops it. */
 export async function holdOver(page: Page, source: Locator, target: Locator, spot: Spot, sign = PANE_SIGN) {
   await source.hover()

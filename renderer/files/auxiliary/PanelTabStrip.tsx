@@ -1,4 +1,3 @@
-import { useDraggable } from '@dnd-kit/react'
 import { Ellipsis, Lock, LockOpen } from 'lucide-react'
 import { useId, useRef, useState } from 'react'
 import { handleActivationKey } from '../../frame/controls/handleActivationKey.ts'
@@ -9,7 +8,7 @@ import { t } from '../../frame/text/t.ts'
 import { headerIconButtonClass } from '../../shell/chrome/chromeClasses.ts'
 import { PANEL_TAB_ICONS, usePanelTabLabels } from '../../shell/chrome/panelTabs.ts'
 import type { DragSource } from '../../shell/drag/dragData.ts'
-import { useDndEntityCleanup } from '../../shell/drag/useDndEntityCleanup.ts'
+import { useAreaDraggable } from '../../shell/drag/useDragMember.ts'
 import type { RightPanelTab } from '../../state/panels/panelState.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { partitionPanelTabs, type StripItem } from './partitionPanelTabs.ts'
@@ -93,13 +92,11 @@ function PanelTabButton({
   isActive: boolean
   onPress: () => void
 }) {
-  const draggable = useDraggable({
+  const { ref } = useAreaDraggable({
     id: `panel-tab:${useId()}`,
     type: 'panel-tab',
     data: { type: 'panel-tab', tab } satisfies DragSource,
   })
-  useDndEntityCleanup(draggable)
-  const { ref } = draggable
   const Icon = PANEL_TAB_ICONS[tab]
   return (
     <div

@@ -1,12 +1,12 @@
-import { useSortable } from '@dnd-kit/react/sortable'
 import { X } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useRef } from 'react'
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from 'react'
 import { handleActivationKey } from '../../frame/controls/handleActivationKey.ts'
 import { msg, t } from '../../frame/text/t.ts'
 import { pathBasename } from '../../frame/util/paths.ts'
 import { bufferAt } from '../../state/files/editorSession.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { FileIcon } from '../../frame/fileIcons/FileIcon.tsx'
+import { useAreaSortable } from '../../shell/drag/useDragMember.ts'
 import { closeEditorTab } from './unsavedChanges.ts'
 
 export function FileEditorTabs() {
@@ -37,15 +37,15 @@ function FileEditorTab({ path, index }: { path: string; index: number }) {
   const isPreview = useFileEditorStore((state) => state.previewTab === path)
   const isDirty = useFileEditorStore((state) => bufferAt(state.buffers, path)?.isDirty)
   const tab = useRef<HTMLDivElement>(null)
-  const { isDragging } = useSortable({
+  const { ref, isDragging } = useAreaSortable({
     id: `editor-tab:${path}`,
     index,
-    element: tab,
     type: 'editor-tab',
     accept: 'editor-tab',
     group: 'editor-tabs',
     data: { type: 'editor-tab', path },
   })
+  useLayoutEffect(() => ref(tab.current), [ref])
   useEffect(() => {
     if (isActive) tab.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   }, [isActive])

@@ -1,23 +1,20 @@
-import { useDraggable } from '@dnd-kit/react'
 import { type LucideIcon, X } from 'lucide-react'
 import { useId } from 'react'
 import { t } from '../../frame/text/t.ts'
 import type { RightPanelTab } from '../../state/panels/panelState.ts'
 import type { DragSource } from '../drag/dragData.ts'
-import { useDndEntityCleanup } from '../drag/useDndEntityCleanup.ts'
+import { useAreaDraggable } from '../drag/useDragMember.ts'
 import { HEADER_ICON_BUTTON_CLASS } from './chromeClasses.ts'
 
 type Props = { tab: RightPanelTab; icon: LucideIcon; label: string; onClose?: (() => void) | undefined }
 
 /** Above a panel that was dragged out of its tab strip; by this it is dragged on. */
 export function PanelSectionHeader({ tab, icon: Icon, label, onClose }: Props) {
-  const draggable = useDraggable({
+  const { ref } = useAreaDraggable({
     id: `panel-section:${useId()}`,
     type: 'panel-tab',
     data: { type: 'panel-tab', tab } satisfies DragSource,
   })
-  useDndEntityCleanup(draggable)
-  const { ref } = draggable
   const closeLabel = t('Close {panel}', { panel: label })
   return (
     <div className="box-content flex h-6 shrink-0 items-center justify-between border-b border-border pr-1">

@@ -17,10 +17,14 @@ export const DeferredDraftViewHost = createDeferredComponent(() =>
 export const DeferredMobileHomeDraft = createDeferredComponent(() =>
   import('../../sidebar/phone/MobileHomeDraft.tsx').then(({ MobileHomeDraft }) => MobileHomeDraft),
 )
-export const DeferredImageLightboxView = createDeferredComponent(() =>
-  import('../../timeline/media/lightbox/ImageLightboxView.tsx').then(
-    ({ ImageLightboxView }) => ImageLightboxView,
-  ),
+export const DeferredPaneDragDrop = createDeferredComponent(() =>
+  import('../drag/PaneDragDrop.tsx').then(({ PaneDragDrop }) => PaneDragDrop),
+)
+export const DeferredListSorting = createDeferredComponent(() =>
+  import('../drag/ListSorting.tsx').then(({ ListSorting }) => ListSorting),
+)
+export const DeferredLiveLightbox = createDeferredComponent(() =>
+  import('../../timeline/media/lightbox/LiveLightbox.tsx').then(({ LiveLightbox }) => LiveLightbox),
 )
 export const DeferredThreadTerminalHost = createDeferredComponent(() =>
   import('../../thread-pane/pane/ThreadTerminalHost.tsx').then(
@@ -130,7 +134,7 @@ const startQueue = {
     DeferredDevTerminalPanel.preload,
     DeferredProjectAuxiliaryPanel.preload,
     DeferredCommandPalette.preload,
-    DeferredImageLightboxView.preload,
+    DeferredLiveLightbox.preload,
     DeferredSettingsOverlay.preload,
     DeferredCreateProjectModal.preload,
     DeferredCloneProjectModal.preload,

@@ -1,14 +1,14 @@
-import { useDroppable } from '@dnd-kit/react'
 import { type ReactNode, useCallback } from 'react'
 import { BottomDockDropStrip } from '../docks/BottomDockDropStrip.tsx'
 import type { DropTarget } from './dragData.ts'
 import { useMainPanelDropActive } from './dragState.ts'
 import { setMainPanelDropElement } from './dropAreas.ts'
+import { useAreaDroppable } from './useDragMember.ts'
 
 /** The main area as a whole: a project, worktree or panel button dropped here opens its panel. */
 export function MainPanelDropZone({ children }: { children: ReactNode }) {
   const isActive = useMainPanelDropActive()
-  const { ref } = useDroppable({
+  const ref = useAreaDroppable({
     id: 'main-panel-drop-zone',
     accept: 'sidebar-panel',
     data: { type: 'main-panel-drop-zone' } satisfies DropTarget,

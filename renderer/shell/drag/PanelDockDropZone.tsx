@@ -1,8 +1,8 @@
-import { useDroppable } from '@dnd-kit/react'
 import { type ReactNode, useCallback, useId } from 'react'
 import type { DropTarget, PanelDockZone } from './dragData.ts'
 import { usePanelDockPlacement } from './dragState.ts'
 import { registerPanelDockZone } from './dropAreas.ts'
+import { useAreaDroppable } from './useDragMember.ts'
 
 type Props = {
   zone: PanelDockZone
@@ -28,7 +28,7 @@ export function PanelDockDropZone({
 }: Props) {
   const id = useId()
   const placement = usePanelDockPlacement(zone)
-  const { ref } = useDroppable({
+  const ref = useAreaDroppable({
     id: `panel-dock-zone:${id}`,
     accept: 'panel-tab',
     data: { type: 'panel-dock-zone', zone } satisfies DropTarget,

@@ -1,22 +1,49 @@
-import { KeyboardSensor, PointerActivationConstraints, PointerSensor } from '@dnd-kit/dom'
+import {
+  type Draggable,
+  KeyboardSensor,
+  PointerActivationConstraints,
+  PointerSensor,
+  type PointerSensorOptions,
+} from '@dnd-kit/dom'
+import type { HeldPress } from './dragArea.ts'
 
 /** Rows with a menu, which a resting finger opens: only a pointer drags them. */
 const MENU_ROWS = new Set<unknown>(['thread', 'project', 'worktree-group', 'new-thread'])
 
+export class WindowPointerSensor extends PointerSensor {
+  /** Goes on with a press that came before this sensor did. */
+  takeUp({ press, move }: HeldPress): void {
+    const inner = [...this.manager.registry.draggables].filter((source) =>
+      grip(source)?.contains(press.target as Node),
+    )
+    // As the press would have risen through the page.
+    inner.sort((one, other) => (grip(one)!.contains(grip(other)!) ? 1 : -1))
+    const source = inner.find((candidate) => {
+      this.handlePointerDown(press, candidate, this.options)
+      return 'sensor' in press
+    })
+    if (source && move) this.handlePointerMove(move, source)
+  }
+}
+
+const grip = ({ handle, element }: Draggable) => handle ?? element
+
+const pointerOptions: PointerSensorOptions = {
+  // A finger that moves at once means to scroll.
+  activationConstraints: ({ pointerType }) => [
+    pointerType === 'touch'
+      ? new PointerActivationConstraints.Delay({ value: 250, tolerance: 5 })
+      : new PointerActivationConstraints.Distance({ value: 5 }),
+  ],
+  // Sensors of its own for such a row would take the options from all other sources.
+  preventActivation: (event, source) =>
+    (event.pointerType === 'touch' && MENU_ROWS.has(source.type)) ||
+    PointerSensor.defaults.preventActivation?.(event, source) === true,
+}
+
 /** How every drag begins. */
 export const DRAG_SENSORS = [
-  PointerSensor.configure({
-    // A finger that moves at once means to scroll.
-    activationConstraints: ({ pointerType }) => [
-      pointerType === 'touch'
-        ? new PointerActivationConstraints.Delay({ value: 250, tolerance: 5 })
-        : new PointerActivationConstraints.Distance({ value: 5 }),
-    ],
-    // Sensors of its own for such a row would take the options from all other sources.
-    preventActivation: (event, source) =>
-      (event.pointerType === 'touch' && MENU_ROWS.has(source.type)) ||
-      PointerSensor.defaults.preventActivation?.(event, source) === true,
-  }),
+  { plugin: WindowPointerSensor, options: pointerOptions },
   // Enter belongs to the row itself, which it opens.
   KeyboardSensor.configure({
     keyboardCodes: { ...KeyboardSensor.defaults.keyboardCodes, start: ['Space'] },

@@ -9,13 +9,27 @@ import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
 import { openProjectTerminal } from '../../threads/actions/terminals/projectTerminal.ts'
 import { isThreadLocked } from '../../threads/actions/threadLocks.ts'
 import { groupLabel } from '../panes/groupLabel.ts'
-import type { PaneDropIndicator } from './dragData.ts'
-import type { PaneDragDropContextProps } from './PaneDragDropContext.tsx'
+import type {
+  DragSource,
+  MainPanelSource,
+  PaneDropIndicator,
+  PanelDockIndicator,
+  PaneSource,
+  SidebarRowSource,
+} from './dragData.ts'
 import { reorderProjectOnHost, reorderThreadOnHost } from './reorderOnHost.ts'
-import { isFlat, projectReorderTarget, threadReorderTarget } from './reorderTargets.ts'
+import { isFlat, projectReorderTarget, type SortEnd, threadReorderTarget } from './reorderTargets.ts'
+
+type DropHandlers = {
+  /** Answers whether the row has moved. */
+  onSidebarSortEnd: (source: SidebarRowSource, sort: SortEnd) => boolean | Promise<boolean>
+  onPaneDrop: (source: PaneSource, indicator: PaneDropIndicator) => void
+  onMainPanelDrop: (source: MainPanelSource) => void
+  onPanelDockDrop: (source: Extract<DragSource, { type: 'panel-tab' }>, dock: PanelDockIndicator) => void
+}
 
 /** What the end of a drag does to the stores. */
-export const dropHandlers: Omit<PaneDragDropContextProps, 'paneLayout' | 'children'> = {
+export const dropHandlers: DropHandlers = {
   onSidebarSortEnd(source, sort) {
     const { projects, threads } = useAppStore.getState()
     if (source.type === 'project') {

@@ -1,7 +1,6 @@
-import { useDraggable, useDroppable } from '@dnd-kit/react'
 import { type DragSource, type DropTarget, PANE_SOURCE_TYPES } from './dragData.ts'
 import { underPointer } from './underPointer.ts'
-import { useDndEntityCleanup } from './useDndEntityCleanup.ts'
+import { useAreaDraggable, useAreaDroppable } from './useDragMember.ts'
 
 export type ElementRef = (element: HTMLElement | null) => void
 
@@ -10,21 +9,19 @@ export function usePaneDragTarget({ paneId, handleRendered }: { paneId: string; 
   paneElementRef: ElementRef
   dragHandleRef: ElementRef
 } {
-  const draggable = useDraggable({
+  const { ref: dragHandleRef } = useAreaDraggable({
     id: `pane:${paneId}`,
     type: 'pane',
     data: { type: 'pane', paneId } satisfies DragSource,
     disabled: !handleRendered,
   })
-  const droppable = useDroppable({
+  const paneElementRef = useAreaDroppable({
     id: `pane-drop:${paneId}`,
     accept: PANE_SOURCE_TYPES,
     data: { type: 'pane-drop-zone', paneId } satisfies DropTarget,
     collisionDetector: underPointer,
   })
-  useDndEntityCleanup(draggable)
-  useDndEntityCleanup(droppable)
 
   // The handle is all that the toolkit gets: given the pane, it would make a button of it whenever there is no handle.
-  return { paneElementRef: droppable.ref, dragHandleRef: draggable.ref }
+  return { paneElementRef, dragHandleRef }
 }

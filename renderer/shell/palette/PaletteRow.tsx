@@ -1,6 +1,5 @@
-import { useDraggable } from '@dnd-kit/react'
 import { Ellipsis, GripVertical, type LucideIcon } from 'lucide-react'
-import { type ReactNode, type RefObject, useId, useRef, useState } from 'react'
+import { type ReactNode, type RefObject, useId, useLayoutEffect, useRef, useState } from 'react'
 import { ThreadProviderIcon } from '../../agents/icon/ThreadProviderIcon.tsx'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { FileIcon } from '../../frame/fileIcons/FileIcon.tsx'
@@ -9,7 +8,7 @@ import { t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { settingsSectionLabel } from '../../settings/sectionList.tsx'
 import type { ThreadDragSource } from '../drag/dragData.ts'
-import { useDndEntityCleanup } from '../drag/useDndEntityCleanup.ts'
+import { useAreaDraggable } from '../drag/useDragMember.ts'
 import { useKeybindingLabel } from '../keys/useKeybindingLabel.ts'
 import { HighlightedText } from '../search/HighlightedText.tsx'
 import type { PreparedSearchQuery } from '../search/searchMatching.ts'
@@ -63,13 +62,12 @@ function DragHandle({ thread, element }: { thread: Thread; element: RefObject<HT
     projectId,
     ...(worktreePath && { worktreePath }),
   }
-  const { ref, handleRef } = useDraggable({
+  const { ref, handleRef } = useAreaDraggable({
     id: `everything-search:${useId()}`,
     type: 'thread',
     data,
-    element,
   })
-  useDndEntityCleanup({ ref, handleRef })
+  useLayoutEffect(() => ref(element.current), [ref, element])
   return (
     <span
       ref={handleRef}

@@ -1,4 +1,3 @@
-import { useDroppable } from '@dnd-kit/react'
 import {
   type KeyboardEvent,
   type PointerEvent,
@@ -17,6 +16,7 @@ import { type DropTarget, PANE_SOURCE_TYPES } from '../drag/dragData.ts'
 import { useIsInsertZoneActive } from '../drag/dragState.ts'
 import { PaneDropIndicators } from '../drag/PaneDropIndicators.tsx'
 import { abovePanes } from '../drag/underPointer.ts'
+import { useAreaDroppable } from '../drag/useDragMember.ts'
 import {
   layoutPaneRects,
   leastWidth,
@@ -178,7 +178,7 @@ function RootInsertZone({ side, layout }: { side: PaneEdge; layout: PaneLayout }
 }
 
 function useInsertZone(id: string, zoneId: string, target: PaneLayoutTarget) {
-  const { ref } = useDroppable({
+  const ref = useAreaDroppable({
     id,
     accept: PANE_SOURCE_TYPES,
     data: { type: 'pane-insert-zone', zoneId, ...target } satisfies DropTarget,

@@ -1,4 +1,3 @@
-import { useDraggable } from '@dnd-kit/react'
 import {
   FolderX,
   GitBranch,
@@ -17,7 +16,7 @@ import { DiffStatChip } from '../../frame/controls/DiffStatChip.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import type { DragSource } from '../../shell/drag/dragData.ts'
-import { useDndEntityCleanup } from '../../shell/drag/useDndEntityCleanup.ts'
+import { useAreaDraggable } from '../../shell/drag/useDragMember.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { useShowWorktree } from '../../state/git/status/visibleWorktrees.ts'
 import { PULL_REQUEST_BADGES, type PullRequestBadgeState } from '../../state/git/pullRequests/badgeState.ts'
@@ -50,14 +49,12 @@ export function SidebarGitBadge(props: SidebarGitBadgeProps) {
   const facts = useGitStatusStore(useShallow((git) => selectGitBadge(git, projectId, worktreePath)))
   const isMainPrKnown = useMainBranchPullRequest(worktreePath ? undefined : projectId)
   const isPhone = useCompactLayout()
-  const draggable = useDraggable({
+  const { ref } = useAreaDraggable({
     id: `sidebar-panel:git:${useId()}`,
     type: 'sidebar-panel',
     data: { type: 'sidebar-panel', panel: 'git', projectId, worktreePath } satisfies DragSource,
     disabled: isPhone,
   })
-  useDndEntityCleanup(draggable)
-  const { ref } = draggable
   if (isHomeProjectId(projectId) && facts.kind !== 'repository') return null
 
   const prState = worktreePath || isMainPrKnown ? facts.prState : undefined

@@ -1,9 +1,8 @@
-import { useDraggable } from '@dnd-kit/react'
 import { Columns2, Plus } from 'lucide-react'
 import { useId } from 'react'
 import { t } from '../../frame/text/t.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
-import { useDndEntityCleanup } from '../../shell/drag/useDndEntityCleanup.ts'
+import { useAreaDraggable } from '../../shell/drag/useDragMember.ts'
 import { useIsProjectDraftShown, useThreadPaneCount } from '../../state/selectors/panes.ts'
 import { useProject } from '../../state/selectors/records.ts'
 import { useHasProjectDraftContent } from '../../state/selectors/threads.ts'
@@ -28,13 +27,11 @@ export function NewThreadEntry(props: Props) {
 }
 
 function Entry({ projectId, otherProjects = [] }: Props) {
-  const draggable = useDraggable({
+  const { ref, handleRef } = useAreaDraggable({
     id: `new-thread:${useId()}`,
     type: 'new-thread',
     data: { type: 'new-thread', projectId },
   })
-  useDndEntityCleanup(draggable)
-  const { ref, handleRef } = draggable
   const name = useProject(projectId)?.name ?? ''
   const isActive = useIsProjectDraftShown(projectId)
   const hasDraft = useHasProjectDraftContent(projectId)

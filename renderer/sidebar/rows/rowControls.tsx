@@ -1,4 +1,3 @@
-import { useDraggable } from '@dnd-kit/react'
 import { Archive, Check, ChevronRight, FolderTree, Trash2 } from 'lucide-react'
 import { type ComponentProps, type ReactNode, useId } from 'react'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
@@ -6,7 +5,7 @@ import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { RelativeTime } from '../../frame/controls/RelativeTime.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
-import { useDndEntityCleanup } from '../../shell/drag/useDndEntityCleanup.ts'
+import { useAreaDraggable } from '../../shell/drag/useDragMember.ts'
 import {
   useProjectFilesPanelShown,
   useProjectGitReviewShown,
@@ -35,14 +34,12 @@ function SidebarPanelButton({
   ...props
 }: RowControlProps & { panel: 'files' | 'terminal'; checkout: Checkout }) {
   const { projectId, worktreePath } = checkout
-  const draggable = useDraggable({
+  const { ref } = useAreaDraggable({
     id: `sidebar-panel:${panel}:${useId()}`,
     type: 'sidebar-panel',
     data: { type: 'sidebar-panel', panel, projectId, worktreePath },
   })
-  useDndEntityCleanup(draggable)
   const open = panel === 'files' ? openFilesPanel : openProjectTerminal
-  const { ref } = draggable
   return (
     <RowControl
       ref={ref}

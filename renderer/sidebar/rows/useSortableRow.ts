@@ -1,8 +1,7 @@
-import { useSortable } from '@dnd-kit/react/sortable'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import type { SidebarRowSource } from '../../shell/drag/dragData.ts'
 import { underPointer } from '../../shell/drag/underPointer.ts'
-import { useDndEntityCleanup } from '../../shell/drag/useDndEntityCleanup.ts'
+import { useAreaSortable } from '../../shell/drag/useDragMember.ts'
 
 type Place = { index: number; group: string; takesDrops: boolean; isDisabled?: boolean }
 
@@ -13,7 +12,7 @@ export function useSortableRow(
   { index, group, takesDrops, isDisabled }: Place,
 ) {
   const isOff = useCompactLayout() || isDisabled
-  const sortable = useSortable({
+  const sortable = useAreaSortable({
     id,
     index,
     group,
@@ -27,7 +26,6 @@ export function useSortableRow(
       (source.data.sortGroup ?? group) === group &&
       !source.data.sortDisabled,
   })
-  useDndEntityCleanup(sortable)
   // The toolkit would mark the row as disabled, though it can still be pressed.
   return {
     ref: isOff ? undefined : sortable.ref,

@@ -2,16 +2,15 @@ import { useShallow } from 'zustand/shallow'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { useAppStore } from '../app/store.ts'
 import { useThreadHasDockContent } from '../docks/threadDocks.ts'
-import { useThreadFileOutputs } from '../docks/threadFileOutputs.ts'
 import { useFocusedPaneId } from '../selectors/panes.ts'
 import { useThread } from '../selectors/records.ts'
 import { useBottomPanelDockSlots } from './bottomDocks.ts'
 import { isDocked } from './panelRules.ts'
 import type { BottomPanelDocks, PanelState, RightPanelTab } from './panelState.ts'
+import { useHasThreadOutputs } from './useHasThreadOutputs.ts'
 import { usePanelStore } from './usePanelStore.ts'
 import { type ShellTabs, useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 import { useSideChatPanelStore } from '../../thread-pane/side-chat/useSideChatPanelStore.ts'
-import { useThreadMediaCount } from '../../timeline/media/collection/threadMedia.ts'
 
 /* Which areas around the panes are open. A panel may be open and have nothing to show for the focused thread. */
 
@@ -66,8 +65,8 @@ export function usePanelVisibility(): PanelVisibility {
   const isTerminalVisible = useTerminalPanelVisible()
   const docks = useBottomPanelDockSlots()
   const docksHaveContent = useThreadDocksHaveContent()
-  const fileCount = useThreadFileOutputs(paneId).length
-  const hasMedia = useThreadMediaCount(paneId) + fileCount > 0
+  const isThreadInfoOpen = usePanelStore((state) => state.threadDocksPanelOpen)
+  const hasOutputs = useHasThreadOutputs(isThreadInfoOpen && !docksHaveContent ? paneId : null)
   const hasSideChat = useSideChatPanelStore(({ entry }) => entry !== null && entry.source.id === paneId)
   const subAgent = usePanelStore((state) => state.subAgentPanelContext)
   const hasSubAgent = useAppStore(
@@ -78,7 +77,7 @@ export function usePanelVisibility(): PanelVisibility {
   )
   return usePanelStore(
     useShallow((state) => {
-      const open = listOpenPanels(state, { docksHaveContent, hasMedia, hasSideChat, hasSubAgent })
+      const open = listOpenPanels(state, { docksHaveContent, hasOutputs, hasSideChat, hasSubAgent })
       return terminalPosition === 'right'
         ? visibilityOnTheRight(isTerminalOpen || open.length > 0)
         : visibilityAtTheBottom(open, docks, isTerminalVisible)
@@ -106,14 +105,14 @@ export function visibilityAtTheBottom(
   }
 }
 
-type ShownContent = Record<'docksHaveContent' | 'hasMedia' | 'hasSideChat' | 'hasSubAgent', boolean>
+type ShownContent = Record<'docksHaveContent' | 'hasOutputs' | 'hasSideChat' | 'hasSubAgent', boolean>
 
 /** The tabs with something to show, apart from the terminal. */
 export function listOpenPanels(state: PanelState, shown: ShownContent): RightPanelTab[] {
   const isOpen: Partial<Record<RightPanelTab, boolean>> = {
     git: state.gitReviewAsPanel && state.gitReviewContext !== null,
     files: state.filesPanelContext !== null,
-    docks: shown.docksHaveContent || (state.threadDocksPanelOpen && shown.hasMedia),
+    docks: shown.docksHaveContent || (state.threadDocksPanelOpen && shown.hasOutputs),
     subagent: state.subAgentPanelOpen && shown.hasSubAgent,
     sideChat: state.sideChatPanelOpen && shown.hasSideChat,
     browser: state.browserPanelOpen,

@@ -81,6 +81,15 @@ it('opens the areas that have something to show', async () => {
   expect(areas()).toBe('git side')
   await act(() => panels.returnToThreadDocksPanel('a'))
   expect(areas()).toBe('')
+  const content = [{ kind: 'file', path: '/up/offer.pdf' }]
+  const message = { ...item, type: 'user_message', state: 'completed', payload: { content } } as RuntimeItem
+  await act(() =>
+    useAppStore.setState({
+      runtimeItemIdsByThread: { b: ['m'] },
+      runtimeItemsByIdByThread: { a: { i: item }, b: { m: message } },
+    }),
+  )
+  await expect.poll(areas).toBe('git side')
   await act(() => panels.setThreadDocksPanelOpen(false))
 
   // A terminal of another folder hides, unless it is pinned.

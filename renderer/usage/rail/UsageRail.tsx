@@ -1,5 +1,3 @@
-import { DragDropProvider } from '@dnd-kit/react'
-import { isSortable, useSortable } from '@dnd-kit/react/sortable'
 import { Check } from 'lucide-react'
 import { startTransition } from 'react'
 import { ringGroupsFor } from '../../contracts/records/usage/usageRings.ts'
@@ -8,7 +6,9 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { ContextMenuTrigger } from '../../frame/controls/menu/ContextMenuTrigger.tsx'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { t } from '../../frame/text/t.ts'
-import { DRAG_SENSORS } from '../../shell/drag/dragSensors.ts'
+import { DeferredListSorting } from '../../shell/deferred/deferredFeatures.ts'
+import { LateDragArea } from '../../shell/drag/LateDragArea.tsx'
+import { useAreaSortable } from '../../shell/drag/useDragMember.ts'
 import { ProviderUsageCircle } from '../meters/ProviderUsageCircle.tsx'
 import { useProviderUsageSnapshot } from '../snapshots/useProviderUsageStore.ts'
 import { openUsagePanel, revealUsageProvider } from '../useUsagePanelStore.ts'
@@ -34,12 +34,9 @@ export function UsageRail({ providers, shownCount, orientation, onReorder, conne
   const tooltip = { delay: 150, offset: 8, placement: orientation === 'row' ? 'top' : 'right' } as const
   return (
     <div className={`flex items-center gap-1 ${orientation === 'column' ? 'flex-col' : ''}`}>
-      <DragDropProvider
-        sensors={DRAG_SENSORS}
-        onDragEnd={({ canceled, operation: { source } }) => {
-          if (canceled || !isSortable(source) || source.index === source.initialIndex) return
-          onReorder(source.initialIndex, source.index)
-        }}
+      <LateDragArea
+        preload={DeferredListSorting.preload}
+        toolkit={(area) => <DeferredListSorting area={area} onSort={onReorder} />}
       >
         {providers.slice(0, shownCount).map((provider, index) => (
           <UsageRailItem
@@ -51,7 +48,7 @@ export function UsageRail({ providers, shownCount, orientation, onReorder, conne
             tooltip={tooltip}
           />
         ))}
-      </DragDropProvider>
+      </LateDragArea>
       {rest.length > 0 && (
         <Tooltip {...tooltip} content={<UsageRailOverflow providers={rest} connectionId={connectionId} />}>
           <Button
@@ -86,7 +83,7 @@ function UsageRailItem({ id, label, index, group, connectionId, tooltip }: ItemP
   const windows = snapshot?.windows ?? []
   const groups = ringGroupsFor(id, windows)
   const selectedGroup = useSelectedRingGroup(id, groups)
-  const { ref, isDragging } = useSortable({
+  const { ref, isDragging } = useAreaSortable({
     id: `${group}:${id}`,
     index,
     type: group,

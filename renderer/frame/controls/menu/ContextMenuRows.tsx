@@ -1,4 +1,3 @@
-import { useDraggable } from '@dnd-kit/react'
 import { Button } from '@heroui/react/button'
 import { Menu } from '@heroui/react/menu'
 import { MenuItem } from '@heroui/react/menu-item'
@@ -23,6 +22,7 @@ import {
   menuItemDescription,
   menuSections,
 } from './contextMenuEntry.ts'
+import { useAreaDraggable } from '../../../shell/drag/useDragMember.ts'
 
 interface RowHandlers {
   onChoose: (id: string) => void
@@ -135,7 +135,7 @@ function RowDrag({
   source: ContextMenuDragSource
   onChange: (isDragging: boolean) => void
 }) {
-  const { ref, isDragging } = useDraggable({ id, type, data })
+  const { ref, isDragging } = useAreaDraggable({ id, type, data })
   const report = useEffectEvent(onChange)
   useEffect(() => report(isDragging), [isDragging])
   return <span ref={(element) => ref(element?.closest('[role="menuitem"]') ?? null)} hidden />

@@ -1,8 +1,11 @@
-import { DragDropProvider, useDroppable } from '@dnd-kit/react'
-import { afterEach, expect, it, vi } from 'vitest'
+import { DragDropManager, Draggable, Droppable } from '@dnd-kit/dom'
+import { Sortable } from '@dnd-kit/dom/sortable'
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../../theme/theme.css'
+import { DragArea, DragAreaContext } from '../../../shell/drag/dragArea.ts'
+import { useAreaDroppable } from '../../../shell/drag/useDragMember.ts'
 import type { ContextMenuEntry } from './contextMenuEntry.ts'
 import { ContextMenuTrigger } from './ContextMenuTrigger.tsx'
 import { ResponsiveContextMenuTrigger } from './ResponsiveContextMenuTrigger.tsx'
@@ -130,20 +133,27 @@ it('lets a row be dragged out to what lies under the menu', async () => {
     { id: 'chat', label: 'Side chat', dragSource: { id: 'chat', type: 'panel', data: { tab: 'chat' } } },
   ]
   function Pane() {
-    const { ref } = useDroppable({ id: 'pane' })
+    const ref = useAreaDroppable({ id: 'pane' })
     return (
       <div ref={ref} style={{ height: 300 }}>
         Pane
       </div>
     )
   }
+  const area = new DragArea()
   await render(
-    <DragDropProvider onDragEnd={({ operation: { source, target } }) => onDragEnd(source?.data, target?.id)}>
+    <DragAreaContext value={area}>
       <ContextMenuTrigger items={draggable} onAction={() => {}}>
         <button type="button">First</button>
       </ContextMenuTrigger>
       <Pane />
-    </DragDropProvider>,
+    </DragAreaContext>,
+  )
+  // The toolkit comes when the window is already drawn.
+  const manager = new DragDropManager()
+  onTestFinished(area.open({ manager, Draggable, Droppable, Sortable }))
+  manager.monitor.addEventListener('dragend', ({ operation: { source, target } }) =>
+    onDragEnd(source?.data, target?.id),
   )
   await page.getByRole('button', { name: 'First' }).click({ button: 'right' })
   await userEvent.dragAndDrop(item('Side chat'), page.getByText('Pane'))

@@ -29,10 +29,15 @@ function useThreadMedia<Picked>(threadId: ThreadId, pick: (media: ThreadMedia) =
   return useAppStore((state) => pick(threadId ? selectThreadMedia(state, threadId, source) : NONE))
 }
 
-export function threadImagesSnapshot(threadId: string): readonly LightboxItem[] {
-  const state = useAppStore.getState()
+export const threadImagesSnapshot = (threadId: string): readonly LightboxItem[] =>
+  threadMediaIn(useAppStore.getState(), threadId).images
+
+export const hasThreadMedia = (state: AppState, threadId: string): boolean =>
+  Object.values(threadMediaIn(state, threadId)).some((media) => media.length > 0)
+
+function threadMediaIn(state: AppState, threadId: string): ThreadMedia {
   const thread = threadsById(state.threads).get(threadId)
-  return thread ? selectThreadMedia(state, threadId, resolveHostImageSource(thread)).images : []
+  return thread ? selectThreadMedia(state, threadId, resolveHostImageSource(thread)) : NONE
 }
 
 /** Opens the lightbox on an image: among all of its thread where it is one of those, else alone. */

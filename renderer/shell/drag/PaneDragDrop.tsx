@@ -1,40 +1,30 @@
 import { AutoScroller, type DragDropManager, Feedback } from '@dnd-kit/dom'
+import { isSortable } from '@dnd-kit/dom/sortable'
 import { DragDropProvider, DragOverlay } from '@dnd-kit/react'
-import { isSortable } from '@dnd-kit/react/sortable'
-import { type ComponentProps, type ReactNode, useEffect, useRef } from 'react'
+import { type ComponentProps, useEffect, useMemo, useRef } from 'react'
 import { t } from '../../frame/text/t.ts'
+import { useAppStore } from '../../state/app/store.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { useThread } from '../../state/selectors/records.ts'
 import { onNextPaint } from '../../threads/actions/navigation/onNextPaint.ts'
 import { DRAG_SENSORS } from './dragSensors.ts'
 import { findPanePath, type PaneLayout } from '../../state/view/paneLayout.ts'
+import { resolvePaneLayout } from '../../state/view/rowLayout.ts'
+import type { DragArea } from './dragArea.ts'
 import {
   type DragSource,
   type DropTarget,
   isMainPanelSource,
   isPaneSource,
   isSidebarRow,
-  type MainPanelSource,
-  type PaneDropIndicator,
-  type PanelDockIndicator,
-  type PaneSource,
   type SidebarRowSource,
 } from './dragData.ts'
 import { type DragState, NO_DRAG, readDragState, useDragSource, writeDragState } from './dragState.ts'
 import { findPanelDock, isOverMainPanel } from './dropAreas.ts'
-import type { SortEnd } from './reorderTargets.ts'
+import { dropHandlers } from './dropHandlers.ts'
+import { OpenArea } from './OpenArea.tsx'
 import { type Point, resolvePaneDrop } from './resolveDrop.ts'
 import { redrawSortableLists } from './useSortEpoch.ts'
-
-export interface PaneDragDropContextProps {
-  paneLayout: PaneLayout
-  /** Answers whether the row has moved. */
-  onSidebarSortEnd: (source: SidebarRowSource, sort: SortEnd) => boolean | Promise<boolean>
-  onPaneDrop: (source: PaneSource, indicator: PaneDropIndicator) => void
-  onMainPanelDrop: (source: MainPanelSource) => void
-  onPanelDockDrop: (source: Extract<DragSource, { type: 'panel-tab' }>, dock: PanelDockIndicator) => void
-  children: ReactNode
-}
 
 type ProviderProps = ComponentProps<typeof DragDropProvider>
 type Operation = Parameters<NonNullable<ProviderProps['onDragEnd']>>[0]['operation']
@@ -44,8 +34,12 @@ const withoutDropAnimation: ProviderProps['plugins'] = (defaults) => [
   Feedback.configure({ dropAnimation: null }),
 ]
 
-/** Follows every drag of the main window, shows where it would end, and hands its end to one of the handlers. */
-export function PaneDragDropContext({ paneLayout, children, ...handlers }: PaneDragDropContextProps) {
+const NO_PANES: PaneLayout = { kind: 'leaf', paneId: '__placeholder__' }
+
+/** Follows every drag in an area, shows where it would end, and hands its end to one of the handlers. */
+export function PaneDragDrop({ area }: { area: DragArea }) {
+  const view = useAppStore((state) => state.view)
+  const paneLayout = useMemo(() => (view.kind === 'thread' && resolvePaneLayout(view)) || NO_PANES, [view])
   const passedRow = useRef<SidebarRowSource | null>(null)
   useEffect(() => endDrag, [])
 
@@ -84,15 +78,15 @@ export function PaneDragDropContext({ paneLayout, children, ...handlers }: PaneD
   function drop({ source: data, ...at }: DragState, { source, target, position }: Operation) {
     if (!data) return false
     if (data.type === 'panel-tab' && at.panelDockIndicator)
-      handlers.onPanelDockDrop(data, at.panelDockIndicator)
-    else if (isPaneSource(data) && at.paneIndicator) handlers.onPaneDrop(data, at.paneIndicator)
-    else if (isMainPanelSource(data) && at.mainPanelDropActive) handlers.onMainPanelDrop(data)
+      dropHandlers.onPanelDockDrop(data, at.panelDockIndicator)
+    else if (isPaneSource(data) && at.paneIndicator) dropHandlers.onPaneDrop(data, at.paneIndicator)
+    else if (isMainPanelSource(data) && at.mainPanelDropActive) dropHandlers.onMainPanelDrop(data)
     else if (isSortable(source)) {
       const { initialIndex, index } = source
       if (isSidebarRow(data)) {
         // A row goes to the gap that its list shows, also when it is let go a little beyond the list.
         if (index === initialIndex || isOverMainPanel(position.current)) return false
-        return handlers.onSidebarSortEnd(data, { initialIndex, index, passed: passedRow.current })
+        return dropHandlers.onSidebarSortEnd(data, { initialIndex, index, passed: passedRow.current })
       }
       if (data.type !== 'editor-tab' || !isSortable(target)) return false
       useFileEditorStore.getState().reorderTabs(initialIndex, index)
@@ -114,7 +108,7 @@ export function PaneDragDropContext({ paneLayout, children, ...handlers }: PaneD
       onDragOver={({ operation }) => track(operation, operation.position.current)}
       onDragEnd={({ operation, canceled }, manager) => void handleEnd(operation, canceled, manager)}
     >
-      {children}
+      <OpenArea area={area} />
       <PanePreview />
     </DragDropProvider>
   )

@@ -1,0 +1,45 @@
+import { expect, it, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { PaneDndProvider } from './PaneDndProvider.tsx'
+import { useAreaDraggable } from './useDragMember.ts'
+
+function Row() {
+  const { ref, isDragging } = useAreaDraggable({
+    id: 'row',
+    type: 'thread',
+    data: { type: 'thread', threadId: 't', projectId: 'p' },
+  })
+  return <div ref={ref}>{isDragging ? 'Dragged' : 'At rest'}</div>
+}
+
+const point = (name: string, clientX: number) =>
+  new PointerEvent(name, { bubbles: true, isPrimary: true, pointerType: 'mouse', clientX, clientY: 9 })
+
+it('starts a drag that began before the toolkit was there, unless it was let go', async () => {
+  // No real pointer is down.
+  vi.spyOn(document.body, 'setPointerCapture').mockImplementation(() => {})
+  const screen = await render(
+    <PaneDndProvider>
+      <Row />
+    </PaneDndProvider>,
+  )
+  const row = screen.getByText('At rest').element()
+  row.dispatchEvent(point('pointerdown', 9))
+  row.dispatchEvent(point('pointermove', 30))
+  await expect.element(screen.getByText('Dragged')).toBeVisible()
+  row.dispatchEvent(point('pointerup', 30))
+  await expect.element(screen.getByText('At rest')).toBeVisible()
+
+  await screen.unmount()
+  const again = await render(
+    <PaneDndProvider>
+      <Row />
+    </PaneDndProvider>,
+  )
+  const other = again.getByText('At rest').element()
+  other.dispatchEvent(point('pointerdown', 9))
+  other.dispatchEvent(point('pointerup', 9))
+  await expect.poll(() => other.getAttribute('aria-roledescription')).toBe('draggable')
+  other.dispatchEvent(point('pointermove', 30))
+  await expect.element(again.getByText('At rest')).toBeVisible()
+})
