@@ -1,7 +1,10 @@
 import { expect, it, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { DeferredListSorting } from '../deferred/deferredFeatures.ts'
+import { LateDragArea } from './LateDragArea.tsx'
 import { PaneDndProvider } from './PaneDndProvider.tsx'
-import { useAreaDraggable } from './useDragMember.ts'
+import { useAreaDraggable, useAreaSortable } from './useDragMember.ts'
 
 function Row() {
   const { ref, isDragging } = useAreaDraggable({
@@ -42,4 +45,27 @@ it('starts a drag that began before the toolkit was there, unless it was let go'
   await expect.poll(() => other.getAttribute('aria-roledescription')).toBe('draggable')
   other.dispatchEvent(point('pointermove', 30))
   await expect.element(again.getByText('At rest')).toBeVisible()
+})
+
+function Item({ id, index }: { id: string; index: number }) {
+  const { ref } = useAreaSortable({ id, index, group: 'items', type: 'item', accept: 'item', data: {} })
+  return <p ref={ref}>{id}</p>
+}
+
+it('sorts a list of its own', async () => {
+  const onSort = vi.fn<(from: number, to: number) => void>()
+  const screen = await render(
+    <LateDragArea
+      preload={DeferredListSorting.preload}
+      toolkit={(area) => <DeferredListSorting area={area} onSort={onSort} />}
+    >
+      {['First', 'Second', 'Third'].map((id, index) => (
+        <Item key={id} id={id} index={index} />
+      ))}
+    </LateDragArea>,
+  )
+  const first = screen.getByText('First')
+  await expect.element(first).toHaveAttribute('aria-roledescription', 'draggable')
+  await userEvent.dragAndDrop(first, screen.getByText('Third'))
+  await expect.poll(() => onSort.mock.calls).toEqual([[0, 2]])
 })
