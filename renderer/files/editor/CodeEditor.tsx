@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useResolvedTheme } from '../../frame/provider/resolvedTheme.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { useCoarseInput } from '../../runtime/values/viewport.ts'
 import type { FileEditorBuffer } from '../../state/files/fileEditorBuffer.ts'
 import type { FilesRootContext } from '../../state/files/filesRoot.ts'
@@ -39,6 +40,11 @@ export function CodeEditor({
     mounted.current = mountEditor(box.current!, root)
     return mounted.current.dispose
   }, [root])
+  const watchingReason = useWatchingReason(root.remoteServerId)
+  useLayoutEffect(() => {
+    const readOnlyMessage = watchingReason === undefined ? undefined : { value: watchingReason }
+    mounted.current!.codeEditor.updateOptions({ readOnly: watchingReason !== undefined, readOnlyMessage })
+  }, [root, watchingReason])
   useLayoutEffect(() => editor.setTheme(`quorvane-${theme}`), [theme])
   useLayoutEffect(() => {
     const { codeEditor, models } = mounted.current!

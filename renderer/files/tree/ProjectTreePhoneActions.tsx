@@ -10,7 +10,8 @@ type Props = {
   isSearching: boolean
   onOpenSearch: () => void
   onCloseSearch: () => void
-  onAction: (id: string) => void
+  /** Makes new entries. None on a device that may only watch. */
+  onAction: ((id: string) => void) | undefined
 }
 
 export function ProjectTreePhoneActions({ isSearching, onOpenSearch, onCloseSearch, onAction }: Props) {
@@ -32,18 +33,22 @@ export function ProjectTreePhoneActions({ isSearching, onOpenSearch, onCloseSear
           {isSearching ? <X /> : <Search />}
         </MobileCircleButton>
       </MobilePageBottomActions>
-      <MobilePageBottomActions side="right">
-        <MobileCircleButton aria-label={t('New file or folder')} onPress={() => setAdding(true)}>
-          <Plus />
-        </MobileCircleButton>
-      </MobilePageBottomActions>
-      <ResponsiveContextMenu
-        position={isAdding ? { x: 0, y: 0 } : undefined}
-        label={t('New file or folder')}
-        items={newEntryItems()}
-        onAction={onAction}
-        onClose={() => setAdding(false)}
-      />
+      {onAction && (
+        <>
+          <MobilePageBottomActions side="right">
+            <MobileCircleButton aria-label={t('New file or folder')} onPress={() => setAdding(true)}>
+              <Plus />
+            </MobileCircleButton>
+          </MobilePageBottomActions>
+          <ResponsiveContextMenu
+            position={isAdding ? { x: 0, y: 0 } : undefined}
+            label={t('New file or folder')}
+            items={newEntryItems()}
+            onAction={onAction}
+            onClose={() => setAdding(false)}
+          />
+        </>
+      )}
     </>
   )
 }

@@ -51,7 +51,7 @@ export const ProjectTreeEntryRow = memo(function ProjectTreeEntryRow({
   return (
     <ResponsiveContextMenuTrigger
       label={name}
-      items={entryMenu(isFolder, canReveal)}
+      items={entryMenu(isFolder, { canReveal, isReadOnly: actions.isReadOnly })}
       onAction={(id) => void actions.run(id, entry).catch(showFailure)}
     >
       <div
@@ -61,7 +61,7 @@ export const ProjectTreeEntryRow = memo(function ProjectTreeEntryRow({
         aria-expanded={isFolder ? isExpanded : undefined}
         aria-selected={editorState['data-selected']}
         {...editorState}
-        {...(!isRenaming && dragSourceProps(entry))}
+        {...(!isRenaming && !actions.isReadOnly && dragSourceProps(entry))}
         {...(isFolder && dropTargetProps(path, actions.moveEntry))}
         className={`${PRESSABLE} ${isDropTarget ? 'ring-1' : ''}`}
         style={indent(depth)}

@@ -6,6 +6,7 @@ import { ContextMenuTrigger } from '../../frame/controls/menu/ContextMenuTrigger
 import { SearchField } from '../../frame/controls/SearchField.tsx'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { useScrollFade } from '../../shell/chrome/useScrollFade.ts'
 import { useFindFocusStore } from '../../shell/find/useFindFocusStore.ts'
 import type { FilesRootContext } from '../../state/files/filesRoot.ts'
@@ -48,9 +49,10 @@ function RootTree({
   const isInStore = useProjectTreeStore(({ rootKey }) => rootKey === rootKeyOf(root))
   const isDropTarget = useIsProjectTreeDropTarget('')
   const [draft, setDraft] = useState<TreeDraft>()
+  const isReadOnly = useWatchingReason(root.remoteServerId) !== undefined
   const actions = useMemo(
-    () => projectTreeActions({ root, onSelectFile, onPinFile, setDraft }),
-    [root, onSelectFile, onPinFile],
+    () => projectTreeActions({ root, isReadOnly, onSelectFile, onPinFile, setDraft }),
+    [root, isReadOnly, onSelectFile, onPinFile],
   )
   const { field, query, setQuery, isSearchOpen, openSearch, closeSearch } = useTreeSearch(visible)
   const { setScrollContainer, scrollEl, scrollFadeStyle } = useScrollFade({ maxFadePx: 10 })
@@ -91,7 +93,7 @@ function RootTree({
           )}
         </div>
       )}
-      <ContextMenuTrigger items={rootMenu(canReveal)} onAction={runOnRoot}>
+      <ContextMenuTrigger items={rootMenu({ canReveal, isReadOnly })} onAction={runOnRoot}>
         <div
           ref={setScrollContainer}
           tabIndex={-1}
@@ -127,7 +129,7 @@ function RootTree({
           isSearching={isSearchOpen}
           onOpenSearch={openSearch}
           onCloseSearch={closeSearch}
-          onAction={runOnRoot}
+          onAction={isReadOnly ? undefined : runOnRoot}
         />
       )}
     </div>

@@ -14,6 +14,7 @@ import { isNotFoundError } from './isNotFoundError.ts'
 import { treeLoaderOf } from './useProjectTreeLoader.ts'
 
 export type TreeView = {
+  isReadOnly: boolean
   root: FilesRootContext
   onSelectFile: (path: string) => void
   onPinFile: ((path: string) => void) | undefined
@@ -25,7 +26,7 @@ export type ProjectTreeActions = ReturnType<typeof projectTreeActions>
 export type TreeTarget = Pick<ProjectTreeEntry, 'path' | 'type'>
 
 /** What a user does in a tree. Each rejects when the host refuses, and leaves tree and typed name as they were. */
-export function projectTreeActions({ root, onSelectFile, onPinFile, setDraft }: TreeView) {
+export function projectTreeActions({ root, isReadOnly, onSelectFile, onPinFile, setDraft }: TreeView) {
   const { projectLocation } = root
   const tree = useProjectTreeStore.getState
   /** None while the editor works in another folder, where the same paths name other files. */
@@ -144,6 +145,7 @@ export function projectTreeActions({ root, onSelectFile, onPinFile, setDraft }: 
   const cancelDraft = () => setDraft(undefined)
 
   return {
+    isReadOnly,
     toggleDirectory,
     selectFile,
     enterFile,

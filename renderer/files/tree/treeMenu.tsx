@@ -11,21 +11,22 @@ import {
 import type { ContextMenuItem } from '../../frame/controls/menu/contextMenuEntry.ts'
 import { t } from '../../frame/text/t.ts'
 
-export function entryMenu(isFolder: boolean, canReveal: boolean): ContextMenuItem[] {
+type Rights = { canReveal: boolean; isReadOnly: boolean }
+
+export function entryMenu(isFolder: boolean, { canReveal, isReadOnly }: Rights): ContextMenuItem[] {
   return [
     ...revealItems(canReveal),
-    ...(isFolder ? newEntryItems() : []),
+    ...(isFolder && !isReadOnly ? newEntryItems() : []),
     { id: 'copy-path', label: t('Copy path'), icon: <Copy /> },
     { id: 'copy-relative-path', label: t('Copy relative path'), icon: <Copy /> },
-    { id: 'rename', label: t('Rename'), icon: <Pencil /> },
-    { id: 'delete', label: t('Delete'), icon: <Trash2 />, variant: 'danger' },
+    ...(isReadOnly ? [] : changeItems()),
   ]
 }
 
-export function rootMenu(canReveal: boolean): ContextMenuItem[] {
+export function rootMenu({ canReveal, isReadOnly }: Rights): ContextMenuItem[] {
   return [
     ...revealItems(canReveal),
-    ...newEntryItems(),
+    ...(isReadOnly ? [] : newEntryItems()),
     { id: 'collapse-all', label: t('Collapse all'), icon: <ChevronsDownUp /> },
     { id: 'refresh', label: t('Refresh'), icon: <RefreshCw /> },
   ]
@@ -37,6 +38,11 @@ export function newEntryItems(): ContextMenuItem[] {
     { id: 'new-folder', label: t('New folder'), icon: <FolderPlus /> },
   ]
 }
+
+const changeItems = (): ContextMenuItem[] => [
+  { id: 'rename', label: t('Rename'), icon: <Pencil /> },
+  { id: 'delete', label: t('Delete'), icon: <Trash2 />, variant: 'danger' },
+]
 
 function revealItems(canReveal: boolean): ContextMenuItem[] {
   return canReveal ? [{ id: 'reveal', label: t('Show in file manager'), icon: <FolderOpen /> }] : []

@@ -97,7 +97,8 @@ export function ActionsRunDetail(props: Props) {
   )
 }
 
-function WideActions({ run, isLoading, isPending, onRefresh, onRerun, onCancel, onDelete }: Props) {
+function WideActions({ run, isLoading, onRefresh, onRerun, onCancel, onDelete, ...props }: Props) {
+  const isPending = props.isPending || props.isReadOnly
   const isCompleted = isRunCompleted(run)
   const canRerun = isCompleted && !isPending
   const hasMenu = isRunFailed(run)

@@ -8,6 +8,7 @@ import { FormError } from '../../frame/controls/FormError.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useCloseOnEscape } from '../../shell/overlays/useCloseOnEscape.ts'
 import { PageLayout } from '../../shell/frame/PageLayout.tsx'
@@ -66,6 +67,7 @@ function CiPage({
     isCompact ? undefined : data.selectedRun ? () => data.selectRun(undefined) : onClose,
   )
   const { selectedProject, selectedWorkflow, selectedRun, definition, loadingDefinition } = data
+  const watchingReason = useWatchingReason(selectedProject?.remoteServerId)
   const shownRun = useLastRun(selectedRun)
 
   const isUnstartable = !loadingDefinition && definition?.dispatchable === false
@@ -87,6 +89,7 @@ function CiPage({
     if (isTakenBack) tellLateRefusal()
   }, [isTakenBack])
   const requestDispatch = (id: number) => {
+    if (watchingReason) return void toast.info(watchingReason)
     if (isRefused && id === data.selectedWorkflowId) return tellRefusal()
     if (id !== data.selectedWorkflowId) data.selectWorkflow(id)
     setDispatchId(id)
@@ -108,6 +111,7 @@ function CiPage({
   }
   useInnerPage('githubActions', isCompact ? LEVELS[phonePage] : 0, goBack)
 
+  const isReadOnly = watchingReason !== undefined
   const dispatchDialog = (trigger?: null) =>
     selectedProject &&
     selectedWorkflow &&
@@ -150,6 +154,7 @@ function CiPage({
       isLoading={data.loadingRun}
       error={data.runError}
       isPending={data.pendingRunId === shownRun.id}
+      isReadOnly={isReadOnly}
       onClose={isCompact ? goBack : closeRun}
       onRefresh={data.refreshRun}
       onRerun={data.rerunWorkflow}
@@ -157,7 +162,10 @@ function CiPage({
       onDelete={data.setDeleteRun}
     />
   )
-  const runs = <WorkflowRuns data={data} dispatch={dispatchDialog()} onSelectRun={selectRun} />
+  const dispatch = !isReadOnly && dispatchDialog()
+  const runs = (
+    <WorkflowRuns data={data} dispatch={dispatch} watchingReason={watchingReason} onSelectRun={selectRun} />
+  )
   const phonePages = {
     runs: () => runs,
     run: () => (

@@ -17,6 +17,8 @@ type Props = {
   data: GitHubActionsData
   /** The button and the form that start the workflow, where it can be started. */
   dispatch: ReactNode
+  /** Why nothing can be started, stopped or deleted. */
+  watchingReason: string | undefined
   onSelectRun: (runId: number) => void
 }
 
@@ -48,7 +50,8 @@ export function WorkflowRuns(props: Props) {
 
 export const NoProjects = () => <EmptyState icon={Workflow} title={t('Add a project to see its CI runs.')} />
 
-function RunsOfWorkflow({ data, workflow, dispatch, onSelectRun }: Props & { workflow: ActionsWorkflow }) {
+function RunsOfWorkflow(props: Props & { workflow: ActionsWorkflow }) {
+  const { data, workflow, dispatch, watchingReason, onSelectRun } = props
   const isCompact = useCompactLayout()
   const { definition, runs, loadingRuns } = data
   const refreshIcon = (
@@ -76,7 +79,7 @@ function RunsOfWorkflow({ data, workflow, dispatch, onSelectRun }: Props & { wor
               </Button>
             )))}
         {!dispatch && definition && (
-          <p className="shrink-0 text-xs text-muted">{t('Does not run by hand')}</p>
+          <p className="shrink-0 text-xs text-muted">{watchingReason ?? t('Does not run by hand')}</p>
         )}
       </header>
       <section aria-label={t('Runs')} className="flex min-h-0 flex-1 flex-col gap-2">
@@ -101,6 +104,7 @@ function RunsOfWorkflow({ data, workflow, dispatch, onSelectRun }: Props & { wor
             selectedRunId={data.selectedRunId}
             isLoading={loadingRuns}
             pendingRunId={data.pendingRunId}
+            isReadOnly={watchingReason !== undefined}
             onSelect={onSelectRun}
             onRerun={data.rerunWorkflow}
             onCancel={data.cancelWorkflow}

@@ -6,6 +6,8 @@ import type { ActionMenuItem } from '../pull-requests/parts/ResponsiveActionMenu
 import { isRunCompleted, isRunFailed } from './runState.ts'
 
 export type RunHandlers = {
+  /** On a device that may only watch. */
+  isReadOnly: boolean
   onRerun: (run: ActionsRun, failedOnly: boolean) => unknown
   onCancel: (run: ActionsRun) => unknown
   /** Asks first. */
@@ -15,7 +17,7 @@ export type RunHandlers = {
 /** What can be done with a run, for its menus. */
 export function runMenuItems(
   run: ActionsRun,
-  { onRerun, onCancel, onDelete }: RunHandlers,
+  { isReadOnly, onRerun, onCancel, onDelete }: RunHandlers,
 ): ActionMenuItem[] {
   const isCompleted = isRunCompleted(run)
   return [
@@ -23,23 +25,23 @@ export function runMenuItems(
       id: 'cancel',
       label: t('Cancel run'),
       icon: <Ban />,
-      disabled: isCompleted,
+      disabled: isReadOnly || isCompleted,
       onSelect: () => void onCancel(run),
     },
     {
       id: 'rerun',
       label: t('Run all jobs again'),
       icon: <RotateCw />,
-      disabled: !isCompleted,
+      disabled: isReadOnly || !isCompleted,
       onSelect: () => void onRerun(run, false),
     },
-    ...(isRunFailed(run) ? [rerunFailedItem(run, onRerun)] : []),
+    ...(isRunFailed(run) && !isReadOnly ? [rerunFailedItem(run, onRerun)] : []),
     {
       id: 'delete',
       label: t('Delete run'),
       icon: <Trash2 />,
       danger: true,
-      disabled: !isCompleted,
+      disabled: isReadOnly || !isCompleted,
       onSelect: () => onDelete(run),
     },
   ]

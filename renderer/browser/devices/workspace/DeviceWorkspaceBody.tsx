@@ -3,6 +3,8 @@ import { useStore } from 'zustand'
 import { CenteredLoader } from '../../../frame/controls/CenteredLoader.tsx'
 import { ConfirmDialog } from '../../../frame/controls/ConfirmDialog.tsx'
 import { t } from '../../../frame/text/t.ts'
+import { useWatchingReason } from '../../../projects/machines/useHostRight.ts'
+import { useThread } from '../../../state/selectors/records.ts'
 import type { DeviceWorkspaceModel } from './createDeviceWorkspace.ts'
 import { DeviceControls } from './DeviceControls.tsx'
 import { DeviceList } from './DeviceList.tsx'
@@ -24,6 +26,7 @@ type Props = {
 export function DeviceWorkspaceBody({ threadId, model, live, visible, isWatched }: Props) {
   const state = useStore(model.store)
   const { inventory, session, controls, isBusy, isTilted, error, hasTools, asksPowerOff } = state
+  const watchingReason = useWatchingReason(useThread(threadId)?.remoteServerId)
   const isPressedRef = useRef(false)
   const region = useRef<HTMLElement>(null)
   useKeptFocus(region, model)
@@ -54,7 +57,12 @@ export function DeviceWorkspaceBody({ threadId, model, live, visible, isWatched 
           <DeviceControls model={model} live={live} visible={visible} canInput={canInput} />
         </>
       ) : inventory ? (
-        <DeviceList {...inventory} isBusy={isBusy} model={model} />
+        <DeviceList
+          {...inventory}
+          isBusy={isBusy || watchingReason !== undefined}
+          watchingReason={watchingReason}
+          model={model}
+        />
       ) : (
         !error && <CenteredLoader />
       )}

@@ -17,7 +17,6 @@ export function PrBranchLine({ details }: { details: PrDetails }) {
         </span>
       )}
       {createdAt && <RelativeTime iso={createdAt} />}
-      <span aria-hidden>·</span>
       <BranchChip name={headBranch} />
       <ArrowRight
         role="img"
@@ -25,7 +24,6 @@ export function PrBranchLine({ details }: { details: PrDetails }) {
         className="size-3.5"
       />
       <BranchChip name={baseBranch} />
-      <span aria-hidden>·</span>
       <span className="whitespace-nowrap">
         <ChangeCounts additions={additions} deletions={deletions} /> ·{' '}
         {t('{count, plural, one {# file} other {# files}}', { count: changedFiles })}
