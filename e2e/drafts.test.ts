@@ -271,7 +271,7 @@ journey(
 )
 
 journey(
-  'offers what was being written when its thread is deleted elsewhere',
+  'offers what was being written when its thread is archived or deleted elsewhere',
   // The window may be about to ask for more of the thread.
   { on: ['desktop', 'browser', 'phone'], expectedErrors: [/404/] },
   async (app) => {
@@ -280,6 +280,9 @@ journey(
     await app.openThread(world.threads.finished)
     const editor = await app.enterComposer()
     await editor.fill('Add a pinch of salt')
+    await world.command(world.threads.finished, { kind: 'archive' })
+    await press(page.getByRole('button', { name: 'Restore' }))
+    await expect.poll(() => editorOf(app).innerText()).toBe('Add a pinch of salt')
     await world.client.post(`/api/threads/${id}/command`, { kind: 'delete' })
     await press(page.getByRole('button', { name: 'Keep the text for a new thread' }))
     await app.openDraft('bakery')

@@ -43,6 +43,8 @@ export type UpdateMapper = {
   refuse(toolCallId: string): void
   /** The user stops the turn: no call that ends badly from now on has failed by itself. */
   stop(): void
+  /** The host ends, and its agents with it: what they still call a failure is none. */
+  cutOff(): void
   /** The agent asks its model's service again. Said in one place, until the model goes on. */
   retry(message: string): RuntimeEvent[]
   /** What a command prints that the host runs for the agent. */
@@ -92,6 +94,7 @@ const MAX_JOINED_IMAGES = { count: 24, length: 6_000_000 }
 export function createUpdateMapper(threadId: string): UpdateMapper {
   const texts = new Map<Speaker, OpenText>()
   let isStopping = false
+  let isCutOff = false
   let retryId: string | undefined
   const plans = new Map<Speaker, string>()
   const subAgents = createSubAgentSessions(threadId)
@@ -209,7 +212,11 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     const isDone = status === 'completed' || status === 'failed'
     if (call.isPast && !isDone) return []
     const isUsersWish = status === 'failed' && (isStopping || call.isRefused)
-    const payload = { ...toolPayload(call.type, call.state), ...(isUsersWish && { wasCancelled: true }) }
+    const payload = {
+      ...toolPayload(call.type, call.state),
+      ...(isUsersWish && { wasCancelled: true }),
+      ...(status === 'failed' && isCutOff && { wasInterrupted: true }),
+    }
     if (call !== known) events.push(...start(speaker, itemId, call.type, payload))
     if (isStreamed) events.push(outputOf(itemId, printed))
     const output = call.type === 'command_execution' ? commandOutput(call.state) : undefined
@@ -271,6 +278,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       const payload = {
         status: 'error',
         ...(isStopping && { wasCancelled: true }),
+        ...(isCutOff && { wasInterrupted: true }),
         ...(call.payload.isSubAgent === true && { subAgentStatus }),
       }
       if (isPast) calls.delete(id)
@@ -391,6 +399,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       if (call) call.isRefused = true
     },
     stop: () => void (isStopping = true),
+    cutOff: () => void (isCutOff = true),
     terminalOutput(terminalId, output) {
       const known = terminals.get(terminalId)
       if (known?.itemId) return [outputOf(known.itemId, output)]

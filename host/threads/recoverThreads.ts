@@ -20,7 +20,7 @@ export function recoverThreads({ host: { catalog, store }, histories, followUps 
           type: 'item.completed' as const,
           threadId,
           itemId,
-          payload: { status: 'error' },
+          payload: { status: 'error', wasInterrupted: true },
         })),
         ...(interrupted.has(threadId)
           ? [{ type: 'turn.completed' as const, threadId, state: 'interrupted' as const }]

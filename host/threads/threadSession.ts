@@ -309,6 +309,7 @@ export class ThreadSession {
     this.#isClosed = true
     this.#isCancelled = true
     this.#cutOffAs = cutsOffAs
+    if (cutsOffAs === 'interrupted') this.#mapper.cutOff()
     this.#requests.cancelAll()
     this.#endOwnWork(cutsOffAs)
     if (!this.#session) this.#closing.abort()

@@ -361,11 +361,29 @@ describe('a session', () => {
   })
 
   it('shows as interrupted when the host was stopped while the agent worked', async () => {
-    const thread = await startThread(script({ say: 'Busy' }, { wait: 60_000 }))
-    await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: Busy')
+    const thread = await startThread(
+      script(
+        {
+          updates: [
+            {
+              sessionUpdate: 'tool_call',
+              toolCallId: 'c',
+              title: 'Bake',
+              kind: 'execute',
+              status: 'in_progress',
+            },
+          ],
+        },
+        { wait: 60_000 },
+      ),
+    )
+    await expect
+      .poll(async () => (await thread.history()).runtimeItems.at(-1)?.type)
+      .toBe('command_execution')
     await socket.close()
     await host.restart()
-    const { thread: row, completedTurns } = await thread.history()
+    const { thread: row, completedTurns, runtimeItems } = await thread.history()
+    expect(runtimeItems.at(-1)).toMatchObject({ state: 'completed', payload: { wasInterrupted: true } })
     expect(row).toMatchObject({ status: 'inactive', interruptedTurn: { reason: 'host_stopped' } })
     expect(completedTurns).toHaveLength(1)
 

@@ -1,6 +1,7 @@
 import { getManagedAuthority } from '../../runtime/managed/authority.ts'
+import { appNotices } from '../../state/app/notices.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { removePanes } from '../../state/view/viewPanes.ts'
+import { removePanes, shownPanes } from '../../state/view/viewPanes.ts'
 import type { OwnedRecord } from '../../threads/hostConnectionAdapter.ts'
 import { settlePendingProject } from '../catalog/removalPendingProjects.ts'
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
@@ -41,6 +42,8 @@ export function forgetProjectLocally(projectId: string, options?: { keepsDrafts:
 }
 
 /** Threads that were archived elsewhere leave the screen here, too. */
-export function closeThreadPanes(threadIds: Iterable<string>): void {
+export function closeThreadPanes(threadIds: readonly string[]): void {
+  const shown = shownPanes(useAppStore.getState().view).filter((id) => threadIds.includes(id))
   useAppStore.setState(({ view }) => ({ view: removePanes(view, threadIds) }))
+  shown.forEach((id) => appNotices.shownThreadArchived.send(id))
 }

@@ -184,10 +184,14 @@ function ThreadMarks({ thread, tone }: { thread: Thread; tone: ReturnType<typeof
       {tone === 'finished' && (
         <Check role="img" aria-label={t('Has finished')} className="size-3.5 text-success" />
       )}
-      {tone === 'inactive' && thread.interruptedTurn?.wasWaiting && (
+      {tone === 'inactive' && thread.interruptedTurn?.reason === 'host_stopped' && (
         <CirclePause
           role="img"
-          aria-label={t('Waited for you when Quorvane ended')}
+          aria-label={
+            thread.interruptedTurn.wasWaiting
+              ? t('Waited for you when Quorvane ended')
+              : t('Was at work when Quorvane ended')
+          }
           className="size-3.5 text-warning"
         />
       )}

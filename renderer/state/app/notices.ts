@@ -22,6 +22,8 @@ export type AppNotices = {
   threadForgotten: Notice<[threadId: string]>
   /** The thread is archived or deleted: nobody will watch its events for now. */
   threadPutAway: Notice<[threadId: string]>
+  /** Somebody else has archived what was on this screen. */
+  shownThreadArchived: Notice<[threadId: string]>
   /** Not sent while rows that came from the host are being applied. */
   threadWorkspaceSet: Notice<[thread: Thread, workspaceId: string | undefined]>
   threadCreated: Notice<[created: CreatedThread]>
@@ -35,6 +37,7 @@ export function createNotices(): AppNotices {
   return {
     threadForgotten: createNotice(),
     threadPutAway: createNotice(),
+    shownThreadArchived: createNotice(),
     threadWorkspaceSet: createNotice(isLocalChange),
     threadCreated: createNotice(isLocalChange),
     setHostOriginatedApplication: (predicate) => {

@@ -1,5 +1,6 @@
 import { appNotices } from '../../state/app/notices.ts'
 import { runtimeEventPipelineHooks } from '../events/getRuntimeEventPipeline.ts'
+import { tellOfArchivedThread } from './catalog/tellOfArchivedThread.ts'
 import { watchQueuedMessages } from './input/watchQueuedMessages.ts'
 import { handleShellExited, routeShellEvent } from './terminals/shellEvents.ts'
 import { useTerminalOutputStore } from '../../terminal/shell/useTerminalOutputStore.ts'
@@ -11,6 +12,7 @@ export function startThreadActions(): void {
   watchQueuedMessages()
   onRemoteTerminalExited(handleShellExited)
   appNotices.threadForgotten.listen(clearOutput)
+  appNotices.shownThreadArchived.listen(tellOfArchivedThread)
   Object.assign(runtimeEventPipelineHooks, {
     routeShellEvent,
     onThreadOutput: appendOutput,

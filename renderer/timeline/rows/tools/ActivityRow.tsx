@@ -4,7 +4,13 @@ import { t } from '../../../frame/text/t.ts'
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import { useRowDisclosure } from '../RowLine.tsx'
 import { DeferredDetailPlaceholder, RowBodyView, ToolDetailSections } from './rowBodies.tsx'
-import { activityRowModel, type CompactRowModel, wasCancelled, wasLeftUnanswered } from './rowModels.ts'
+import {
+  activityRowModel,
+  type CompactRowModel,
+  wasCancelled,
+  wasInterrupted,
+  wasLeftUnanswered,
+} from './rowModels.ts'
 import { toolIcons } from './toolIcons.ts'
 import { FailureMark, ToolRowFrame } from './ToolRowFrame.tsx'
 import { useDeferredItemDetails } from './useDeferredItemDetails.ts'
@@ -22,7 +28,7 @@ export const ActivityRow = memo(function ActivityRow({ item: given }: { item: Ru
       title={model.title}
       titleParts={model.parts}
       isRunning={isRunning}
-      rightLabel={isRunning ? undefined : (untriedNote(item) ?? toolRowRightLabel(model))}
+      rightLabel={isRunning ? undefined : (endNote(item) ?? toolRowRightLabel(model))}
       hasBody={model.hasDetails || given.detailsDeferred === true}
       isExpanded={isOpen}
       onToggle={toggle}
@@ -37,10 +43,11 @@ function Details({ model }: { model: CompactRowModel }) {
   return <ToolDetailSections sections={sections} leading={body && <RowBodyView body={body} />} />
 }
 
-/** The step did nothing, and nothing is wrong. */
-function untriedNote(item: RuntimeItem): string | undefined {
+/** Why a step didn't come to its end, where nothing is wrong. */
+function endNote(item: RuntimeItem): string | undefined {
   if (wasCancelled(item)) return t('Cancelled')
-  return wasLeftUnanswered(item) ? t('Not answered') : undefined
+  if (wasLeftUnanswered(item)) return t('Not answered')
+  return wasInterrupted(item) ? t('Interrupted') : undefined
 }
 
 function toolRowRightLabel({ isFailed, note, diffSummary }: CompactRowModel) {

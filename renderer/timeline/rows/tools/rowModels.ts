@@ -70,8 +70,12 @@ export const wasCancelled = ({ payload }: RuntimeItem): boolean => payload.wasCa
 export const wasLeftUnanswered = (item: RuntimeItem): boolean =>
   item.payload.isUnanswered === true && isFailedItem(item)
 
+/** The host ended in the middle of it. */
+export const wasInterrupted = (item: RuntimeItem): boolean =>
+  item.payload.wasInterrupted === true && isFailedItem(item)
+
 export const hasFailedByItself = (item: RuntimeItem): boolean =>
-  isFailedItem(item) && !wasCancelled(item) && !wasLeftUnanswered(item)
+  isFailedItem(item) && !wasCancelled(item) && !wasLeftUnanswered(item) && !wasInterrupted(item)
 
 export function isFailedItem({ payload }: RuntimeItem): boolean {
   return payload.status === 'error' || (typeof payload.exitCode === 'number' && payload.exitCode !== 0)
