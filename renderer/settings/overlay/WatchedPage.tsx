@@ -32,7 +32,7 @@ export function WatchedPage({ section, machine, children }: Props) {
         icon={Eye}
         className="py-10"
         title={reason}
-        description={t('Only devices that may also change this see what is set here.')}
+        description={t('What is set here shows only on devices that may change it.')}
       />
     </SettingsPage>
   )
@@ -42,7 +42,8 @@ export function WatchedPage({ section, machine, children }: Props) {
 export function LockedControls({ reason, children }: { reason: string | undefined; children: ReactNode }) {
   if (!reason) return children
   return (
-    <>
+    // Of no set height, or a page that fills the rest would push the reason out of sight.
+    <div>
       <p role="status" className="mx-auto mb-4 flex w-full max-w-180 items-center gap-2 text-sm text-muted">
         <Eye aria-hidden className="size-4 shrink-0" />
         {reason}
@@ -50,7 +51,7 @@ export function LockedControls({ reason, children }: { reason: string | undefine
       <fieldset disabled className="contents">
         {children}
       </fieldset>
-    </>
+    </div>
   )
 }
 
