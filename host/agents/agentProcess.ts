@@ -19,6 +19,7 @@ import { userEnvironment } from '../terminals/userEnvironment.ts'
 import type { AgentHandlers } from './agentHandlers.ts'
 import type { AgentDefinition } from './agentTable.ts'
 import { prepareHome } from './setup/homeFolder.ts'
+import { PORT_ACCESS } from './subAgentQuestions.ts'
 
 /** A running agent. One serves one conversation, so that a crash takes down no other. */
 export type AgentProcess = {
@@ -58,7 +59,12 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
   prepareHome(definition)
   const child = spawnProgram(definition.command, definition.args, {
     cwd,
-    env: { ...userEnvironment(), ...definition.env, ...definition.secretEnv },
+    env: {
+      ...userEnvironment(),
+      ...definition.env,
+      ...definition.secretEnv,
+      ...(definition.asksOnPort && PORT_ACCESS),
+    },
     stdio: ['pipe', 'pipe', 'pipe'],
     ...OWN_GROUP,
   })

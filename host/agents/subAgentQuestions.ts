@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { createInterface } from 'node:readline'
 import { Readable } from 'node:stream'
 import type {
@@ -9,7 +10,15 @@ import type {
 import { z } from 'zod'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
-import { userEnvironment } from '../terminals/userEnvironment.ts'
+
+/**
+ * Whoever reaches OpenCode's port can run commands as the user: other users of the machine, and web pages that send it a
+ * plain form or rebind a name to it. It always listens, and by itself it lets everybody in.
+ */
+export const PORT_ACCESS = {
+  OPENCODE_SERVER_USERNAME: 'quorvane',
+  OPENCODE_SERVER_PASSWORD: randomBytes(24).toString('base64url'),
+}
 
 type Thread = {
   sessionId: string
@@ -59,10 +68,9 @@ const KINDS = { bash: 'execute', edit: 'edit', read: 'read', webfetch: 'fetch' }
  * without a word. So its questions are taken from the port on which it serves its other clients, and answered there.
  */
 export function answerSubAgents(port: number, { sessionId, listener }: Thread, signal: AbortSignal): void {
-  const password = userEnvironment().OPENCODE_SERVER_PASSWORD
-  const user = userEnvironment().OPENCODE_SERVER_USERNAME ?? 'opencode'
+  const { OPENCODE_SERVER_USERNAME: user, OPENCODE_SERVER_PASSWORD: password } = PORT_ACCESS
   const authorization = `Basic ${Buffer.from(`${user}:${password}`).toString('base64')}`
-  const headers = { 'content-type': 'application/json', ...(password && { authorization }) }
+  const headers = { 'content-type': 'application/json', authorization }
   const asked = new Set<string>()
 
   async function request(path: string, directory?: string, body?: object): Promise<Response> {

@@ -143,6 +143,14 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
     })
 
+    it('lets nobody without a key in by its ports', async ({ expect }) => {
+      const thread = await start('cue-ports')
+      await thread.finish()
+      const answers = (await machine.addresses()).map((address) => fetch(`${address}/session`))
+      expect((await Promise.all(answers)).filter(({ status }) => status !== 401)).toEqual([])
+      await thread.post('close')
+    })
+
     it('plans in a mode of its own', async ({ expect }) => {
       expect((await machine.status()).capabilities.modes).toContain('plan')
       const thread = await start('cue-plan', { mode: 'plan' })

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 import { vi } from 'vitest'
 import type { AgentStatusReport } from '../../../renderer/contracts/records/agents/agentStatusReport.ts'
+import { listListeningPorts } from '../../ports/listeningPorts.ts'
 import { openStore } from '../../store/openStore.ts'
 import { addProject } from '../../testing/startConversation.ts'
 import { startHostProcess } from '../../testing/startHostProcess.ts'
@@ -51,17 +52,19 @@ export async function startRealAgent(agent: RealAgent) {
     addSettings: (settings: RealAgent['trusting']) => writeFiles(home, settings),
     /** Kills the program behind the adapter. */
     crash() {
-      const rows = execFileSync('ps', ['-eo', 'pid=,ppid=,comm='], { encoding: 'utf8' }).trim().split('\n')
-      const all = rows.map((row) => row.trim().split(/\s+/) as [string, string, string])
-      const below = (parent: string): typeof all =>
-        all.filter(([, ppid]) => ppid === parent).flatMap((row) => [row, ...below(row[0])])
-      for (const [pid, , name] of below(`${host.pid}`)) {
+      for (const { pid, name } of processesBelow(host.pid!)) {
         try {
-          if (name === agent.kind) process.kill(Number(pid), 'SIGKILL')
+          if (name === agent.kind) process.kill(pid, 'SIGKILL')
         } catch {
           // It ended with the one above it.
         }
       }
+    },
+    /** What the agent itself serves on this machine. */
+    async addresses() {
+      const pids = new Set(processesBelow(host.pid!).map(({ pid }) => pid))
+      const ports = (await listListeningPorts()).filter(({ pid }) => pid && pids.has(pid))
+      return ports.map(({ port }) => `http://127.0.0.1:${port}`)
     },
     forgetWire: () => writeFile(wire, ''),
     /** Keeps what the agent has sent since, when that is asked for. */
@@ -82,6 +85,14 @@ export async function startRealAgent(agent: RealAgent) {
       await rm(root, { recursive: true, force: true, maxRetries: 5 })
     },
   }
+}
+
+function processesBelow(root: number): { pid: number; name: string }[] {
+  const rows = execFileSync('ps', ['-eo', 'pid=,ppid=,comm='], { encoding: 'utf8' }).trim().split('\n')
+  const all = rows.map((row) => row.trim().split(/\s+/) as [string, string, string])
+  const below = (parent: string): typeof all =>
+    all.filter(([, ppid]) => ppid === parent).flatMap((row) => [row, ...below(row[0])])
+  return below(`${root}`).map(([pid, , name]) => ({ pid: Number(pid), name }))
 }
 
 /** Replaces the link to a program by a script that also writes down what the program says. */
