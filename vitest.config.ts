@@ -50,6 +50,8 @@ export default defineConfig({
         test: {
           ...inNode,
           name: 'logic',
+          // A worker for each file would spend most of its time on loading what the last one had loaded.
+          pool: 'vmThreads',
           include: ['{renderer,main,bin}/**/*.test.ts'],
           exclude: [...ofHost, ...withOwnModules, ...settingZones],
         },
@@ -90,6 +92,7 @@ export default defineConfig({
           fileParallelism: false,
           browser: {
             enabled: true,
+            connectTimeout: limits.hookTimeout,
             headless: true,
             screenshotFailures: false,
             commands: uiCommands,

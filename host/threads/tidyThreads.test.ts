@@ -51,14 +51,17 @@ it('archives threads that have been done for as long as the settings say', async
 
 it('deletes uploaded files that no message has named for a month', async () => {
   const { client, dataDir } = host()
-  const [sent, forgotten] = ['draft-a', 'draft-b'].map((composer) => {
+  const upload = (composer: string) => {
     const path = join(threadFolder(dataDir, composer), randomUUID(), 'note.txt')
     mkdirSync(dirname(path), { recursive: true })
     writeFileSync(path, 'attached')
     return path
-  }) as [string, string]
+  }
+  const sent = upload('draft-a')
   const thread = await driveThread(client, 'Read this', { segments: [{ kind: 'attachment', path: sent }] })
   await thread.until('finished')
+  // Not before: on a busy machine a turn takes so long that the host looks through all meanwhile.
+  const forgotten = upload('draft-b')
   const goOn = (days: number) => {
     vi.setSystemTime(Date.now() + days * 24 * HOUR_MS)
     vi.advanceTimersByTime(60_000)

@@ -21,7 +21,7 @@ it('takes no token along to where a host would lead it', async () => {
   const host = await serve((_request, response) => response.writeHead(307, { location: thief }).end())
   const headers = { [HEADERS.parentAuthorization]: 'Bearer secret' }
   await expect(platformFetch(host, { method: 'GET', headers, certFingerprint: null })).rejects.toThrow(
-    TypeError,
+    'fetch failed',
   )
   expect(seen).toEqual([])
 })

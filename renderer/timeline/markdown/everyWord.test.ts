@@ -77,7 +77,7 @@ const beginningOf = (text: string) =>
 const isPlainCode = (line: string) =>
   line.length < 200 &&
   /[*_<$\\[{~]/.test(line) &&
-  !/`|<!--|:\/\/|www\.|@|&[a-z#\d]+;|<\/?[a-z\d]+(?:\s[^A-Z]*)?>|\\[^\p{L}\d]|\]\(|[*~_]{2}\w.*\w[*~_]{2}|\b_[a-z]+(?: [a-z]+)*_\b/u.test(
+  !/`|<!--|:\/\/|www\.|@|&[a-z#\d]+;|<\/?[a-z\d]+(?:\s[^A-Z]*)?>|\\[^\p{L}\d]|\]\(|[*~_]{2}\w.*\w[*~_]{2}|(?<!\w)([*_])[a-z]+(?: [a-z]+)*\1(?!\w)/u.test(
     line,
   )
 
