@@ -127,6 +127,7 @@ function subAgentRowStatusLabel(
   if (payload.subAgentStatus === 'cancelled' || payload.crossagentStatus === 'cancelled')
     return t('Cancelled')
   if (payload.subAgentStatus === 'paused') return t('Paused')
+  if (payload.wasInterrupted === true) return t('Interrupted')
   if (payload.status === 'error') {
     return (
       <span title={result && (errorMessageOfResult(result) ?? result)}>
