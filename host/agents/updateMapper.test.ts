@@ -148,6 +148,10 @@ it('tells what the user stopped from what failed by itself', () => {
   expect(ends(mapper.map(update('3', { status: 'failed' })))).toEqual([undefined])
   run('4')
   expect(ends(mapper.endTurn('cancelled'))).toEqual([true])
+  mapper.map(call('5', { kind: 'think', rawInput: { subagent_type: 'general', prompt: 'Look' } }))
+  mapper.stop()
+  const [helper] = mapper.map(update('5', { status: 'failed' }))
+  expect(helper).toMatchObject({ payload: { subAgentStatus: 'cancelled' } })
 })
 
 it.each([

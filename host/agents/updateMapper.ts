@@ -212,9 +212,11 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     const isDone = status === 'completed' || status === 'failed'
     if (call.isPast && !isDone) return []
     const isUsersWish = status === 'failed' && (isStopping || call.isRefused)
+    const told = toolPayload(call.type, call.state)
+    const cancelled = { wasCancelled: true, ...(told.isSubAgent === true && { subAgentStatus: 'cancelled' }) }
     const payload = {
-      ...toolPayload(call.type, call.state),
-      ...(isUsersWish && { wasCancelled: true }),
+      ...told,
+      ...(isUsersWish && cancelled),
       ...(status === 'failed' && isCutOff && { wasInterrupted: true }),
     }
     if (call !== known) events.push(...start(speaker, itemId, call.type, payload))
