@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { isThreadAtRest } from '../../renderer/contracts/records/threads/threadStatus.ts'
 import type { ThreadCommandOf } from '../../renderer/contracts/records/threads/threadCommand.ts'
 import { HostError } from '../http/hostError.ts'
@@ -36,9 +37,11 @@ export function forkThread(
       "The message to fork from is no longer in this thread's history.",
     )
   }
-  const { projectId, agentKind, config } = source
+  const { projectId, agentKind, config, worktreePath, worktreeBranch, ...rest } = source
+  // With its worktree gone, the conversation can go on in the project's own folder only.
+  const place = worktreePath && existsSync(worktreePath) ? { worktreePath, worktreeBranch } : {}
   catalog.saveThread({
-    ...newThread({ id: threadId, projectId, title, agentKind, config }, source),
+    ...newThread({ id: threadId, projectId, title, agentKind, config }, { ...rest, ...place }),
     isTitleChosen: true,
     forkedFrom: { threadId: sourceThreadId, title: source.title, throughItemId: last.item.id },
   })

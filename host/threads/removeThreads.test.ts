@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { expect, it } from 'vitest'
 import { hostForFolders, testFolder, testRepository, type TestFolder } from '../git/testRepository.ts'
@@ -130,6 +130,20 @@ it('deletes the files of messages with the last thread that has them', async () 
   expect(existsSync(path)).toBe(true)
   await fork.post('command', { kind: 'delete' })
   await expect.poll(() => existsSync(folder)).toBe(false)
+})
+
+it('lets a conversation go on by a fork when its worktree is gone', async () => {
+  const { projectId, addWorktree } = await projectWith({})
+  const worktreePath = await addWorktree('short')
+  const thread = await driveThread(host().client, 'Hello', { projectId, worktreePath })
+  await thread.until('finished')
+  const fork = async () => {
+    const command = { kind: 'fork', sourceThreadId: thread.threadId, title: 'Copy' }
+    return (await (await driveThread(host().client, '', command)).history()).thread.worktreePath
+  }
+  expect(await fork()).toBe(worktreePath)
+  rmSync(worktreePath, { recursive: true })
+  expect(await fork()).toBeUndefined()
 })
 
 it('deletes the files of messages that the agent never got', async () => {
