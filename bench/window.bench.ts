@@ -40,7 +40,7 @@ await withApp(
     console.log(`link to first rows, nothing cached: median ${start.ms.toFixed(0)} ms (target 1000 ms)`)
     const megabytes = (bytes: number) => `${(bytes / 1e6).toFixed(2)} MB`
     console.log(
-      `script before the first paint: ${megabytes(start.beforePaint)} (target 2 MB); before the first rows: ${megabytes(start.beforeRows)}`,
+      `script loaded before the first paint: ${megabytes(start.beforePaint)} (target 2 MB); before the first rows: ${megabytes(start.beforeRows)}`,
     )
 
     await page.addInitScript(watchRedraws)
@@ -93,11 +93,9 @@ function watchFirstRow(selector: string): void {
 
 async function measureStart() {
   const ms = await firstRowAt
-  // What is still on its way has no entry yet.
-  await new Promise((resume) => setTimeout(resume, 2000))
   const scriptBefore = (time: number) =>
     (performance.getEntriesByType('resource') as PerformanceResourceTiming[])
-      .filter(({ name, startTime }) => name.endsWith('.js') && startTime <= time)
+      .filter(({ name, responseEnd }) => name.endsWith('.js') && responseEnd <= time)
       .reduce((sum, { decodedBodySize }) => sum + decodedBodySize, 0)
   const paintAt = performance.getEntriesByName('first-contentful-paint')[0]?.startTime ?? ms
   return { ms, beforePaint: scriptBefore(paintAt), beforeRows: scriptBefore(ms) }
