@@ -77,7 +77,7 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
         return () => {
           entity.unregister()
           entered.current = undefined
-          setPhase('idle')
+          if (shown !== 'idle') setPhase('idle')
           // The toolkit holds on to the element, and through it to all that was rendered inside.
           queueMicrotask(() => Object.assign(entity, { element: undefined, handle: undefined }))
         }
