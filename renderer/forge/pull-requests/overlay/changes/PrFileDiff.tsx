@@ -5,6 +5,7 @@ import { t } from '../../../../frame/text/t.ts'
 import { DiffLinesView, type NewCommentPlace } from '../../../../git/diff/DiffLinesView.tsx'
 import { useReviewDiff } from '../../../../git/diff/useReviewDiff.ts'
 import { useAskSession } from '../ask/askSession.ts'
+import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 import { useOpenComments, useOpenCommentStore } from '../review/useOpenCommentStore.ts'
 import type { PrDraftComment } from '../review/usePrDraftCommentStore.ts'
 import type { ChangedFileEntry } from './changedFiles.ts'
@@ -161,7 +162,8 @@ function useCommentHandlers(
   headSha: string | undefined,
 ): Omit<LineCommentHandlers, 'onEditingChange'> {
   const session = useAskSession()
-  const send = session?.available ? session.send : undefined
+  const { readOnly } = usePrScope()
+  const send = session?.available && !readOnly ? session.send : undefined
   return useMemo(() => {
     const ask = (question: LineQuestion) =>
       void send?.(t('What does this comment mean, and is it right?'), lineMaterial(question, entry.patch))
