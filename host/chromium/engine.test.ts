@@ -1,8 +1,10 @@
 import { mkdtempSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
-import { enginePlaces } from './findEngine.ts'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { enginePlaces, findEngine } from './findEngine.ts'
 import { engineFlags, freeProfile, launchEngine } from './launchEngine.ts'
 
 it.each([
@@ -48,6 +50,31 @@ it.skipIf(process.platform === 'win32').each([
 })
 
 it('says so when the browser is no program', async () => {
-  const launched = launchEngine({ program: '/no/such/browser', profileDir: tmpdir() })
+  const profileDir = mkdtempSync(join(tmpdir(), 'quorvane-profile-'))
+  onTestFinished(() => rmSync(profileDir, { recursive: true }))
+  const launched = launchEngine({ program: '/no/such/browser', profileDir })
   await expect(launched).rejects.toThrow('/no/such/browser could not be started')
+})
+
+it.skipIf(!findEngine())('connects to no site that a page only hints at', async () => {
+  const profileDir = mkdtempSync(join(tmpdir(), 'quorvane-profile-'))
+  const hinted = createServer((_request, response) => response.end())
+  const [connected, later] = [vi.fn(), vi.fn()]
+  hinted.on('connection', connected).listen(0, '127.0.0.1')
+  const portOf = (server: Server) => (server.address() as AddressInfo).port
+  const shown = createServer(({ url }, response) => {
+    if (url === '/later') later()
+    response.setHeader('content-type', 'text/html')
+    response.end(`<link rel="preconnect" href="http://127.0.0.1:${portOf(hinted)}">
+      <script>setTimeout(() => fetch('/later'), 1000)</script>`)
+  }).listen(0, '127.0.0.1')
+  const engine = await launchEngine({ program: findEngine()!, profileDir })
+  onTestFinished(async () => {
+    await engine.close()
+    for (const server of [hinted, shown]) server.close()
+    rmSync(profileDir, { recursive: true, force: true })
+  })
+  await engine.send('Target.createTarget', { url: `http://127.0.0.1:${portOf(shown)}/` })
+  await expect.poll(() => later.mock.calls).toHaveLength(1)
+  expect(connected).not.toHaveBeenCalled()
 })

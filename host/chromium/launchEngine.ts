@@ -1,10 +1,12 @@
 import { spawn } from 'node:child_process'
-import { readlinkSync, unlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, readlinkSync, unlinkSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { endGroup, endWithHost, groupEnds, OWN_GROUP } from '../processGroup.ts'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
+import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
 import { createPipeClient, type RelayingClient } from './pipeClient.ts'
 
 export type EngineOptions = {
@@ -36,6 +38,7 @@ const CLOSE_LIMIT_MS = 5000
 /** The browser ends by itself when its pipe closes, so it doesn't outlive even a killed shell. */
 export async function launchEngine(options: EngineOptions): Promise<Engine> {
   freeProfile(options.profileDir)
+  forbidLookingAhead(options.profileDir)
   const flags = engineFlags(options, { platform: process.platform, isRoot: process.getuid?.() === 0 })
   const child = spawn(options.program, flags, {
     ...OWN_GROUP,
@@ -90,6 +93,24 @@ export function freeProfile(profileDir: string): void {
   } catch {
     // There is none.
   }
+}
+
+/** As the browser's settings call it when no page is to be fetched ahead. */
+const NEVER = 2
+
+/**
+ * A browser connects to the sites that a page hints at, and no policy of that page forbids it: what an agent has read could leave
+ * in a site's name, without a press.
+ */
+function forbidLookingAhead(profileDir: string): void {
+  const folder = join(profileDir, 'Default')
+  const path = join(folder, 'Preferences')
+  const stored = existsSync(path) ? parseJson(readFileSync(path, 'utf8')) : undefined
+  const settings = isRecord(stored) ? stored : {}
+  const net = isRecord(settings.net) ? settings.net : {}
+  if (net.network_prediction_options === NEVER) return
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(path, JSON.stringify({ ...settings, net: { ...net, network_prediction_options: NEVER } }))
 }
 
 /** All but the first load hidden pages for an address bar that our windows don't have, which takes seconds. */
