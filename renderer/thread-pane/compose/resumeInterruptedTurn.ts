@@ -1,6 +1,11 @@
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import { withdrawReports } from '../../runtime/failureReports.ts'
+import { segmentsToPromptText } from '../../runtime/values/segments.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { getThread } from '../../state/selectors/records.ts'
+import { pendingHostThreadCreation } from '../../state/threads/hostThreadCreation.ts'
 import { sendAgain } from '../../threads/actions/input/sendAgain.ts'
+import { launchThreadAgain } from '../../threads/actions/launch/createAndLaunchThread.ts'
 import { findResendCandidate } from './findResendCandidate.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 
@@ -23,6 +28,27 @@ export function resumeInterruptedTurn(
     candidate?.kind === 'resend' ? send(candidate.prompt, candidate.segments) : send(CONTINUE_PROMPT)
   // One that the host has and no agent got would stand there twice.
   const isUnsent = lastMessage !== undefined && items[lastMessage]?.payload.isUnsent === true
-  const sent = isUnsent ? sendAgain(threadId, lastMessage) : again()
+  // Nor one that only this window has.
+  const isHere = lastMessage !== undefined && pendingHostThreadCreation(threadId) !== undefined
+  const sent = isUnsent
+    ? sendAgain(threadId, lastMessage)
+    : isHere && candidate?.kind === 'resend'
+      ? launchAgain(threadId, { ...candidate, userMessageItemId: lastMessage })
+      : again()
   sent.catch(reportCommandFailure)
+}
+
+/** The launch that failed has also given its text back to the project's draft, and said so. Neither holds any more. */
+async function launchAgain(
+  threadId: string,
+  { prompt, segments, userMessageItemId }: Parameters<typeof launchThreadAgain>[1],
+): Promise<void> {
+  await launchThreadAgain(threadId, { prompt, segments, userMessageItemId })
+  const projectId = getThread(threadId)?.projectId
+  if (projectId === undefined) return
+  withdrawReports({ name: 'launch', args: [projectId] })
+  const { draftContents, clearDraftContent } = useAppStore.getState()
+  const draft = draftContents[projectId]
+  if (draft?.attachments.length === 0 && segmentsToPromptText(draft.segments) === prompt)
+    clearDraftContent(projectId)
 }

@@ -172,4 +172,14 @@ function finishArrived({ id, content: { checkpoint } }: ClientSubmission): Promi
   return retireClientSubmission({ id, checkpoint }, () => clear(checkpoint.ownerId))
 }
 
-const failLost = ({ id }: ClientSubmission) => setClientSubmissionState(id, 'failed', { isCertain: true })
+function failLost(submission: ClientSubmission): Promise<unknown> {
+  forgetLostLaunch(submission)
+  return setClientSubmissionState(submission.id, 'failed', { isCertain: true })
+}
+
+/** The row that the launch has shown says that an agent is at work, in a thread that no host has. */
+function forgetLostLaunch({ id, content: { intent } }: ClientSubmission): void {
+  const { threads, deleteThread } = useAppStore.getState()
+  const row = threads.find((thread) => thread.id === id || thread.remoteId === id)
+  if (intent === 'launch' && row) deleteThread(row.id)
+}

@@ -1,9 +1,10 @@
+import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import type { ClientContext } from '../../../contracts/records/threads/threadInput.ts'
 import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
 import { definedOnly } from '../../../runtime/client/apiPath.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { inSendOrder } from '../input/inSendOrder.ts'
-import { resolveWorktreeLocation } from '../input/locateThread.ts'
+import { locateThread, resolveWorktreeLocation } from '../input/locateThread.ts'
 import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
 import { announceLaunchThread } from './announceLaunchThread.ts'
 import { createLaunchThreadRow, type NewLaunch } from './createLaunchThreadRow.ts'
@@ -49,6 +50,26 @@ export async function createAndLaunchThread(
     throw error
   }
   return openThread(id) ? 'started' : 'cancelled'
+}
+
+/**
+ * Brings the first message of a thread to its host, which was out of reach. Sent as any other, it would stand there twice:
+ * as what failed, and as what arrived.
+ */
+export async function launchThreadAgain(
+  threadId: string,
+  message: { prompt: string; segments: PromptSegment[]; userMessageItemId: string },
+): Promise<void> {
+  const located = locateThread(threadId)
+  if (!located) return
+  try {
+    await inSendOrder(threadId, () =>
+      launchThread({ ...located, ...message, initialSize: DEFAULT_TERMINAL_SIZE }),
+    )
+  } catch (error) {
+    if (!isOutcomeUncertainError(error)) reportThreadLaunchError(threadId, error)
+    throw error
+  }
 }
 
 /** The thread as it stands, unless the user has put it away. */

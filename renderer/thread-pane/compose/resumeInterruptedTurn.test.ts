@@ -1,0 +1,43 @@
+import { afterEach, expect, it } from 'vitest'
+import { useAppStore } from '../../state/app/store.ts'
+import { recordHostThreadCreation } from '../../state/threads/hostThreadCreation.ts'
+import { testProject } from '../../state/app/testStore.ts'
+import { launchProjectSubmission } from '../../threads/actions/launch/launchProjectSubmission.ts'
+import {
+  hostGone,
+  itemsOf,
+  startFakeHost,
+  startOwningHost,
+  stopFakeHosts,
+} from '../../threads/actions/testActions.ts'
+import { resumeInterruptedTurn } from './resumeInterruptedTurn.ts'
+
+afterEach(stopFakeHosts)
+
+it('brings a first message that found no host there under its own id, and takes its copy out of the draft', async () => {
+  const project = testProject('p1')
+  const prompt = 'Count the boats'
+  const segments = [{ kind: 'text' as const, content: prompt }]
+  useAppStore.setState({ projects: [project] })
+  startFakeHost()
+  startOwningHost({}, { sendThreadCommand: hostGone })
+  recordHostThreadCreation('new', { commandId: 'c1' })
+  const launch = {
+    threadId: 'new',
+    agentKind: 'codex',
+    config: { model: 'm1' },
+    presentationMode: 'gui',
+  } as const
+  await expect(launchProjectSubmission(project, { ...launch, prompt, segments })).rejects.toThrow(
+    'Host gone.',
+  )
+  useAppStore.getState().saveDraftContent('p1', { segments, attachments: [] })
+
+  const starts: object[] = []
+  startOwningHost({ startNewThread: (start: object) => starts.push(start) })
+  resumeInterruptedTurn('new', () => Promise.reject(new Error('Sent as another message.')))
+  await expect.poll(() => useAppStore.getState().draftContents.p1).toBeUndefined()
+  const messages = itemsOf('new').filter(({ type }) => type === 'user_message')
+  expect(starts).toMatchObject([{ prompt, userMessageItemId: messages[0]?.id }])
+  expect(messages).toHaveLength(1)
+})
