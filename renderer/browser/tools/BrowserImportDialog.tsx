@@ -150,12 +150,14 @@ async function runImport(request: ImportRequest): Promise<boolean> {
         count: protectedItemsSkipped,
       }),
     )
-  } else if (hasImported) {
+  }
+  if (hasImported) {
     if (errors.length > 0) toast.warning(t("Some of it couldn't be read."))
-  } else if (hasSkipped && errors.length === 0) {
+  } else if (protectedItemsSkipped === 0) {
     // Whatever isn't protected is skipped only when it is here already.
-    toast.info(t('There is nothing new to import.'))
-  } else toast.danger(t('Nothing could be imported.'))
+    if (hasSkipped && errors.length === 0) toast.info(t('There is nothing new to import.'))
+    else toast.danger(t('Nothing could be imported.'))
+  }
   return hasImported
 }
 
