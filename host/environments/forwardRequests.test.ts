@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { createServer, type RequestListener, type Server } from 'node:http'
+import { createServer, type IncomingHttpHeaders, type RequestListener, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, expect, it } from 'vitest'
 import { HEADERS } from '../../renderer/contracts/wire/names.ts'
@@ -44,8 +44,24 @@ it('lets the far machine steer no browser', async () => {
   for (const name of Object.keys(orders)) expect(answered.headers.get(name), name).toBeNull()
 })
 
-async function askThrough(headers: Record<string, string>, status = 200): Promise<Response> {
-  const farPort = await serve((_request, response) => response.writeHead(status, headers).end('hello'))
+it('keeps what opens doors here from the far machine', async () => {
+  const keys = { cookie: 'quorvane-forward-1=pass; other=program', [HEADERS.parentAuthorization]: 'Basic x' }
+  let told: IncomingHttpHeaders = {}
+  await askThrough({}, 200, keys, (headers) => (told = headers))
+  expect(told.authorization).toBe('Bearer theirs')
+  for (const name of Object.keys(keys)) expect(told[name], name).toBeUndefined()
+})
+
+async function askThrough(
+  headers: Record<string, string>,
+  status = 200,
+  sent: Record<string, string> = {},
+  onAsked: (headers: IncomingHttpHeaders) => void = () => undefined,
+): Promise<Response> {
+  const farPort = await serve((request, response) => {
+    onAsked(request.headers)
+    response.writeHead(status, headers).end('hello')
+  })
   const { answer } = forwardToEnvironments({
     environments: { portOf: () => farPort } as never,
     tickets: { ownerOf: () => 'session' } as never,
@@ -53,5 +69,5 @@ async function askThrough(headers: Record<string, string>, status = 200): Promis
   })
   const port = await serve((request, response) => void answer(request, response))
   const address = `http://127.0.0.1:${port}/api/environments/far/proxy/api/files/media`
-  return fetch(address, { redirect: 'manual' })
+  return fetch(address, { redirect: 'manual', headers: { authorization: 'Bearer theirs', ...sent } })
 }

@@ -59,6 +59,8 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
     url.searchParams.delete(socket)
     url.searchParams.delete(media)
     delete request.headers[HEADERS.parentAuthorization]
+    // Cookies know no ports: these belong to this host's forwarded ports, and to the user's other programs here.
+    delete request.headers.cookie
     // That host knows neither the page's origin nor this host's names, and need not let in other devices for this.
     delete request.headers.origin
     for (const header of PROXY_HEADERS) delete request.headers[header]
