@@ -35,3 +35,21 @@ journey(
     expect(await fateOf(app, killed)).toBe('arrived')
   },
 )
+
+journey(
+  'gives back the half-written answer to an agent that went with its host, and goes on with it',
+  { on: ['browser'], expectedErrors: [/Failed to load resource|WebSocket connection/] },
+  async (app) => {
+    const { page, press, world } = app
+    const prompt = 'Question me before you store the tides'
+    const thread = await world.addThread({ title: 'Tides', prompt, until: 'needs_reply' })
+    await app.openThread(thread)
+    await page.getByPlaceholder('Type your own answer').fill('Keep them in files')
+    await app.restartHost(undefined, 'SIGKILL')
+    await page.getByText('Quorvane ended before you answered.').waitFor()
+    await page.locator('[contenteditable=true]', { hasText: 'Keep them in files' }).waitFor()
+    await press(page.getByRole('button', { name: 'Send', exact: true }))
+    await page.locator('[data-user-message]', { hasText: 'Keep them in files' }).waitFor()
+    await world.waitForThread(thread, ({ interruptedTurn }) => interruptedTurn === undefined)
+  },
+)
