@@ -160,6 +160,22 @@ journey(
   },
 )
 
+journey(
+  'shows no thread that a page was starting when the phone threw it away, and offers its text',
+  { on: ['phone'], expectedErrors: [/ERR_|404/] },
+  async (app) => {
+    const { page, press } = app
+    await app.openDraft('bakery')
+    await page.route('**/api/threads/*/command', () => undefined)
+    await app.send('Paint the sign')
+    await page.locator('[data-user-message]', { hasText: 'Paint the sign' }).waitFor()
+    await app.reload()
+    await page.getByText('Paint the sign').first().waitFor({ state: 'detached' })
+    await press(page.getByRole('button', { name: 'Restore' }))
+    await expect.poll(() => editorOf(app).innerText()).toBe('Paint the sign')
+  },
+)
+
 journey('creates, pins and deletes a branch in the picker', { on: ['browser'] }, async (app) => {
   const { page, press, world } = app
   const { tides } = world.projects

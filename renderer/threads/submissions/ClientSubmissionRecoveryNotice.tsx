@@ -6,6 +6,7 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import type { DraftOwnerKind } from '../../state/app/env.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { shownPanes } from '../../state/view/viewPanes.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import { restoreDraftCandidates } from '../../drafts/experiment/restoreDraftCandidates.ts'
@@ -179,7 +180,10 @@ function failLost(submission: ClientSubmission): Promise<unknown> {
 
 /** The row that the launch has shown says that an agent is at work, in a thread that no host has. */
 function forgetLostLaunch({ id, content: { intent } }: ClientSubmission): void {
-  const { threads, deleteThread } = useAppStore.getState()
+  const { threads, view, deleteThread, openDraft } = useAppStore.getState()
   const row = threads.find((thread) => thread.id === id || thread.remoteId === id)
-  if (intent === 'launch' && row) deleteThread(row.id)
+  if (intent !== 'launch' || !row) return
+  deleteThread(row.id)
+  // Its text is offered there.
+  if (shownPanes(view).includes(row.id)) openDraft(row.projectId)
 }
