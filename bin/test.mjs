@@ -85,27 +85,31 @@ function describeTests({ name, assertionResults }, status) {
 }
 
 /** Alone, none of them keeps all cores busy: the host's tests wait for programs most of the time. */
-async function allButJourneys() {
+async function all() {
   // Nothing may be installed while others do so, or run.
   await ensureBrowser()
-  /** Shown in one piece, once all have ended. */
+  const areGood = []
+  /** Shown in one piece, where it is waited for. */
   const inBackground = (name, work) => {
     const log = join(LOGS, `${name}.log`)
-    return work(openSync(log, 'w')).then((isGood) => ({ isGood, log }))
+    const ended = work(openSync(log, 'w'))
+    return async () => {
+      areGood.push(await ended)
+      process.stdout.write(readFileSync(log))
+    }
   }
-  const others = [
-    inBackground('check', check),
-    inBackground('ui', (output) => tests('ui', output)),
-    // The journeys say themselves what doesn't build.
-    inBackground('prepare', (output) =>
-      runTool('tsx', ['e2e/harness/prepare.ts'], {}, output).then(() => true),
-    ),
-  ]
-  const areGood = [await tests('logic')]
-  for (const { isGood, log } of await Promise.all(others)) {
-    process.stdout.write(readFileSync(log))
-    areGood.push(isGood)
-  }
+  const checked = inBackground('check', check)
+  const components = inBackground('ui', (output) => tests('ui', output))
+  // The journeys say themselves what doesn't build.
+  const prepared = inBackground('prepare', (output) =>
+    runTool('tsx', ['e2e/harness/prepare.ts'], {}, output).then(() => true),
+  )
+  areGood.push(await tests('logic'))
+  await checked()
+  await prepared()
+  // The components' tests keep one core busy, and may go on beside them.
+  areGood.push(await tests('e2e'))
+  await components()
   return areGood.every(Boolean)
 }
 
@@ -123,8 +127,7 @@ if (kind && !kinds[kind]) {
   process.exit(1)
 }
 if (kind !== 'check') ensurePrograms()
-let good = true
-for (const runKind of kind ? [kinds[kind]] : [allButJourneys, kinds.e2e]) good = (await runKind()) && good
+const good = await (kind ? kinds[kind] : all)()
 for (const test of triedAgain) console.log(`\nTried again, then passed: ${test}`)
 for (const failure of failures) console.log(`\nFailed: ${failure}`)
 if (kind !== 'check') console.log(`\n${totals.passed} passed, ${totals.failed} failed`)
