@@ -104,7 +104,7 @@ it('stays up until a pressed control has had its click, and open whatever keyboa
 })
 
 it('leaves its click to a control that is pressed while the keyboard comes, and then the focus', () => {
-  const { focus, keyboardAt } = openComposer()
+  const { focus, keyboardAt, seen } = openComposer()
   const editor = document.querySelector('[contenteditable]')!
   const model = document.querySelector('button')!
   const clicked = vi.fn()
@@ -120,6 +120,15 @@ it('leaves its click to a control that is pressed while the keyboard comes, and 
   expect(clicked).toHaveBeenCalledOnce()
   vi.advanceTimersByTime(40)
   expect(document.activeElement).toBe(model)
+
+  // Its menu is still loading when the keyboard goes.
+  focus.dismissKeyboard()
+  editor.dispatchEvent(new PointerEvent('pointerdown', touch))
+  keyboardAt(300)
+  model.dispatchEvent(new PointerEvent('pointerdown', touch))
+  model.focus()
+  keyboardAt(0)
+  expect(seen.dismissals).toBe(0)
 
   // The click of the touch itself would hit what has come under the finger.
   focus.dismissKeyboard()

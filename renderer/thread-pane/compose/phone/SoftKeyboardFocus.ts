@@ -217,16 +217,20 @@ export class SoftKeyboardFocus {
   }
 
   #handleFocusOut(event: FocusEvent): void {
-    if (this.#probe && isPrimerBlurLeavingComposer(event, (element) => this.#isInComposer(element)))
+    // A menu of the control may still have to load when the keyboard goes: that must not fold the composer.
+    const wasControlPressed = performance.now() - this.#controlPressedAt < SAME_TOUCH_MS
+    const staysOwner = !event.relatedTarget && !wasControlPressed
+    if (this.#probe && isPrimerBlurLeavingComposer(event, (element) => this.#isInComposer(element))) {
+      this.#ownsKeyboard = staysOwner
       return this.#letGo()
+    }
     if (!this.#isInComposer(event.target) || this.#isInComposer(event.relatedTarget)) return
     if (this.#expectsFocusOut) {
       this.#expectsFocusOut = false
     } else if (this.#settling === undefined || event.relatedTarget) {
       // Also while settling: a control that takes the focus was pressed by the user. It stays where it is until it has
       // had its click: the dock would drop with its keyboard between the finger's two ends, and the click go past it.
-      const wasControlPressed = performance.now() - this.#controlPressedAt < SAME_TOUCH_MS
-      this.#ownsKeyboard = !event.relatedTarget && !wasControlPressed
+      this.#ownsKeyboard = staysOwner
       nextFrame(() => this.#isFocused && !this.#isInComposer(document.activeElement) && this.#letGo())
     } else {
       nextFrame(
