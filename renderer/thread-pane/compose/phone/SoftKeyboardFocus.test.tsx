@@ -103,6 +103,16 @@ it('stays up until a pressed control has had its click, and open whatever keyboa
   expect(seen.dismissals).toBe(1)
 })
 
+it('stays up for that click also while the keyboard is still rising', () => {
+  const { focus, seen, keyboardAt } = openComposer()
+  for (const height of [300, 0]) keyboardAt(height)
+  focus.focusComposer('touch')
+  document.querySelector('button')!.focus()
+  expect(seen).toMatchObject({ measuringKeyboard: true, liftOffset: 300 })
+  vi.advanceTimersByTime(40)
+  expect(seen).toMatchObject({ measuringKeyboard: false, liftOffset: 0 })
+})
+
 it('leaves its click to a control that is pressed while the keyboard comes, and then the focus', () => {
   const { focus, keyboardAt, seen } = openComposer()
   const editor = document.querySelector('[contenteditable]')!

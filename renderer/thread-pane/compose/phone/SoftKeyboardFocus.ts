@@ -222,21 +222,31 @@ export class SoftKeyboardFocus {
     const staysOwner = !event.relatedTarget && !wasControlPressed
     if (this.#probe && isPrimerBlurLeavingComposer(event, (element) => this.#isInComposer(element))) {
       this.#ownsKeyboard = staysOwner
-      return this.#letGo()
+      return this.#letGoAfterClick()
     }
     if (!this.#isInComposer(event.target) || this.#isInComposer(event.relatedTarget)) return
     if (this.#expectsFocusOut) {
       this.#expectsFocusOut = false
     } else if (this.#settling === undefined || event.relatedTarget) {
-      // Also while settling: a control that takes the focus was pressed by the user. It stays where it is until it has
-      // had its click: the dock would drop with its keyboard between the finger's two ends, and the click go past it.
+      // Also while settling: a control that takes the focus was pressed by the user.
       this.#ownsKeyboard = staysOwner
-      nextFrame(() => this.#isFocused && !this.#isInComposer(document.activeElement) && this.#letGo())
+      this.#letGoAfterClick()
     } else {
       nextFrame(
         () => this.#isFocused && !this.#isInComposer(document.activeElement) && focusAtEnd(this.#input),
       )
     }
+  }
+
+  /**
+   * A control that was pressed stays where it is until it has had its click: the dock would drop with its keyboard between
+   * the finger's two ends, and the click go past it.
+   */
+  #letGoAfterClick(): void {
+    nextFrame(() => {
+      const focused = document.activeElement
+      if (this.#isFocused && !isKeyboardPrimer(focused) && !this.#isInComposer(focused)) this.#letGo()
+    })
   }
 
   #settle(): void {
