@@ -186,6 +186,12 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
   async function open(): Promise<ThreadName> {
     const thread = anyThread()
     await app.openThread(thread)
+    // The last thread's pane stays in the page. What is found in it now never comes into sight.
+    await page
+      .getByRole('heading', { name: thread.title, exact: true })
+      .filter({ visible: true })
+      .first()
+      .waitFor()
     await composer.waitFor()
     return thread
   }

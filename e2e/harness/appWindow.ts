@@ -80,16 +80,8 @@ export function appWindow(page: Page, setting: Setting) {
       }),
 
     /** From the list of threads, which must be in sight. */
-    async openThread({ title }: { title: string }) {
-      await press(page.getByText(title, { exact: true }).filter({ visible: true }).first())
-      // Where there is room, the last thread's pane stays in the page. What is found in it now never comes into sight.
-      if (setting !== 'phone')
-        await page
-          .getByRole('heading', { name: title, exact: true })
-          .filter({ visible: true })
-          .first()
-          .waitFor()
-    },
+    openThread: ({ title }: { title: string }) =>
+      press(page.getByText(title, { exact: true }).filter({ visible: true }).first()),
 
     /** The new-thread view of a project, from the list of projects, which must be in sight. */
     async openDraft(projectName: string) {
