@@ -9,8 +9,8 @@ import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 
 /*
- * The values of servers' variables, headers and secret arguments. They stand in the store for secrets, and the lists hold masks in their
- * place. While that store is locked, a mask stays one: its value is still there, and nobody can tell it.
+ * The values of servers' variables, headers and secret arguments. They stand in the store for secrets, and the lists hold
+ * masks in their place. While that store is locked, a mask stays one: its value is still there, and nobody can tell it.
  */
 
 type Server = Pick<McpServerConfig, 'id' | 'transport'>
