@@ -176,6 +176,20 @@ journey(
   },
 )
 
+journey(
+  'gives back the text of a new thread that its host failed to store',
+  { on: ['browser'], expectedErrors: [/500|404/] },
+  async (app) => {
+    const { page, press } = app
+    await app.openDraft('bakery')
+    await page.route('**/api/threads/*/command', (route) => route.fulfill({ status: 500, body: '{}' }))
+    await app.send('Paint the sign')
+    await press(page.getByRole('button', { name: 'Restore' }))
+    await expect.poll(() => editorOf(app).innerText()).toBe('Paint the sign')
+    expect(await page.getByText('Paint the sign').count()).toBe(1)
+  },
+)
+
 journey('creates, pins and deletes a branch in the picker', { on: ['browser'] }, async (app) => {
   const { page, press, world } = app
   const { tides } = world.projects

@@ -52,6 +52,11 @@ test.each<[string, TestHandler, Partial<RemoteRequestError>]>([
     () => ({ status: 500, json: { error: { code: 'internal', message: 'It broke.' } } }),
     { status: 500, code: 'internal', requestMayHaveCommitted: true },
   ],
+  [
+    'too much for the disk of the host',
+    () => ({ status: 507, json: { error: { code: 'ENOSPC', message: 'It is full.' } } }),
+    { status: 507, requestMayHaveCommitted: false },
+  ],
   ['never answered', never, { status: 0, code: 'timeout', requestMayHaveCommitted: true }],
   ['stalled in its body', endless, { status: 0, code: 'timeout', requestMayHaveCommitted: true }],
   [

@@ -80,11 +80,12 @@ export function attachRequestFailureEvidence(
 
 /**
  * Whether a failure after sending leaves it open what the host did. A 4xx answer is a refusal; time-outs, lost
- * connections, gateway errors and successes with an unreadable body are not.
+ * connections, gateway errors and successes with an unreadable body are not. A host without room (507) has stored
+ * nothing.
  */
 export function leavesOutcomeOpen({ status, code, requestMayHaveCommitted }: RemoteRequestError): boolean {
   if (requestMayHaveCommitted !== undefined) return requestMayHaveCommitted
-  if (code === 'command_failed' || status === 501) return false
+  if (code === 'command_failed' || status === 501 || status === 507) return false
   const refused = status >= 400 && status < 500
   return !refused || status === 408 || status === 499
 }

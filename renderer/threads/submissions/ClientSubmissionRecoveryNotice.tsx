@@ -6,6 +6,7 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import type { DraftOwnerKind } from '../../state/app/env.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { getThread } from '../../state/selectors/records.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
@@ -24,7 +25,12 @@ import {
   submissionMatchesDraftContent,
   submissionScope,
 } from './submissionRecord.ts'
-import { deleteClientSubmission, listOpenClientSubmissions, setClientSubmissionState } from './submissions.ts'
+import {
+  deleteClientSubmission,
+  listOpenClientSubmissions,
+  readClientSubmission,
+  setClientSubmissionState,
+} from './submissions.ts'
 
 type Props = {
   kind: DraftOwnerKind
@@ -44,7 +50,8 @@ export function ClientSubmissionRecoveryNotice(props: Props) {
 function OpenSubmission(props: Props) {
   const record = useOpenSubmission(props.kind, props.ownerId)
   const isAsking = useAskingHost(record)
-  if (!record || isAsking) return null
+  // A launch's text is offered with its project's draft.
+  if (!record || isAsking || (props.kind === 'thread' && record.content.intent === 'launch')) return null
   return <Notice key={[record.id, record.revision, record.fingerprint].join()} record={record} {...props} />
 }
 
@@ -130,10 +137,19 @@ async function findOpenSubmission(
         (one) => one.state !== 'staged' && !isLive(one) && isWanted(one),
       )
     ).at(-1)
-  if (kind === 'thread') return find(() => true)
+  if (kind === 'thread') return (await find(() => true)) ?? findOwnLaunch(ownerId, isLive)
   // A launch that hasn't gone out has left its draft where it was.
   const hasTakenDraft = (one: ClientSubmission) => !isLocalCheckpoint(one) && one.state !== 'prepared'
   return (await find(hasTakenDraft)) ?? find(isLocalCheckpoint)
+}
+
+/** The launch that has shown this thread, as long as nobody knows whether a host has it. */
+async function findOwnLaunch(
+  threadId: string,
+  isLive: (record: ClientSubmission) => boolean,
+): Promise<ClientSubmission | undefined> {
+  const record = await readClientSubmission(getThread(threadId)?.remoteId ?? threadId)
+  return record && mayHaveReachedHost(record) && !isLive(record) ? record : undefined
 }
 
 /** While its host is away, nobody can tell. */
