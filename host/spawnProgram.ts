@@ -1,7 +1,15 @@
 import type { spawn, SpawnOptions } from 'node:child_process'
 import crossSpawn from 'cross-spawn'
+import { HostError } from './http/hostError.ts'
 import { programPath } from './programPath.ts'
 
 /** `spawn` for programs that the user installed. On Windows those of npm are `.cmd` files, which Node refuses to start. */
-export const spawnProgram = ((command: string, args: readonly string[], options: SpawnOptions = {}) =>
-  crossSpawn(programPath(command, { env: options.env }), args, options)) as unknown as typeof spawn
+export const spawnProgram = ((command: string, args: readonly string[], options: SpawnOptions = {}) => {
+  const child = crossSpawn(programPath(command, { env: options.env }), args, options)
+  // With no file left to open, Node hands out a process without its streams, and says why only later.
+  if (child.stdout === undefined) {
+    child.once('error', () => undefined)
+    throw new HostError(500, 'too_many_files', 'This machine has too many files open to start a program.')
+  }
+  return child
+}) as unknown as typeof spawn

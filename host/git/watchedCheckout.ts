@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { isSameData } from '../../renderer/contracts/helpers/isSameData.ts'
 import type { GitStatusEntry } from '../../renderer/contracts/records/git/gitStatus.ts'
 import type { HostLog } from '../hostContext.ts'
 import type { GitTarget } from './gitWatches.ts'
@@ -9,6 +10,8 @@ import { watchCheckout, type CheckoutChange, type CheckoutWatch } from './watchC
 const QUIET_MS = 250
 /** A look before the watch sees everything may be followed by another, so its own first one waits a little for that. */
 const FIRST_LOOK_MS = 1_500
+/** Where changes may be missed: systems watch only so many folders, and editors take their part. */
+const LOOK_ANYWAY_MS = 10_000
 /** Folders of other machines, and those inside WSL, tell a watch nothing. */
 const IS_ELSEWHERE = /^\\\\/
 
@@ -34,6 +37,7 @@ export class WatchedCheckout {
   readonly #watch: Promise<CheckoutWatch | undefined>
   readonly #changes = new Set<CheckoutChange>()
   #timer: NodeJS.Timeout | undefined
+  #nextLook: NodeJS.Timeout | undefined
   /** As if it were, until the first look is due. */
   #isReading = true
   #isClosed = false
@@ -45,6 +49,7 @@ export class WatchedCheckout {
     const fail = (sentence: string) => {
       this.answers = undefined
       options.log('git', sentence)
+      this.#lookAnyway()
     }
     if (!IS_ELSEWHERE.test(folder)) this.answers = new HeldAnswers()
     this.#watch = watchCheckout(folder, {
@@ -73,6 +78,7 @@ export class WatchedCheckout {
   async close(): Promise<void> {
     this.#isClosed = true
     clearTimeout(this.#timer)
+    clearTimeout(this.#nextLook)
     await (await this.#watch)?.close()
   }
 
@@ -92,6 +98,12 @@ export class WatchedCheckout {
     }, delay)
   }
 
+  #lookAnyway(tookMs = 0): void {
+    clearTimeout(this.#nextLook)
+    if (this.answers || this.#isClosed) return
+    this.#nextLook = setTimeout(() => this.#schedule(0), Math.max(LOOK_ANYWAY_MS, 20 * tookMs))
+  }
+
   async #read(): Promise<void> {
     const changes = new Set(this.#changes)
     this.#changes.clear()
@@ -99,9 +111,11 @@ export class WatchedCheckout {
     const began = performance.now()
     try {
       const status = await this.#options.readStatus(this.target.folder)
+      if (changes.size === 0 && !isSameData(status, this.status)) changes.add('files').add('git')
       if (!this.#isClosed) await this.#options.tell({ status, changes })
     } finally {
       this.#isReading = false
+      this.#lookAnyway(performance.now() - began)
       // In a large repository that never rests, git would else run all the time.
       if (this.#changes.size > 0) this.#schedule(Math.max(QUIET_MS, 3 * (performance.now() - began)))
     }
