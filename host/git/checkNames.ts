@@ -20,7 +20,8 @@ export function checkRemote(name: string): string {
 /** An address that git reaches by itself: over the network, or a folder of this machine. */
 export function checkRemoteUrl(url: string): string {
   const [, scheme, host = ''] = /^([a-z][a-z\d+.-]*):\/\/(?:[^/@]*@)?([^/]*)/i.exec(url) ?? []
-  const isKnown = scheme === undefined || /^(https?|ssh|git|file)$/i.test(scheme)
+  // Without a scheme it is a path or user@host:path, but not a whole command with an address in it.
+  const isKnown = scheme ? /^(https?|ssh|git|file)$/i.test(scheme) : !/^[^/]*\s[^/]*:\/\//.test(url)
   // `name::rest` starts a helper program; with `ext` that is any command.
   const startsHelper = /^[^/]*::/.test(url)
   // ssh would take such a host for an option.

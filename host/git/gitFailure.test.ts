@@ -33,6 +33,19 @@ ${declined('pre-receive hook declined')}`,
 fatal: unable to access 'https://github.com/team/shop.git/': The requested URL returned error: 403`,
     'The remote refused this: Permission to team/shop.git denied to robin.',
   ],
+  [
+    `ssh: Could not resolve hostname github.com: Name or service not known\r
+fatal: Could not read from remote repository.
+
+Please make sure you have the correct access rights
+and the repository exists.`,
+    'Could not resolve hostname github.com: Name or service not known',
+  ],
+  [
+    `ERROR: Repository not found.
+fatal: Could not read from remote repository.`,
+    'Repository not found.',
+  ],
 ])('tells why a remote refused: %#', (errors, sentence) => {
   const failure = new GitFailure(['push'], { exitCode: 1, output: Buffer.alloc(0), errors })
   expect(failure.sentence.trim()).toBe(sentence)

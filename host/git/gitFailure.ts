@@ -52,7 +52,7 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
   ],
   [
     /Please tell me who you are/,
-    'Git doesn\'t know your name yet. Run git config --global user.name "Your Name" and git config --global user.email "you@example.com" on this machine, then try again.',
+    'Git doesn\'t know your name yet. Run git config --global user.name "Your Name", the same with user.email, then try again.',
   ],
 ]
 
@@ -76,6 +76,9 @@ function mainSentence(printed: string): string | undefined {
   const lines = printed
     .split('\n')
     .filter((line) => line.trim() !== '' && !/^(hint|remote|warning|To |From )/.test(line))
+  // Over SSH git only knows that it got nothing. The reason is ssh's own line, or one from the forge.
+  const ofSsh = /could not read from remote/i.test(printed) && /^(ssh|ERROR): +(.*\S)/m.exec(printed)?.[2]
+  if (ofSsh) return ofSsh[0]!.toUpperCase() + ofSsh.slice(1)
   const at = lines.findIndex((candidate) => /^(fatal|error|CONFLICT| ! )/.test(candidate))
   const sentence = lines
     .at(at)
