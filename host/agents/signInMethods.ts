@@ -13,6 +13,10 @@ export function describeSignIn(
 ): Pick<AgentStatus, 'authMethods' | 'loginCommand' | 'loginCommandDisplay'> {
   const name = programName(command)
   const authMethods = (methods ?? [])
+    // It shows a code in a conversation, and a sign-in has none.
+    .filter(({ id }) => !id.endsWith('device-code'))
+    // The first is what "Sign in" does. This one only reads a key from the agent's environment, where few have one.
+    .toSorted((one, other) => Number(readsKey(one)) - Number(readsKey(other)))
     .map((method) => toAuthMethod(method, name))
     // An adapter has to find the user's program in a terminal too.
     .map((method) => (method.type === 'terminal' ? { ...method, env: { ...env, ...method.env } } : method))
@@ -30,6 +34,8 @@ export function describeSignIn(
     loginCommandDisplay: [name, ...args].map(quoted).join(' '),
   }
 }
+
+const readsKey = ({ _meta }: AcpAuthMethod) => _meta?.['api-key'] !== undefined
 
 /** Agents that were built before the protocol had terminal methods tell them beside it, in one of two ways. */
 function toAuthMethod({ _meta, ...method }: AcpAuthMethod, ownName: string): AuthMethod {

@@ -1,5 +1,5 @@
 import { RefreshCw, TriangleAlert } from 'lucide-react'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { resolveAgentStatusForPresentation } from '../../agents/presentationStatus.ts'
 import { chooseSignInWay, signInAgent, type SignInWay } from '../../agents/runs/signInAgent.ts'
 import { refreshAgentStatusOn } from '../../agents/statuses/detectAgents.ts'
@@ -32,11 +32,15 @@ export function AgentSignInNotice(props: Props) {
   })
   const [pending, setPending] = useState<'login' | 'refresh'>()
 
+  // Nobody hears of a sign-in that was left in the browser. Checking again ends the wait for it.
+  const newest = useRef(0)
   function run(operation: 'login' | 'refresh', work: () => Promise<void>): void {
+    const own = (newest.current += 1)
+    const isNewest = () => own === newest.current
     setPending(operation)
     work()
-      .catch(showFailure)
-      .finally(() => setPending(undefined))
+      .catch((error: unknown) => isNewest() && showFailure(error))
+      .finally(() => isNewest() && setPending(undefined))
   }
 
   const title = t('Not signed in')
@@ -72,7 +76,6 @@ export function AgentSignInNotice(props: Props) {
             )}
             <ThreadDockIconButton
               label={t('Check {label} again', { label })}
-              isDisabled={pending !== undefined}
               isPending={pending === 'refresh'}
               onPress={() => run('refresh', () => checkAgain(props))}
             >
