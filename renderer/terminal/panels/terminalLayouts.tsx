@@ -37,7 +37,7 @@ export function TerminalSidebarLayout(props: TerminalLayoutProps) {
     commit(wanted)
   }
   return (
-    <div className="flex size-full">
+    <div className="flex size-full" data-keep-clear-of-toasts>
       <div className="flex shrink-0 flex-col" style={{ width }}>
         <ScopeHeader label={props.activeScopeLabel} />
         <TerminalTabList isVertical {...props} />
