@@ -55,6 +55,7 @@ journey(
     await page.getByText('Paused').waitFor()
     await press(page.getByRole('button', { name: 'Resume' }))
     await page.getByRole('button', { name: 'Show in folder' }).waitFor()
+    await page.getByText('Saved flour prices.bin.').waitFor()
     expect(statSync(`${world.home}/Downloads/flour prices.bin`).size).toBe(SIZE)
 
     // The press on Enter is good for one of the two.

@@ -72,9 +72,11 @@ export function applyBrowserEvent(event: BrowserEvent): void {
       return useBrowserFindStore.getState().applyResult(event.result)
     case 'download-updated': {
       const { downloads, upsertDownload } = useBrowserDownloadsStore.getState()
-      const isNew = !downloads.some(({ id }) => id === event.download.id)
+      const before = downloads.find(({ id }) => id === event.download.id)
       upsertDownload(event.download)
-      if (isNew && event.download.state === 'paused' && isMainWindow()) tellOfOfferedFile(event.download)
+      if (!isMainWindow()) return
+      if (!before && event.download.state === 'paused') tellOfOfferedFile(event.download)
+      if (before?.state === 'progressing') tellOfEnd(event.download)
       return
     }
     case 'download-removed':
@@ -96,6 +98,22 @@ export function applyBrowserEvent(event: BrowserEvent): void {
   }
 }
 
+const showDownloads = () => ({
+  children: t('Downloads'),
+  onPress: () => ignoreFailure(callHost('browserOpenInternalPage', { page: 'downloads' })),
+})
+
+/** Their page shows it as well, but hardly anybody has that open. */
+function tellOfEnd({ filename, state }: BrowserDownload): void {
+  if (state === 'completed')
+    toast.success(t('Saved {name}.', { name: filename }), { actionProps: showDownloads() })
+  if (state === 'interrupted')
+    toast.danger(t("The file couldn't be downloaded"), {
+      description: filename,
+      actionProps: showDownloads(),
+    })
+}
+
 let offer: string | undefined
 
 /** Nobody pressed for it, or not for so many. One note is enough for a page that hands out several. */
@@ -104,10 +122,7 @@ function tellOfOfferedFile({ filename }: BrowserDownload): void {
   offer = toast.warning(t('A page wants to save a file'), {
     description: filename,
     timeout: 15_000,
-    actionProps: {
-      children: t('Downloads'),
-      onPress: () => ignoreFailure(callHost('browserOpenInternalPage', { page: 'downloads' })),
-    },
+    actionProps: showDownloads(),
   })
 }
 
