@@ -1,5 +1,4 @@
 import { i18n } from '../../../frame/text/i18n.ts'
-import { translateKnownMessage } from '../../../frame/text/knownMessages.ts'
 import type { Schedule, ScheduleRun } from '../../../contracts/records/automation/schedule.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
@@ -11,6 +10,7 @@ import { isAtWork, isRunLive, isScheduleLive } from '../liveness.ts'
 import { formatDateTime } from '../localTime.ts'
 import type { ScheduleHostKey } from '../scheduleHost.ts'
 import { RunStatusIcon, SCHEDULE_RUN_STATUS_LABELS } from './RunStatusIcon.tsx'
+import { RunSummary } from './runSummary.tsx'
 import { useRunThread, useScheduleRuns } from './useScheduleRuns.ts'
 
 const NEEDS_USER = msg('The run needs your input.')
@@ -96,10 +96,11 @@ export function ScheduleRunDialog({ hostKey, opened, listed, schedule, onRetry, 
           )}
         </div>
         <FormError text={run.error} />
-        <p className="wrap-anywhere whitespace-pre-wrap select-text">
-          {translateKnownMessage(result?.summary || run.summary || '') ||
-            (isAtWork(status) ? t('The run is still going.') : t('No summary'))}
-        </p>
+        <RunSummary
+          text={
+            result?.summary || run.summary || t(isAtWork(status) ? 'The run is still going.' : 'No summary')
+          }
+        />
         {result && result.changedFiles.length > 0 && (
           <section className="flex flex-col gap-1">
             <h3 className="text-xs font-medium text-muted">{t('Changed files')}</h3>

@@ -11,6 +11,7 @@ import { isScheduleLive } from '../liveness.ts'
 import { formatDateTime } from '../localTime.ts'
 import type { ScheduleHostKey } from '../scheduleHost.ts'
 import { RunStatusIcon, SCHEDULE_RUN_STATUS_LABELS } from './RunStatusIcon.tsx'
+import { summaryLine } from './runSummary.tsx'
 import { useRunThread, useScheduleRuns } from './useScheduleRuns.ts'
 
 type Props = { hostKey: ScheduleHostKey; schedule: Schedule; onViewRun: (run: ScheduleRun) => void }
@@ -74,9 +75,7 @@ function ScheduleRunHistoryRow({ hostKey, run, onViewRun }: Omit<Props, 'schedul
       {run.error && (
         <span className="line-clamp-2 wrap-anywhere text-danger">{translateKnownMessage(run.error)}</span>
       )}
-      {summary && (
-        <span className="line-clamp-2 wrap-anywhere text-muted">{translateKnownMessage(summary)}</span>
-      )}
+      {summary && <span className="line-clamp-2 wrap-anywhere text-muted">{summaryLine(summary)}</span>}
     </button>
   )
 }

@@ -2,11 +2,13 @@ import { Archive, ArchiveRestore, CircleStop, Mail, MailOpen } from 'lucide-reac
 import { useState } from 'react'
 import type { ScheduleRun } from '../../../contracts/records/automation/schedule.ts'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
+import { translateKnownMessage } from '../../../frame/text/knownMessages.ts'
 import { msg, t } from '../../../frame/text/t.ts'
 import type { ScheduleCommands } from '../createScheduleCommands.ts'
 import { isAtWork, isRunLive } from '../liveness.ts'
 import { formatDateTime } from '../localTime.ts'
 import { RunStatusIcon, SCHEDULE_RUN_STATUS_LABELS } from './RunStatusIcon.tsx'
+import { summaryLine } from './runSummary.tsx'
 
 const SEVERITIES = {
   error: { label: SCHEDULE_RUN_STATUS_LABELS.failed, color: 'text-danger' },
@@ -55,7 +57,7 @@ export function ScheduleRunInboxRow({ run, name, commands, onOpen }: Props) {
             </span>
           </span>
           <span className={`line-clamp-2 text-xs wrap-anywhere ${run.error ? 'text-danger' : ''}`}>
-            {runDisplayText(run) ?? t('No summary')}
+            {runDisplayText(run) || t('No summary')}
           </span>
           <span className="flex flex-wrap items-center gap-x-1.5 text-xs text-muted">
             {isAtWork(status) && (
@@ -103,5 +105,8 @@ export function ScheduleRunInboxRow({ run, name, commands, onOpen }: Props) {
   )
 }
 
-const runDisplayText = ({ error, result, summary }: ScheduleRun) =>
-  error || result?.summary || summary || undefined
+function runDisplayText({ error, result, summary }: ScheduleRun): string | undefined {
+  if (error) return translateKnownMessage(error)
+  const said = result?.summary || summary
+  return said && summaryLine(said)
+}
