@@ -136,6 +136,11 @@ it('stays above a composer, also when that grows', async () => {
   // A page over it, such as the settings.
   composer.parentElement!.setAttribute('data-covered', 'true')
   await expect.poll(gap).toBeLessThan(0)
+  composer.parentElement!.removeAttribute('data-covered')
+  await expect.poll(gap).toBe(8)
+  // A dialog before it.
+  composer.parentElement!.inert = true
+  await expect.poll(gap).toBeLessThan(0)
 })
 
 const sheet = (
