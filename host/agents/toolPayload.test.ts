@@ -97,3 +97,15 @@ it('keeps what a command printed as errors', () => {
   expect(commandOutput({ rawOutput: { stdout: 'one', stderr: 'two' } })).toBe('one\ntwo')
   expect(commandOutput({ rawOutput: { stdout: '', stderr: 'two' } })).toBe('two')
 })
+
+it("shows a review's verdict without the ids that its reviewer was given", () => {
+  const rawInput = { reviewId: '1c7e', targetItemId: 'call_1', action: { command: 'ls' } }
+  const content = [text('Status: Denied\nAction: exec ls')]
+  const payload = toolPayload('tool_call', { kind: 'think', status: 'failed', rawInput, content })
+  expect(payload).toEqual({
+    name: 'think',
+    kind: 'think',
+    status: 'error',
+    result: 'Status: Denied\nAction: exec ls',
+  })
+})

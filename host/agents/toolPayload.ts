@@ -64,6 +64,8 @@ export function toolPayload(type: ToolItemType, call: ToolCallState): RuntimePay
   // What the call answers is for the model, about files to edit.
   if (call.workflow) return defined({ ...common, args: call.rawInput, workflow: call.workflow })
   const result = type === 'mcp_tool_call' ? (call.rawOutput ?? shownResult(call)) : shownResult(call)
+  // A command's automatic review. Its result names the command, too; its input is for the reviewer, and mostly ids.
+  if (isReview(call)) return defined({ ...common, result })
   const payload = defined({ ...common, args: call.rawInput, result })
   if (type === 'web_search') return defined({ ...payload, query: valueAtPath(call.rawInput, ['query']) })
   if (!isSubAgentCall(call)) return payload
@@ -74,6 +76,9 @@ export function toolPayload(type: ToolItemType, call: ToolCallState): RuntimePay
 export function isSubAgentCall({ rawInput }: ToolCallState): boolean {
   return ['subagent_type', 'agent_type'].some((name) => typeof valueAtPath(rawInput, [name]) === 'string')
 }
+
+const isReview = ({ rawInput }: ToolCallState) =>
+  ['reviewId', 'targetItemId'].every((name) => typeof valueAtPath(rawInput, [name]) === 'string')
 
 const subAgentWords = {
   pending: 'running',

@@ -45,7 +45,7 @@ export function GoalDock({ threadId, state, placement, showPlacementToggle, onDi
             <span className="flex max-w-1/2 shrink-0 gap-1 text-muted tabular-nums">
               {figures && <span className="truncate @max-lg/pane:hidden">{figures}</span>}
               {figures && elapsed && <span className="@max-lg/pane:hidden">·</span>}
-              {elapsed && <span className="min-w-[7ch] shrink-0">{elapsed}</span>}
+              {elapsed && <span className="shrink-0 @lg/pane:min-w-[7ch]">{elapsed}</span>}
             </span>
           )}
           <span className="h-3 w-px shrink-0 self-center bg-border" />
