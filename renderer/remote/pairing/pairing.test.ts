@@ -31,6 +31,7 @@ describe('a pairing link', () => {
     'desk.local:4100/#token=a-b_c',
     '  http://desk.local:4100/#to\nken=a-b_c. ',
     '<http://desk.local:4100/#token=a-b_c>',
+    'Open this on your phone: http://desk.local:4100/#token=a-b_c',
   ])('is taken as it was copied: %s', (text) => {
     expect(parsePairingLink(text)).toMatchObject({ token: 'a-b_c', url: { host: 'desk.local:4100' } })
     expect(splitPairingToken(text)).toEqual({ credential: 'a-b_c' })

@@ -67,9 +67,12 @@ export function isConsumedPairingFingerprint(fingerprint: string, consumed: Read
   return fingerprint !== '' && consumed.has(fingerprint)
 }
 
-/** As it was copied out of a message or a terminal: broken over two lines, in brackets, at the end of a sentence. */
+/** As it was copied out of a message or a terminal: broken over two lines, in brackets, with words before it. */
 function readLink(text: string): URL | undefined {
-  const link = text.replace(/\s+/g, '').replace(/^[<("'“„«]+|[>)"'”“».,;:!?]+$/g, '')
+  const link = text
+    .replace(/\s+/g, '')
+    .replace(/^[^#]*?(?=https?:\/\/)/i, '')
+    .replace(/^[<("'“„«]+|[>)"'”“».,;:!?]+$/g, '')
   return link.includes('#') ? parseAddress(link) : undefined
 }
 
