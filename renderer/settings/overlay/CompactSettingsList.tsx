@@ -133,9 +133,9 @@ export function SettingsMoreRow({ icon, label, hint, disabled = false, ...press 
       {...press}
     >
       <span className="m-more-row__icon text-muted *:size-4">{icon}</span>
-      <span className="m-more-row__body flex min-w-0 flex-1 flex-col">
-        <span className="truncate text-base font-medium">{label}</span>
-        {hint && <span className="truncate text-xs font-normal text-muted">{hint}</span>}
+      <span className="m-more-row__body flex min-w-0 flex-1 flex-col wrap-anywhere whitespace-normal">
+        <span className="text-base font-medium">{label}</span>
+        {hint && <span className="text-xs font-normal text-muted">{hint}</span>}
       </span>
       <ChevronRight aria-hidden className="text-muted" />
     </Button>

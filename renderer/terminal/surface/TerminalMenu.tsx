@@ -38,7 +38,7 @@ export function TerminalMenu({ widget, readOnly, children }: Props) {
     },
   ]
   return (
-    <ContextMenuTrigger items={items} onAction={handleAction}>
+    <ContextMenuTrigger items={items} sheetLabel={t('Terminal')} onAction={handleAction}>
       {children}
     </ContextMenuTrigger>
   )

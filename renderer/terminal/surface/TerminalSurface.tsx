@@ -18,6 +18,7 @@ import { loadGpuRenderer } from './loadGpuRenderer.ts'
 import { readTerminalTheme } from './readTerminalTheme.ts'
 import { followTappedLinks } from './followTappedLink.ts'
 import { scrollByTouch } from './scrollByTouch.ts'
+import { selectByTouch } from './selectByTouch.ts'
 import { useHostRight } from '../../projects/machines/useHostRight.ts'
 import { pairedTerminalOwner } from '../feed/watchRoutedTerminal.ts'
 import { TerminalFindBar } from './TerminalFindBar.tsx'
@@ -83,8 +84,11 @@ export function TerminalSurface({
     if (enabled) terminal?.fitter.refit()
   }, [terminal, enabled])
   useEffect(() => {
-    const listen = touchScrollEnabled ? scrollByTouch : followTappedLinks
-    return terminal && listen(pane.current!, terminal.widget)
+    if (!terminal) return undefined
+    // What it takes for itself, the other one doesn't see.
+    const listeners = [selectByTouch, touchScrollEnabled ? scrollByTouch : followTappedLinks]
+    const ends = listeners.map((listen) => listen(pane.current!, terminal.widget))
+    return () => ends.forEach((end) => end())
   }, [terminal, touchScrollEnabled])
 
   function closeFind() {

@@ -38,18 +38,18 @@ export function ScheduleRunInboxRow({ run, name, commands, onOpen }: Props) {
   return (
     <div
       role="listitem"
-      className={`flex items-center pr-2 ${isUnread ? 'bg-overlay/60 dark:bg-accent/5' : ''}`}
+      className={`flex flex-wrap items-center justify-end pr-2 ${isUnread ? 'bg-overlay/60 dark:bg-accent/5' : ''}`}
     >
       <button
         type="button"
         disabled={isBusy}
-        className="flex min-w-0 flex-1 gap-2.5 rounded-md px-3 py-2.5 text-start -outline-offset-2 outline-focus focus-visible:outline-2"
+        className="flex min-w-0 flex-1 basis-48 gap-2.5 rounded-md px-3 py-2.5 text-start -outline-offset-2 outline-focus focus-visible:outline-2"
         onClick={() => onOpen(run)}
       >
         <span aria-hidden className={`mt-1.5 size-2 shrink-0 rounded-full ${isUnread ? 'bg-accent' : ''}`} />
         <span className="flex min-w-0 flex-col gap-0.5">
-          <span className="flex items-center gap-2">
-            <span className={`truncate text-sm ${isUnread ? 'font-semibold' : ''}`}>{name}</span>
+          <span className="flex flex-wrap items-center gap-x-2">
+            <span className={`max-w-full truncate text-sm ${isUnread ? 'font-semibold' : ''}`}>{name}</span>
             <span
               className={`shrink-0 rounded-full border border-current/35 px-1.5 text-2xs font-medium ${severity.color}`}
             >

@@ -10,11 +10,14 @@ import {
 import { ContextMenu } from './ContextMenu.tsx'
 import type { ContextMenuEntry, MenuPosition } from './contextMenuEntry.ts'
 import { closeAllContextMenus } from './openMenus.ts'
+import { ResponsiveContextMenu } from './ResponsiveContextMenu.tsx'
 
 export interface ContextMenuTriggerProps {
   items: readonly ContextMenuEntry[]
   /** Also told where the menu opened, and on which element. */
   onAction: (id: string, position: MenuPosition, target: HTMLElement | undefined) => void
+  /** The title of the sheet that phones show in the menu's place. Without one, the menu opens there too. */
+  sheetLabel?: string
   children: ReactNode
 }
 
@@ -26,8 +29,14 @@ interface Opening {
 type WithContextMenu = ReactElement<{ onContextMenu?: (event: MouseEvent) => void }>
 
 /** Opens a menu at the pointer when its content is right-clicked. */
-export function ContextMenuTrigger({ items, onAction, children }: ContextMenuTriggerProps) {
+export function ContextMenuTrigger({ items, onAction, sheetLabel, children }: ContextMenuTriggerProps) {
   const [opening, setOpening] = useState<Opening>()
+  const menu = {
+    position: opening?.position,
+    items,
+    onAction: (id: string) => opening && onAction(id, opening.position, opening.target),
+    onClose: () => setOpening(undefined),
+  }
 
   const open = (event: MouseEvent) => {
     // A trigger inside this one, or the content itself, has already answered.
@@ -51,12 +60,11 @@ export function ContextMenuTrigger({ items, onAction, children }: ContextMenuTri
       ) : (
         <div onContextMenu={open}>{children}</div>
       )}
-      <ContextMenu
-        position={opening?.position}
-        items={items}
-        onAction={(id) => opening && onAction(id, opening.position, opening.target)}
-        onClose={() => setOpening(undefined)}
-      />
+      {sheetLabel === undefined ? (
+        <ContextMenu {...menu} />
+      ) : (
+        <ResponsiveContextMenu label={sheetLabel} {...menu} />
+      )}
     </>
   )
 }

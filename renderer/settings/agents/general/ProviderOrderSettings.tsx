@@ -160,7 +160,7 @@ function ProviderOrderRow({ agent: { kind, label, icon }, index, versionText, on
   return (
     <li
       ref={ref}
-      className={`flex min-h-toolbar items-center gap-2 rounded-md text-sm ${isDragging ? 'opacity-40' : ''}`}
+      className={`flex min-h-toolbar flex-wrap items-center justify-end gap-x-2 rounded-md text-sm ${isDragging ? 'opacity-40' : ''}`}
     >
       <button
         ref={handleRef}

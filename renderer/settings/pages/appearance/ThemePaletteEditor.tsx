@@ -20,7 +20,7 @@ export function ThemePaletteEditor({
 }) {
   return (
     <>
-      <div className="grid grid-cols-2 gap-3 sm:grid-cols-3">
+      <div className="grid grid-cols-[repeat(auto-fill,minmax(8.5rem,1fr))] gap-3 sm:grid-cols-3">
         {PALETTE_SLOTS.map((slot) => (
           <ThemeColorField
             key={slot}

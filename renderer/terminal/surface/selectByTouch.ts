@@ -1,0 +1,103 @@
+import type { Terminal } from '@xterm/xterm'
+import { clamp } from '../../frame/util/clamp.ts'
+import { TAP_SLOP_PX } from './followTappedLink.ts'
+
+const HOLD_MS = 500
+
+/** Cells are counted through the whole buffer, as if its lines were one. */
+type Span = { from: number; to: number }
+
+/**
+ * A resting finger selects the word below it, and then all that it is drawn over. Once it is lifted, the menu opens:
+ * a finger has no other way to copy and paste.
+ */
+export function selectByTouch(pane: HTMLElement, widget: Terminal): () => void {
+  const listening = new AbortController()
+  const options = { signal: listening.signal, capture: true, passive: false }
+  let start: Touch | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let word: Span | undefined
+  let isSelecting = false
+
+  function begin({ touches }: TouchEvent) {
+    end()
+    if (touches.length !== 1) return
+    start = touches[0]
+    timer = setTimeout(() => {
+      isSelecting = true
+      word = start && wordAt(widget, cellBelow(widget, start))
+      if (word) select(widget, word)
+      else widget.clearSelection()
+    }, HOLD_MS)
+  }
+  function move(event: TouchEvent) {
+    const finger = event.touches[0]!
+    if (!isSelecting) {
+      const strayed = start ? Math.hypot(finger.clientX - start.clientX, finger.clientY - start.clientY) : 0
+      if (strayed > TAP_SLOP_PX) clearTimeout(timer)
+      return
+    }
+    take(event)
+    const cell = cellBelow(widget, finger)
+    if (word) select(widget, { from: Math.min(word.from, cell), to: Math.max(word.to, cell) })
+  }
+  function lift(event: TouchEvent) {
+    const opensMenu = isSelecting
+    end()
+    if (!opensMenu) return
+    take(event)
+    const { clientX, clientY } = event.changedTouches[0]!
+    // Not on the widget, which would select anew.
+    pane.dispatchEvent(new MouseEvent('contextmenu', { clientX, clientY, bubbles: true, cancelable: true }))
+  }
+  function end() {
+    clearTimeout(timer)
+    isSelecting = false
+    start = word = undefined
+  }
+
+  pane.addEventListener('touchstart', begin, options)
+  pane.addEventListener('touchmove', move, options)
+  pane.addEventListener('touchend', lift, options)
+  pane.addEventListener('touchcancel', end, options)
+  // Some systems open a menu while the finger still rests.
+  pane.addEventListener('contextmenu', (event) => start && take(event), options)
+  return () => {
+    end()
+    listening.abort()
+  }
+}
+
+/** Nobody else scrolls, taps or opens anything by it. */
+function take(event: Event) {
+  event.preventDefault()
+  event.stopImmediatePropagation()
+}
+
+function cellBelow({ element, buffer, cols, rows }: Terminal, { clientX, clientY }: Touch): number {
+  const { left, top, width, height } = element!.querySelector('.xterm-screen')!.getBoundingClientRect()
+  const column = clamp(Math.floor(((clientX - left) / width) * cols), { min: 0, max: cols - 1 })
+  const row = clamp(Math.floor(((clientY - top) / height) * rows), { min: 0, max: rows - 1 })
+  return (buffer.active.viewportY + row) * cols + column
+}
+
+/** None between words. A word may go on in the next line. */
+function wordAt({ buffer, cols, options }: Terminal, cell: number): Span | undefined {
+  const lineOf = (at: number) => buffer.active.getLine(Math.floor(at / cols))
+  const isInWord = (at: number) => {
+    const found = lineOf(at)?.getCell(at % cols)
+    // The second half of a wide character has no text of its own.
+    return (
+      found?.getWidth() === 0 || (!!found?.getChars() && !options.wordSeparator!.includes(found.getChars()))
+    )
+  }
+  const goesOn = (at: number) => (at % cols > 0 || lineOf(at)?.isWrapped === true) && isInWord(at)
+  if (!isInWord(cell)) return undefined
+  let [from, to] = [cell, cell]
+  while (goesOn(from) && isInWord(from - 1)) from -= 1
+  while (goesOn(to + 1)) to += 1
+  return { from, to }
+}
+
+const select = (widget: Terminal, { from, to }: Span) =>
+  widget.select(from % widget.cols, Math.floor(from / widget.cols), to - from + 1)
