@@ -124,7 +124,7 @@ export function WorkflowDispatchDialog(props: Props) {
           </p>
         )}
       </div>
-      <footer className="flex justify-end gap-2 border-t border-border px-4 py-3">
+      <footer className="flex flex-wrap justify-end gap-2 border-t border-border px-4 py-3">
         {!mobile && (
           <Button variant="ghost" isDisabled={isPending} onPress={() => onOpenChange(false)}>
             {t('Cancel')}

@@ -72,7 +72,7 @@ export function LineCommentForm({
         }}
         onKeyDown={handleKeyDown}
       />
-      <div className="flex justify-end gap-2">
+      <div className="flex flex-wrap justify-end gap-2">
         <Button size="sm" variant="ghost" onPress={onClose}>
           {t('Cancel')}
         </Button>

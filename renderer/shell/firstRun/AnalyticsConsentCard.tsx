@@ -57,7 +57,7 @@ function Card({ onDismiss }: { onDismiss: () => void }) {
         </IconButton>
       </div>
       <PrivacyConsentSwitches choices={choices} onChange={setChoices} />
-      <div className="flex justify-end gap-2">
+      <div className="flex flex-wrap justify-end gap-2">
         <Button variant="ghost" onPress={() => decide(NO_CONSENT)}>
           {t('Allow none')}
         </Button>

@@ -78,7 +78,7 @@ export function SessionActionDialog({ threadId, panel, isOpen, isDisabled, onClo
           <pre className="max-h-48 overflow-y-auto rounded-md bg-default p-2 text-xs wrap-anywhere whitespace-pre-wrap text-foreground">
             {revised}
           </pre>
-          <div className="flex justify-end gap-2">
+          <div className="flex flex-wrap justify-end gap-2">
             <Button variant="secondary" onPress={discard}>
               {t('Discard')}
             </Button>

@@ -65,7 +65,7 @@ export function EditableCommentBody({ body, keptAs, disabled, onSave }: Props) {
         readOnly={isSaving}
         onChange={({ target }) => setEdited({ ...edited, text: target.value })}
       />
-      <div className="flex justify-end gap-2">
+      <div className="flex flex-wrap justify-end gap-2">
         <Button size="sm" variant="ghost" isDisabled={isSaving} onPress={() => setEdited(undefined)}>
           {t('Cancel')}
         </Button>

@@ -88,7 +88,7 @@ export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props)
   return (
     <div className="space-y-3">
       <FormError text={error} />
-      <div className="flex justify-end gap-2">
+      <div className="flex flex-wrap justify-end gap-2">
         <IconButton label={t('Refresh')} isDisabled={isBusy} onPress={refresh}>
           <RefreshCw />
         </IconButton>
@@ -268,7 +268,7 @@ function CustomModelProviderForm({ provider, catalog, isBusy, onSave, onCancel }
       />
       <TextField label={t('API key')} type="password" autoComplete="new-password" {...bound('apiKey')} />
       <Hint>{t('The key stays on the host. Left empty, a stored one is kept.')}</Hint>
-      <div className="flex justify-end gap-2">
+      <div className="flex flex-wrap justify-end gap-2">
         <Button variant="ghost" isDisabled={isBusy} onPress={onCancel}>
           {t('Cancel')}
         </Button>

@@ -76,7 +76,7 @@ export function FollowUpEditForm({
           </span>
         ),
       )}
-      <div className="flex justify-end gap-1.5">
+      <div className="flex flex-wrap justify-end gap-1.5">
         <Button size="sm" variant="ghost" isDisabled={isPending} onPress={onCancel}>
           {t('Cancel')}
         </Button>

@@ -48,10 +48,10 @@ export function ThreadDockHeader({
       </span>
     </>
   )
-  const contentClass = 'flex min-w-0 flex-1 items-center gap-2 self-stretch text-left'
+  const contentClass = `flex min-w-0 flex-1 items-center gap-2 self-stretch text-left ${stackedContent ? 'basis-40' : ''}`
   return (
     <div
-      className={`flex shrink-0 items-center gap-2 pr-1.5 ${isCard ? 'min-h-9' : 'min-h-8'} ${hasHandle ? 'pl-7' : 'pl-3'} ${stackedContent ? 'py-1.5' : ''}`}
+      className={`flex shrink-0 items-center gap-2 pr-1.5 ${isCard ? 'min-h-9' : 'min-h-8'} ${hasHandle ? 'pl-7' : 'pl-3'} ${stackedContent ? 'flex-wrap justify-end py-1.5' : ''}`}
     >
       {collapse ? (
         <button

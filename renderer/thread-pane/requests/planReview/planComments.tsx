@@ -50,7 +50,7 @@ export function PlanCommentComposer(props: {
         value={value}
         onChange={(event) => onChange(event.target.value)}
       />
-      <div className="flex justify-end gap-1.5">
+      <div className="flex flex-wrap justify-end gap-1.5">
         <Button variant="ghost" onPress={onCancel}>
           {t('Cancel')}
         </Button>

@@ -27,7 +27,7 @@ export function MergeConfirmPanel({ flow, heading }: { flow: PrMergeFlow; headin
           )}
         </div>
       )}
-      <div className="flex justify-end gap-2">
+      <div className="flex flex-wrap justify-end gap-2">
         <Button size="sm" variant="ghost" onPress={flow.dismiss}>
           {t('Cancel')}
         </Button>

@@ -196,7 +196,7 @@ export function PrReviewSubmitControl(props: Props) {
           </p>
         )}
         <FormError text={error} />
-        <div className="flex justify-end gap-2">
+        <div className="flex flex-wrap justify-end gap-2">
           <Button variant="ghost" isDisabled={isSending} onPress={() => setOpen(false)}>
             {t('Cancel')}
           </Button>

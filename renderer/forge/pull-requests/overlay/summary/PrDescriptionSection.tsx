@@ -74,7 +74,7 @@ export function PrDescriptionSection() {
             value={edited.text}
             onChange={({ target }) => change(target.value)}
           />
-          <div className="flex justify-end gap-2">
+          <div className="flex flex-wrap justify-end gap-2">
             <Button size="sm" variant="ghost" isDisabled={isSaving} onPress={stop}>
               {t('Cancel')}
             </Button>
