@@ -1,6 +1,6 @@
 import type { Terminal } from '@xterm/xterm'
 import { ClipboardPaste, Copy, MessageSquareQuote } from 'lucide-react'
-import { type ReactElement, useEffect, useState } from 'react'
+import { cloneElement, type ReactElement, useState } from 'react'
 import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { ContextMenuTrigger } from '../../frame/controls/menu/ContextMenuTrigger.tsx'
@@ -10,47 +10,46 @@ import { isCompactLayout } from '../../runtime/values/viewport.ts'
 import { resolveCommandTarget } from '../../shell/commands/resolveCommandTarget.ts'
 import { copySelection, pasteClipboard } from './terminalClipboard.ts'
 
-type Props = { widget: Terminal | undefined; readOnly: boolean; children: ReactElement }
+type Props = {
+  widget: Terminal | undefined
+  readOnly: boolean
+  children: ReactElement<{ onContextMenu?: () => void }>
+}
 
 export function TerminalMenu({ widget, readOnly, children }: Props) {
-  const [hasSelection, setHasSelection] = useState(false)
-  useEffect(() => {
-    const subscription = widget?.onSelectionChange(() => setHasSelection(widget.hasSelection()))
-    return () => subscription?.dispose()
-  }, [widget])
+  // The widget forgets it when its size changes, as it does on a phone when the menu sends the keyboard away.
+  const [selection, setSelection] = useState('')
 
   function handleAction(id: string) {
     if (!widget) return
-    if (id === 'paste-in-input') return moveSelectionToComposer(widget)
-    if (id === 'copy') copySelection(widget)
+    if (id === 'paste-in-input') return moveToComposer(widget, selection)
+    if (id === 'copy') copySelection(widget, selection)
     else ignoreFailure(pasteClipboard(widget))
     widget.focus()
   }
 
   const items = [
-    { id: 'copy', label: t('Copy'), icon: <Copy />, isDisabled: !hasSelection },
+    { id: 'copy', label: t('Copy'), icon: <Copy />, isDisabled: !selection },
     ...(readOnly ? [] : [{ id: 'paste', label: t('Paste'), icon: <ClipboardPaste /> }]),
     {
       id: 'paste-in-input',
       label: t('Paste into the message'),
       icon: <MessageSquareQuote />,
-      isDisabled: !hasSelection,
+      isDisabled: !selection,
     },
   ]
   return (
     <ContextMenuTrigger items={items} sheetLabel={t('Terminal')} onAction={handleAction}>
-      {children}
+      {cloneElement(children, { onContextMenu: () => setSelection(widget?.getSelection() ?? '') })}
     </ContextMenuTrigger>
   )
 }
 
-function moveSelectionToComposer(widget: Terminal): void {
+function moveToComposer(widget: Terminal, content: string): void {
   const { thread, project } = resolveCommandTarget()
   const composerKey = thread?.id ?? (project && `draft:${project.id}`)
   if (!composerKey) return
-  useComposerInputInboxStore
-    .getState()
-    .enqueue(composerKey, [{ kind: 'text', content: widget.getSelection() }])
+  useComposerInputInboxStore.getState().enqueue(composerKey, [{ kind: 'text', content }])
   if (isCompactLayout()) toast.success(t('Added to the message'))
   widget.clearSelection()
 }

@@ -7,8 +7,8 @@ import { commandLetter } from '../../runtime/values/commandLetter.ts'
 /** A second Control+C this soon after a copy is meant for the program. */
 const INTERRUPT_WITHIN_MS = 500
 
-export function copySelection(widget: Terminal): void {
-  ignoreFailure(copyText(widget.getSelection()))
+export function copySelection(widget: Terminal, text = widget.getSelection()): void {
+  ignoreFailure(copyText(text))
   widget.clearSelection()
 }
 
