@@ -90,7 +90,11 @@ export function MobileTerminalPage(props: TerminalLayoutProps) {
       style={{ paddingBottom: `max(${liftOffset}px, env(safe-area-inset-bottom))` }}
     >
       <PaneArea mobile {...props} />
-      <div className="border-t border-border" data-keep-clear-of-toasts>
+      {/* Held sideways, with its keyboard open, a phone has room for one row. */}
+      <div
+        className="border-t border-border landscape:grid landscape:grid-cols-[fit-content(75%)_minmax(0,1fr)]"
+        data-keep-clear-of-toasts
+      >
         {terminalId && <TerminalAccessoryKeys terminalId={terminalId} />}
         <TerminalTabList {...props} />
       </div>
