@@ -321,7 +321,7 @@ describe('bytes', () => {
 
   it('plays a file for the holder of its ticket, in parts', async () => {
     const folder = testFolder()
-    folder.write({ 'film.mp4': '0123456789', 'drawing.svg': '<svg/>', 'notes.txt': 'x' })
+    folder.write({ 'film.mp4': '0123456789', 'schöne Aussicht.svg': '<svg/>', 'notes.txt': 'x' })
     const ticketFor = (path: string) =>
       host().client.post<{ ticket: string; contentType: string }>('/api/files/media-ticket', {
         access: 'project',
@@ -343,8 +343,13 @@ describe('bytes', () => {
     await host().client.post('/api/files/media-release', { ticket })
     expect((await fetchFrom(url)).status).toBe(404)
 
-    const drawing = await fetchFrom(`/api/files/media?ticket=${(await ticketFor('drawing.svg')).ticket}`)
+    const drawing = await fetchFrom(
+      `/api/files/media?ticket=${(await ticketFor('schöne Aussicht.svg')).ticket}`,
+    )
     expect(drawing.headers.get('content-security-policy')).toContain('sandbox')
+    expect(drawing.headers.get('content-disposition')).toBe(
+      "inline; filename*=UTF-8''sch%C3%B6ne%20Aussicht.svg",
+    )
     await expect(ticketFor('notes.txt')).rejects.toMatchObject({ status: 415 })
   })
 })

@@ -78,7 +78,9 @@ export function createMediaRoutes(host: HostContext): Route[] {
       const { place, contentType, isDownload } = find(query.get('ticket'))
       const answer = await fileAnswer(place, contentType, request.headers.range)
       const name = encodeURIComponent(basename(place)).replaceAll("'", '%27')
-      if (isDownload) answer.headers['content-disposition'] = `attachment; filename*=UTF-8''${name}`
+      // Phones save what they can't show, such as a PDF.
+      const disposition = isDownload ? 'attachment' : 'inline'
+      answer.headers['content-disposition'] = `${disposition}; filename*=UTF-8''${name}`
       return answer
     }),
   ]

@@ -23,6 +23,7 @@ import { createDeferredComponent } from '../../shell/deferred/createDeferredComp
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
+import { useEnterSends } from '../../runtime/values/hardwareKeyboard.ts'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useKeybindingStore } from '../../shell/keys/useKeybindingStore.ts'
 import { resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
@@ -57,6 +58,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
   const composerKey = isolatedDraft?.composerId ?? `draft:${project.id}`
   const isPhone = useCompactLayout() && !props.quickComposer
   const isTouch = useCoarseInput()
+  const enterSends = useEnterSends()
   const choice = useDraftSelection(props)
   const experiment = useDraftExperiment(props, choice)
   const { candidates } = experiment
@@ -199,7 +201,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
             }
             compact={isPhone}
             hasAttachments={attachments.attachments.length > 0}
-            submitOnEnter={props.submitOnEnter ?? !isTouch}
+            submitOnEnter={props.submitOnEnter ?? enterSends}
             projectId={project.id}
             projectLocation={resolveWorktreeLocation(project.location, worktreePath)}
             pluginMentions={pluginMentions}

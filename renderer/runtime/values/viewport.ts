@@ -40,7 +40,7 @@ export function useCompactLayout(): boolean {
   return useSyncExternalStore(subscribeCompactLayout, isCompactLayout, isCompactLayout)
 }
 
-/** Fingers and no mouse: keyboards on glass have no Shift+Enter, so there Enter starts a new line. */
+/** Fingers and no mouse. */
 export function useCoarseInput(): boolean {
   return useSyncExternalStore(subscribeCompactLayout, isCoarseInput, isCoarseInput)
 }

@@ -28,6 +28,7 @@ import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { ClientSubmissionRecoveryNotice } from '../../threads/submissions/ClientSubmissionRecoveryNotice.tsx'
 import { t } from '../../frame/text/t.ts'
+import { useEnterSends } from '../../runtime/values/hardwareKeyboard.ts'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useSidebarUiStore } from '../../sidebar/useSidebarUiStore.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -58,7 +59,7 @@ import { useThreadSubmit } from './useThreadSubmit.ts'
 type Props = ThreadBodyProps & {
   docks: ThreadDockState
   terminalPaneRef?: RefObject<TerminalHandle | null>
-  /** Also on touch screens, where Enter otherwise starts a new line. */
+  /** Also on the screen's own keyboard, where Enter otherwise starts a new line. */
   submitOnEnter?: boolean | undefined
   /** How far a phone's dock lies over the conversation. */
   onComposerInsetChange?: (pixels: number) => void
@@ -82,6 +83,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
     [props.agentStatus, presentationMode, sessionRef],
   )
   const isTouch = useCoarseInput()
+  const enterSends = useEnterSends()
   const [isExpanded, setIsExpanded] = useState(false)
   const [isContextOpen, setIsContextOpen] = useState(false)
   const root = useRef<HTMLDivElement>(null)
@@ -223,7 +225,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
           placeholder={crewHint ?? submit.placeholder}
           compact={isCompact}
           hasAttachments={attachments.attachments.length > 0}
-          submitOnEnter={props.submitOnEnter || !isTouch}
+          submitOnEnter={props.submitOnEnter || enterSends}
           projectId={projectId}
           projectLocation={projectLocation}
           pluginMentions={pluginMentions}

@@ -1,0 +1,29 @@
+import { expect, it, vi } from 'vitest'
+import { renderHook } from 'vitest-browser-react'
+
+it("lets Enter send from a tablet's real keyboard, and not from the one on its screen", async () => {
+  vi.spyOn(window, 'matchMedia').mockImplementation(
+    (query) =>
+      ({
+        matches: query.includes('coarse'),
+        addEventListener() {},
+        removeEventListener() {},
+      }) as unknown as MediaQueryList,
+  )
+  const { useEnterSends } = await import('./hardwareKeyboard.ts')
+  const { result } = await renderHook(useEnterSends)
+  expect(result.current).toBe(false)
+  const type = (code: string) => window.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', code }))
+  type('KeyA')
+  await expect.poll(() => result.current).toBe(true)
+  type('')
+  await expect.poll(() => result.current).toBe(false)
+
+  const covered = vi.spyOn(window.visualViewport!, 'height', 'get').mockReturnValue(innerHeight - 300)
+  type('KeyA')
+  await new Promise(requestAnimationFrame)
+  expect(result.current).toBe(false)
+  covered.mockRestore()
+  type('KeyA')
+  await expect.poll(() => result.current).toBe(true)
+})

@@ -1,0 +1,33 @@
+import { useSyncExternalStore } from 'react'
+import { useCoarseInput } from './viewport.ts'
+
+/** A keyboard on the screen covers far more. That much goes to the bar that tablets show for a real one. */
+const BAR_PX = 150
+
+let wasUsed = false
+const subscribers = new Set<() => void>()
+
+/** Keyboards on glass have no Shift+Enter, so there Enter starts a new line. But a tablet may have a real one. */
+export function useEnterSends(): boolean {
+  const isTouch = useCoarseInput()
+  const hasKeys = useSyncExternalStore(followKeys, () => wasUsed)
+  return !isTouch || hasKeys
+}
+
+function followKeys(subscriber: () => void): () => void {
+  if (subscribers.size === 0) window.addEventListener('keydown', noteKeyboard, true)
+  subscribers.add(subscriber)
+  return () => {
+    subscribers.delete(subscriber)
+    if (subscribers.size === 0) window.removeEventListener('keydown', noteKeyboard, true)
+  }
+}
+
+function noteKeyboard({ code }: KeyboardEvent): void {
+  const { height, scale } = window.visualViewport ?? { height: innerHeight, scale: 1 }
+  // Many keyboards on the screen can't tell where a key lies.
+  const isReal = code !== '' && innerHeight - height * scale < BAR_PX
+  if (isReal === wasUsed) return
+  wasUsed = isReal
+  for (const tell of subscribers) tell()
+}
