@@ -45,15 +45,16 @@ export function encodingOf(bytes: Buffer): Encoding | undefined {
   return bytes.some((byte) => byte < 32 && ![9, 10, 12, 13, 27].includes(byte)) ? undefined : WESTERN
 }
 
-/** What holds the lines of several files, as diffs do: each may be in an encoding of its own. */
+/** What holds lines or names of several files, as diffs and lists do: each may be in an encoding of its own. */
 export function decodeLines(bytes: Buffer): string {
   if (isUtf8(bytes)) return bytes.toString('utf8')
-  const lines: string[] = []
-  for (let start = 0; start <= bytes.length;) {
-    const end = bytes.indexOf(10, start)
-    const line = bytes.subarray(start, end < 0 ? bytes.length : end)
-    lines.push(isUtf8(line) ? line.toString('utf8') : WESTERN.decode(line))
-    start = end < 0 ? Infinity : end + 1
+  let text = ''
+  for (let start = 0, end = 0; start < bytes.length; start = end) {
+    while (end < bytes.length && bytes[end] !== 10 && bytes[end] !== 0) end += 1
+    // With the line end, or the zero that ends a name.
+    end += 1
+    const line = bytes.subarray(start, end)
+    text += isUtf8(line) ? line.toString('utf8') : WESTERN.decode(line)
   }
-  return lines.join('\n')
+  return text
 }

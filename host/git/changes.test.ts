@@ -351,6 +351,32 @@ describe('commits', () => {
     })
   })
 
+  it('takes only what the user was shown, and so does whatever else is done with all changes', async () => {
+    const folder = testRepository({ a: '1\n', b: '1\n', moved: 'same\n' })
+    const projectLocation = folder.location
+    const old = Buffer.concat([Buffer.from(folder.path), Buffer.from('/Br\xf6tchen', 'latin1')])
+    folder.write({ a: '2\n', 'Körbe [1]': 'new\n' })
+    writeFileSync(old, 'new\n')
+    folder.git('mv', 'moved', 'b2')
+    folder.git('reset', '--quiet')
+    const { unstaged } = await call('getGitStatus', { projectLocation })
+    const shown = unstaged.map(({ path }) => path)
+    expect(shown).toEqual(['a', 'moved', 'Brötchen', 'Körbe [1]', 'b2'])
+
+    // An agent goes on, and one of the files is gone again.
+    folder.write({ b: '2\n', '.env': 'secret\n', staged: 'secret\n' })
+    folder.git('add', 'staged')
+    rmSync(join(folder.path, 'Körbe [1]'))
+    await call('gitCommit', { projectLocation, message: 'x', addAll: true, shown })
+    const committed = folder.git('show', '--format=', '--name-only', '--no-renames', '-z').split('\0')
+    expect(committed.filter(Boolean)).toEqual(['Br\ufffdtchen', 'a', 'b2', 'moved'])
+    expect(folder.git('status', '--porcelain')).toBe(' M b\nA  staged\n?? .env\n')
+
+    await call('gitRevertAll', { projectLocation, shown: ['b'] })
+    await call('gitStageAll', { projectLocation, shown: ['b'] })
+    expect(folder.git('status', '--porcelain')).toBe('A  staged\n?? .env\n')
+  })
+
   it('tells a hook that refused, with all it printed', async () => {
     const folder = testRepository({ a: '1' })
     const hook = join(folder.path, '.git/hooks/pre-commit')

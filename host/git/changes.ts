@@ -1,8 +1,10 @@
 import { lstat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
+import { decodeLines } from '../files/textEncoding.ts'
 import { requireInside } from '../files/projectPath.ts'
 import { HostError } from '../http/hostError.ts'
-import { git, LITERAL } from './git.ts'
+import { git, LITERAL, runGit } from './git.ts'
+import { GitFailure } from './gitFailure.ts'
 import { stagedRenameSource } from './renames.ts'
 import { findInTheWay, refuseOver, removeFiles } from './restoreFiles.ts'
 import { listConflicts, listOpenConflicts } from './unfinished.ts'
@@ -13,21 +15,42 @@ export async function stageFile(folder: string, path: string): Promise<void> {
   await git(folder, [LITERAL, 'add', '--all', '--', checkPath(folder, path)])
 }
 
-export async function stageAll(folder: string): Promise<void> {
+/** An agent may be writing at the same moment, so whoever names what the user was shown leaves all else alone. */
+export async function stageAll(folder: string, shown?: readonly string[]): Promise<void> {
   // Staging them would call them resolved.
   const open = await listOpenConflicts(folder)
-  await git(folder, ['add', '--all', '--', '.', ...open.map(allBut)])
+  if (!shown) {
+    await git(folder, ['add', '--all', '--', '.', ...open.map(allBut)])
+    return
+  }
+  const wanted = new Set(shown)
+  for (const path of open) wanted.delete(path)
+  const args = ['ls-files', '--others', '--modified', '--exclude-standard', '-z']
+  const listed = await runGit(folder, args)
+  if (listed.exitCode !== 0) throw new GitFailure(args, listed)
+  // As bytes: a name may be in an old encoding.
+  const names = listed.output.toString('latin1').split('\0')
+  const paths = names
+    .map((name) => Buffer.from(name.replace(/\/$/, ''), 'latin1'))
+    .filter((name) => wanted.has(decodeLines(name)))
+  if (paths.length === 0) return
+  const input = Buffer.concat(paths.flatMap((path) => [path, Buffer.alloc(1)]))
+  await git(folder, [LITERAL, 'add', '--all', ...FROM_INPUT], { input })
 }
+
+/** A command has room for some hundred names only. */
+export const FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul'] as const
 
 export async function unstageFile(folder: string, path: string): Promise<void> {
   const oldPath = await stagedRenameSource(folder, checkPath(folder, path))
   await reset(folder, oldPath === undefined ? [path] : [oldPath, path])
 }
 
-export async function unstageAll(folder: string): Promise<void> {
+export async function unstageAll(folder: string, except: readonly string[] = []): Promise<void> {
   // Git would take them for plain changes, and their markers could be committed.
   const conflicts = await listConflicts(folder)
-  await git(folder, ['reset', '--quiet', '--', '.', ...conflicts.map(allBut)])
+  const input = ['.', ...[...conflicts, ...except].map(allBut)].join('\0')
+  await git(folder, ['reset', '--quiet', ...FROM_INPUT], { input })
 }
 
 const allBut = (path: string) => `:(exclude,literal)${path}`
@@ -60,17 +83,21 @@ export async function revertFile(folder: string, path: string): Promise<void> {
   )
 }
 
-export async function revertAll(folder: string): Promise<void> {
+/** Like `stageAll`, and all the more: what is thrown away here doesn't come back. */
+export async function revertAll(folder: string, shown?: readonly string[]): Promise<void> {
+  const among = shown && new Set(shown)
+  const isMeant = (path: string) => path !== '' && (!among || among.has(path))
   // Exactly what the status lists. With an ignore file restored, git would call more files new than the user saw.
   const added = (await git(folder, ['ls-files', '--others', '--exclude-standard', '-z'])).split('\0')
   const announced = await forgetAnnounced(folder, '.')
   // Other repositories in the folder end with a slash.
   await removeFiles(
     folder,
-    [...added, ...announced].filter((path) => path !== '' && !path.endsWith('/')),
+    [...added, ...announced].filter((path) => isMeant(path) && !path.endsWith('/')),
   )
-  const changed = await git(folder, ['diff', '--name-only', '--relative', '--diff-filter=u', '-z'])
-  await restore(folder, changed.split('\0').filter(Boolean))
+  const diff = ['diff', '--name-only', '--no-renames', '--relative', '--diff-filter=u', '-z']
+  const changed = await git(folder, diff)
+  await restore(folder, changed.split('\0').filter(isMeant))
 }
 
 /** Git would empty files of which it was only told that they will come (`git add -N`). They are as new as others. */
@@ -85,8 +112,7 @@ async function restore(folder: string, paths: readonly string[]): Promise<void> 
   const inTheWay = await Promise.all(paths.map((path) => findInTheWay(folder, path)))
   const free = paths.filter((_path, index) => inTheWay[index] === undefined)
   if (free.length > 0) {
-    const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul']
-    await git(folder, [LITERAL, 'restore', '--worktree', ...fromInput], { input: free.join('\0') })
+    await git(folder, [LITERAL, 'restore', '--worktree', ...FROM_INPUT], { input: free.join('\0') })
   }
   refuseOver(inTheWay)
 }

@@ -1,43 +1,61 @@
 import { HostError } from '../http/hostError.ts'
-import { stageAll, unstageAll } from './changes.ts'
-import { git, gitSucceeds } from './git.ts'
+import { FROM_INPUT, stageAll, unstageAll } from './changes.ts'
+import { git, gitSucceeds, LITERAL } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { hookFailure } from './hookFailure.ts'
+import { HERE } from './readChanges.ts'
 import { requireRepository } from './repository.ts'
 import { withPrivateIndex } from './snapshotFolder.ts'
 import { goOnWithSequence, settleConflicts, unfinishedCommand } from './unfinished.ts'
 
+type CommitOptions = {
+  message: string
+  addAll: boolean
+  /** What the user saw as the contents of the commit. What came since stays as it is. */
+  shown?: readonly string[] | undefined
+}
+
 /** Commits what is staged under the folder, or everything there. */
-export async function commit(folder: string, options: { message: string; addAll: boolean }): Promise<void> {
+export async function commit(folder: string, options: CommitOptions): Promise<void> {
   const problem = await settleConflicts(folder)
   if (problem !== undefined) throw new HostError(409, 'open_conflicts', problem)
   const isStep = (await unfinishedCommand(folder)) === 'rebase'
   const hasStaged = () => gitSucceeds(folder, ['diff', '--cached', '--quiet']).then((isSame) => !isSame)
   // A rebase that stopped for an edit waits for whatever was changed since.
-  if (options.addAll || (isStep && !(await hasStaged()))) await stageAll(folder)
+  if (options.addAll || (isStep && !(await hasStaged()))) await stageAll(folder, options.shown)
   try {
     // A step may have been committed elsewhere, or need nothing any more.
-    if (!isStep || (await hasStaged())) await commitStaged(folder, options.message)
+    if (!isStep || (await hasStaged())) await commitStaged(folder, options)
   } catch (error) {
     throw error instanceof GitFailure ? await explain(error, folder) : error
   }
   await goOnWithSequence(folder)
 }
 
-async function commitStaged(folder: string, message: string): Promise<void> {
+async function commitStaged(folder: string, { message, shown }: CommitOptions): Promise<void> {
   // By standard input, since a message may be longer than an argument can be.
   const run = (env = {}) => git(folder, ['commit', '--quiet', '--file=-'], { input: message, env })
+  const later = shown ? await stagedBeside(folder, new Set(shown)) : []
+  const isMixed = later.length > 0 || (await hasStagedOutside(folder))
   // A merge is committed as a whole.
-  if (!(await hasStagedOutside(folder)) || (await unfinishedCommand(folder))) {
+  if (!isMixed || (await unfinishedCommand(folder))) {
     await run()
     return
   }
   await withPrivateIndex(folder, async (env) => {
     await git(folder, ['reset', '--quiet', '--', ...OUTSIDE], { env })
+    if (later.length > 0)
+      await git(folder, [LITERAL, 'reset', '--quiet', ...FROM_INPUT], { env, input: later.join('\0') })
     await run(env)
   })
   // A hook may have changed what was committed, and the user's own index doesn't know yet.
-  await unstageAll(folder)
+  await unstageAll(folder, later)
+}
+
+/** An agent may have staged more at the very moment. */
+async function stagedBeside(folder: string, shown: ReadonlySet<string>): Promise<string[]> {
+  const args = ['diff', '--cached', '--name-only', '--no-renames', '--relative', '-z', ...HERE]
+  return (await git(folder, args)).split('\0').filter((path) => path !== '' && !shown.has(path))
 }
 
 /** All of the repository but this folder: its user sees nothing of that here, and may be at work there. */

@@ -10,7 +10,7 @@ import { heldPrograms, refuseHeld, withoutFilters } from './repositoryPrograms.t
 
 type GitOptions = {
   /** Handed to git on its standard input. */
-  input?: string
+  input?: string | Buffer
   env?: Record<string, string>
   /** Ends git when nobody waits for the answer any more. Only for reading. */
   signal?: AbortSignal | undefined

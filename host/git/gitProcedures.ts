@@ -96,16 +96,22 @@ export function createGitProcedures(
     procedure('gitRevert', ({ projectLocation, filePath }) =>
       change(projectLocation, (folder) => revertFile(folder, filePath)),
     ),
-    procedure('gitStageAll', ({ projectLocation }) => change(projectLocation, stageAll)),
-    procedure('gitUnstageAll', ({ projectLocation }) => change(projectLocation, unstageAll)),
-    procedure('gitRevertAll', ({ projectLocation }) => change(projectLocation, revertAll)),
+    procedure('gitStageAll', ({ projectLocation, shown }) =>
+      change(projectLocation, (folder) => stageAll(folder, shown)),
+    ),
+    procedure('gitUnstageAll', ({ projectLocation }) =>
+      change(projectLocation, (folder) => unstageAll(folder)),
+    ),
+    procedure('gitRevertAll', ({ projectLocation, shown }) =>
+      change(projectLocation, (folder) => revertAll(folder, shown)),
+    ),
     procedure('gitAllowPrograms', ({ projectLocation, programs }) =>
       change(projectLocation, (folder) => allowPrograms(store, folder, programs)),
     ),
-    procedure('gitCommit', ({ projectLocation, message, addAll, reapplyStashCommit }) =>
+    procedure('gitCommit', ({ projectLocation, reapplyStashCommit, ...options }) =>
       change(projectLocation, async (folder) => {
         const stash = checkStash(reapplyStashCommit) ?? (await findWaitingStash(folder))
-        await commit(folder, { message, addAll })
+        await commit(folder, options)
         return stash === undefined ? {} : putChangesBack(folder, stash)
       }),
     ),

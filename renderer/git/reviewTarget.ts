@@ -1,4 +1,4 @@
-import type { GitStatusEntry } from '../contracts/records/git/gitStatus.ts'
+import type { GitFileChange, GitStatusEntry } from '../contracts/records/git/gitStatus.ts'
 import { locationAtPath, type ProjectLocation } from '../contracts/records/projects/location.ts'
 import type { Project } from '../contracts/records/projects/project.ts'
 import { useGitStatusStore } from '../state/git/useGitStatusStore.ts'
@@ -64,3 +64,7 @@ export function patchTargetStatus(key: StatusKey, fields: Partial<GitStatusEntry
   const status = getTargetStatus(key)
   if (status) setTargetStatus(key, { ...status, ...fields })
 }
+
+/** By path, with what a renamed file was called before. An action on all changes names them: an agent may be writing more. */
+export const pathsOf = (changes: readonly GitFileChange[]): string[] =>
+  changes.flatMap(({ path, oldPath }) => (oldPath ? [oldPath, path] : path))

@@ -163,17 +163,22 @@ it('has an agent title a pull request, and leaves what the user wrote about it',
   expect(panel()).toMatchObject({ prTitle: '', prBody: '', prTargetBranch: null })
 })
 
-it.each<[string, Partial<GitStatusEntry>, boolean]>([
-  ['all changes', {}, true],
-  ['only what is staged, if anything is', { staged: [testChange('b.ts', { staged: true })] }, false],
-  ['only the merge while one is under way', { mergeInProgress: true }, false],
-])('commits %s', async (_name, status, addAll) => {
+it.each<[string, Partial<GitStatusEntry>, boolean, string[]]>([
+  ['all changes', {}, true, ['a.ts']],
+  [
+    'only what is staged, if anything is',
+    { staged: [testChange('b.ts', { staged: true, oldPath: 'c.ts' })] },
+    false,
+    ['c.ts', 'b.ts'],
+  ],
+  ['only the merge while one is under way', { mergeInProgress: true }, false, ['a.ts']],
+])('commits %s', async (_name, status, addAll, shown) => {
   patchTargetStatus(review, status)
   await commit(review, { pushAfter: false })
   const { projectLocation } = review
   // All else is the same as before, and nothing of it needs the network.
   expect(vi.mocked(callHost).mock.calls).toEqual([
-    ['gitCommit', { projectLocation, message: 'Mend it', addAll }],
+    ['gitCommit', { projectLocation, message: 'Mend it', addAll, shown }],
     ['getGitStatus', { projectLocation }],
   ])
   expect(refreshProjectGitStatus).not.toHaveBeenCalled()

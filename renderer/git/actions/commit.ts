@@ -25,7 +25,7 @@ import {
 } from '../agents/commitGen.ts'
 import { recordAiUsageEvent } from '../agents/usageEvents.ts'
 import { rereadGitStatus } from '../rereadGitStatus.ts'
-import { getTargetStatus, patchTargetStatus, type ReviewTarget } from '../reviewTarget.ts'
+import { getTargetStatus, patchTargetStatus, pathsOf, type ReviewTarget } from '../reviewTarget.ts'
 import { getGitReviewPanelState } from '../useGitReviewActionStore.ts'
 import { reportStashOutcome } from './merges.ts'
 import { type ActionPhaseHandle, patchPanel, withActionPhase } from './runPanelAction.ts'
@@ -39,6 +39,9 @@ type CommitOptions = {
   afterPush?: (handle: ActionPhaseHandle) => Promise<void>
 }
 
+/** What a commit takes, as the user saw it when they pressed. */
+type Contents = { addAll: boolean; shown: string[] | undefined }
+
 /**
  * Commits what is staged, or else all changes. Without a message an agent writes one first, where one can. A message that
  * wasn't committed stays in its field.
@@ -47,6 +50,8 @@ export function commit(review: ReviewTarget, options: CommitOptions): Promise<vo
   const status = getTargetStatus(review)
   // Changes beside a merge are no part of it.
   const addAll = status?.staged.length === 0 && !status.mergeInProgress
+  const { staged = [], unstaged = [], conflictFiles = [] } = status ?? {}
+  const shown = status && pathsOf([...(staged.length > 0 ? staged : unstaged), ...conflictFiles])
   const isBlank = getGitReviewPanelState(review.storeKey).commitMessage.trim() === ''
   const { agentStatuses, provider } = writersOf(review)
   const generates = isBlank && commitGenCandidates(agentStatuses, provider).length > 0
@@ -54,9 +59,12 @@ export function commit(review: ReviewTarget, options: CommitOptions): Promise<vo
   return withActionPhase(review, generates ? 'generating-message' : 'committing', async (handle) => {
     const { advance, withFlag } = handle
     await withFlag('isCommitting', async () => {
-      if (generates) await fillMessageFor(review, addAll, handle)
+      if (generates) await fillMessageFor(review, { addAll, shown }, handle)
       advance('committing')
-      await commitTypedMessage(review, { addAll, pushAfter: options.pushAfter, wasGenerated: generates })
+      await commitTypedMessage(review, {
+        ...{ addAll, shown, wasGenerated: generates },
+        pushAfter: options.pushAfter,
+      })
       if (!options.pushAfter || !getTargetStatus(review)?.hasRemote) return
       advance('pushing')
       await withFlag('isSyncing', () => push(review))
@@ -70,12 +78,12 @@ export function commit(review: ReviewTarget, options: CommitOptions): Promise<vo
 /** What is written meanwhile, by an agent say, was neither seen by the user nor is it in the message. */
 async function fillMessageFor(
   review: ReviewTarget,
-  addAll: boolean,
+  { addAll, shown }: Contents,
   handle: ActionPhaseHandle,
 ): Promise<void> {
   const { projectLocation, storeKey, isWorktree } = review
   if (addAll) {
-    await callHost('gitStageAll', { projectLocation })
+    await callHost('gitStageAll', { projectLocation, shown })
     useGitStatusStore.getState().optimisticStageAll(storeKey, isWorktree)
   }
   try {
@@ -115,7 +123,7 @@ export function takeMergeMessage(review: ReviewTarget, template: string | null):
 
 async function commitTypedMessage(
   review: ReviewTarget,
-  { addAll, pushAfter, wasGenerated }: { addAll: boolean; pushAfter: boolean; wasGenerated: boolean },
+  { addAll, shown, pushAfter, wasGenerated }: Contents & { pushAfter: boolean; wasGenerated: boolean },
 ) {
   const { commitMessage, commitGen, pullStashCommit } = getGitReviewPanelState(review.storeKey)
   const message = commitMessage.trim()
@@ -129,6 +137,7 @@ async function commitTypedMessage(
     projectLocation: review.projectLocation,
     message,
     addAll: addAll && !isAllStaged,
+    shown,
     ...(stash && { reapplyStashCommit: stash }),
   }).catch((error: unknown) => {
     // Committed all the same: the message belongs to that step, and the next one brings its own.

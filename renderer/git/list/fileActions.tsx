@@ -8,7 +8,7 @@ import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
 import { rereadGitStatus } from '../rereadGitStatus.ts'
-import { getTargetStatus, type Review, setTargetStatus } from '../reviewTarget.ts'
+import { getTargetStatus, pathsOf, type Review, setTargetStatus } from '../reviewTarget.ts'
 
 /* What the rows of the list and the sheets of a phone do. None of these fails. */
 
@@ -26,10 +26,14 @@ export function toggleStaged(review: Review, { path: filePath, staged }: GitFile
 
 export function toggleAllStaged(review: Review, staged: boolean): Promise<void> {
   const { projectLocation, storeKey, isWorktree } = review
+  const shown = shownUnstaged(review)
   return move(
     review,
     () => statuses()[staged ? 'optimisticUnstageAll' : 'optimisticStageAll'](storeKey, isWorktree),
-    () => callHost(staged ? 'gitUnstageAll' : 'gitStageAll', { projectLocation }),
+    () =>
+      staged
+        ? callHost('gitUnstageAll', { projectLocation })
+        : callHost('gitStageAll', { projectLocation, shown }),
   )
 }
 
@@ -45,11 +49,15 @@ export function discardFile(review: Review, { path, status }: GitFileChange): Pr
 }
 
 export function discardAll(review: Review): Promise<void> {
+  // An agent may add files while the question is read.
+  const shown = shownUnstaged(review)
   const body = t("All changes that aren't staged will be lost, and new files deleted. This can't be undone.")
   return discard(review, { title: t('Discard all changes'), body, confirmLabel: t('Discard all') }, () =>
-    callHost('gitRevertAll', { projectLocation: review.projectLocation }),
+    callHost('gitRevertAll', { projectLocation: review.projectLocation, shown }),
   )
 }
+
+const shownUnstaged = (review: Review) => pathsOf(getTargetStatus(review)?.unstaged ?? [])
 
 export function openInEditor(review: Review, { path, status, staged }: GitFileChange): Promise<void> {
   // In a conflict the editor shows the two sides by itself.

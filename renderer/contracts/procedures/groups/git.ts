@@ -14,6 +14,11 @@ import { manages, operates, reads } from '../remoteRoute.ts'
 
 const inProject = lazy(() => z.object({ projectLocation: ProjectLocationSchema }))
 const onFile = lazy(() => inProject.extend({ filePath: nonEmpty }))
+/**
+ * Something is done with all changes, and an agent may be writing at the same moment: only these are meant, which the user
+ * was shown. All there are, where nobody looked.
+ */
+const onShown = lazy(() => inProject.extend({ shown: z.array(text).optional() }))
 const inWorktree = lazy(() => z.object({ worktreeLocation: ProjectLocationSchema }))
 const onThread = lazy(() => z.object({ threadId: nonEmpty }))
 
@@ -154,9 +159,9 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
   gitStage: { payload: onFile, result: VOID_RESULT, remote: operates('projectLocation') },
   gitUnstage: { payload: onFile, result: VOID_RESULT, remote: operates('projectLocation') },
   gitRevert: { payload: onFile, result: VOID_RESULT, remote: operates('projectLocation') },
-  gitStageAll: { payload: inProject, result: VOID_RESULT, remote: operates('projectLocation') },
+  gitStageAll: { payload: onShown, result: VOID_RESULT, remote: operates('projectLocation') },
   gitUnstageAll: { payload: inProject, result: VOID_RESULT, remote: operates('projectLocation') },
-  gitRevertAll: { payload: inProject, result: VOID_RESULT, remote: operates('projectLocation') },
+  gitRevertAll: { payload: onShown, result: VOID_RESULT, remote: operates('projectLocation') },
   /** Lets git start these commands, which the repository's own settings name. */
   gitAllowPrograms: {
     payload: () => inProject.extend({ programs: z.array(nonEmpty) }),
@@ -165,7 +170,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
   },
   gitCommit: {
     payload: () =>
-      inProject.extend({
+      onShown.extend({
         message: text,
         addAll: flag,
         /** Changes set aside for a merge, to be put back once it is committed. */
