@@ -302,6 +302,21 @@ it('pastes plain text with its references, as one step, and hands files to the h
   expect([content(), onPasteFiles.mock.calls.length]).toEqual([[text('(Name\tPrice\nFlour\t3)')], 2])
 })
 
+it('pastes what a program offers only as a piece of a page', async () => {
+  const { content, paste } = await open()
+  const page = `<meta charset="utf-8"><style>p { color: red }</style><!--StartFragment--><h1>Bake
+    rolls</h1><p>Not&nbsp;<b>too</b> hot:<br>220 °C</p>
+    <ul>
+      <li>Flour</li>
+      <li><p>Salt</p></li>
+    </ul><table><tr> <td>a</td> <td>1</td> </tr><tr><td>b</td><td></td></tr></table>
+    <pre>if (hot) {\n  wait()\n}</pre><img src="x" onerror="document.title = 'run'"><!--EndFragment-->`
+  paste((data) => data.setData('text/html', page))
+  expect(content()).toEqual([
+    text('Bake rolls\n\nNot too hot:\n220 °C\n\nFlour\n\nSalt\n\na\t1\nb\t\n\nif (hot) {\n  wait()\n}'),
+  ])
+})
+
 it('takes only the visible text of a dropped piece of a page', async () => {
   const { content, element } = await open()
   const source = document.body.appendChild(document.createElement('p'))

@@ -2,6 +2,7 @@ import { editorRange, selectRange } from './caret.ts'
 import { CHIP_SELECTOR, isChip } from './chips.ts'
 import { type ComposerEditor, replaceRange } from './createComposerEditor.ts'
 import { historyDirectionOf } from './createComposerUndoHistory.ts'
+import { foreignText } from './foreignText.ts'
 import { drawSheetsAround, spansSheets } from './sheets.ts'
 import { normalizeComposerDom } from './normalizeComposerDom.ts'
 import { copyFromEditor } from './pasteIntoEditor.ts'
@@ -36,7 +37,7 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
       event.preventDefault()
       const [target] = event.getTargetRanges()
       if (target) selectRange(target)
-      intake.insertForeignText(event.dataTransfer?.getData('text/plain') ?? '')
+      intake.insertForeignText(foreignText(event.dataTransfer))
     } else if (isLineBreak(inputType) && event.cancelable && range) {
       event.preventDefault()
       editor.edit(() => replaceRange(range, '\n'))
@@ -76,8 +77,7 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
     event.preventDefault()
     const { clipboardData } = event
     const files = clipboardData ? pastedFiles(clipboardData) : []
-    if (files.length === 0 || !intake.takeFiles(files))
-      intake.insertForeignText(clipboardData?.getData('text/plain') ?? '')
+    if (files.length === 0 || !intake.takeFiles(files)) intake.insertForeignText(foreignText(clipboardData))
   })
 
   /** As the text of which a paste makes chips again. The browser would copy what they show, and lose what they name. */

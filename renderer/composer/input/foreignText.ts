@@ -1,0 +1,37 @@
+/** What was copied or dragged from another program, as text. Some offer it only as a piece of a web page. */
+export function foreignText(data: DataTransfer | null): string {
+  return data?.getData('text/plain') || textOfHtml(data?.getData('text/html') ?? '')
+}
+
+const LINES = 'address,article,blockquote,dd,div,dt,figure,footer,h1,h2,h3,h4,h5,h6,header,li,pre,section,tr'
+const PARAGRAPHS = 'ol,p,table,ul'
+
+function textOfHtml(html: string): string {
+  // Nothing of such a document is loaded or run.
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  for (const unseen of body.querySelectorAll('script, style, template')) unseen.remove()
+  const texts = document.createTreeWalker(body, NodeFilter.SHOW_TEXT)
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text
+    const isLayout = text.parentElement?.matches('table, thead, tbody, tr, ol, ul') && !text.data.trim()
+    if (isLayout) text.data = ''
+    else if (!text.parentElement?.closest('pre')) text.data = text.data.replace(/[ \t\r\n]+/g, ' ')
+  }
+  for (const lineBreak of body.querySelectorAll('br')) lineBreak.replaceWith('\n')
+  for (const cell of body.querySelectorAll('td + td, th + th, th + td')) cell.prepend('\t')
+  const separate = (selector: string, by: string) => {
+    for (const block of body.querySelectorAll(selector)) {
+      block.before(by)
+      block.after(by)
+    }
+  }
+  separate(LINES, '\v')
+  separate(PARAGRAPHS, '\f')
+  return (
+    (body.textContent ?? '')
+      .replaceAll('\u00a0', ' ')
+      // Where blocks meet, there is one line end, or an empty line.
+      .replace(/ *[\v\f][ \v\f]*/g, (ends) => (ends.includes('\f') ? '\n\n' : '\n'))
+      .replace(/^\s*\n|\s+$/g, '')
+  )
+}
