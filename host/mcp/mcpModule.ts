@@ -1,4 +1,4 @@
-import { maskMcpSecrets } from '../../renderer/contracts/records/extensions/mcpSecrets.ts'
+import { maskMcpSecrets, maskMcpServerUrl } from '../../renderer/contracts/records/extensions/mcpSecrets.ts'
 import type { McpServerConfig } from '../../renderer/contracts/records/extensions/mcpServer.ts'
 import {
   McpServerOperationSchema,
@@ -96,14 +96,21 @@ export function createMcpModule(host: HostContext): HostModule {
         probe(unmaskedServer(host, server), projectLocation),
       ),
       procedure('getMcpOauthStatus', () => ({
-        authenticatedUrls: signIns.signedInUrls().filter((url) => signIns.isSignInGood({ url })),
+        authenticatedUrls: signIns
+          .signedInUrls()
+          .filter((url) => signIns.isSignInGood({ url }))
+          .map(maskMcpServerUrl),
       })),
       procedure('beginMcpServerOauth', ({ server }) => {
         const target = signInTarget(unmaskedServer(host, server))
         return signIns.begin(target, target.headers)
       }),
       procedure('waitMcpServerOauth', ({ flowId, callback }) => signIns.wait(flowId, callback?.url)),
-      procedure('clearMcpServerOauth', ({ url }) => signIns.signOut({ url })),
+      procedure('clearMcpServerOauth', ({ url: shown }) => {
+        for (const url of signIns.signedInUrls()) {
+          if (maskMcpServerUrl(url) === maskMcpServerUrl(shown)) signIns.signOut({ url })
+        }
+      }),
       procedure('discoverExternalMcpServers', async (request, { session }) => {
         // Other agents' files hold keys in the clear.
         requireScope(session, 'projects:manage')

@@ -28,13 +28,14 @@ const stored = async () =>
 const notes = {
   id: 'notes',
   name: 'notes',
-  transport: { type: 'http', url: 'https://notes.example/mcp', headers: { 'X-Key': 'hush' } },
+  transport: { type: 'http', url: 'https://notes.example/mcp?token=hush', headers: { 'X-Key': 'hush' } },
 }
 beforeEach(() => command({ kind: 'upsert', scope: USER, server: notes }))
 
 it('never shows a secret, and keeps it when its mask comes back', async () => {
   const { servers } = await host.client.get<{ servers: McpServerConfig[] }>('/api/settings/mcp-servers')
   expect(servers).toMatchObject([{ transport: { headers: { 'X-Key': '<redacted>' } } }])
+  expect(JSON.stringify(servers)).not.toContain('hush')
   await command({ kind: 'upsert', scope: USER, server: { ...servers[0], description: 'All my notes' } })
   expect(await stored()).toEqual([notes.transport])
 })

@@ -1,3 +1,4 @@
+import { MCP_SECRET_MASK } from '../records/extensions/mcpSecrets.ts'
 import { isRecord } from '../helpers/isRecord.ts'
 import * as z from 'zod'
 import { parseMachineKey } from '../helpers/machineKey.ts'
@@ -69,5 +70,7 @@ function stripServerUrl(server: unknown): unknown {
   url.username = ''
   url.password = ''
   url.hash = ''
-  return { ...server, transport: { ...server.transport, url: url.href } }
+  // A mask is known by its letters.
+  const href = url.href.replaceAll(encodeURIComponent(MCP_SECRET_MASK), MCP_SECRET_MASK)
+  return { ...server, transport: { ...server.transport, url: href } }
 }

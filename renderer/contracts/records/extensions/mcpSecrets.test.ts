@@ -42,3 +42,17 @@ it.each([
 ])('shows other arguments as they are: %j', (args) => {
   expect(maskMcpSecrets(serverWith(args)).transport).toMatchObject({ args })
 })
+
+it('hides the keys in an address, and gives them back also when others have come before them', () => {
+  const serverAt = (url: string) =>
+    McpServerConfigSchema.parse({ id: 'web', name: 'web', transport: { type: 'http', url } })
+  const server = serverAt('https://a.example/mcp?team=key&webApiKey=s3%2Bcret&token=other&token=')
+  const masked = maskMcpSecrets(server)
+  const shown = 'team=key&webApiKey=<redacted>&token=<redacted>&token='
+  expect(masked.transport).toMatchObject({ url: `https://a.example/mcp?${shown}` })
+  expect(
+    unmaskMcpSecrets(serverAt(`https://a.example/v2?new=1&${shown}`), [server])?.transport,
+  ).toMatchObject({
+    url: 'https://a.example/v2?new=1&team=key&webApiKey=s3%2Bcret&token=other&token=',
+  })
+})

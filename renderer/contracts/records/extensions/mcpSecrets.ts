@@ -2,7 +2,7 @@ import { parseUrl } from '../../helpers/parseUrl.ts'
 import type { McpServerConfig, McpServerTransport } from './mcpServer.ts'
 
 /**
- * Stands for the value of a variable, a header or a secret argument wherever a server leaves its host. Sent back, it keeps
+ * Stands for the value of a variable, a header, or a secret argument or parameter wherever a server leaves its host. Sent back, it keeps
  * the value.
  */
 export const MCP_SECRET_MASK = '<redacted>'
@@ -67,22 +67,42 @@ export function mapMcpSecrets(transport: McpServerTransport, change: Change): Mc
     Object.fromEntries(Object.entries(values).map(([name, value]) => [name, change(value, name)]))
   return transport.type === 'stdio'
     ? { ...transport, args: mapSecretArguments(transport.args, change), env: mapped(transport.env) }
-    : { ...transport, headers: mapped(transport.headers) }
+    : { ...transport, url: mapSecretParameters(transport.url, change), headers: mapped(transport.headers) }
+}
+
+/** As clients know it. */
+export const maskMcpServerUrl = (url: string): string =>
+  mapSecretParameters(url, (value) => value && MCP_SECRET_MASK)
+
+/** Many services take their key in the address: `?apiKey=…` */
+function mapSecretParameters(url: string, change: Change): string {
+  const countOf = countNames()
+  return url.replace(/([?&]([^?&#=]+)=)([^&#]*)/g, (parameter, before: string, name: string, value: string) =>
+    isSecretName(name) ? before + change(value, `parameter ${countOf(name)} ${name}`) : parameter,
+  )
 }
 
 /** Programs take keys as arguments, too. Which ones those are is told by their names, never by what they hold. */
 function mapSecretArguments(args: readonly string[], change: Change): string[] {
-  const times = new Map<string, number>()
+  const countOf = countNames()
   return args.map((arg, index) => {
     const found = findSecret(arg, args[index - 1])
     if (!found) return arg
     const [before, secret, after] = found
     const name = before || args[index - 1]!
+    // No variable has such a name.
+    return before + change(secret, `argument ${countOf(name)} ${name}`) + after
+  })
+}
+
+/** Tells the first of a name from the second. */
+function countNames(): (name: string) => number {
+  const times = new Map<string, number>()
+  return (name) => {
     const time = (times.get(name) ?? 0) + 1
     times.set(name, time)
-    // No variable has such a name.
-    return before + change(secret, `argument ${time} ${name}`) + after
-  })
+    return time
+  }
 }
 
 /** `--api-key=…`, `API_KEY=…` after `-e`, `Authorization: …` after `--header` */
