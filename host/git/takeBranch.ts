@@ -10,7 +10,7 @@ export async function takeBranch(folder: string, args: readonly string[]): Promi
   try {
     await git(folder, args)
   } catch (error) {
-    const holder = error instanceof GitFailure ? HELD.exec(error.printed)?.[1] : undefined
+    const [, elsewhere, holder = elsewhere] = (error instanceof GitFailure && HELD.exec(error.printed)) || []
     if (holder === undefined || existsSync(holder)) throw error
     // Not all that are missing: some may lie on a disk that is only unplugged.
     await runGit(folder, ['worktree', 'remove', '--force', '--', holder])
@@ -18,5 +18,5 @@ export async function takeBranch(folder: string, args: readonly string[]): Promi
   }
 }
 
-/** Versions of git word it differently. */
-const HELD = /(?:checked out|used by worktree) at '(.+)'/
+/** Versions of git word it differently. The last is said of one that is to come back to its place. */
+const HELD = /(?:checked out|used by worktree) at '(.+)'|'(.+)' is a missing but already registered/

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, readFile, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { basename, dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve, sep } from 'node:path'
 import type { WorktreeInfo } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { expandHome, isSamePath } from '../files/hostPath.ts'
 import { HostError, notFound } from '../http/hostError.ts'
@@ -100,6 +100,8 @@ type NewWorktree = {
   createBranch: boolean
   /** By default the commit that the project stands on. */
   startPoint?: string | undefined
+  /** Where the project's part of it is to be. Found by the branch's name otherwise. */
+  place?: string | undefined
   worktreeRoot?: string | undefined
   worktreeOmitRepoDir?: boolean | undefined
   copyIgnoredPatterns?: readonly string[] | undefined
@@ -123,9 +125,10 @@ export async function addWorktree(
       'This repository has no commit yet, and a worktree begins with one. Commit something first.'
     throw new HostError(409, 'no_commit', sentence)
   }
-  const parent = resolve(folder, worktreeFolder(repository.commonDir, options))
+  const known = options.place && rootOf(options.place, repository)
+  const parent = known ? dirname(known) : resolve(folder, worktreeFolder(repository.commonDir, options))
   await mkdir(parent, { recursive: true })
-  const place = freePath(parent, branch)
+  const place = known || freePath(parent, branch)
   // Else the main checkout would list the worktree as a new file, and could commit it.
   const { root } = repository
   const realParent = await realpath(parent)
@@ -200,6 +203,12 @@ function worktreeFolder(commonDir: string, options: NewWorktree): string {
   // The main checkout's name, also when the request comes from another worktree.
   const name = basename(commonDir) === '.git' ? basename(dirname(commonDir)) : basename(commonDir, '.git')
   return options.worktreeOmitRepoDir ? root : join(root, name)
+}
+
+/** The checkout of which this is the project's part. */
+function rootOf(place: string, { prefix }: Repository): string {
+  const part = join(sep, prefix, '.').replace(/[\\/]$/, '')
+  return place.endsWith(part) ? place.slice(0, place.length - part.length) : place
 }
 
 /** A readable folder name for the branch that nothing has yet. */

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { mkdirSync, rmSync } from 'node:fs'
 import { expect, it } from 'vitest'
 import type { BackgroundTask } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
@@ -118,4 +119,39 @@ it('deletes the worktree with a thread that is deleted while it is made', async 
   await thread.post('command', { kind: 'delete' })
   await expect.poll(() => folder.git('worktree', 'list').trim().split('\n')).toHaveLength(1)
   await expect.poll(() => folder.git('branch', '--list', 'bake')).toBe('')
+})
+
+it('makes a worktree again whose folder was deleted, unless its branch has gone too', async () => {
+  const { folder, projectId } = await openProject({ setupScript: 'cp flour.txt milled.txt' })
+  const thread = await create(
+    projectId,
+    script({ run: 'git commit --quiet --allow-empty -m Risen' }),
+    newBranch,
+  )
+  const goOn = async (prompt: string) => {
+    await thread.post('close', {})
+    const { worktreePath } = await thread.row()
+    rmSync(worktreePath!, { recursive: true })
+    const start = {
+      projectId,
+      agentKind: PRACTICE_AGENT_KIND,
+      config,
+      title: 'Bake',
+      threadId: thread.threadId,
+    }
+    await host().client.post('/api/threads/start', { ...start, prompt, projectLocation: folder.location })
+    return worktreePath
+  }
+  await expect.poll(async () => (await thread.row()).status).toBe('finished')
+  const place = await goOn(script({ run: 'pwd; git log --format=%s; cat milled.txt' }))
+  await expect
+    .poll(async () => (await thread.lines()).at(-1))
+    .toMatch(new RegExp(`> ${place}\nRisen\nfirst\nrye$`))
+
+  await expect.poll(async () => (await thread.row()).status).toBe('finished')
+  folder.git('worktree', 'remove', '--force', place!)
+  folder.git('branch', '-D', 'bake')
+  mkdirSync(place!)
+  await goOn('More')
+  await expect.poll(async () => (await thread.row()).errorMessage).toMatch(/deleted.*too\. Fork the thread/)
 })

@@ -7,7 +7,7 @@ import type { ThreadInput } from '../../renderer/contracts/records/threads/threa
 import { agentErrorMessage } from '../agents/agentErrorMessage.ts'
 import { actOnTask } from '../agents/backgroundCommands.ts'
 import { FileCheckpoints } from '../git/fileCheckpoints.ts'
-import { makePlace, type RunningSetUp } from './newPlace.ts'
+import { hasLostWorktree, makePlace, type RunningSetUp } from './newPlace.ts'
 import type { TerminalThreads } from './terminalThreads.ts'
 import type { ThreadParts } from './threadParts.ts'
 import type { LaunchInput, ThreadSupervisor } from './threadSupervisor.ts'
@@ -101,6 +101,8 @@ export function withFirstMessages(
       if (queue({ ...input, threadId: thread.id })) return
       // Nobody needs the place only to look at the thread.
       const isEmpty = !input.prompt && !input.segments?.length && !input.userMessageItemId
+      if (!isEmpty && !threads.isLive(thread.id) && hasLostWorktree(thread))
+        states.write(thread.id, { newPlace: { createBranch: false, transferUncommitted: false } })
       if (!isEmpty && states.read(thread.id).newPlace) store.transaction(() => hold(thread, input))
       else threads.launch(thread, input)
     },

@@ -1,6 +1,9 @@
 import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { locationAtPath, locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { BackgroundTask, RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { FirstMessage } from '../../renderer/contracts/records/threads/threadCommand.ts'
 import { TASK_OUTPUT_MAX_CHARS } from '../../renderer/contracts/wire/limits.ts'
 import { taskActions } from '../agents/backgroundCommands.ts'
@@ -14,6 +17,7 @@ import { ownWorktreeRoot } from '../git/ownWorktreeRoot.ts'
 import { requireRepository } from '../git/repository.ts'
 import { runProjectScript } from '../git/runProjectScript.ts'
 import { addWorktree, listWorktrees, removeWorktree } from '../git/worktrees.ts'
+import { HostError } from '../http/hostError.ts'
 import { requireThread } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 
@@ -30,6 +34,15 @@ export type RunningSetUp = { taskId: string; stop(): void; output(): string }
 
 /** An agent can do without the rest of it. */
 const SETUP_LIMIT_MS = 10 * 60_000
+
+/**
+ * Its folder was deleted, by hand or with others. Not one on a disk that is only unplugged: there, more than the folder is
+ * missing.
+ */
+export const hasLostWorktree = ({ worktreePath, worktreeBranch, groupId }: Thread): boolean =>
+  Boolean(worktreePath && worktreeBranch && !groupId) &&
+  !existsSync(worktreePath!) &&
+  existsSync(dirname(worktreePath!))
 
 /**
  * Makes what is still missing of a thread's place. Stops between two steps when nobody wants it any more, and takes back
@@ -66,7 +79,9 @@ export async function makePlace(
   async function bindWorktree(): Promise<string | undefined> {
     const { worktreePath } = requireThread(host, threadId)
     const wanted = place()
-    if (worktreePath || !wanted) return worktreePath
+    const isThere = worktreePath !== undefined && existsSync(worktreePath) && !wanted?.isBegun
+    if (isThere || !wanted) return worktreePath
+    if (worktreePath && !wanted.isBegun) await requireFreeBranch(folder, branch!)
     const { createBranch, transferUncommitted } = wanted
     const made = wanted.path ?? (await addOwnWorktree(branch!, wanted))
     const remove = () => removeWorktree(folder, { path: made, force: true, deleteBranch: createBranch })
@@ -105,6 +120,8 @@ export async function makePlace(
         branch: name,
         createBranch,
         startPoint,
+        // Agents look for their sessions by the folder.
+        place: requireThread(host, threadId).worktreePath,
         copyIgnoredPatterns: project!.scripts?.worktreeCopyPatterns,
         ...ownWorktreeRoot(host, project!.location),
       })
@@ -169,6 +186,15 @@ export async function makePlace(
     }
     report({ type: 'item.completed', threadId, itemId, payload: { ...payload, ...outcome } })
   }
+}
+
+async function requireFreeBranch(folder: string, branch: string): Promise<void> {
+  const holder = await worktreeOn(folder, branch)
+  const sentence = holder
+    ? `The worktree of this thread was deleted, and its branch "${branch}" is checked out in ${holder.path} by now.`
+    : `The worktree of this thread was deleted, and its branch "${branch}" too.`
+  if (!holder && (await hasBranch(folder, branch))) return
+  throw new HostError(409, 'worktree_lost', `${sentence} Fork the thread to go on in the project's folder.`)
 }
 
 async function worktreeOn(folder: string, branch: string) {
