@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, expect, it, vi } from 'vitest'
 import { attachToastQueue } from '../../frame/toast/toast.ts'
 import { startDraftStorage } from '../../threads/submissions/startDraftStorage.ts'
+import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { isManagedRootHost } from '../../remote/catalog/managedHost.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { showChat, startFakeHost, stopFakeHosts, threadOf } from '../../threads/actions/testActions.ts'
@@ -132,3 +133,40 @@ it.each(['steer', 'queue'] as const)(
     expect(useAppStore.getState().threadDraftContents.t1?.segments).toEqual(segments)
   },
 )
+
+it.each([
+  ['follows once that has arrived', undefined, ['First', 'Second']],
+  ['comes back when that is lost', 'failed', ['First']],
+])('a message behind one that may not have arrived %s', async (_what, delivery, sent) => {
+  showChat()
+  const broken = new RemoteRequestError('The line broke.', 0, 'network', { requestMayHaveCommitted: true })
+  const answers = [() => Promise.reject(broken), () => undefined, () => undefined]
+  const host = startFakeHost({ sendThreadInput: () => answers.shift()?.(), getThreadSnapshots: () => [] })
+  const deliver = (text: string) => {
+    const segments = [{ kind: 'text' as const, content: text }]
+    return deliverSubmission(
+      { content: { segments, attachments: [] }, intent: 'send', prompt: text, segments },
+      { thread: threadOf('t1')!, clearComposer: () => undefined },
+    )
+  }
+  const items = () => Object.values(useAppStore.getState().runtimeItemsByIdByThread.t1 ?? {})
+  const prompts = () => host.called('sendThreadInput').map((input) => (input as { prompt: string }).prompt)
+  const first = deliver('First')
+  const second = deliver('Second')
+  await first
+  await expect.poll(() => items().length).toBe(2)
+  expect(prompts()).toEqual(['First'])
+
+  const [item] = items()
+  const { clientInputDelivery: _, ...payload } = item!.payload
+  const told = { ...item!, payload: { ...payload, ...(delivery && { clientInputDelivery: delivery }) } }
+  useAppStore.setState({
+    runtimeItemsByIdByThread: {
+      t1: { ...Object.fromEntries(items().map((each) => [each.id, each])), [told.id]: told },
+    },
+  })
+  await second
+  expect(prompts()).toEqual(sent)
+  await deliver('Third')
+  expect(prompts()).toEqual([...sent, 'Third'])
+})

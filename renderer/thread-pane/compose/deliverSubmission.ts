@@ -36,6 +36,7 @@ import { answerRequest } from '../requests/requestOutcome.ts'
 import { denyOptionOf, readRequest } from '../requests/requestReaders.ts'
 import { askInSideChat } from '../side-chat/askInSideChat.ts'
 import { showDeparting } from './departingMessages.ts'
+import { holdLaterMessages, requireEarlierArrived } from './laterMessages.ts'
 import { learnMessageFate, messageFate, removeOwnMessage } from './messageFate.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 
@@ -79,6 +80,7 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
   const { thread } = context
   const { content, intent, prompt, segments } = message
   const progress: Progress = {}
+  const pressedAt = performance.now()
   countUnderWay(thread.id, 1)
   const recorded = createClientSubmission({
     kind: 'thread',
@@ -107,9 +109,11 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
     })
     ignoreFailure(onRecord)
     // Its place in the line is taken now: a later message may be on record, or have its files uploaded, sooner.
-    const handedOver = await inSendOrder(`composer ${thread.id}`, async () =>
-      dispatch(message, context, await onRecord, progress, clientContext),
-    )
+    const handedOver = await inSendOrder(`composer ${thread.id}`, async () => {
+      const outcome = await dispatch(message, context, await onRecord, progress, { clientContext, pressedAt })
+      if (outcome.kind === 'uncertain' && progress.shown) holdLaterMessages(progress.shown)
+      return outcome
+    })
     const submission = await onRecord
     endDeparting()
     // The side chat sends the message from its own window or panel, and settles the record.
@@ -147,7 +151,7 @@ async function dispatch(
   { thread, prepareInput, onSubmitInput }: DeliveryContext,
   submission: PreparedSubmission,
   progress: Progress,
-  captured: Promise<ClientContext | undefined> | undefined,
+  press: { clientContext: Promise<ClientContext | undefined> | undefined; pressedAt: number },
 ): Promise<InputOutcome> {
   await prepareInput?.()
   const itemId = submissionMessageId(submission.id)
@@ -159,13 +163,14 @@ async function dispatch(
     if (filesCaptured) await yieldToOtherWork()
     progress.shown = insertSendUserMessage(thread, prompt, asTyped, itemId)
   }
-  const clientContext = await captured
+  const clientContext = await press.clientContext
   const segments = await stageSubmissionAttachments(
     thread,
     submission.segments,
     `draft-${submission.id}`,
     submission.isTargetCurrent,
   )
+  await requireEarlierArrived(thread.id, press.pressedAt)
   if (intent === 'send') await declineOpenApproval(thread.id)
 
   return dispatchClientSubmission(submission, async () => {
