@@ -145,7 +145,8 @@ export function RuntimeRequestDock({
       <div
         role="presentation"
         data-runtime-request
-        className="@container/request flex flex-col gap-2 p-3"
+        // Agents ask one thing after another, and the second half of a double click would allow the next.
+        className="takes-no-hasty-press @container/request flex flex-col gap-2 p-3"
         onKeyDown={(event) => {
           if (event.key !== 'Escape' || !event.currentTarget.contains(event.target as Node)) return
           // Not a step further: the conversation may be a panel that closes on Escape.

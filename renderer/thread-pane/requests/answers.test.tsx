@@ -15,7 +15,7 @@ import { useUnsentAnswers } from './unsentAnswers.ts'
 
 afterEach(() => {
   stopFakeHosts()
-  takeUnsentAnswers('t1')
+  takeUnsentAnswers('t1', () => true)
 })
 
 const options = ['Rye', 'Wheat', 'Oats'].map((label) => ({ optionId: label, label, kind: 'allow_once' }))
@@ -46,6 +46,23 @@ it.each([
   await expect
     .poll(() => host.called('resolveThreadServerRequest'))
     .toEqual([{ threadId: 't1', requestId, method: 'requestPermission', response }])
+})
+
+it('is out of reach at first: the press may have been meant for the request before it', async () => {
+  const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
+  await open('permission', { summary: 'Bake?', options })
+  const button = page.getByText('Wheat')
+  const hitsButton = () => {
+    const { x, y } = button.element().getBoundingClientRect()
+    return document.elementFromPoint(x + 2, y + 2) === button.element()
+  }
+  const [arrival] = document.getAnimations()
+  arrival!.pause()
+  arrival!.currentTime = 300
+  expect(hitsButton()).toBe(false)
+  arrival!.play()
+  await button.click()
+  expect(host.called('resolveThreadServerRequest')).toHaveLength(1)
 })
 
 it('sends one answer, however often and wherever it is given, and another once it was refused', async () => {
@@ -83,9 +100,10 @@ it.each([
   ['the host ended', { status: 'inactive', interruptedTurn: { wasWaiting: true } }, true],
   ['the agent failed', { status: 'error' }, true],
   ['it was answered elsewhere', { status: 'working' }, false],
+  ['it was answered elsewhere, and the agent failed later', { status: 'error' }, false, 'Noor'],
 ] as const)(
   'gives an unsent answer back to the composer only if nobody can take it: %s',
-  async (_why, end, isBack) => {
+  async (_why, end, isBack, customAnswer?: string) => {
     const questions = [
       { id: 'name', question: 'Whose bakery?' },
       {
@@ -96,7 +114,8 @@ it.each([
       },
       { id: 'key', question: 'Which key?', isSecret: true },
     ]
-    await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
+    const asked = { summary: 'Tell me', details: { userInputForm: { questions } } }
+    const { requestId } = await open('tool_user_input', asked)
     await page.getByRole('textbox').fill('Robin')
     await page.getByRole('tab').nth(1).click()
     await page.getByText('Rye').click()
@@ -104,6 +123,13 @@ it.each([
     await page.getByRole('tab').last().click()
     await page.getByLabelText('Which key?').fill('rye-123')
     showChat(end as Partial<Thread>)
+    const record = questions.map(({ question }) => ({ question, selected: [], customAnswer }))
+    useAppStore.getState().hydrateThreadRuntimeItems('t1', [
+      {
+        ...{ id: `question-${requestId}`, type: 'question_answer', state: 'completed', streams: {} },
+        payload: { questions: record },
+      },
+    ])
     await render(<Composer thread={getThread('t1')!} />)
     expect(useComposerInputInboxStore.getState().drain('t1')).toEqual(
       isBack ? [[{ kind: 'text', content: 'Whose bakery?\nRobin\n\nWhich flour?\nRye, Oats' }]] : [],

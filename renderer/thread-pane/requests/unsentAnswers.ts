@@ -1,6 +1,8 @@
 import { useEffect } from 'react'
 import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
+import type { QuestionAnswerRecord } from '../../contracts/records/threads/threadInput.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { useAppStore } from '../../state/app/store.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { dropRequestDraft, takeUnsentAnswers } from './formKit/useRequestDraft.ts'
 import { wasAnsweredHere } from './requestOutcome.ts'
@@ -15,13 +17,26 @@ const wasLeftWaiting = ({ status, interruptedTurn }: Pick<Thread, 'status' | 'in
 /** What the user had written for an agent that can't be answered any more becomes the text of the composer. */
 export function useUnsentAnswers(thread: Thread): void {
   const { id } = thread
-  const isLeft = wasLeftWaiting(thread)
+  // The history tells which were answered.
+  const hasHistory = useAppStore(({ runtimeItemsByIdByThread }) => runtimeItemsByIdByThread[id] !== undefined)
+  const isLeft = wasLeftWaiting(thread) && hasHistory
   useEffect(() => {
     if (!isLeft) return
-    for (const content of takeUnsentAnswers(id))
+    for (const content of takeUnsentAnswers(id, (requestId) => hasAnswer(id, requestId)))
       useComposerInputInboxStore.getState().enqueue(id, [{ kind: 'text', content }])
   }, [id, isLeft])
 }
+
+/** From whatever window: this one may have been closed, or have shown another thread. */
+function hasAnswer(threadId: string, requestId: string): boolean {
+  const record = useAppStore.getState().runtimeItemsByIdByThread[threadId]?.[`question-${requestId}`]
+  const questions = record?.payload.questions as QuestionAnswerRecord['questions'] | undefined
+  // Of choices and forms no answer is kept, nor the question.
+  return questions?.length === 0 || (questions ?? []).some(isAnswered)
+}
+
+const isAnswered = ({ selected, customAnswer }: QuestionAnswerRecord['questions'][number]) =>
+  selected.length > 0 || Boolean(customAnswer)
 
 /** Once a request is gone. Answered elsewhere, it needs no second answer. */
 export function settleRequestDraft(threadId: string, requestId: string): void {

@@ -47,14 +47,20 @@ export function dropRequestDraft(threadId: string, requestId: string): void {
   useDrafts.setState((drafts) => dropKey(drafts, draftKey(threadId, requestId)), true)
 }
 
-/** Takes out all that was written for requests of a thread whose agent is gone: each as a message, the oldest first. */
-export function takeUnsentAnswers(threadId: string): string[] {
+/**
+ * Takes out all that was written for requests of a thread whose agent is gone. Answers what nobody answered elsewhere: each
+ * as a message, the oldest first.
+ */
+export function takeUnsentAnswers(threadId: string, wasAnswered: (requestId: string) => boolean): string[] {
+  const start = draftKey(threadId, '')
   const ofThread = Object.entries(useDrafts.getState()).filter(
-    ([key, draft]) => key.startsWith(draftKey(threadId, '')) && WORDS in draft,
+    ([key, draft]) => key.startsWith(start) && WORDS in draft,
   )
   if (ofThread.length > 0) {
     const keys = ofThread.map(([key]) => key)
     useDrafts.setState((drafts) => dropKeys(drafts, keys), true)
   }
-  return ofThread.flatMap(([, draft]) => String((draft as Record<string, unknown>)[WORDS]) || [])
+  return ofThread.flatMap(([key, draft]) =>
+    wasAnswered(key.slice(start.length)) ? [] : String((draft as Record<string, unknown>)[WORDS]) || [],
+  )
 }
