@@ -80,6 +80,11 @@ it.each<[string, ToolCallState, Record<string, unknown>]>([
     { result: { path, content: 'one\ntwo' } },
   ],
   [
+    'a helper that was stopped, with its task for an answer',
+    { content: [text('Look')], rawInput: { subagent_type: 'reviewer', prompt: 'Look' } },
+    { result: undefined },
+  ],
+  [
     'a helper',
     { title: 'Task', rawInput: { subagent_type: 'reviewer', description: 'Look' } },
     { isSubAgent: true, title: 'Look' },

@@ -1,3 +1,4 @@
+import { withoutKey } from '../../renderer/contracts/settings/collections.ts'
 import type { ToolCall, ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { RuntimePayload } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
@@ -70,7 +71,12 @@ export function toolPayload(type: ToolItemType, call: ToolCallState): RuntimePay
   if (type === 'web_search') return defined({ ...payload, query: valueAtPath(call.rawInput, ['query']) })
   if (!isSubAgentCall(call)) return payload
   const title = valueAtPath(call.rawInput, ['description']) ?? call.title
-  return { ...payload, isSubAgent: true, title, subAgentStatus: subAgentWords[call.status ?? 'pending'] }
+  // Claude shows the task until there is an answer. One that was stopped has none.
+  const isTask = result !== undefined && result === valueAtPath(call.rawInput, ['prompt'])
+  return {
+    ...(isTask ? withoutKey(payload, 'result') : payload),
+    ...{ isSubAgent: true, title, subAgentStatus: subAgentWords[call.status ?? 'pending'] },
+  }
 }
 
 export function isSubAgentCall({ rawInput }: ToolCallState): boolean {

@@ -129,9 +129,11 @@ it('makes a worktree again whose folder was deleted, unless its branch has gone 
     newBranch,
   )
   const goOn = async (prompt: string) => {
-    await thread.post('close', {})
     const { worktreePath } = await thread.row()
     rmSync(worktreePath!, { recursive: true })
+    // Its agent still runs there.
+    const sent = thread.post('send', { prompt, config })
+    await expect(sent).rejects.toThrow("The agent isn't running")
     const start = {
       projectId,
       agentKind: PRACTICE_AGENT_KIND,

@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import { isThreadAtRest } from '../../renderer/contracts/records/threads/threadStatus.ts'
 import { isHomeProjectId } from '../../renderer/contracts/records/projects/project.ts'
 import type { FirstMessage } from '../../renderer/contracts/records/threads/threadCommand.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
@@ -88,6 +90,14 @@ export function withFirstMessages(
     return true
   }
 
+  /** An agent goes on running in a folder that was deleted, and can do nothing there. */
+  function leaveLostWorktree(threadId: string): boolean {
+    const thread = catalog.thread(threadId)
+    if (!thread || !isThreadAtRest(thread) || !hasLostWorktree(thread)) return false
+    ignoreFailure(threads.close(threadId))
+    return true
+  }
+
   return {
     ...threads,
     begin(thread, { newWorktree, ...message }) {
@@ -101,13 +111,16 @@ export function withFirstMessages(
       if (queue({ ...input, threadId: thread.id })) return
       // Nobody needs the place only to look at the thread.
       const isEmpty = !input.prompt && !input.segments?.length && !input.userMessageItemId
-      if (!isEmpty && !threads.isLive(thread.id) && hasLostWorktree(thread))
+      if (!isEmpty && leaveLostWorktree(thread.id))
         states.write(thread.id, { newPlace: { createBranch: false, transferUncommitted: false } })
       if (!isEmpty && states.read(thread.id).newPlace) store.transaction(() => hold(thread, input))
       else threads.launch(thread, input)
     },
     send(input) {
-      if (!queue(input)) threads.send(input)
+      if (queue(input)) return
+      // Refused for want of an agent, it comes back as a launch.
+      leaveLostWorktree(input.threadId)
+      threads.send(input)
     },
     async steer(input) {
       if (!queue(input)) await threads.steer(input)

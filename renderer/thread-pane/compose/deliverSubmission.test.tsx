@@ -140,8 +140,8 @@ it.each([
 ])('a message behind one that may not have arrived %s', async (_what, delivery, sent) => {
   showChat()
   const broken = new RemoteRequestError('The line broke.', 0, 'network', { requestMayHaveCommitted: true })
-  const answers = [() => Promise.reject(broken), () => undefined, () => undefined]
-  const host = startFakeHost({ sendThreadInput: () => answers.shift()?.(), getThreadSnapshots: () => [] })
+  // By the second, the agent may have to be started again.
+  const host = startFakeHost({ sendThreadInput: () => Promise.reject(broken), startThread: () => undefined })
   const deliver = (text: string) => {
     const segments = [{ kind: 'text' as const, content: text }]
     return deliverSubmission(
@@ -150,7 +150,10 @@ it.each([
     )
   }
   const items = () => Object.values(useAppStore.getState().runtimeItemsByIdByThread.t1 ?? {})
-  const prompts = () => host.called('sendThreadInput').map((input) => (input as { prompt: string }).prompt)
+  const prompts = () =>
+    host.calls.flatMap(([name, input]) =>
+      /^(?:sendThreadInput|startThread)$/.test(name) ? input.prompt : [],
+    )
   const first = deliver('First')
   const second = deliver('Second')
   await first

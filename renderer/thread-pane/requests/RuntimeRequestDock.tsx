@@ -27,6 +27,7 @@ import {
   type ReadRequest,
   readRequest,
   type RequestWithOptions,
+  toolSubject,
 } from './requestReaders.ts'
 import type { RequestFormProps, RequestOption, RequestOutcome } from './types.ts'
 import { settleRequestDraft } from './unsentAnswers.ts'
@@ -167,10 +168,12 @@ export function RuntimeRequestDock({
   )
 }
 
-/** Many agents name a command by the command, which stands below in the type of code. */
+/** Many agents name a command by the command, and some a change by its file. Both stand below in the type of code. */
 function permissionTitle({ summary, tool }: ReadRequest & { kind: 'permission' }): string {
   if (tool && isAboutOutside(tool)) return t("Leave the project's folder for this?")
-  return tool && summary === tool.input.command ? t('Run this command?') : summary
+  if (tool && summary === tool.input.command) return t('Run this command?')
+  const isFile = summary !== '' && tool && `/${toolSubject(tool.input) ?? ''}`.endsWith(`/${summary}`)
+  return isFile ? t('Allow this?') : summary
 }
 
 function permissionDetails(threadId: string, request: ReadRequest & { kind: 'permission' }) {
