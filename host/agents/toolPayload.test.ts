@@ -80,11 +80,6 @@ it.each<[string, ToolCallState, Record<string, unknown>]>([
     { result: { path, content: 'one\ntwo' } },
   ],
   [
-    'a helper that was stopped, with its task for an answer',
-    { content: [text('Look')], rawInput: { subagent_type: 'reviewer', prompt: 'Look' } },
-    { result: undefined },
-  ],
-  [
     'a helper',
     { title: 'Task', rawInput: { subagent_type: 'reviewer', description: 'Look' } },
     { isSubAgent: true, title: 'Look' },
@@ -96,6 +91,13 @@ it.each<[string, ToolCallState, Record<string, unknown>]>([
   ],
 ])('reads %s', (_name, call, payload) => {
   expect(toolPayload(toolItemType(call), call)).toMatchObject(payload)
+})
+
+it("takes a helper's task for no answer", () => {
+  const rawInput = { subagent_type: 'reviewer', prompt: 'Look' }
+  const answeredWith = (answer: string) => toolPayload('tool_call', { rawInput, content: [text(answer)] })
+  expect(answeredWith('Look')).not.toHaveProperty('result')
+  expect(answeredWith('Fine')).toHaveProperty('result')
 })
 
 it('keeps what a command printed as errors', () => {
