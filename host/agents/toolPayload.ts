@@ -75,7 +75,9 @@ export function toolPayload(type: ToolItemType, call: ToolCallState): RuntimePay
   const isTask = result !== undefined && result === valueAtPath(call.rawInput, ['prompt'])
   return {
     ...(isTask ? withoutKey(payload, 'result') : payload),
-    ...{ isSubAgent: true, title, subAgentStatus: subAgentWords[call.status ?? 'pending'] },
+    isSubAgent: true,
+    title,
+    subAgentStatus: subAgentWords[call.status ?? 'pending'],
   }
 }
 

@@ -62,7 +62,9 @@ export function commit(review: ReviewTarget, options: CommitOptions): Promise<vo
       if (generates) await fillMessageFor(review, { addAll, shown }, handle)
       advance('committing')
       await commitTypedMessage(review, {
-        ...{ addAll, shown, wasGenerated: generates },
+        addAll,
+        shown,
+        wasGenerated: generates,
         pushAfter: options.pushAfter,
       })
       if (!options.pushAfter || !getTargetStatus(review)?.hasRemote) return

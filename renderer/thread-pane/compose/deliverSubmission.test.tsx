@@ -141,7 +141,8 @@ it.each([
   showChat()
   const broken = new RemoteRequestError('The line broke.', 0, 'network', { requestMayHaveCommitted: true })
   // By the second, the agent may have to be started again.
-  const host = startFakeHost({ sendThreadInput: () => Promise.reject(broken), startThread: () => undefined })
+  const answers = [() => Promise.reject(broken)]
+  const host = startFakeHost({ sendThreadInput: () => answers.shift()?.(), startThread: () => undefined })
   const deliver = (text: string) => {
     const segments = [{ kind: 'text' as const, content: text }]
     return deliverSubmission(

@@ -126,7 +126,10 @@ it.each([
     const record = questions.map(({ question }) => ({ question, selected: [], customAnswer }))
     useAppStore.getState().hydrateThreadRuntimeItems('t1', [
       {
-        ...{ id: `question-${requestId}`, type: 'question_answer', state: 'completed', streams: {} },
+        id: `question-${requestId}`,
+        type: 'question_answer',
+        state: 'completed',
+        streams: {},
         payload: { questions: record },
       },
     ])
