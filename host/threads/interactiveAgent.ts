@@ -12,15 +12,21 @@ import { createAttentionReader } from './readAttention.ts'
 /** A program asks for bracketed pastes when it begins to read its input. */
 const TAKES_PASTES = '\x1b[?2004h'
 const LONGEST_START_MS = 10_000
+/** It may begin with a question of its own, and says so a moment later. */
+const BEFORE_QUESTION_MS = 500
 /** An Enter right behind a paste counts as part of it. */
 const BEFORE_ENTER_MS = 150
 /** Some programs send a notification and ring the bell, or ring it with every wrong key. */
 const QUIET_MS = 2000
 
+type State = TerminalProgramStatus['state']
+
 /** An agent's own interface, in the terminal that has its thread's id. */
 export class InteractiveAgent {
   #terminal: Terminal | undefined
   #typing: Promise<unknown>
+  #state: State | undefined
+  #awaiting: ((state: State) => void)[] = []
 
   constructor(
     { signals, events, catalog }: HostContext,
@@ -30,11 +36,13 @@ export class InteractiveAgent {
       cwd,
       env,
     }: { threadId: string; file: string; cwd: string; env: Record<string, string> },
-    { onExit, onState }: { onExit(): void; onState(state: TerminalProgramStatus['state']): void },
+    { onExit, onState }: { onExit(): void; onState(state: State): void },
   ) {
     let markReady = () => {}
     this.#typing = Promise.race([
-      new Promise<void>((resolve) => (markReady = resolve)),
+      new Promise<void>((resolve) => (markReady = resolve)).then(() =>
+        wait(BEFORE_QUESTION_MS, undefined, { ref: false }),
+      ),
       wait(LONGEST_START_MS, null, { ref: false }),
     ])
     let [readTo, carry] = [0, '']
@@ -57,7 +65,7 @@ export class InteractiveAgent {
       },
       onStarted: (terminal) => (this.#terminal = terminal),
       onExit,
-      onOutput({ output }) {
+      onOutput: ({ output }) => {
         if (output.read(readTo - TAKES_PASTES.length).includes(TAKES_PASTES)) markReady()
         const told = parseTerminalControlChunk(carry, output.read(readTo))
         ;[readTo, carry] = [output.end, told.carry]
@@ -67,8 +75,11 @@ export class InteractiveAgent {
         const state = told.statuses.at(-1)?.state
         const outcome = readAttention(told)
         // The thread's row tells it, and users hear of that.
-        if (state) onState(state)
-        else if (outcome) callUser(outcome)
+        if (state) {
+          this.#state = state
+          for (const tell of this.#awaiting.splice(0)) tell(state)
+          onState(state)
+        } else if (outcome) callUser(outcome)
       },
     })
   }
@@ -76,11 +87,24 @@ export class InteractiveAgent {
   paste(text: string, { submit }: { submit: boolean }): void {
     if (text === '') return
     this.#typing = this.#typing.then(async () => {
+      await this.#whenNothingIsAsked()
       // An escape character could end the paste, and what follows would count as keys.
       this.#terminal?.write(`\x1b[200~${text.replace(/[\0-\x08\x0b-\x1f\x7f]/g, '')}\x1b[201~`)
       if (submit) await wait(BEFORE_ENTER_MS).then(() => this.#terminal?.write('\r'))
     })
   }
+
+  /** A message would be taken for the answer, and its Enter for a yes: to a command, or to the folder's own settings. */
+  async #whenNothingIsAsked(): Promise<void> {
+    if (this.#state !== 'blocked') return
+    const state = await this.#nextState()
+    // Once it is answered, some programs start anew before they take a message.
+    if (state === 'clear')
+      await Promise.race([this.#nextState(), wait(LONGEST_START_MS, null, { ref: false })])
+    await this.#whenNothingIsAsked()
+  }
+
+  #nextState = () => new Promise<State>((resolve) => this.#awaiting.push(resolve))
 
   /** Escape, since Control+C ends most of these programs. */
   interrupt(): void {
