@@ -6,6 +6,7 @@ import { openTerminal, watchTerminalScreen } from './harness/openTerminal.ts'
 import type { App } from './harness/withApp.ts'
 import { expireAccessToken, holdSockets } from './steps/connection.ts'
 import { editorText, openThreadTool } from './steps/files.ts'
+import { addOnScreenKeyboard, keyboardOn } from './steps/onScreenKeyboard.ts'
 
 /** Waits for the text, and then for a screen that is the end of what the host has kept. */
 async function expectHostsTail({ page, world }: App, screen: () => Promise<string>, text: string) {
@@ -194,3 +195,31 @@ journey(
         .toBeLessThanOrEqual(keyboardTop)
   },
 )
+
+journey('copies and pastes by a finger that rests', { on: ['phone', 'tablet'] }, async (app) => {
+  const { page, press, setting, world } = app
+  const { screen } = await watchTerminalScreen(app)
+  await addOnScreenKeyboard(page)
+  await app.openThread(world.threads.finished)
+  if (setting === 'tablet') await openThreadTool(app, 'Terminal')
+  else {
+    await press(page.getByRole('button', { name: 'Thread actions' }))
+    await press(page.getByRole('button', { name: 'Project terminal' }))
+  }
+  const takesKeys = async () => {
+    await page.locator('[data-terminal-id] textarea:focus').waitFor()
+    await keyboardOn(page).waitFor()
+  }
+  await takesKeys()
+  await page.keyboard.type('echo sour$((6 * 7))\n')
+  const choose = async (name: string) => {
+    await app.openContextMenu(page.locator('.xterm-rows span', { hasText: /^sour42/ }).first())
+    await press(page.getByRole('button', { name, exact: true }))
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+    await takesKeys()
+  }
+  await choose('Copy')
+  await page.keyboard.type('echo pasted-')
+  await choose('Paste')
+  await expect.poll(screen).toContain('echo pasted-sour42')
+})

@@ -1,8 +1,9 @@
 // npm run tour [folder | folder/stop | stop …]: photographs screens of the real product. See README.md.
+import { spawnSync } from 'node:child_process'
 import { parseArgs } from 'node:util'
 import type { Appearance, Setting } from './harness/appWindow.ts'
 import { holdBrowser } from './harness/sharedBrowser.ts'
-import { testBuild } from './harness/testBuild.ts'
+import { ROOT, testBuild } from './harness/testBuild.ts'
 import { keepWindows } from './harness/keptWindows.ts'
 import {
   existsOn,
@@ -47,6 +48,8 @@ async function walk() {
   await testBuild().catch((error: Error) =>
     fail(`${error.message}\n--last-build takes the last that worked.`),
   )
+  // Which texts there are is written down anew: none of them may be left in English.
+  if (languages.length > 0) spawnSync('npm', ['run', 'messages'], { cwd: ROOT })
   const { release } = await holdBrowser()
   const failed: string[] = []
   const queue = visits.values()
