@@ -200,9 +200,12 @@ export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
                 const isInstalled = installed.has(skill.skillId.toLowerCase())
                 const Figure = skill.installs === undefined ? Star : Download
                 return (
-                  <li key={skill.id} className="flex items-center gap-3 py-2 text-xs text-muted">
+                  <li
+                    key={skill.id}
+                    className="flex flex-wrap items-center justify-end gap-x-3 py-2 text-xs text-muted"
+                  >
                     <span className="w-8 shrink-0 tabular-nums">#{skill.rank}</span>
-                    <div className="min-w-0 flex-1">
+                    <div className="min-w-0 flex-1 basis-24">
                       <p className="flex flex-wrap items-center gap-x-2 *:max-w-full">
                         <span className="truncate text-sm font-medium text-foreground">{skill.name}</span>
                         {skill.official && <SettingsBadge>{t('Official')}</SettingsBadge>}

@@ -36,7 +36,7 @@ export function PrConversationSection() {
   const source = prSourceKey(details?.source) ?? ''
   return (
     <section className="flex flex-col gap-4">
-      <header className="flex min-h-7 items-center gap-1">
+      <header className="flex min-h-7 flex-wrap items-center justify-end gap-x-1">
         <h2 className="flex-1 text-sm font-semibold">{t('Conversation')}</h2>
         <ResponsiveActionMenu
           label={t('Show')}
