@@ -12,12 +12,14 @@ import { createAttentionReader } from './readAttention.ts'
 /** A program asks for bracketed pastes when it begins to read its input. */
 const TAKES_PASTES = '\x1b[?2004h'
 const LONGEST_START_MS = 10_000
-/** It may begin with a question of its own, and says so a moment later. */
-const BEFORE_QUESTION_MS = 500
+/** When it has begun, or had an answer, its next question comes a moment later. */
+const SETTLING_MS = 500
 /** An Enter right behind a paste counts as part of it. */
 const BEFORE_ENTER_MS = 150
 /** Some programs send a notification and ring the bell, or ring it with every wrong key. */
 const QUIET_MS = 2000
+
+const settle = () => wait(SETTLING_MS, undefined, { ref: false })
 
 type State = TerminalProgramStatus['state']
 
@@ -40,9 +42,7 @@ export class InteractiveAgent {
   ) {
     let markReady = () => {}
     this.#typing = Promise.race([
-      new Promise<void>((resolve) => (markReady = resolve)).then(() =>
-        wait(BEFORE_QUESTION_MS, undefined, { ref: false }),
-      ),
+      new Promise<void>((resolve) => (markReady = resolve)).then(settle),
       wait(LONGEST_START_MS, null, { ref: false }),
     ])
     let [readTo, carry] = [0, '']
@@ -101,6 +101,7 @@ export class InteractiveAgent {
     // Once it is answered, some programs start anew before they take a message.
     if (state === 'clear')
       await Promise.race([this.#nextState(), wait(LONGEST_START_MS, null, { ref: false })])
+    await settle()
     await this.#whenNothingIsAsked()
   }
 
