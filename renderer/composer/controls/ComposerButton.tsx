@@ -29,7 +29,13 @@ export type ComposerButtonProps = {
 /** Stop, Resume or Send. */
 export function ComposerButton(props: ComposerButtonProps) {
   const { onStop, resume, stopPending } = props
-  const common = { tooltipDelay: 0, tooltipPlacement: 'top', 'data-composer-send': '' } as const
+  const common = {
+    tooltipDelay: 0,
+    tooltipPlacement: 'top',
+    'data-composer-send': '',
+    // Where Send was a moment ago, and some press that twice.
+    className: 'takes-no-hasty-press',
+  } as const
   if (props.hideSubmitButton) return null
   if (onStop && props.submitDisabled) {
     return (

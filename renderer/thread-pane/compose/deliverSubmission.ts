@@ -24,7 +24,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { type DraftContent, emptyDraft, mergeDraftContent } from '../../state/drafts/draftContent.ts'
 import { trackThreadInputSubmitted } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { type InputOutcome, outcomeOf } from '../../threads/actions/input/deliverThreadInput.ts'
-import { inSendOrder } from '../../threads/actions/input/inSendOrder.ts'
+import { composerLine, inSendOrder } from '../../threads/actions/input/inSendOrder.ts'
 import { insertSendUserMessage, type OptimisticInput } from '../../threads/actions/input/optimisticInputs.ts'
 import { captureFilesAhead, sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
 import {
@@ -109,7 +109,7 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
     })
     ignoreFailure(onRecord)
     // Its place in the line is taken now: a later message may be on record, or have its files uploaded, sooner.
-    const handedOver = await inSendOrder(`composer ${thread.id}`, async () => {
+    const handedOver = await inSendOrder(composerLine(thread.id), async () => {
       const outcome = await dispatch(message, context, await onRecord, progress, { clientContext, pressedAt })
       if (outcome.kind === 'uncertain' && progress.shown) holdLaterMessages(progress.shown)
       return outcome

@@ -1,3 +1,6 @@
+/** A composer's messages have a line of their own, in which they wait for their files. */
+export const composerLine = (threadId: string) => `composer ${threadId}`
+
 /** The end of each thread's line. */
 const lastSends = new Map<string, Promise<unknown>>()
 

@@ -254,6 +254,23 @@ describe('at an agent that works', () => {
     ])
   })
 
+  it('an interrupt also stops what was sent just before it', async () => {
+    showChat({ status: 'working' })
+    let take = () => {}
+    const host = startFakeHost({
+      sendThreadInput: () => new Promise<void>((resolve) => (take = resolve)),
+      interruptThread: accept,
+    })
+    const sent = sendPromptToThread('t1', 'Bake')
+    await vi.waitFor(() => expect(host.called('sendThreadInput')).toHaveLength(1))
+    const stopped = interruptThread('t1')
+    await vi.waitFor(() => expect(host.called('interruptThread')).toHaveLength(1))
+    take()
+    await Promise.all([sent, stopped])
+    const calls = host.calls.map(([name]) => name)
+    expect(calls.lastIndexOf('interruptThread')).toBeGreaterThan(calls.indexOf('interruptThread'))
+  })
+
   it('an interrupt whose answer was lost is settled by reading the thread again', async () => {
     showChat({ status: 'working' })
     const host = startFakeHost({ interruptThread: lostAnswer })

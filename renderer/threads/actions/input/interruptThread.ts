@@ -2,6 +2,7 @@ import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
+import { composerLine, inSendOrder, isSending } from './inSendOrder.ts'
 import { reconcileUncertainThreadCommand } from '../outcomes/reconcileUncertainThreadCommand.ts'
 import { warnUncertainThreadCommand } from '../outcomes/warnUncertainThreadCommand.ts'
 
@@ -10,8 +11,15 @@ import { warnUncertainThreadCommand } from '../outcomes/warnUncertainThreadComma
  * moment, or finish first. Answers whether the host took the request, and says itself why not.
  */
 export async function interruptThread(threadId: string): Promise<boolean> {
+  const stop = () => callHost('interruptThread', { threadId })
+  const line = [composerLine(threadId), threadId].find(isSending)
   try {
-    await callHost('interruptThread', { threadId })
+    if (line === undefined) await stop()
+    else {
+      // What runs stops at once. A message that has just been sent may still be on its way, and would begin all the same.
+      await Promise.allSettled([stop()])
+      await inSendOrder(line, stop)
+    }
     return true
   } catch (error) {
     const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)
