@@ -36,7 +36,8 @@ export function SplitButton({
 }: Props) {
   const hasMenu = others.length > 0
   return (
-    <div className="flex gap-px">
+    // Where Commit was, there is Push a moment later.
+    <div className="takes-no-hasty-press flex gap-px">
       <Button
         variant={variant}
         isDisabled={isDisabled || isMainDisabled}
