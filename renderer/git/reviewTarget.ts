@@ -65,6 +65,11 @@ export function patchTargetStatus(key: StatusKey, fields: Partial<GitStatusEntry
   if (status) setTargetStatus(key, { ...status, ...fields })
 }
 
+/** More than that nobody has seen, and no call could hold them. */
+const MAX_NAMED_CHANGES = 10_000
+
 /** By path, with what a renamed file was called before. An action on all changes names them: an agent may be writing more. */
-export const pathsOf = (changes: readonly GitFileChange[]): string[] =>
-  changes.flatMap(({ path, oldPath }) => (oldPath ? [oldPath, path] : path))
+export function pathsOf(changes: readonly GitFileChange[]): string[] | undefined {
+  if (changes.length > MAX_NAMED_CHANGES) return undefined
+  return changes.flatMap(({ path, oldPath }) => (oldPath ? [oldPath, path] : path))
+}
