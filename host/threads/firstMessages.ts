@@ -94,6 +94,8 @@ export function withFirstMessages(
   function leaveLostWorktree(threadId: string): boolean {
     const thread = catalog.thread(threadId)
     if (!thread || !isThreadAtRest(thread) || !hasLostWorktree(thread)) return false
+    // Whoever sits in front of an agent's own interface ends it there.
+    if (thread.presentationMode === 'terminal' && threads.isLive(threadId)) return false
     ignoreFailure(threads.close(threadId))
     return true
   }
