@@ -12,3 +12,14 @@ it('begins with a way that works without a key, and leaves out codes that nobody
     'api-key',
   ])
 })
+
+it("names the user's own program in place of its adapter", () => {
+  const methods = [
+    { id: 'login', name: 'Log in', type: 'terminal' as const, args: ['--cli', 'auth', 'login'] },
+  ]
+  const adapts = { program: 'baker', variable: 'BAKER' }
+  expect(describeSignIn(methods, { command: '/data/baker-acp', adapts })).toMatchObject({
+    loginCommand: '/data/baker-acp --cli auth login',
+    loginCommandDisplay: 'baker auth login',
+  })
+})

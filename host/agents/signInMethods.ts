@@ -9,7 +9,12 @@ import type { AgentDefinition } from './agentTable.ts'
 /** How a user signs in to an agent, and the command that does it in a terminal. */
 export function describeSignIn(
   methods: readonly AcpAuthMethod[] | null | undefined,
-  { command, env = {}, secretEnv = {} }: Pick<AgentDefinition, 'command' | 'env' | 'secretEnv'>,
+  {
+    command,
+    adapts,
+    env = {},
+    secretEnv = {},
+  }: Pick<AgentDefinition, 'command' | 'adapts' | 'env' | 'secretEnv'>,
 ): Pick<AgentStatus, 'authMethods' | 'loginCommand' | 'loginCommandDisplay'> {
   const name = programName(command)
   const authMethods = (methods ?? [])
@@ -28,10 +33,12 @@ export function describeSignIn(
   const terminal = authMethods.find((method) => method.type === 'terminal')
   if (!terminal) return { authMethods }
   const args = terminal.args ?? []
+  // The adapter lies where no terminal finds it. It hands what follows to the program that the user knows.
+  const shown = adapts && args[0] === '--cli' ? [adapts.program, ...args.slice(1)] : [name, ...args]
   return {
     authMethods,
     loginCommand: [command, ...args].map(quoted).join(' '),
-    loginCommandDisplay: [name, ...args].map(quoted).join(' '),
+    loginCommandDisplay: shown.map(quoted).join(' '),
   }
 }
 

@@ -34,7 +34,12 @@ export function DraftNotices({ project, choice: { agent, selection }, isDetectin
         />
       )}
       {agent && !requirement && agentAuthMissing(agent) && (
-        <AgentSignInNotice agentStatus={agent} project={project} multilineDescription={isPhone} />
+        <AgentSignInNotice
+          key={agent.kind}
+          agentStatus={agent}
+          project={project}
+          multilineDescription={isPhone}
+        />
       )}
       {agent?.startFailure && <AgentFailureNotice agent={agent} hostId={project.remoteServerId} />}
       {agent && !requirement && <AgentUpdateNotice key={agent.kind} agentStatus={agent} project={project} />}

@@ -32,6 +32,7 @@ export function ThreadSignInNotice(props: DockSurroundings & { multilineDescript
   if (!agentStatus || !needsSignIn(props)) return null
   return (
     <AgentSignInNotice
+      key={agentStatus.kind}
       threadId={thread.id}
       agentStatus={agentStatus}
       project={project}
