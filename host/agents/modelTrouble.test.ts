@@ -6,6 +6,7 @@ import { installPracticeAgentAs } from '../../e2e/world/standInAgent.ts'
 import { hostForFolders } from '../git/testRepository.ts'
 import { driveThread, script } from '../testing/driveThread.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
+import { retryOfOpenCode } from './modelTrouble.ts'
 
 const { host } = hostForFolders()
 
@@ -38,6 +39,22 @@ it('says that a service is asked again, in one place and until it answers', asyn
   await expect.poll(warnings).toEqual(['Reconnecting 2/5\nBusy'])
   await thread.until('needs_approval')
   expect(await warnings()).toEqual([''])
+})
+
+it('reads from what OpenCode says on its port that a service is asked again', () => {
+  const event = {
+    directory: '/code/bakery',
+    payload: {
+      id: 'evt_1',
+      type: 'session.status',
+      properties: {
+        sessionID: 'ses_1',
+        status: { type: 'retry', attempt: 1, message: 'Rate limit', next: 1798521422322 },
+      },
+    },
+  }
+  expect(retryOfOpenCode(event, 'ses_1')).toContain('(Rate limit). Attempt 2 ')
+  expect(retryOfOpenCode(event, 'ses_2')).toBeUndefined()
 })
 
 it('takes up a conversation that an agent lost in a crash', async () => {

@@ -1,4 +1,5 @@
 import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable'
+import { z } from 'zod'
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import { CLAUDE_TASKS } from './claudeTasks.ts'
@@ -53,6 +54,23 @@ export function retryOfClaude(message: Record<string, unknown>): string | undefi
   const reason = [status, isText(error) && error !== 'unknown' && error.replaceAll('_', ' ')]
   const cause = reason.filter(Boolean).join(' ') || 'no connection'
   return `The model's service gave no answer (${cause}). Attempt ${String(attempt)} of ${String(limit)} follows.`
+}
+
+/** From OpenCode, which says it only on its port. */
+const RetryEvent = z.object({
+  payload: z.object({
+    type: z.literal('session.status'),
+    properties: z.object({
+      sessionID: z.string(),
+      status: z.object({ type: z.literal('retry'), attempt: z.number(), message: z.string() }),
+    }),
+  }),
+})
+
+export function retryOfOpenCode(event: unknown, sessionId: string): string | undefined {
+  const { sessionID, status } = RetryEvent.safeParse(event).data?.payload.properties ?? {}
+  if (!status || sessionID !== sessionId) return undefined
+  return `The model's service gave no answer (${status.message}). Attempt ${status.attempt + 1} follows.`
 }
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''

@@ -10,6 +10,7 @@ import type {
 import { z } from 'zod'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
+import { retryOfOpenCode } from './modelTrouble.ts'
 
 /**
  * Whoever reaches OpenCode's port can run commands as the user: other users of the machine, and web pages that send it a
@@ -25,6 +26,7 @@ type Thread = {
   listener: {
     onPermission(request: RequestPermissionRequest): Promise<RequestPermissionResponse>
     onUpdate(update: SessionUpdate): void
+    onRetry?(message: string): void
   }
 }
 
@@ -119,6 +121,8 @@ export function answerSubAgents(port: number, { sessionId, listener }: Thread, s
     const question = AskedEvent.safeParse(event)
     // It may have stopped meanwhile, and nobody waits for the answer any more.
     if (question.success) return ignoreFailure(answer(question.data))
+    const retry = retryOfOpenCode(event, sessionId)
+    if (retry) return listener.onRetry?.(retry)
     const ended = EndedEvent.safeParse(event)
     if (!ended.success) return
     const { callID: toolCallId, state } = ended.data.payload.properties.part

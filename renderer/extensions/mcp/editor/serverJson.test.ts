@@ -10,3 +10,8 @@ it.each([
   const read = readServerJson(JSON.stringify(document), 'id', new Set(), undefined)
   expect(read).toEqual({ error: expect.stringMatching(error) })
 })
+
+it('reads a server that was copied out of the middle of a file', () => {
+  const read = readServerJson('  "notes": { "command": "npx" },\n', 'id', new Set(), undefined)
+  expect(read).toMatchObject({ server: { name: 'notes', transport: { command: 'npx' } } })
+})

@@ -17,13 +17,16 @@ export function formatServerJson(server: McpServerConfig | undefined): string {
   return JSON.stringify({ mcpServers: example }, null, 2)
 }
 
+/** READMEs show a server as a piece of a file, without the braces around it. */
+const withBraces = (text: string) => (/^\s*"/.test(text) ? `{${text.replace(/,\s*$/, '')}}` : text)
+
 export function readServerJson(
   text: string,
   id: string,
   takenNames: ReadonlySet<string>,
   previousName: string | undefined,
 ): { server: McpServerConfig } | { error: string } {
-  const document = parseMcpServersJson(text, () => id)
+  const document = parseMcpServersJson(withBraces(text), () => id)
   if (!document.ok) {
     const [name, another] = document.code === 'invalid-server' ? document.names : []
     const named = { ...blankMcpServerForm(), ...(name !== undefined && !another && { name }) }
