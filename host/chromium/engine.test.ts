@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { hostname, tmpdir } from 'node:os'
@@ -77,4 +77,30 @@ it.skipIf(!findEngine())('connects to no site that a page only hints at', async 
   await engine.send('Target.createTarget', { url: `http://127.0.0.1:${portOf(shown)}/` })
   await expect.poll(() => later.mock.calls).toHaveLength(1)
   expect(connected).not.toHaveBeenCalled()
+})
+
+it.skipIf(!findEngine())('has what a page stores on the disk before a kill could take it', async () => {
+  const profileDir = mkdtempSync(join(tmpdir(), 'quorvane-profile-'))
+  const server = createServer((_request, response) => response.end()).listen(0, '127.0.0.1')
+  const engine = await launchEngine({ program: findEngine()!, profileDir })
+  onTestFinished(async () => {
+    await engine.close()
+    server.close()
+    rmSync(profileDir, { recursive: true, force: true })
+  })
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+  const { targetId } = await engine.send<{ targetId: string }>('Target.createTarget', { url })
+  const attached = { targetId, flatten: true }
+  const { sessionId } = await engine.send<{ sessionId: string }>('Target.attachToTarget', attached)
+  const folder = join(profileDir, 'Default', 'Local Storage', 'leveldb')
+  const isKept = (text: string) =>
+    existsSync(folder) && readdirSync(folder).some((name) => readFileSync(join(folder, name)).includes(text))
+  // By itself, the browser writes the first at once, and then once a minute.
+  for (const text of ['first words', 'second words']) {
+    const store = { expression: `localStorage.setItem('draft', '${text}')` }
+    await expect
+      .poll(() => engine.send('Runtime.evaluate', store, sessionId))
+      .not.toHaveProperty('exceptionDetails')
+    await expect.poll(() => isKept(text), { timeout: 20_000 }).toBe(true)
+  }
 })

@@ -136,6 +136,8 @@ export function engineFlags(
     '--hide-crash-restore-bubble',
     '--disable-background-networking',
     '--disable-sync',
+    // Else what a page stores locally, such as drafts, is on the disk a minute later, and lost with a killed program.
+    '--enable-aggressive-domstorage-flushing',
     `--disable-features=${UNWANTED_FEATURES.join()}`,
     ...(platform === 'linux' ? ['--class=Quorvane'] : []),
     // The sandbox refuses to start for root.
