@@ -92,7 +92,7 @@ function watchSwitch(page: Page, title: string) {
       new MutationObserver((_changes, observer) => {
         // The panes that were shown before are still there, put aside.
         const panes = [...document.querySelectorAll('[data-quorvane-thread-pane]')]
-        const pane = panes.find((one) => !one.closest('[inert]'))
+        const pane = panes.find((one) => !one.closest('[inert], [data-resting]'))
         if (
           pane?.querySelector('h2')?.textContent !== wanted ||
           !pane.querySelector('[data-chat-virtual-row]')

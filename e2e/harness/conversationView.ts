@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 
 /** Those that were shown last stay in the page, put aside. */
-export const SCROLLER = '[data-quorvane-chat-scroller]:not([inert] > [data-pane-id] *)'
+export const SCROLLER = '[data-quorvane-chat-scroller]:not([data-resting] *)'
 
 /** What one frame showed of a conversation. `top` is where the watched row stood below the top of the view. */
 export type Frame = { fromEnd: number; height: number; top: number | null }

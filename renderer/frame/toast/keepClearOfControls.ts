@@ -17,7 +17,9 @@ export function keepClearOfControls(region: HTMLElement | null): (() => void) | 
     const height = Math.max(0, ...toasts.map((toast) => toast.offsetHeight)) + PILE_PX
     // A page that lies over the others shows nothing of the controls below it, and a dialog lets nobody press those behind it.
     const controls = [
-      ...document.querySelectorAll('[data-keep-clear-of-toasts]:not([data-covered] *, [inert] *)'),
+      ...document.querySelectorAll(
+        '[data-keep-clear-of-toasts]:not([data-covered] *, [inert] *, [data-resting] *)',
+      ),
     ]
       .map((element) => element.getBoundingClientRect())
       .filter((box) => box.left < right && box.right > left)

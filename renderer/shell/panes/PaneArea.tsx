@@ -53,6 +53,7 @@ export function PaneArea({ view }: { view: ThreadView }) {
   const panes = [...view.panes, ...asideIds].map((paneId, index) => ({
     paneId,
     domKey: domKeys[index] ?? paneDomKey(paneId, undefined, 'gui'),
+    isResting: index >= view.panes.length,
     content: (
       <RestingPane isResting={index >= view.panes.length}>
         <Pane

@@ -22,6 +22,7 @@ import {
   leastWidth,
   moveDivider,
   type PaneDividerRecord,
+  type PaneRect,
   rectStyle,
   toPixels,
   WHOLE_RECT,
@@ -31,8 +32,16 @@ export interface PlacedPane {
   paneId: string
   /** Under which its element is kept. */
   domKey: string
+  /** Put aside: without effects, until the user comes back to it. */
+  isResting: boolean
   /** The same element while a divider moves, so that nothing inside is drawn anew. */
   content: ReactNode
+}
+
+interface PaneBoxProps {
+  rect: PaneRect | undefined
+  isResting: boolean
+  children: ReactNode
 }
 
 const KEY_STEP = 2
@@ -107,19 +116,11 @@ export function PaneLayoutView({ layout, panes }: { layout: PaneLayout; panes: r
         {(Object.keys(EDGES) as PaneEdge[]).map((side) => (
           <RootInsertZone key={side} side={side} layout={layout} />
         ))}
-        {inStableOrder.map(({ paneId, domKey, content }) => {
-          const rect = placed.panes.get(paneId)
-          return (
-            <div
-              key={domKey}
-              inert={!rect}
-              className={`absolute isolate overflow-clip ${rect ? '' : 'invisible opacity-0'}`}
-              style={rectStyle(rect ?? WHOLE_RECT)}
-            >
-              {content}
-            </div>
-          )
-        })}
+        {inStableOrder.map(({ paneId, domKey, isResting, content }) => (
+          <PaneBox key={domKey} rect={placed.panes.get(paneId)} isResting={isResting}>
+            {content}
+          </PaneBox>
+        ))}
         {placed.dividers.map((divider) => (
           <PaneDivider
             key={divider.zoneId}
@@ -131,6 +132,38 @@ export function PaneLayoutView({ layout, panes }: { layout: PaneLayout; panes: r
       </div>
     </div>
   )
+}
+
+function PaneBox({ rect, isResting, children }: PaneBoxProps) {
+  const ref = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => (isResting && ref.current ? keepLaidOut(ref.current) : undefined), [isResting])
+  // Being inert or invisible is inherited: each element of the pane would be styled anew.
+  const hiding = isResting ? '[content-visibility:hidden]' : 'invisible opacity-0'
+  return (
+    <div
+      ref={ref}
+      inert={!rect && !isResting}
+      data-resting={isResting || undefined}
+      className={`absolute isolate overflow-clip ${rect ? '' : hiding}`}
+      style={rectStyle(rect ?? WHOLE_RECT)}
+    >
+      {children}
+    </div>
+  )
+}
+
+/**
+ * React takes what rests out of the layout, also whenever something in it changes. Undone before the next frame, that
+ * spares laying out the whole pane anew when the user comes back.
+ */
+function keepLaidOut(box: HTMLElement): (() => void) | undefined {
+  const pane = box.firstElementChild
+  if (!(pane instanceof HTMLElement) || !CSS.supports('content-visibility', 'hidden')) return undefined
+  const show = () => void (pane.style.display && pane.style.removeProperty('display'))
+  show()
+  const changes = new MutationObserver(show)
+  changes.observe(pane, { attributeFilter: ['style'] })
+  return () => changes.disconnect()
 }
 
 function PaneDivider({

@@ -1,3 +1,4 @@
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useProjectSwitchGroups } from '../../projects/groups/useProjectSwitchGroups.ts'
 import { preferredGroupMember } from '../../projects/groups/useProjectGroupStore.ts'
 import { ProjectIcon } from '../../projects/icons/ProjectIcon.tsx'
@@ -19,7 +20,6 @@ import { ProjectFilter } from './ProjectFilter.tsx'
 /** The threads of all projects in one list, with the done ones at the foot. */
 export function FlatThreadList() {
   const model = useSidebarModel()
-  const { live, label, done } = useListSections(FLAT_LIST_ID, model.filteredThreads)
   const draftProjectId = useDefaultDraftProjectId(model)
   const otherProjects = useNewThreadActions()
   const { visibleProjects, workspaceProjects } = model
@@ -33,6 +33,16 @@ export function FlatThreadList() {
           <ProjectFilter model={model} />
         )}
       </div>
+      <FlatThreadSections threads={model.filteredThreads} />
+    </div>
+  )
+}
+
+/** Depends on which threads are open, and so is drawn at each switch between them. */
+function FlatThreadSections({ threads }: { threads: readonly Thread[] }) {
+  const { live, label, done } = useListSections(FLAT_LIST_ID, threads)
+  return (
+    <>
       <ListScroller>
         <ListRows rows={live} listId={FLAT_LIST_ID} />
       </ListScroller>
@@ -46,7 +56,7 @@ export function FlatThreadList() {
           </ListScroller>
         </div>
       )}
-    </div>
+    </>
   )
 }
 

@@ -6,10 +6,15 @@ const KEY = 'quorvane-tab-view'
 
 /* The tabs of a browser share one record, so each keeps for itself what it shows. A new tab begins with the record's view. */
 
+/** Each change of the store leads here, also every word of an answer. */
+let keptView: PersistedState['view'] | null = null
+
 export function keepTabView({ view }: PersistedState): void {
+  if (view === keptView) return
   try {
     if (view) sessionStorage.setItem(KEY, JSON.stringify(view))
     else sessionStorage.removeItem(KEY)
+    keptView = view
   } catch {
     // No storage, or no room: a reload shows what was opened last in any tab.
   }

@@ -134,6 +134,7 @@ function TimelineList(props: ConversationTimelineListProps) {
     threadId,
     entries,
     list,
+    scroller,
     isEnabled: canRevertCheckpoints,
     anchoredScrollTop,
     onNewPrompt,
@@ -156,7 +157,7 @@ function TimelineList(props: ConversationTimelineListProps) {
     [list, notifyContentHeight],
   )
 
-  useTimelineRowSizeCache(threadId, entries, measureInlineImageRows ? null : list)
+  useTimelineRowSizeCache(threadId, entries, measureInlineImageRows ? null : list, scroller)
   useScrollOperations(list, props)
   const isTouchScrolling = useTouchScrollFlag(scroller)
   const keepInPlace = useMemo(() => ({ data: true, size: !isTouchScrolling }), [isTouchScrolling])
@@ -258,13 +259,17 @@ function TimelineList(props: ConversationTimelineListProps) {
 }
 
 function useListInstance({ setScrollContainer, scrollContentRef }: ConversationTimelineListProps) {
-  const [list, setList] = useState<LegendListRef | null>(null)
-  const listRef = useRef(list)
+  // Put aside, a conversation lets go of its list, and gets another handle of the same one when it comes back: kept in
+  // between, the first costs no second drawing then. A handle of what is put aside can't name its element, though.
+  const [known, setKnown] = useState<{ list: LegendListRef; scroller: HTMLElement } | null>(null)
+  const listRef = useRef<LegendListRef | null>(null)
   const attachList = useStableCallback((instance: LegendListRef | null) => {
-    listRef.current = instance
-    setList(instance)
+    const scroller = instance?.getScrollableNode()
+    const isBack = known !== null && scroller === known.scroller
+    listRef.current = isBack ? known.list : instance
+    if (instance && scroller && !isBack) setKnown({ list: instance, scroller })
   })
-  const scroller = list?.getScrollableNode() ?? null
+  const { list, scroller } = known ?? { list: null, scroller: null }
   const content = useMemo(
     () => scroller?.querySelector<HTMLElement>('.legend-list-content-container') ?? null,
     [scroller],
@@ -272,8 +277,7 @@ function useListInstance({ setScrollContainer, scrollContentRef }: ConversationT
   useLayoutEffect(() => {
     content?.setAttribute('data-chat-virtual-size-box', 'true')
     if (scrollContentRef) scrollContentRef.current = content
-    setScrollContainer?.(scroller)
-    return () => setScrollContainer?.(null)
+    if (scroller) setScrollContainer?.(scroller)
   }, [scroller, content, scrollContentRef, setScrollContainer])
   return { list, listRef, scroller, content, attachList }
 }

@@ -16,6 +16,7 @@ type Inputs = {
   threadId: string
   entries: readonly TimelineEntry[]
   list: LegendListRef | null
+  scroller: HTMLElement | null
   /** False for a list that shows a part of a thread: the thread's prompts are not its own. */
   isEnabled: boolean
   /** Where the view stands when the row is at its top; nothing while its place isn't known. */
@@ -26,7 +27,8 @@ type Inputs = {
 
 /** Brings a prompt that was just sent to the top of the view, with space below it for the answer to grow into. */
 export function usePromptScrollAnchor(inputs: Inputs) {
-  const { threadId, entries, list, isEnabled, anchoredScrollTop, onNewPrompt, onPromptScrollWrite } = inputs
+  const { threadId, entries, list, scroller, isEnabled } = inputs
+  const { anchoredScrollTop, onNewPrompt, onPromptScrollWrite } = inputs
   const request = useAppStore((state) => (isEnabled ? state.chatScrollToPromptRequests[threadId] : undefined))
   const storedId = useAppStore((state) => (isEnabled ? state.chatPromptAnchorIds[threadId] : undefined))
   const bottomToken = useAppStore((state) => state.chatScrollToBottomTokens[threadId])
@@ -47,13 +49,12 @@ export function usePromptScrollAnchor(inputs: Inputs) {
     pending.current = undefined
   })
   const writeEndSpace = useStableCallback((size: number | undefined) => {
-    const marks = list?.getScrollableNode()?.dataset
+    const marks = scroller?.dataset
     if (size === undefined) delete marks?.chatEndSpaceSize
     else if (marks) marks.chatEndSpaceSize = String(size)
   })
 
   const scrollTo = useStableCallback((key: string, isInstant: boolean) => {
-    const scroller = list?.getScrollableNode()
     if (!scroller) return
     const [from, startedAt] = [scroller.scrollTop, performance.now()]
     const step = () => {

@@ -17,6 +17,7 @@ export function useTimelineRowSizeCache(
   threadId: string,
   entries: readonly TimelineEntry[],
   list: LegendListRef | null,
+  scroller: HTMLElement | null,
 ): void {
   /** The layout of this visit. Null once it has changed: heights of two layouts are mixed from then on. */
   const signature = useRef<string | null>(undefined)
@@ -51,7 +52,6 @@ export function useTimelineRowSizeCache(
 
   const hasEntries = entries.length > 0
   useLayoutEffect(() => {
-    const scroller = list?.getScrollableNode()
     if (!list || !scroller || !hasEntries) return undefined
     restore(list, scroller)
     const observer = new ResizeObserver(() => restore(list, scroller))
@@ -60,7 +60,7 @@ export function useTimelineRowSizeCache(
       observer.disconnect()
       save(list.getState().sizes, measuredKeysOf(list))
     }
-  }, [list, hasEntries, restore, save])
+  }, [list, scroller, hasEntries, restore, save])
 }
 
 const measuredKeys = new WeakMap<LegendListRef, Set<string>>()

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useSearchMatchTargetStore } from '../../shell/find/useSearchMatchTargetStore.ts'
 import { loadRuntimeItemThroughHistory } from '../../threads/history/reachItem.ts'
 import { entryItemIds, type TimelineEntry } from '../../state/conversation/projection/timelineEntries.ts'
@@ -33,20 +33,27 @@ export function useReadingPlace({ threadId, entries, link, follow, scrollToIndex
     useSearchMatchTargetStore.getState().target?.threadId === threadId ? undefined : places.get(threadId),
   )
 
+  /** False if it can't be told yet. */
   const remember = useStableCallback((view: HTMLElement) => {
-    if (wanted || !isSettled || !view.clientHeight) return
+    if (wanted || !isSettled || !view.clientHeight) return false
     const place = scroll.isAwayFromEnd ? firstRowIn(view, entries) : undefined
     if (place) places.set(threadId, place)
     else places.delete(threadId)
+    return true
   })
+  // Measuring costs a layout: a view that has stood still since isn't measured when the user leaves it.
+  const hasMoved = useRef(true)
   useLayoutEffect(() => {
     if (!scroller) return undefined
-    const note = () => remember(scroller)
+    const noteMove = () => void (hasMoved.current = true)
+    const note = () => void (hasMoved.current = !remember(scroller))
+    scroller.addEventListener('scroll', noteMove)
     // A phone hides the page before it takes it away, and nothing can be measured then.
     scroller.addEventListener('scrollend', note)
     return () => {
+      scroller.removeEventListener('scroll', noteMove)
       scroller.removeEventListener('scrollend', note)
-      note()
+      if (hasMoved.current) note()
     }
   }, [scroller, remember])
 

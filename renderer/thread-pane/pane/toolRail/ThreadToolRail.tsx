@@ -2,6 +2,7 @@ import { useLayoutEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { Tooltip } from '../../../frame/controls/Tooltip.tsx'
+import { memo } from '../../../frame/text/memo.ts'
 import { t } from '../../../frame/text/t.ts'
 import { useKeptElement } from '../../../frame/util/useKeptElement.ts'
 import { useCompactLayout } from '../../../runtime/values/viewport.ts'
@@ -15,9 +16,20 @@ import { useToolRailDrag } from './useToolRailDrag.ts'
 /** The conversation's column, and room for the rail beside it. */
 const MIN_SIDE_RAIL_PANE_WIDTH = 1000
 
+type Props = ThreadToolScope & { paneCount: number }
+
 /** A rail at the edge of a pane that has room for one, else a menu in its header. */
-export function ThreadToolRail({ paneCount, ...scope }: ThreadToolScope & { paneCount: number }) {
+export function ThreadToolRail(props: Props) {
+  // Asks for the focused pane, and so runs again whenever that changes.
   const { sidePanelOpen } = usePanelVisibility()
+  return <ThreadToolArea {...props} sidePanelOpen={sidePanelOpen} />
+}
+
+const ThreadToolArea = memo(function ThreadToolArea({
+  paneCount,
+  sidePanelOpen,
+  ...scope
+}: Props & { sidePanelOpen: boolean }) {
   const tools = useThreadTools(scope, sidePanelOpen)
   const isCompact = useCompactLayout()
   const isTerminalRight = useSharedSettingsStore((settings) => settings.terminalPosition === 'right')
@@ -43,7 +55,7 @@ export function ThreadToolRail({ paneCount, ...scope }: ThreadToolScope & { pane
       )}
     </>
   )
-}
+})
 
 function SideRail({ pane, threadId, tools }: { pane: HTMLElement; threadId: string; tools: ThreadTool[] }) {
   const [rail, keepRail] = useKeptElement()
