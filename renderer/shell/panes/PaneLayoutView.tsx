@@ -137,8 +137,9 @@ export function PaneLayoutView({ layout, panes }: { layout: PaneLayout; panes: r
 function PaneBox({ rect, isResting, children }: PaneBoxProps) {
   const ref = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => (isResting && ref.current ? keepLaidOut(ref.current) : undefined), [isResting])
-  // Being inert or invisible is inherited: each element of the pane would be styled anew.
-  const hiding = isResting ? '[content-visibility:hidden]' : 'invisible opacity-0'
+  // Being inert or invisible is inherited, and each element of the pane would be styled anew. The clip keeps the pointer
+  // from finding the box itself, which may lie over the pane that is shown.
+  const hiding = isResting ? '[clip-path:inset(50%)] [content-visibility:hidden]' : 'invisible opacity-0'
   return (
     <div
       ref={ref}
