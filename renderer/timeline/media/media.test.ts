@@ -2,6 +2,8 @@ import { afterEach, describe, expect, it, vi } from 'vitest'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { chatMediaRequest } from './chatMediaRequest.ts'
 import type { ChatMediaSource } from './chatMediaSource.ts'
+import type { RuntimeItem } from '../../state/conversation/items/types.ts'
+import { collectThreadMedia, type MediaOptions } from './collection/collectThreadMedia.ts'
 import { scanMarkdownLinks } from './collection/scanMarkdownLinks.ts'
 import { keepMediaSourceAlive } from './keepMediaSourceAlive.ts'
 import { LightboxGestures } from './lightbox/LightboxGestures.ts'
@@ -25,6 +27,24 @@ it('finds what a text shows, and nothing that it hides', () => {
     'link /a',
     'video b?c&d',
   ])
+})
+
+it.each([
+  ['![The oven][1]\n\n[1]: https://a.dev/oven', 'https://a.dev/oven'],
+  ['<IMG src="https://a.dev/oven">', 'https://a.dev/oven'],
+  ['[How it rises](https://a.dev/dough.MP4?t=3)', 'https://a.dev/dough.MP4?t=3'],
+  ['<video src="https://a.dev/dough"></video>', 'https://a.dev/dough'],
+  ['[The oven](src/oven.ts) and `![](no.png)`', ''],
+])('collects what the answer %j shows', (text, expected) => {
+  const item = {
+    type: 'assistant_message',
+    state: 'completed',
+    payload: {},
+    streams: { assistant_text: text },
+  }
+  const options = { projectRoot: '/p/' } as MediaOptions
+  const { images, videos } = collectThreadMedia([item as unknown as RuntimeItem], options, new Set())
+  expect([...images, ...videos].map(({ src }) => src).join()).toBe(expected)
 })
 
 it.each([

@@ -34,6 +34,9 @@ export type MediaOptions = ItemImageContext & MediaRoots & { format?: (markdown:
 
 const TOOLS_WITH_IMAGES = new Set(['image_view', 'tool_call', 'mcp_tool_call', 'dynamic_tool_call'])
 
+/** Reading Markdown takes long when a thread opens, and most answers link to nothing but code. */
+const MEDIA_MARK = /!\[|<(?:img|video|source)|\.(?:mp4|webm|mov|ogv|mkv)/i
+
 const found = new WeakMap<RuntimeItem, ThreadMedia & { options: MediaOptions; attachedCount: number }>()
 
 export function collectThreadMedia(
@@ -63,7 +66,8 @@ function mediaOfItem(item: RuntimeItem, options: MediaOptions, attached: Readonl
   const parts =
     (itemPayloadOfType(item, 'user_message') ?? itemPayloadOfType(item, 'assistant_message'))?.content ?? []
   const text = isAnswer && item.state === 'completed' ? assistantItemText(item) : ''
-  const links = scanMarkdownLinks(options.format?.(text) ?? text)
+  const markdown = options.format?.(text) ?? text
+  const links = MEDIA_MARK.test(markdown) ? scanMarkdownLinks(markdown) : []
   const shown = isAnswer
     ? messageImages(item, options)
     : TOOLS_WITH_IMAGES.has(item.type)
