@@ -160,7 +160,9 @@ function PaneBox({ rect, isResting, children }: PaneBoxProps) {
 function keepLaidOut(box: HTMLElement): (() => void) | undefined {
   const pane = box.firstElementChild
   if (!(pane instanceof HTMLElement) || !CSS.supports('content-visibility', 'hidden')) return undefined
-  const show = () => void (pane.style.display && pane.style.removeProperty('display'))
+  const show = () => {
+    if (pane.style.display) pane.style.removeProperty('display')
+  }
   show()
   const changes = new MutationObserver(show)
   changes.observe(pane, { attributeFilter: ['style'] })

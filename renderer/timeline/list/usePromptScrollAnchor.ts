@@ -49,9 +49,8 @@ export function usePromptScrollAnchor(inputs: Inputs) {
     pending.current = undefined
   })
   const writeEndSpace = useStableCallback((size: number | undefined) => {
-    const marks = scroller?.dataset
-    if (size === undefined) delete marks?.chatEndSpaceSize
-    else if (marks) marks.chatEndSpaceSize = String(size)
+    if (size === undefined) scroller?.removeAttribute('data-chat-end-space-size')
+    else scroller?.setAttribute('data-chat-end-space-size', String(size))
   })
 
   const scrollTo = useStableCallback((key: string, isInstant: boolean) => {
