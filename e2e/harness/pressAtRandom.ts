@@ -9,8 +9,9 @@ const PRESSABLE = `button, a[href], summary, input, textarea, [contenteditable=t
   [role=option], [role=tab], [role=treeitem], [role=switch], [role=checkbox], [role=radio]`
 const FLOATING = '[role=dialog], [role=alertdialog], [role=menu]'
 const BUTTON = 'button, [role=button]'
-/** To choose what is chosen changes nothing. */
-const CHOSEN = '[aria-selected=true], [aria-checked=true], [aria-current], [data-selected]'
+/** To choose what is chosen changes nothing, and what can't act says so. */
+const WITHOUT_EFFECT =
+  '[aria-selected=true], [aria-checked=true], [aria-current], [data-selected], [aria-disabled=true]'
 /** These lead to what may be in sight already. */
 const MAY_DO_NOTHING = /^Usage of /
 /** After these there is no window left to press, or no host in it. */
@@ -135,7 +136,7 @@ export function pressAtRandom(window: AppWindow, seed: number) {
 
 /** Those whose middle nothing covers. */
 function targetsInReach(page: Page, selector: string): Promise<Target[]> {
-  const ofButtons = `:is(${BUTTON}):not(${CHOSEN})`
+  const ofButtons = `:is(${BUTTON}):not(${WITHOUT_EFFECT})`
   return page.locator(selector).evaluateAll(
     (elements, buttons) =>
       elements.flatMap((element) => {

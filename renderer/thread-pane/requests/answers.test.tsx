@@ -82,6 +82,16 @@ it('sends one answer, however often and wherever it is given, and another once i
     .toEqual([{ optionId: 'Wheat' }, { optionId: 'Rye' }])
 })
 
+it('says what is missing when an answer is sent too early, until there is one', async () => {
+  const questions = [{ id: 'name', question: 'Whose bakery?' }]
+  await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
+  const reason = page.getByRole('tooltip', { name: 'Answer everything that is required first' })
+  await page.getByText('Submit').click({ force: true })
+  await expect.element(reason).toBeVisible()
+  await page.getByRole('textbox').fill('Robin')
+  await expect.element(reason).not.toBeInTheDocument()
+})
+
 it('keeps half-given answers for a reload, but not what the form hides', async () => {
   const questions = [
     { id: 'name', question: 'Whose bakery?' },

@@ -1,5 +1,5 @@
 import { ArrowRight } from 'lucide-react'
-import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react'
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { Tooltip } from '../../../frame/controls/Tooltip.tsx'
 import { t } from '../../../frame/text/t.ts'
@@ -82,6 +82,7 @@ export function QuestionFormFooter(props: {
   onDecline?: (() => void) | undefined
 }) {
   const { formId, isLastStep, canSubmit, isDisabled, isPending, onSubmitEarly, onDecline } = props
+  const [isReasonShown, showReason] = useState(false)
   const submitsEarly = !isLastStep && onSubmitEarly !== undefined
   const reason = isLastStep ? t('Answer everything that is required first') : t('Answer this step first')
   return (
@@ -96,12 +97,20 @@ export function QuestionFormFooter(props: {
           {t('Submit')}
         </Button>
       )}
-      {/* It stays within reach while it can't act, so that it can say why. */}
-      <Tooltip content={reason} delay={0} isDisabled={canSubmit}>
+      {/* It stays within reach while it can't act, so that it can say why: on hover, and to a finger that presses it. */}
+      <Tooltip
+        content={reason}
+        delay={0}
+        isDisabled={canSubmit}
+        isOpen={isReasonShown && !canSubmit}
+        onOpenChange={showReason}
+        shouldCloseOnPress={false}
+      >
         <Button
           type="submit"
           form={formId}
           className="pointer-events-auto"
+          onPress={() => showReason(!canSubmit)}
           isDisabled={isDisabled}
           isPending={isPending && !submitsEarly}
           render={(button) => <button {...button} aria-disabled={!canSubmit || button['aria-disabled']} />}
