@@ -174,7 +174,6 @@ function Header({
       <button
         type="button"
         aria-expanded={!isCollapsed}
-        aria-label={isCollapsed ? t('Expand {path}', { path }) : t('Collapse {path}', { path })}
         className="flex h-full min-w-0 flex-1 items-center gap-2 ps-3 text-start text-sm -outline-offset-2 outline-focus focus-visible:outline-2"
         onClick={() => onToggleCollapsed(path, isCollapsed)}
       >

@@ -42,7 +42,6 @@ export function PrTimelineEntryRow({ entry }: { entry: PrTimelineEntry }) {
       >
         <button
           type="button"
-          aria-label={t('Show the commit {title}', { title })}
           className="flex max-w-full min-w-0 items-baseline gap-2 text-left text-sm hover:underline"
           onClick={() => {
             setCommitScope(oid)
