@@ -57,6 +57,22 @@ it.each([
   },
 )
 
+it('says no to nothing that the agent asked after the press', async () => {
+  showChat({ status: 'working' })
+  const payload = { summary: 'Bake?', options: [{ optionId: 'no', label: 'No', kind: 'reject_once' }] }
+  const request = { requestId: 'late', threadId: 't1', requestType: 'permission', receivedAt: '', payload }
+  const host = startFakeHost({
+    setPendingSteer: () => useAppStore.setState({ runtimeRequestsByThread: { t1: [request] } }),
+    [ANSWER]: () => undefined,
+  })
+  const segments = [{ kind: 'text' as const, content: 'Rye, please' }]
+  await deliverSubmission(
+    { content: { segments, attachments: [] }, intent: 'steer', prompt: 'Rye, please', segments },
+    { thread: threadOf('t1')!, clearComposer: () => undefined },
+  )
+  expect([host.called('setPendingSteer').length, host.called(ANSWER).length]).toEqual([1, 0])
+})
+
 it.each([
   ['before a message is shown', [], ''],
   ['once an open request is answered, which may change them', [{ options: [] }], 'Bake'],

@@ -21,6 +21,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { noteFailedCall, withdrawReports } from '../../runtime/failureReports.ts'
 import { yieldToOtherWork } from '../../runtime/yieldToOtherWork.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
 import { type DraftContent, emptyDraft, mergeDraftContent } from '../../state/drafts/draftContent.ts'
 import { trackThreadInputSubmitted } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { type InputOutcome, outcomeOf } from '../../threads/actions/input/deliverThreadInput.ts'
@@ -61,6 +62,13 @@ export type DeliveryContext = {
 
 type Message = { content: DraftContent; intent: SubmitIntent; prompt: string; segments: PromptSegment[] }
 
+/** What there was when the user sent it. */
+type Press = {
+  at: number
+  request: RuntimeRequest | undefined
+  clientContext: Promise<ClientContext | undefined> | undefined
+}
+
 /** How far a delivery got. */
 type Progress = {
   submission?: PreparedSubmission
@@ -80,7 +88,7 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
   const { thread } = context
   const { content, intent, prompt, segments } = message
   const progress: Progress = {}
-  const pressedAt = performance.now()
+  const press = { at: performance.now(), request: openRequestOf(thread.id) }
   countUnderWay(thread.id, 1)
   const recorded = createClientSubmission({
     kind: 'thread',
@@ -110,7 +118,7 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
     ignoreFailure(onRecord)
     // Its place in the line is taken now: a later message may be on record, or have its files uploaded, sooner.
     const handedOver = await inSendOrder(composerLine(thread.id), async () => {
-      const outcome = await dispatch(message, context, await onRecord, progress, { clientContext, pressedAt })
+      const outcome = await dispatch(message, context, await onRecord, progress, { ...press, clientContext })
       if (outcome.kind === 'uncertain' && progress.shown) holdLaterMessages(progress.shown)
       return outcome
     })
@@ -151,7 +159,7 @@ async function dispatch(
   { thread, prepareInput, onSubmitInput }: DeliveryContext,
   submission: PreparedSubmission,
   progress: Progress,
-  press: { clientContext: Promise<ClientContext | undefined> | undefined; pressedAt: number },
+  press: Press,
 ): Promise<InputOutcome> {
   await prepareInput?.()
   const itemId = submissionMessageId(submission.id)
@@ -170,8 +178,8 @@ async function dispatch(
     `draft-${submission.id}`,
     submission.isTargetCurrent,
   )
-  await requireEarlierArrived(thread.id, press.pressedAt)
-  if (intent === 'send') await declineOpenApproval(thread.id)
+  await requireEarlierArrived(thread.id, press.at)
+  if (intent === 'send') await declineApproval(thread.id, press.request)
 
   return dispatchClientSubmission(submission, async () => {
     switch (intent) {
@@ -189,7 +197,7 @@ async function dispatch(
         )
         if (outcome.kind !== 'accepted') return outcome
         // To some agents a no ends the turn, and whatever the host has then is next: this before the queue.
-        await declineOpenApproval(thread.id).catch(showFailure)
+        await declineApproval(thread.id, press.request).catch(showFailure)
         trackThreadInputSubmitted(thread, prompt, segments, 'pending_steer')
         return outcome
       }
@@ -208,11 +216,13 @@ async function beginSideChat(...message: Parameters<typeof askInSideChat>): Prom
   if (!(await askInSideChat(...message))) throw new Error(t("The side chat couldn't be opened."))
 }
 
-/** To write to an agent that asks for permission is to say no first. */
-async function declineOpenApproval(threadId: string): Promise<void> {
-  const request = useAppStore.getState().runtimeRequestsByThread[threadId]?.[0]
+const openRequestOf = (threadId: string) => useAppStore.getState().runtimeRequestsByThread[threadId]?.[0]
+
+/** To write to an agent that asks for permission is to say no first. Not to what it has asked only since. */
+async function declineApproval(threadId: string, request: RuntimeRequest | undefined): Promise<void> {
   const deny = request && denyOptionOf(readRequest(request))
-  if (deny) await answerRequest(threadId, request, { optionId: deny.optionId }, 'declined')
+  if (deny && openRequestOf(threadId)?.requestId === request.requestId)
+    await answerRequest(threadId, request, { optionId: deny.optionId }, 'declined')
 }
 
 /** The message has arrived: a failure here must not bring it back. */
