@@ -59,7 +59,7 @@ export function ThreadDeleteConfirmation({
           <h2 className="font-semibold">{title}</h2>
           <p className="text-muted wrap-anywhere">{body}</p>
           {checkbox}
-          <div className="grid grid-cols-2 gap-2">
+          <div className="takes-no-hasty-press grid grid-cols-2 gap-2">
             <Button fullWidth variant="secondary" onPress={handleSheetClose}>
               {t('Cancel')}
             </Button>

@@ -146,7 +146,7 @@ export function RuntimeRequestDock({
       <div
         role="presentation"
         data-runtime-request
-        // Agents ask one thing after another, and the second half of a double click would allow the next.
+        // Agents ask one thing after another, also by themselves, and a press for the last would allow the next.
         className="takes-no-hasty-press @container/request flex flex-col gap-2 p-3"
         onKeyDown={(event) => {
           if (event.key !== 'Escape' || !event.currentTarget.contains(event.target as Node)) return
