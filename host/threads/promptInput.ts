@@ -213,7 +213,7 @@ function mentionedThreads(
   )
   return [...titles].map(([threadId, title]) => {
     const said = readThread(threadId)
-    return said && `The conversation "${title}", which the user mentions as @${title}:\n\n${said}`
+    return said && `What was said in the conversation that the user mentions as @${title}:\n\n${said}`
   })
 }
 

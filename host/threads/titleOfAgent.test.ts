@@ -11,8 +11,10 @@ const clientContext = {
   conversationSnapshot: { text: 'We baked.' },
   browserFocus: { activeTab: { url: 'http://localhost/', title: 'Shop' } },
 }
-const beside = toPromptBlocks({ prompt: '', transcript: 'We baked.', clientContext } as never, '/').flatMap(
-  (block) => (block.type === 'text' && block._meta ? block.text : []),
+const segments = [{ kind: 'thread', threadId: 'a', title: 'Bread' }]
+const input = { prompt: '', transcript: 'We baked.', clientContext, segments, readThread: () => 'We ate.' }
+const beside = toPromptBlocks(input as never, '/').flatMap((block) =>
+  block.type === 'text' && block._meta ? block.text : [],
 )
 
 it.each([
@@ -29,6 +31,6 @@ it.each([
 })
 
 it('leaves other names alone', () => {
-  expect(beside).toHaveLength(3)
+  expect(beside).toHaveLength(4)
   expect(titleOfAgent(' Greet the user…\nas told')).toBe('Greet the user…')
 })

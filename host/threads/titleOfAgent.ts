@@ -7,6 +7,7 @@ const TOLD_BESIDE = [
   'The user looks at this page in the browser',
   'The conversation so far, which you have no memory of',
   'Background from another conversation',
+  'What was said in the conversation that the user mentions',
   'This conversation is shown in Quorvane',
   'You lead a crew of agents',
   'You no longer lead a crew',
