@@ -13,6 +13,9 @@ import { useCompactLayout } from '../../runtime/values/viewport.ts'
 
 const LONGEST_LINE = 120
 
+/** Lines that end without a mark would run into each other. */
+const onOneLine = (text: string) => text.replace(/([^\s.:;,!?…])\s*\n\s*/g, '$1. ')
+
 export function ErrorDocks({
   errors,
   onDismiss,
@@ -67,7 +70,7 @@ function ErrorDock({ state, onDismiss }: { state: ErrorDockState; onDismiss?: ()
       >
         {collapsed && (
           <span role="alert" title={withoutInlineMarks(summary)} className="truncate text-muted">
-            <InlineMarkdown text={summary} />
+            <InlineMarkdown text={onOneLine(summary)} />
           </span>
         )}
       </ThreadDockHeader>
