@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import type { Stats } from 'node:fs'
-import { copyFile, lstat, rm, stat, utimes } from 'node:fs/promises'
+import { lstatSync, type Stats } from 'node:fs'
+import { copyFile, rm, stat, utimes } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { git, LITERAL } from './git.ts'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { addNewFiles, forgetNewFiles } from './addNewFiles.ts'
+import { git } from './git.ts'
 import { requireRepository } from './repository.ts'
 
 /** Larger new files are mostly results of a build or data, and would hold up every message. */
@@ -24,6 +26,18 @@ export async function snapshotFolder(
   maxNewFileBytes = MAX_NEW_FILE_BYTES,
   isOfLater: (path: string, changedAt: number) => Promise<boolean> = async () => false,
 ): Promise<Snapshot> {
+  const take = () => takeSnapshot(folder, maxNewFileBytes, isOfLater)
+  return take().catch((error: unknown) => {
+    if (!forgetNewFiles(folder)) throw error
+    return take()
+  })
+}
+
+function takeSnapshot(
+  folder: string,
+  maxNewFileBytes: number,
+  isOfLater: (path: string, changedAt: number) => Promise<boolean>,
+): Promise<Snapshot> {
   return withPrivateIndex(folder, async (env) => {
     await git(folder, ['add', '--update', '--', '.'], { env, isPrivate: true })
     const list = async (...options: string[]) => {
@@ -31,20 +45,22 @@ export async function snapshotFolder(
       return (await git(folder, args, { env })).split('\0').filter(Boolean)
     }
     const [newFiles, ignored] = await Promise.all([list(), list('--ignored', '--directory')])
-    const kept = await Promise.all(
-      newFiles.map(async (path) => {
-        const found = await findFile(folder, path, maxNewFileBytes)
-        return found !== undefined && !(await isOfLater(path, found.ctimeMs))
-      }),
-    )
-    const input = newFiles.filter((_path, index) => kept[index]).join('\0')
-    if (input !== '') await git(folder, [LITERAL, 'update-index', '--add', '-z', '--stdin'], { env, input })
+    const found = new Map<string, Stats>()
+    for (const [index, path] of newFiles.entries()) {
+      const stats = findFile(folder, path, maxNewFileBytes)
+      if (stats) found.set(path, stats)
+      // Looking one by one is three times as quick as waiting for all, but thousands would hold up the whole host.
+      if (index % 500 === 499) await nextTurn()
+    }
+    const later = await Promise.all(Array.from(found, ([path, { ctimeMs }]) => isOfLater(path, ctimeMs)))
+    const kept = new Map([...found].filter((_file, index) => !later[index]))
+    await addNewFiles(folder, kept, env)
     const tree = (await git(folder, ['write-tree'], { env })).trim()
     // A folder that merely holds nothing but ignored files is listed too, right before them.
     const matched = ignored.filter(
       (path, index) => !(path.endsWith('/') && ignored[index + 1]?.startsWith(path)),
     )
-    return { tree, leftOut: [...matched, ...newFiles.filter((_path, index) => !kept[index])] }
+    return { tree, leftOut: [...matched, ...newFiles.filter((path) => !kept.has(path))] }
   })
 }
 
@@ -72,9 +88,13 @@ async function copyIndex(from: string, to: string): Promise<void> {
 }
 
 /** Where it is worth keeping. */
-async function findFile(folder: string, path: string, maxBytes: number): Promise<Stats | undefined> {
+function findFile(folder: string, path: string, maxBytes: number): Stats | undefined {
   // A repository inside this one ends with a slash and keeps its own history.
   if (path.endsWith('/')) return undefined
-  const found = await lstat(join(folder, path)).catch(() => undefined)
-  return found?.isSymbolicLink() || (found?.isFile() && found.size <= maxBytes) ? found : undefined
+  try {
+    const found = lstatSync(join(folder, path))
+    return found.isSymbolicLink() || (found.isFile() && found.size <= maxBytes) ? found : undefined
+  } catch {
+    return undefined
+  }
 }
