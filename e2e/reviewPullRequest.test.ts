@@ -90,7 +90,7 @@ describe.skipIf(!hasGh)('reviews', () => {
       await detail.waitFor({ state: 'detached' })
       await page.keyboard.press('Escape')
     }
-    await conversation.and(page.locator(':not([inert] *)')).waitFor()
+    await conversation.and(page.locator(':not([inert] *, [data-covered] *)')).waitFor()
     if (app.setting !== 'phone') return
 
     // What it leads on to is no longer beneath the page with the list.

@@ -48,7 +48,11 @@ function wordsOf({ page, press, setting }: App) {
     said: (text: string | RegExp) => page.locator(SCROLLER).getByText(text).last().waitFor(),
     turnEnded: () => button('Stop').waitFor({ state: 'detached' }),
     goBack: () =>
-      press(page.getByRole('button', { name: /^Back(:|$)/ }).and(page.locator(':not([inert] *)'))),
+      press(
+        page
+          .getByRole('button', { name: /^Back(:|$)/ })
+          .and(page.locator(':not([inert] *, [data-covered] *)')),
+      ),
     /** In the thread's menu, which is a sheet on a phone. */
     async pressTool(name: string, onPhone: string) {
       await press(button(isPhone ? 'Thread actions' : 'Thread tools'))

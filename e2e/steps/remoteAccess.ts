@@ -6,7 +6,7 @@ import type { App } from '../harness/withApp.ts'
 export async function openSettingsPage({ page, press }: Pick<App, 'page' | 'press'>, name: string) {
   await press(page.getByRole('button', { name: 'Settings', exact: true }).first())
   // What the settings cover has buttons of the same names.
-  const inReach = page.locator(':not([inert] *)')
+  const inReach = page.locator(':not([inert] *, [data-covered] *)')
   await press(page.getByRole('button', { name, exact: true }).and(inReach).filter({ hasText: name }))
   await page.getByRole('heading', { name, exact: true }).waitFor()
 }

@@ -9,6 +9,7 @@ import { PaneDndProvider } from '../drag/PaneDndProvider.tsx'
 import { StaticDndProvider } from '../drag/StaticDndProvider.tsx'
 import { OverlayHost } from '../overlays/OverlayHost.tsx'
 import { useIsWorkspaceCovered } from '../overlays/useOverlayStack.ts'
+import { useAfterTwoFrames } from '../frame/useAfterTwoFrames.ts'
 import { CommandPalette } from '../palette/CommandPalette.tsx'
 import { usePhonePage } from '../phone/usePhonePage.ts'
 import { isFullPage, MobileFullPageRoute } from './MobileFullPageRoute.tsx'
@@ -36,8 +37,10 @@ function Workspace() {
   const { checked } = useRemoteServerConnection()
   const page = usePhonePage()
   const isCovered = useIsWorkspaceCovered()
+  // Each element is styled anew for it, which what covers them need not wait for.
+  const isInert = useAfterTwoFrames(isCovered)
   return (
-    <div inert={isCovered} data-covered={isCovered || undefined} className="h-full">
+    <div inert={isInert} data-covered={isCovered || undefined} className="h-full">
       {isFullPage(page) ? (
         <MobileFullPageRoute page={page} />
       ) : (

@@ -34,7 +34,7 @@ import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
 import { requestThreadDeletion } from '../../threads/actions/removal/deleteThreadWithWorktree.ts'
 import type { ThreadEntry } from '../model/listEntries.ts'
 import { RowControl } from '../RowControl.tsx'
-import { SidebarButton } from '../SidebarButton.tsx'
+import { SidebarButton, type SidebarButtonProps } from '../SidebarButton.tsx'
 import { useSidebarUiStore } from '../useSidebarUiStore.ts'
 import { ProjectTag } from './ProjectTag.tsx'
 import {
@@ -71,7 +71,6 @@ export const SidebarThreadRow = memo(function SidebarThreadRow(props: Props) {
   const isCompact = useCompactLayout()
   const isCandidate = useExperimentOf(thread.groupId) !== undefined
   const isRenaming = useSidebarUiStore((ui) => ui.editingThreadId === id)
-  const isActive = useIsThreadShown(id)
   const tone = useThreadTone(thread)
   const menu = useRowMenu()
   const { ref, handleRef, isDragSource } = useSortableRow(
@@ -111,7 +110,8 @@ export const SidebarThreadRow = memo(function SidebarThreadRow(props: Props) {
         className={props.inGroup ? 'sidebar-group-member' : undefined}
         {...menu.handlers}
       >
-        <SidebarButton
+        <ThreadButton
+          threadId={id}
           handleRef={handleRef}
           icon={<ThreadProviderIcon thread={thread} tone={tone} className="size-4" />}
           label={
@@ -129,7 +129,6 @@ export const SidebarThreadRow = memo(function SidebarThreadRow(props: Props) {
               />
             )
           }
-          isActive={isActive}
           isDimmed={isDragSource}
           liveText={tone !== 'inactive' && tone !== 'done'}
           onPress={() => navigateToThread(id)}
@@ -167,6 +166,11 @@ export const SidebarThreadRow = memo(function SidebarThreadRow(props: Props) {
     </>
   )
 })
+
+/** Draws none of its row's controls anew when another thread is opened. */
+function ThreadButton({ threadId, ...button }: SidebarButtonProps & { threadId: string }) {
+  return <SidebarButton {...button} isActive={useIsThreadShown(threadId)} />
+}
 
 function ThreadMarks({ thread, tone }: { thread: Thread; tone: ReturnType<typeof useThreadTone> }) {
   const hasDraft = useHasThreadDraftContent(thread.id)

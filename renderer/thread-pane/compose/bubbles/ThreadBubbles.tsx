@@ -1,10 +1,12 @@
 import { Activity, Bot, Files, Images, ListChecks, MessageCircleQuestion } from 'lucide-react'
-import { Fragment, type ReactNode, use } from 'react'
+import { Fragment, type ReactNode, use, useEffect, useState } from 'react'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { formatDurationSeconds } from '../../../frame/controls/formatDurationSeconds.ts'
 import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
+import { whenIdle } from '../../../frame/util/whenIdle.ts'
 import { HasSidePanelContext } from '../../../shell/chrome/panelContexts.ts'
+import { useAppStore } from '../../../state/app/store.ts'
 import { useThreadDockSummary } from '../../../state/docks/threadDocks.ts'
 import { useThreadFileOutputGroups } from '../../../state/docks/threadFileOutputs.ts'
 import type { ThreadGoalSummary } from '../../../state/docks/threadGoal.ts'
@@ -56,6 +58,7 @@ function DockSummaryBubbles({ threadId, docks }: { threadId: string } & Pick<Doc
   const isFocused = useFocusedPaneId() === threadId
   const active =
     usePanelStore((panels) => panels.threadDocksPanelOpen && panels.rightPanelTab === 'docks') && isFocused
+  const isShown = useIsConversationShown(threadId)
   const isRight = docks.docksPlacement === 'right'
   const bubbles: Partial<Record<string, ReactNode>> = {
     goal: isRight && goal && <GoalBubble threadId={threadId} goal={goal} active={active} />,
@@ -72,10 +75,20 @@ function DockSummaryBubbles({ threadId, docks }: { threadId: string } & Pick<Doc
     backgroundTasks: (
       <BackgroundTasksBubble threadId={threadId} placement={docks.docksPlacement} active={active} />
     ),
-    images: <ImagesBubble threadId={threadId} active={active} />,
-    artifacts: <ArtifactsBubble threadId={threadId} active={active} />,
+    images: isShown && <ImagesBubble threadId={threadId} active={active} />,
+    artifacts: isShown && <ArtifactsBubble threadId={threadId} active={active} />,
   }
   return order.map((kind) => <Fragment key={kind}>{bubbles[kind]}</Fragment>)
+}
+
+const LONGEST_WAIT_MS = 1000
+
+/** Looking for files and images reads all answers, and the conversation would wait for that. */
+function useIsConversationShown(threadId: string): boolean {
+  const hasItems = useAppStore(({ runtimeItemIdsByThread: ids }) => (ids[threadId]?.length ?? 0) > 0)
+  const [isShown, setShown] = useState(false)
+  useEffect(() => (hasItems ? whenIdle(() => setShown(true), LONGEST_WAIT_MS) : undefined), [hasItems])
+  return isShown
 }
 
 /** Opens the docks panel at its kind, or closes it. */
