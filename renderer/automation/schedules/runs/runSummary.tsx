@@ -9,7 +9,11 @@ const DocumentMarkdown = createDeferredComponent(
 
 /** What the agent said last, or the host in its place, for a row of a list. */
 export const summaryLine = (summary: string): string =>
-  withoutInlineMarks(translateKnownMessage(summary).replace(/^(?:#{1,6}|[-*]) +/gm, ''))
+  withoutInlineMarks(
+    translateKnownMessage(summary)
+      .replace(/^(?:#{1,6}|[-*]) +|^\|.*\|$|^```.*$/gm, '')
+      .replace(/!?\[([^\][]+)\]\([^\s()]+\)/g, '$1'),
+  )
 
 export function RunSummary({ text }: { text: string }) {
   const summary = translateKnownMessage(text)
