@@ -35,9 +35,10 @@ export class InteractiveAgent {
     {
       threadId,
       file,
+      args,
       cwd,
       env,
-    }: { threadId: string; file: string; cwd: string; env: Record<string, string> },
+    }: { threadId: string; file: string; args: string[]; cwd: string; env: Record<string, string> },
     { onExit, onState }: { onExit(): void; onState(state: State): void },
   ) {
     let markReady = () => {}
@@ -58,7 +59,7 @@ export class InteractiveAgent {
       id: threadId,
       command: {
         file,
-        args: [],
+        args,
         cwd,
         env: { ...userEnvironment(), ...env, COLORTERM: 'truecolor' },
         size: DEFAULT_TERMINAL_SIZE,

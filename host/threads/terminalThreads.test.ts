@@ -1,13 +1,15 @@
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { it } from 'vitest'
+import { expect, it } from 'vitest'
 import { installStandInAgent } from '../../e2e/world/standInAgent.ts'
 import { driveThread } from '../testing/driveThread.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
 
 /** As agents do, it asks whether anybody listens, and whether it may work here. Then it tells what it does with each line. */
 const PROGRAM = `#!/bin/sh
+echo "$*" >> "$(dirname "$0")/starts"
+[ "$1" = --resume ] && [ -e "$(dirname "$0")/forgets" ] && exit 1
 stty -echo -icanon min 1
 printf '\\033[?2004h\\033]7501;?\\007'
 answer=$(head -c 9)
@@ -19,10 +21,10 @@ read -r reply
 printf '\\033]7501;state=clear\\007'
 sleep 0.1
 printf '\\033]7501;state=idle\\007'
-while read -r line; do line=\${line##*>}; printf '\\033]7501;state=%s\\007' "\${line%%<*}"; done
+while read -r line; do line=\${line##*>}; [ "\${line%%<*}" = quit ] && exit; printf '\\033]7501;state=%s\\007' "\${line%%<*}"; done
 `
 
-it("shows what an agent's own interface is doing, and leaves the answers to its questions to the user", async () => {
+it("shows what an agent's own interface is doing, leaves the answers to its questions to the user, and goes on with its session", async () => {
   const bin = mkdtempSync(join(tmpdir(), 'quorvane-terminal-'))
   installStandInAgent({ bin }, 'claude-agent-acp', { models: { one: 'One' } })
   writeFileSync(join(bin, 'claude'), PROGRAM)
@@ -37,6 +39,26 @@ it("shows what an agent's own interface is doing, and leaves the answers to its 
     await thread.until('working')
     await thread.send('>done<')
     await thread.until('finished')
+
+    const starts = () => readFileSync(join(bin, 'starts'), 'utf8').trim().split('\n')
+    const id = starts()[0]!.split(' ')[1]
+    async function startAgain() {
+      await thread.send('>quit<')
+      await thread.until('inactive')
+      await thread.restart({ prompt: '' })
+      await thread.until('needs_approval')
+      await thread.post('terminal/write', { data: 'yes\r' })
+      await thread.until('idle')
+    }
+    await startAgain()
+    writeFileSync(join(bin, 'forgets'), '')
+    await startAgain()
+    expect(starts()).toEqual([
+      `--session-id ${id}`,
+      `--resume ${id}`,
+      `--resume ${id}`,
+      expect.stringMatching(/^--session-id/),
+    ])
   } finally {
     await host.stop()
     rmSync(bin, { recursive: true })

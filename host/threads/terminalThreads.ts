@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
@@ -40,22 +41,35 @@ export function withTerminalThreads(
     refuseOverlongMessage(input)
     if (running.has(threadId) && !input.isHandoff) return type(threadId, input)
     const definition = agents.require(thread.agentKind)
-    const { label, interactive: file } = definition
+    const { label, interactive: file, interactiveSessions: sessions } = definition
     if (!file) throw new HostError(409, 'no_terminal_mode', `${label} can't run in a terminal here.`)
+    const program = file
     const cwd = locationHostPath(chats.locationOf(threadId))
     const env = { ...definition.env, ...definition.secretEnv }
     prepareHome(definition)
-    host.store.afterCommit(() => {
-      ignoreFailure(chats.close(threadId))
-      stop(threadId)
+    function run(known: string | undefined) {
+      const providerSessionId = known ?? randomUUID()
+      const args = sessions ? [known ? sessions.resume : sessions.begin, providerSessionId] : []
+      let isKnown = known !== undefined
+      let hasBegun = false
       const agent: InteractiveAgent = new InteractiveAgent(
         host,
-        { threadId, file, cwd, env },
+        { threadId, file: program, args, cwd, env },
         {
           onExit() {
-            if (running.get(threadId) === agent) stop(threadId)
+            if (running.get(threadId) !== agent) return
+            stop(threadId)
+            // The session was deleted, or belongs to a folder that the thread has left.
+            if (known && !hasBegun) run(undefined)
           },
           onState(state) {
+            hasBegun = true
+            // Before its first message there is nothing to go on with.
+            if (sessions && state === 'working' && !isKnown) {
+              isKnown = true
+              const discoveredAt = new Date().toISOString()
+              feed.update(threadId, { sessionRef: { providerSessionId, discoveredAt } })
+            }
             const status = STATUS_OF[state]
             const thread = host.catalog.thread(threadId)
             if (running.get(threadId) !== agent || !thread || thread.status === status) return
@@ -68,6 +82,11 @@ export function withTerminalThreads(
       running.set(threadId, agent)
       feed.update(threadId, { status: 'idle', attention: 'none', interruptedTurn: null })
       type(threadId, input)
+    }
+    host.store.afterCommit(() => {
+      ignoreFailure(chats.close(threadId))
+      stop(threadId)
+      run(sessions && thread.sessionRef?.providerSessionId)
     })
   }
 
