@@ -27,8 +27,11 @@ export type AgentDefinition = {
   adapts?: { program: string; variable: string }
   /** The program that shows the agent's own interface when it is run without arguments. */
   interactive?: string
-  /** The switches with which that program takes an id for its session, and goes on with it later. */
-  interactiveSessions?: { begin: string; resume: string }
+  /**
+   * How that program takes an id for its session, and goes on with it later. One that takes none writes down its sessions as
+   * Codex does.
+   */
+  interactiveSessions?: { begin?: string; resume: string }
   /** How it runs with no tools at all. Without this it is given no errands. `npm run test:agents` shows that it works. */
   withoutTools?: WithoutTools
   /** When it is told to stop, the command that it runs goes on. */
@@ -86,6 +89,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     label: 'Codex',
     command: 'codex-acp',
     interactive: 'codex',
+    interactiveSessions: { resume: 'resume' },
     args: [],
     npm: '@agentclientprotocol/codex-acp',
     registryId: 'codex-acp',

@@ -28,6 +28,7 @@ export class InteractiveAgent {
   #terminal: Terminal | undefined
   #typing: Promise<unknown>
   #state: State | undefined
+  #hasBegun = false
   #awaiting: ((state: State) => void)[] = []
 
   constructor(
@@ -78,6 +79,7 @@ export class InteractiveAgent {
         // The thread's row tells it, and users hear of that.
         if (state) {
           this.#state = state
+          this.#hasBegun ||= state !== 'blocked' && state !== 'clear'
           for (const tell of this.#awaiting.splice(0)) tell(state)
           onState(state)
         } else if (outcome) callUser(outcome)
@@ -88,6 +90,8 @@ export class InteractiveAgent {
   paste(text: string, { submit }: { submit: boolean }): void {
     if (text === '') return
     this.#typing = this.#typing.then(async () => {
+      // As in a chat, who writes in place of an answer says no. Before the first message, that would end the program.
+      if (submit && this.#state === 'blocked' && this.#hasBegun) this.interrupt()
       await this.#whenNothingIsAsked()
       // An escape character could end the paste, and what follows would count as keys.
       this.#terminal?.write(`\x1b[200~${text.replace(/[\0-\x08\x0b-\x1f\x7f]/g, '')}\x1b[201~`)

@@ -21,7 +21,16 @@ read -r reply
 printf '\\033]7501;state=clear\\007'
 sleep 0.1
 printf '\\033]7501;state=idle\\007'
-while read -r line; do line=\${line##*>}; [ "\${line%%<*}" = quit ] && exit; printf '\\033]7501;state=%s\\007' "\${line%%<*}"; done
+while read -r line; do
+  line=\${line##*>} line=\${line%%<*}
+  [ "$line" = quit ] && exit
+  printf '\\033]7501;state=%s\\007' "$line"
+  [ "$line" = blocked ] || continue
+  stty -icanon min 1
+  [ "$(head -c 1)" = "$(printf '\\033')" ] || exit 1
+  stty icanon
+  printf '\\033]7501;state=idle\\007'
+done
 `
 
 it("shows what an agent's own interface is doing, leaves the answers to its questions to the user, and goes on with its session", async () => {
@@ -37,6 +46,9 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
     await new Promise((done) => setTimeout(done, 1000)) // Long after it would have been typed.
     await thread.post('terminal/write', { data: 'yes\r' })
     await thread.until('working')
+    // Who writes something else in place of an answer says no.
+    await thread.send('>blocked<')
+    await thread.until('needs_approval')
     await thread.send('>done<')
     await thread.until('finished')
 
@@ -48,7 +60,7 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
       await thread.restart({ prompt: '' })
       await thread.until('needs_approval')
       await thread.post('terminal/write', { data: 'yes\r' })
-      await thread.until('idle')
+      await thread.until('finished')
     }
     await startAgain()
     writeFileSync(join(bin, 'forgets'), '')

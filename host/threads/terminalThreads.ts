@@ -3,6 +3,7 @@ import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
+import { findCodexSession } from '../agents/own/codexRecord.ts'
 import { prepareHome } from '../agents/setup/homeFolder.ts'
 import { HostError } from '../http/hostError.ts'
 import { InteractiveAgent } from './interactiveAgent.ts'
@@ -48,10 +49,20 @@ export function withTerminalThreads(
     const env = { ...definition.env, ...definition.secretEnv }
     prepareHome(definition)
     function run(known: string | undefined) {
-      const providerSessionId = known ?? randomUUID()
-      const args = sessions ? [known ? sessions.resume : sessions.begin, providerSessionId] : []
+      const [since, newId] = [Date.now(), randomUUID()]
+      const args = known ? [sessions!.resume, known] : sessions?.begin ? [sessions.begin, newId] : []
       let isKnown = known !== undefined
       let hasBegun = false
+      /** Before its first message there is nothing to go on with. */
+      async function noteSession() {
+        const providerSessionId = sessions?.begin
+          ? newId
+          : await findCodexSession(definition, { cwd, since }).catch(() => undefined)
+        if (!providerSessionId || isKnown || running.get(threadId) !== agent) return
+        isKnown = true
+        const discoveredAt = new Date().toISOString()
+        feed.update(threadId, { sessionRef: { providerSessionId, discoveredAt } })
+      }
       const agent: InteractiveAgent = new InteractiveAgent(
         host,
         { threadId, file: program, args, cwd, env },
@@ -64,12 +75,7 @@ export function withTerminalThreads(
           },
           onState(state) {
             hasBegun = true
-            // Before its first message there is nothing to go on with.
-            if (sessions && state === 'working' && !isKnown) {
-              isKnown = true
-              const discoveredAt = new Date().toISOString()
-              feed.update(threadId, { sessionRef: { providerSessionId, discoveredAt } })
-            }
+            if (sessions && !isKnown && (state === 'working' || state === 'done')) void noteSession()
             const status = STATUS_OF[state]
             const thread = host.catalog.thread(threadId)
             if (running.get(threadId) !== agent || !thread || thread.status === status) return

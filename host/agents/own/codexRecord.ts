@@ -1,10 +1,13 @@
-import { open, readdir } from 'node:fs/promises'
+import { open, readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AgentDefinition } from '../agentTable.ts'
 import { codexHome } from '../setup/codexHome.ts'
 
 const DAY_MS = 86_400_000
 const TAIL_BYTES = 65_536
+/** Enough for what a record begins with: which session it is, and where. */
+const HEAD_BYTES = 4096
+const SESSION_ID = /([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.jsonl$/
 
 /** The last lines of what Codex writes down of a session. None when there is no such record. */
 export async function readEndOfCodexRecord(
@@ -15,29 +18,54 @@ export async function readEndOfCodexRecord(
   return file ? readLastLines(file) : []
 }
 
-/** In a folder for the day on which the session began, which its id tells. */
-async function findRecord(root: string, sessionId: string): Promise<string | undefined> {
-  const begunAt = Number.parseInt(sessionId.replaceAll('-', '').slice(0, 12), 16)
-  // Whichever zone the day was told in.
-  for (const shift of [0, -DAY_MS, DAY_MS]) {
-    const day = new Date(begunAt + shift)
-    if (Number.isNaN(day.getTime())) return undefined
-    const folder = join(root, 'sessions', ...day.toISOString().slice(0, 10).split('-'))
-    const name = (await readdir(folder).catch(() => [])).find((each) => each.endsWith(`${sessionId}.jsonl`))
-    if (name) return join(folder, name)
+/** The session that its own interface has begun in this folder since then. */
+export async function findCodexSession(
+  definition: Pick<AgentDefinition, 'home' | 'env'>,
+  { cwd, since }: { cwd: string; since: number },
+): Promise<string | undefined> {
+  const records = await recordsOfDay(codexHome(definition), since)
+  const isOurs = async (path: string) => {
+    const head = await readPart(path, 0, HEAD_BYTES)
+    return head.includes(`"cwd":${JSON.stringify(cwd)}`) && head.includes('"originator":"codex-tui"')
+  }
+  for (const path of records) {
+    const id = SESSION_ID.exec(path)?.[1]
+    if (id && begunAt(id) >= since && (await isOurs(path))) return id
   }
   return undefined
 }
 
+async function findRecord(root: string, sessionId: string): Promise<string | undefined> {
+  const records = await recordsOfDay(root, begunAt(sessionId))
+  return records.find((path) => path.endsWith(`${sessionId}.jsonl`))
+}
+
+const begunAt = (sessionId: string) => Number.parseInt(sessionId.replaceAll('-', '').slice(0, 12), 16)
+
+/** There is a folder for each day on which sessions began, told in whichever zone. */
+async function recordsOfDay(root: string, time: number): Promise<string[]> {
+  if (Number.isNaN(new Date(time).getTime())) return []
+  const folders = [0, -DAY_MS, DAY_MS].map((shift) =>
+    join(root, 'sessions', ...new Date(time + shift).toISOString().slice(0, 10).split('-')),
+  )
+  const lists = folders.map(async (folder) =>
+    (await readdir(folder).catch(() => [])).map((name) => join(folder, name)),
+  )
+  return (await Promise.all(lists)).flat()
+}
+
 async function readLastLines(path: string): Promise<string[]> {
+  const start = Math.max((await stat(path)).size - TAIL_BYTES, 0)
+  const lines = (await readPart(path, start, TAIL_BYTES)).split('\n')
+  // The first one may lack its beginning.
+  return start > 0 ? lines.slice(1) : lines
+}
+
+async function readPart(path: string, start: number, length: number): Promise<string> {
   const file = await open(path)
   try {
-    const { size } = await file.stat()
-    const start = Math.max(size - TAIL_BYTES, 0)
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(TAIL_BYTES), 0, TAIL_BYTES, start)
-    const lines = buffer.toString('utf8', 0, bytesRead).split('\n')
-    // The first one may lack its beginning.
-    return start > 0 ? lines.slice(1) : lines
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, start)
+    return buffer.toString('utf8', 0, bytesRead)
   } finally {
     await file.close()
   }
