@@ -53,7 +53,9 @@ export function UsagePanelBody({
       {compact && (updatedAgo || isPaired) && (
         <MobilePageHeaderActions>
           {updatedAgo && (
-            <span className="text-xs text-muted">{t('Updated {time}', { time: updatedAgo })}</span>
+            <span className="max-w-24 text-end text-xs text-balance text-muted">
+              {t('Updated {time}', { time: updatedAgo })}
+            </span>
           )}
           {isPaired && <UsageInfoButton className="size-11 min-w-11" />}
         </MobilePageHeaderActions>
