@@ -39,10 +39,8 @@ const SETUP_LIMIT_MS = 10 * 60_000
  * Its folder was deleted, by hand or with others. Not one on a disk that is only unplugged: there, more than the folder is
  * missing.
  */
-export const hasLostWorktree = ({ worktreePath, worktreeBranch, groupId }: Thread): boolean =>
-  Boolean(worktreePath && worktreeBranch && !groupId) &&
-  !existsSync(worktreePath!) &&
-  existsSync(dirname(worktreePath!))
+export const hasLostWorktree = ({ worktreePath, worktreeBranch }: Thread): boolean =>
+  Boolean(worktreePath && worktreeBranch && !existsSync(worktreePath) && existsSync(dirname(worktreePath)))
 
 /**
  * Makes what is still missing of a thread's place. Stops between two steps when nobody wants it any more, and takes back
