@@ -157,3 +157,23 @@ it('makes a worktree again whose folder was deleted, unless its branch has gone 
   await goOn('More')
   await expect.poll(async () => (await thread.row()).errorMessage).toMatch(/deleted.*too\. Fork the thread/)
 })
+
+it('brings a thread back from the archive to which a message was on its way', async () => {
+  const { projectId } = await openProject()
+  const thread = await create(projectId, script({ say: 'Done' }))
+  await expect.poll(async () => (await thread.row()).status).toBe('finished')
+  await thread.post('command', { kind: 'archive' })
+  const { client } = host()
+  const start = {
+    projectId,
+    agentKind: PRACTICE_AGENT_KIND,
+    config,
+    title: 'Bake',
+    threadId: thread.threadId,
+  }
+  const projectLocation = { kind: 'posix', path: '/' }
+  await client.post('/api/threads/start', { ...start, projectLocation, prompt: '' })
+  expect((await thread.row()).archived).toBe(true)
+  await client.post('/api/threads/start', { ...start, projectLocation, prompt: script({ say: 'More' }) })
+  expect((await thread.row()).archived).toBe(false)
+})

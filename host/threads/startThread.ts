@@ -1,5 +1,5 @@
 import type { ThreadStart } from '../../renderer/contracts/records/threads/threadInput.ts'
-import { requireThread } from './threadCommands.ts'
+import { applyThreadCommand, requireThread } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 
 type Start = Omit<ThreadStart, 'initialSize' | 'projectLocation'>
@@ -7,6 +7,11 @@ type Start = Omit<ThreadStart, 'initialSize' | 'projectLocation'>
 /** Starts the agent of a thread that exists already; it may be another one than before. */
 export function startThread({ host, threads }: ThreadParts, start: Start): { threadId: string } {
   const { threadId, agentKind, agentInstanceId, config, presentationMode, providerSwitch } = start
+  if (requireThread(host, threadId).archived && start.prompt) {
+    // Archived while the message was on its way. An agent must not work where nobody sees it.
+    applyThreadCommand(host, { kind: 'unarchive', threadId })
+    host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
+  }
   const { sessionRef, ...known } = requireThread(host, threadId)
   const isHandoff = providerSwitch !== undefined || agentKind !== known.agentKind
   const thread = {
