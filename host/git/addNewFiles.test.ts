@@ -4,32 +4,39 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it } from 'vitest'
 import { forgetNewFiles } from './addNewFiles.ts'
 import { snapshotFolder } from './snapshotFolder.ts'
-import { testRepository } from './testRepository.ts'
+import { testFolder, testRepository } from './testRepository.ts'
 
-it('keeps many new files as they are, also those that changed, went or were cleaned away meanwhile', async () => {
-  const folder = testRepository({ 'README.md': 'Bread' })
-  const names = Array.from({ length: 250 }, (_, index) => `packages/größe "${index}".js`)
-  folder.write(Object.fromEntries(names.map((name) => [name, `module ${name}`])))
-  await wait(2100)
-  const first = await snapshotFolder(folder.path)
-  expect((await snapshotFolder(folder.path)).tree).toBe(first.tree)
+it.each([
+  ['a repository', ''],
+  ['a folder in one', 'apps/web shop/'],
+])(
+  'keeps many new files of %s as they are, also those that changed, went or were pruned',
+  async (_name, place) => {
+    const repository = testRepository({ [`${place}README.md`]: 'Bread' })
+    const folder = testFolder(join(repository.path, place))
+    const names = Array.from({ length: 250 }, (_, index) => `packages/größe "${index}".js`)
+    folder.write(Object.fromEntries(names.map((name) => [name, `module ${name}`])))
+    await wait(2100)
+    const first = await snapshotFolder(folder.path)
+    expect((await snapshotFolder(folder.path)).tree).toBe(first.tree)
 
-  const [changed, gone] = [join(folder.path, names[0]!), names[1]!]
-  writeFileSync(changed, `MODULE ${names[0]}`)
-  utimesSync(changed, 1, 1)
-  folder.git('clean', '--force', '--quiet', '--', gone)
-  const { tree } = await snapshotFolder(folder.path)
-  expect(folder.git('diff', '--name-status', '-z', first.tree, tree).split('\0')).toEqual([
-    'M',
-    names[0],
-    'D',
-    gone,
-    '',
-  ])
+    const [changed, gone] = [join(folder.path, names[0]!), names[1]!]
+    writeFileSync(changed, `MODULE ${names[0]}`)
+    utimesSync(changed, 1, 1)
+    folder.git('clean', '--force', '--quiet', '--', gone)
+    const { tree } = await snapshotFolder(folder.path)
+    expect(folder.git('diff', '--relative', '--name-status', '-z', first.tree, tree).split('\0')).toEqual([
+      'M',
+      names[0],
+      'D',
+      gone,
+      '',
+    ])
 
-  folder.git('prune', '--expire=now')
-  expect((await snapshotFolder(folder.path)).tree).toBe(tree)
-  folder.git('cat-file', '-e', `${tree}:${names[9]}`)
-  forgetNewFiles(folder.path)
-  expect((await snapshotFolder(folder.path)).tree).toBe(tree)
-})
+    folder.git('prune', '--expire=now')
+    expect((await snapshotFolder(folder.path)).tree).toBe(tree)
+    folder.git('cat-file', '-e', `${tree}:${place}${names[9]}`)
+    forgetNewFiles(folder.path)
+    expect((await snapshotFolder(folder.path)).tree).toBe(tree)
+  },
+)

@@ -30,7 +30,9 @@ export async function addNewFiles(
     if (known?.mark === markOf(stats)) unchanged.set(path, known)
   }
   if (unchanged.size > 0) {
-    const input = Array.from(unchanged, ([path, { entry }]) => `${entry}\t${path}\0`).join('')
+    // This form alone takes paths from the top of the repository, which the folder may lie in.
+    const prefix = (await git(folder, ['rev-parse', '--show-prefix'])).replace(/\n$/, '')
+    const input = Array.from(unchanged, ([path, { entry }]) => `${entry}\t${prefix}${path}\0`).join('')
     await git(folder, ['update-index', '-z', '--index-info'], { env, input })
   }
   const others = [...files.keys()].filter((path) => !unchanged.has(path))
