@@ -9,7 +9,7 @@ ensureInstalled()
 process.env.QUORVANE_AS_SHIPPED = '1'
 const wanted = process.argv.slice(2)
 const files = readdirSync(join(root, 'bench')).filter((file) => file.endsWith('.bench.ts'))
-const ON_REQUEST = ['soak.bench.ts', 'kills.bench.ts']
+const ON_REQUEST = ['soak.bench.ts', 'kills.bench.ts', 'agentsPage.bench.ts']
 const chosen = files.filter((file) =>
   wanted.length ? wanted.some((word) => file.includes(word)) : !ON_REQUEST.includes(file),
 )
