@@ -188,11 +188,11 @@ export async function makePlace(
 
 async function requireFreeBranch(folder: string, branch: string): Promise<void> {
   const holder = await worktreeOn(folder, branch)
-  const sentence = holder
-    ? `The worktree of this thread was deleted, and its branch "${branch}" is checked out in ${holder.path} by now.`
-    : `The worktree of this thread was deleted, and its branch "${branch}" too.`
   if (!holder && (await hasBranch(folder, branch))) return
-  throw new HostError(409, 'worktree_lost', `${sentence} Fork the thread to go on in the project's folder.`)
+  const sentence = holder
+    ? `This thread's worktree was deleted, and its branch "${branch}" is checked out in ${holder.path} by now. Fork the thread to go on in the project's folder.`
+    : `This thread's worktree and its branch "${branch}" were deleted. Fork the thread to go on in the project's folder.`
+  throw new HostError(409, 'worktree_lost', sentence)
 }
 
 async function worktreeOn(folder: string, branch: string) {
