@@ -23,9 +23,11 @@ function followKeys(subscriber: () => void): () => void {
   }
 }
 
-function noteKeyboard({ code }: KeyboardEvent): void {
+function noteKeyboard({ key, code }: KeyboardEvent): void {
+  // Enter and Backspace of a keyboard on the screen may look like real ones.
+  if (code !== '' && key.length > 1) return
   const { height, scale } = window.visualViewport ?? { height: innerHeight, scale: 1 }
-  // Many keyboards on the screen can't tell where a key lies.
+  // With letters they can't tell where the key lies.
   const isReal = code !== '' && innerHeight - height * scale < BAR_PX
   if (isReal === wasUsed) return
   wasUsed = isReal
