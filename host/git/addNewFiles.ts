@@ -11,17 +11,28 @@ type Known = { mark: string; entry: string }
 
 /** By folder, with the one that was used last at the end. */
 const knownFiles = new Map<string, ReadonlyMap<string, Known>>()
+const underWay = new Map<string, Promise<unknown>>()
 
 /**
  * Puts new files into a private index. Git knows no new file from the last time, and reading ten thousands, such as
  * packages that nobody has ignored yet, takes ten seconds: too long for each message.
  */
-export async function addNewFiles(
+export async function addNewFiles(...[folder, files, env]: Parameters<typeof add>): Promise<void> {
+  if (files.size === 0) return
+  // Who looks meanwhile waits for what the first look finds out: side by side, each would take twice as long.
+  const own = (underWay.get(folder) ?? Promise.resolve()).then(() => add(folder, files, env))
+  const ended = own.catch(() => undefined)
+  underWay.set(folder, ended)
+  await own.finally(() => {
+    if (underWay.get(folder) === ended) underWay.delete(folder)
+  })
+}
+
+async function add(
   folder: string,
   files: ReadonlyMap<string, Stats>,
   env: { GIT_INDEX_FILE: string },
 ): Promise<void> {
-  if (files.size === 0) return
   const lookedAt = Date.now()
   const before = knownFiles.get(folder)
   const unchanged = new Map<string, Known>()
