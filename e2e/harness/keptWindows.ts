@@ -118,7 +118,11 @@ async function goHome({ page, press }: App): Promise<void> {
     await nextFrames(page)
   }
   const panels = page.getByRole('button', { name: /^Close (panel|editor|review)$/ }).filter({ visible: true })
-  while ((await panels.count()) > 0) await press(panels.first())
+  for (let open = await panels.count(); open > 0; open = await panels.count()) {
+    await press(panels.first())
+    // On its way out it would be pressed again, and that press would wait for one that never comes.
+    await panels.nth(open - 1).waitFor({ state: 'hidden' })
+  }
   await press(title)
   await page.getByText('Recent threads').waitFor()
 }
