@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { describe, expect, it, onTestFinished } from 'vitest'
-import { sanitizeMcpAppCsp } from '../../renderer/contracts/wire/sandboxPage.ts'
+import { buildMcpAppAllowlist, sanitizeMcpAppCsp } from '../../renderer/contracts/wire/sandboxPage.ts'
 import { fetchImage } from './fetchImage.ts'
 import { isPublicAddress } from './publicAddresses.ts'
 import { resolveLinkMetadata } from './resolveLinkMetadata.ts'
@@ -102,8 +102,12 @@ it('lets nothing but origins into the policy of the sandbox', () => {
     'https://a,b',
     '*',
   ]
-  expect(sanitizeMcpAppCsp({ connectDomains: declared, resourceDomains: declared })).toEqual({
+  const domains = sanitizeMcpAppCsp({ connectDomains: declared, resourceDomains: declared })
+  expect(domains).toEqual({
     connectDomains: ['https://*.a.dev', 'wss://a.dev'],
     resourceDomains: ['https://*.a.dev'],
   })
+  expect(buildMcpAppAllowlist(domains)).toBe(
+    '("https://*.a.dev/*" "wss://a.dev/*" "https://*.a.dev/*");redirects=allow',
+  )
 })

@@ -1,4 +1,5 @@
 import {
+  buildMcpAppAllowlist,
   buildMcpAppCsp,
   MCP_APP_GUARD_MAX_BYTES,
   MCP_APP_RESOURCE_MAX_BYTES,
@@ -39,9 +40,12 @@ if (parent !== window && parentOrigin) {
 
 /** Open to all: it holds nothing, and its policy takes its origin away however it is opened. */
 export const sandboxPageRoute = get(MCP_APP_SANDBOX_PATH, 'open', ({ query }) => {
+  const domains = sanitizeMcpAppCsp(parseDeclared(query.get('csp') ?? '{}'))
   return new RawAnswer(MCP_APP_SANDBOX_PROXY_HTML, {
     'content-type': 'text/html; charset=utf-8',
-    'content-security-policy': buildMcpAppCsp(sanitizeMcpAppCsp(parseDeclared(query.get('csp') ?? '{}'))),
+    'content-security-policy': buildMcpAppCsp(domains),
+    // What shows whole sites can tell them anything.
+    ...(!domains.frameDomains?.length && { 'connection-allowlist': buildMcpAppAllowlist(domains) }),
     'referrer-policy': 'no-referrer',
     'cache-control': 'no-store',
   })

@@ -61,3 +61,14 @@ export function buildMcpAppCsp({
     "form-action 'none'",
   ].join('; ')
 }
+
+/**
+ * For browsers that know this second policy. The one above lets a page announce a connection to any site, whose name could
+ * hold what an agent has read. Where redirects lead is checked above.
+ */
+export function buildMcpAppAllowlist({ connectDomains = [], resourceDomains = [] }: DeclaredDomains): string {
+  const patterns = [...connectDomains, ...resourceDomains].map(
+    (origin) => `"${origin.replace(/^(http|ws):/, '$1{s}?:').replace(/\/$/, '')}/*"`,
+  )
+  return `(${patterns.join(' ')});redirects=allow`
+}
