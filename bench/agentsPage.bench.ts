@@ -20,8 +20,8 @@ import { endGroup, OWN_GROUP } from '../host/processGroup.ts'
 
 const WORDS = 1500
 const WORD_EVERY_MS = 10
-/** OpenCode's page looks for its models for some seconds, on a busy machine for longer. */
-const PATIENCE_MS = 90_000
+/** OpenCode's page looks for its models for some seconds. */
+const MODELS_MS = 20_000
 /** As long as it takes to write a short message. Agents may be started meanwhile. */
 const WRITING_MS = 4000
 
@@ -101,7 +101,6 @@ await withApp(
     const answers = () => fetch(address, { signal: AbortSignal.timeout(1000) }).catch(() => undefined)
     while (!(await answers())) await wait(50)
     const context = await browser.newContext({ viewport: WIDE, locale: 'en-US' })
-    context.setDefaultTimeout(PATIENCE_MS)
     const theirs = await measure({
       link: () => Promise.resolve(address),
       async open() {
@@ -111,8 +110,15 @@ await withApp(
         const { id } = (await created.json()) as { id: string }
         const opened = await context.newPage()
         await opened.addInitScript(NAME_HELPER)
-        await opened.goto(`${address}/${Buffer.from(cwd).toString('base64url')}/session/${id}`)
-        await opened.getByRole('button', { name: 'stand-in' }).waitFor()
+        const modelChoice = opened.getByRole('button', { name: 'stand-in' })
+        do await opened.goto(`${address}/${Buffer.from(cwd).toString('base64url')}/session/${id}`)
+        // Now and then it misses its models while it starts.
+        while (
+          !(await modelChoice.waitFor({ timeout: MODELS_MS }).then(
+            () => true,
+            () => false,
+          ))
+        )
         return opened
       },
       field: (shown) => shown.getByRole('textbox', { name: 'Prompt' }),
