@@ -155,7 +155,9 @@ it('makes a worktree again whose folder was deleted, unless its branch has gone 
   folder.git('branch', '-D', 'bake')
   mkdirSync(place!)
   await goOn('More')
-  await expect.poll(async () => (await thread.row()).errorMessage).toMatch(/deleted.*too\. Fork the thread/)
+  await expect
+    .poll(async () => (await thread.row()).errorMessage)
+    .toMatch(/"bake" were deleted\. Fork the thread/)
 })
 
 it('brings a thread back from the archive to which a message was on its way', async () => {
