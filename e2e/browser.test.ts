@@ -79,7 +79,7 @@ journey(
     await page.keyboard.press('Enter')
     await press(page.getByRole('button', { name: 'Browser menu' }))
     await press(page.getByRole('menuitem', { name: 'Downloads', exact: true }))
-    await page.getByText('prices.csv').waitFor()
+    await page.getByText('prices.csv', { exact: true }).waitFor()
     await expect.poll(() => readdirSync(`${world.home}/Downloads`)).toEqual(['prices.csv'])
     await press(tab(page, 'Ordered'))
 

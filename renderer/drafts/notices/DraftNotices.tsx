@@ -35,14 +35,16 @@ export function DraftNotices({ project, choice: { agent, selection }, isDetectin
       )}
       {agent && !requirement && agentAuthMissing(agent) && (
         <AgentSignInNotice
-          key={agent.kind}
+          key={`sign-in ${agent.kind}`}
           agentStatus={agent}
           project={project}
           multilineDescription={isPhone}
         />
       )}
       {agent?.startFailure && <AgentFailureNotice agent={agent} hostId={project.remoteServerId} />}
-      {agent && !requirement && <AgentUpdateNotice key={agent.kind} agentStatus={agent} project={project} />}
+      {agent && !requirement && (
+        <AgentUpdateNotice key={`update ${agent.kind}`} agentStatus={agent} project={project} />
+      )}
       {agent && selection?.presentationMode === 'terminal' && (
         <HookPluginNotice project={project} selectedAgent={agent} />
       )}
