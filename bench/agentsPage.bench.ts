@@ -18,10 +18,8 @@ import { endGroup, OWN_GROUP } from '../host/processGroup.ts'
  * from the same model, the same browser.
  */
 
-const WORDS = 1500
+const WORDS = 500
 const WORD_EVERY_MS = 10
-/** OpenCode's page looks for its models for some seconds. */
-const MODELS_MS = 20_000
 /** As long as it takes to write a short message. Agents may be started meanwhile. */
 const WRITING_MS = 4000
 
@@ -100,6 +98,9 @@ await withApp(
     })
     const answers = () => fetch(address, { signal: AbortSignal.timeout(1000) }).catch(() => undefined)
     while (!(await answers())) await wait(50)
+    // It keeps its first answer to these for good, also when a page that was closed too soon has broken it off.
+    for (const query of ['', `?${new URLSearchParams({ directory: cwd }).toString()}`])
+      await (await fetch(`${address}/provider${query}`)).text()
     const context = await browser.newContext({ viewport: WIDE, locale: 'en-US' })
     const theirs = await measure({
       link: () => Promise.resolve(address),
@@ -110,15 +111,8 @@ await withApp(
         const { id } = (await created.json()) as { id: string }
         const opened = await context.newPage()
         await opened.addInitScript(NAME_HELPER)
-        const modelChoice = opened.getByRole('button', { name: 'stand-in' })
-        do await opened.goto(`${address}/${Buffer.from(cwd).toString('base64url')}/session/${id}`)
-        // Now and then it misses its models while it starts.
-        while (
-          !(await modelChoice.waitFor({ timeout: MODELS_MS }).then(
-            () => true,
-            () => false,
-          ))
-        )
+        await opened.goto(`${address}/${Buffer.from(cwd).toString('base64url')}/session/${id}`)
+        await opened.getByRole('button', { name: 'stand-in' }).waitFor()
         return opened
       },
       field: (shown) => shown.getByRole('textbox', { name: 'Prompt' }),
