@@ -134,14 +134,7 @@ it('makes a worktree again whose folder was deleted, unless its branch has gone 
     // Its agent still runs there.
     const sent = thread.post('send', { prompt, config })
     await expect(sent).rejects.toThrow("The agent isn't running")
-    const start = {
-      projectId,
-      agentKind: PRACTICE_AGENT_KIND,
-      config,
-      title: 'Bake',
-      threadId: thread.threadId,
-    }
-    await host().client.post('/api/threads/start', { ...start, prompt, projectLocation: folder.location })
+    await startAgain(projectId, thread.threadId, prompt)
     return worktreePath
   }
   await expect.poll(async () => (await thread.row()).status).toBe('finished')
@@ -165,17 +158,15 @@ it('brings a thread back from the archive to which a message was on its way', as
   const thread = await create(projectId, script({ say: 'Done' }))
   await expect.poll(async () => (await thread.row()).status).toBe('finished')
   await thread.post('command', { kind: 'archive' })
-  const { client } = host()
-  const start = {
-    projectId,
-    agentKind: PRACTICE_AGENT_KIND,
-    config,
-    title: 'Bake',
-    threadId: thread.threadId,
-  }
-  const projectLocation = { kind: 'posix', path: '/' }
-  await client.post('/api/threads/start', { ...start, projectLocation, prompt: '' })
+  await startAgain(projectId, thread.threadId, '')
   expect((await thread.row()).archived).toBe(true)
-  await client.post('/api/threads/start', { ...start, projectLocation, prompt: script({ say: 'More' }) })
+  await startAgain(projectId, thread.threadId, script({ say: 'More' }))
   expect((await thread.row()).archived).toBe(false)
 })
+
+/** As a client does for a message to a thread whose agent isn't running. */
+function startAgain(projectId: string, threadId: string, prompt: string) {
+  const projectLocation = { kind: 'posix', path: '/' }
+  const start = { projectId, projectLocation, agentKind: PRACTICE_AGENT_KIND, config, title: 'Bake' }
+  return host().client.post('/api/threads/start', { ...start, threadId, prompt })
+}

@@ -15,7 +15,8 @@ export function keepClearOfControls(region: HTMLElement | null): (() => void) | 
     const { left, right, bottom } = region.getBoundingClientRect()
     const toasts = [...region.querySelectorAll<HTMLElement>('.xv-toast')]
     const height = Math.max(0, ...toasts.map((toast) => toast.offsetHeight)) + PILE_PX
-    // A page that lies over the others shows nothing of the controls below it, and a dialog lets nobody press those behind it.
+    // A page that lies over the others shows nothing of the controls below it, and a dialog lets nobody press those behind
+    // it.
     const controls = [
       ...document.querySelectorAll(
         '[data-keep-clear-of-toasts]:not([data-covered] *, [inert] *, [data-resting] *)',

@@ -2,8 +2,8 @@ import { parseUrl } from '../../helpers/parseUrl.ts'
 import type { McpServerConfig, McpServerTransport } from './mcpServer.ts'
 
 /**
- * Stands for the value of a variable, a header, or a secret argument or parameter wherever a server leaves its host. Sent back, it keeps
- * the value.
+ * Stands for the value of a variable, a header, or a secret argument or parameter wherever a server leaves its host. Sent
+ * back, it keeps the value.
  */
 export const MCP_SECRET_MASK = '<redacted>'
 
