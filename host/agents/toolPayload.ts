@@ -1,7 +1,7 @@
-import { withoutKey } from '../../renderer/contracts/settings/collections.ts'
 import type { ToolCall, ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { RuntimePayload } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import { withoutKey } from '../../renderer/contracts/settings/collections.ts'
 import { fileChange } from './fileChange.ts'
 
 /** Everything an agent has told about one call so far. It often names title, input and result only later. */
