@@ -50,13 +50,14 @@ it('gives the focus back to the field in a dialog, although nothing had it when 
   await render(
     <>
       <Modal isOpen onOpenChange={() => undefined} title="Add server">
-        <input aria-label="Name" />
+        {/* A dialog that opens without it takes the focus itself, and once more half a second later. */}
+        <input aria-label="Name" autoFocus />
       </Modal>
       <AskedConfirmation />
     </>,
   )
   const field = page.getByRole('textbox', { name: 'Name' })
-  await field.click()
+  await expect.element(field).toHaveFocus()
   ;(field.element() as HTMLElement).blur()
   const answer = askToDiscard()
   await page.getByRole('button', { name: 'Cancel' }).click()
