@@ -75,7 +75,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
   {
     kind: 'codex',
     npm: '@openai/codex',
-    version: '0.172.0',
+    version: '0.177.3',
     setUp: (address) => ({
       files: {
         '.codex/config.toml': [
