@@ -225,7 +225,7 @@ journey('a worktree takes the news of its source, and is merged into it', { on: 
 
 journey(
   'a conflict is resolved in the editor',
-  { on: WIDE, seed: mergeWithConflict, expectedErrors: [/status of 409/] },
+  { on: [...WIDE, 'phone'], seed: mergeWithConflict, expectedErrors: [/status of 409/] },
   async (app) => {
     const { page, press, world } = app
     const { bakery } = world.projects
@@ -235,8 +235,13 @@ journey(
     await actOnFile(app, 'Conflicts', 'src/products.ts', 'Open in editor')
     // Our side wins, so the merge changes no file and still wants its commit.
     await press(page.getByText('Accept current'))
-    await page.keyboard.press('Control+s')
+    if (app.setting === 'phone') await press(button(app, 'Save'))
+    else await page.keyboard.press('Control+s')
     await expect.poll(() => bakery.read('src/products.ts')).not.toContain('<<<<<<<')
+    if (app.setting === 'phone') {
+      await press(page.getByRole('button', { name: 'Back to the files' }))
+      await press(page.getByRole('button', { name: 'Close editor' }))
+    }
     // In a folder of this machine the save has staged it, elsewhere the commit does.
     if (app.setting === 'desktop') await page.getByText('Commit to finish the merge.').waitFor()
     await press(button(app, 'Commit and push'))

@@ -13,6 +13,7 @@ import { registerEditorFind, unregisterEditorFind } from './editorFindBridge.ts'
 import { EditorModels } from './EditorModels.ts'
 import { editorPathOfUriPath, fileUriForLocationPath } from './fileUris.ts'
 import { EDITOR_OPTIONS, setUpMonaco } from './monaco.ts'
+import { pressLensesByFinger } from './pressLensesByFinger.ts'
 import { saveOpenFile } from './saveOpenFile.ts'
 import { showGitChanges } from './showGitChanges.ts'
 import { showMergeConflicts } from './showMergeConflicts.ts'
@@ -83,6 +84,7 @@ export function CodeEditor({
 function mountEditor(box: HTMLElement, { projectLocation }: FilesRootContext): Mounted {
   setUpMonaco()
   const codeEditor = editor.create(box, { ...EDITOR_OPTIONS, model: null, ariaLabel: t('Code editor') })
+  pressLensesByFinger(codeEditor.getContainerDomNode())
   const models = new EditorModels(codeEditor, projectLocation, useFileEditorStore.getState().updateBuffer)
   const rootPath = Uri.parse(fileUriForLocationPath(projectLocation, '')).path
   registerEditorFind(codeEditor)
