@@ -71,6 +71,31 @@ describe('with a remote', () => {
     await expect(push(stranger)).rejects.toThrow('--no-rebase --allow-unrelated-histories origin main')
   })
 
+  it('brings back no commits that were rewritten after their push, but those of others', async () => {
+    const { mine, theirs } = twoClones({ a: '1' })
+    const { location } = mine
+    commit(mine, { a: '2' })
+    await call('gitPush', { projectLocation: location })
+    mine.write({ a: '3' })
+    mine.git('commit', '--quiet', '--all', '--amend', '--message=better')
+    for (const name of ['gitSync', 'gitPush'] as const) {
+      await expect(call(name, { projectLocation: location })).rejects.toThrow('git push --force-with-lease')
+    }
+    expect(mine.git('log', '--format=%s', '-1')).toBe('better\n')
+    mine.git('push', '--quiet', '--force-with-lease')
+
+    theirs.git('pull', '--quiet', 'origin', 'main', '--rebase')
+    commit(theirs, { b: '1' })
+    theirs.git('push', '--quiet', 'origin', 'main')
+    commit(mine, { c: '1' })
+    await call('gitFetch', { projectLocation: location, remote: 'origin', prune: true })
+    await call('gitSync', { projectLocation: location })
+    expect([mine.read('b'), mine.git('status', '--branch', '--porcelain')]).toEqual([
+      '1',
+      '## main...origin/main\n',
+    ])
+  })
+
   it('pushes new branches, fetches and lists what others have, and starts from it', async () => {
     const { mine, theirs } = twoClones({ a: '1' })
     await call('gitSwitchBranch', { projectLocation: theirs.location, branch: 'feature/x', createNew: true })

@@ -224,6 +224,19 @@ describe('an unfinished merge', () => {
     },
   )
 
+  it('says that a rebase waits for changes beside the step that was committed, and goes on with them', async () => {
+    const folder = conflicting('rebase')
+    folder.write({ a: 'resolved\n', b: 'changed with it\n' })
+    const commit = (addAll: boolean) =>
+      call('gitCommit', { projectLocation: folder.location, message: 'settled', addAll })
+    await expect(commit(false)).rejects.toMatchObject({
+      code: 'sequence_stopped',
+      message: expect.stringContaining('other changes') as string,
+    })
+    await commit(true)
+    expect(folder.git('status', '--branch', '--porcelain')).toBe('## mine\n')
+  })
+
   it.each(['merge', 'rebase', 'cherry-pick'])('is given up as a whole when it is a %s', async (command) => {
     const folder = conflicting(command)
     const abort = () => call('gitAbortMerge', { worktreeLocation: folder.location })

@@ -111,6 +111,7 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
     await git(folder, ['push', '--progress', ...upstream, '--', remote, ...target])
   } catch (error) {
     if (!(error instanceof GitFailure)) throw error
+    if (isBehind(error) && (await isRewritten(folder, branch))) throw rewritten(error.printed)
     // What a remote or git itself refuses has a line of its own.
     const isUnexplained = !/^(fatal:| !|remote:)/m.test(error.printed)
     throw (
@@ -120,6 +121,37 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
   }
 }
 
+const isBehind = ({ printed }: GitFailure) => /\[rejected\].*\((fetch first|non-fast-forward)\)/.test(printed)
+
+/**
+ * The remote has what was pushed from here, until a rebase or an amended commit took its place. A pull would bring that back,
+ * mostly as conflicts with what it has become.
+ */
+async function isRewritten(folder: string, branch: string): Promise<boolean> {
+  const { ahead, behind, tracking } = await readTracking(folder, branch)
+  if (ahead === 0 || behind === 0) return false
+  // What came by a fetch may be the work of others, which must not be replaced.
+  const lastMove = [
+    'log',
+    '--walk-reflogs',
+    '--max-count=1',
+    '--format=%gs',
+    `refs/remotes/${tracking}`,
+    '--',
+  ]
+  return (await git(folder, lastMove)).trim() === 'update by push'
+}
+
+const rewritten = (printed = '') =>
+  new HostError(
+    409,
+    'branch_rewritten',
+    withDetails(
+      'This branch was rewritten after it was pushed, and the remote still has the old commits. Run git push --force-with-lease in a terminal to replace them.',
+      printed,
+    ),
+  )
+
 /** Clients can only sync a branch that tracks another. A repository that a forge has made with a file in it has one. */
 async function explainFirstPush(
   folder: string,
@@ -128,7 +160,7 @@ async function explainFirstPush(
   branch: string,
 ): Promise<Error> {
   const { printed, status, code } = failure
-  if (!/\[rejected\].*\((fetch first|non-fast-forward)\)/.test(printed)) return failure
+  if (!isBehind(failure)) return failure
   // Who never had anything of this remote has begun a history of their own.
   const isRelated = await git(folder, ['for-each-ref', '--count=1', `refs/remotes/${remote}/`])
   const command = `git pull --no-rebase ${isRelated ? '' : '--allow-unrelated-histories '}${remote} ${branch}`
@@ -140,7 +172,9 @@ export async function sync(
   folder: string,
   options: { rebase: boolean; remote?: string | undefined },
 ): Promise<void> {
-  const { tracking } = await readTracking(folder, await requireCurrentBranch(folder))
+  const branch = await requireCurrentBranch(folder)
+  if (await isRewritten(folder, branch)) throw rewritten()
+  const { tracking } = await readTracking(folder, branch)
   if (tracking !== '') await pull(folder, options)
   await push(folder, { remote: options.remote })
 }

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { HostError } from '../http/hostError.ts'
-import { git, LITERAL, runGit } from './git.ts'
+import { git, gitSucceeds, LITERAL, runGit } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { requireRepository, type Repository } from './repository.ts'
 
@@ -41,6 +41,14 @@ async function unfinishedSequence(folder: string): Promise<string | undefined> {
 export async function goOnWithSequence(folder: string): Promise<void> {
   const command = await unfinishedSequence(folder)
   if (command === undefined) return
+  // Git would ask for conflicts to be resolved, though there are none.
+  if (command === 'rebase' && !(await gitSucceeds(folder, ['diff', '--quiet', '--ignore-submodules']))) {
+    throw new HostError(
+      409,
+      'sequence_stopped',
+      'This step of the rebase is committed. It goes on once the other changes are committed, too.',
+    )
+  }
   const args = [command, '--continue']
   const result = await runGit(folder, args)
   const isWaiting = (await unfinishedSequence(folder)) !== undefined

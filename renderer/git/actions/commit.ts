@@ -48,8 +48,9 @@ type Contents = { addAll: boolean; shown: string[] | undefined }
  */
 export function commit(review: ReviewTarget, options: CommitOptions): Promise<void> {
   const status = getTargetStatus(review)
-  // Changes beside a merge are no part of it.
-  const addAll = status?.staged.length === 0 && !status.mergeInProgress
+  // Changes beside a merge are no part of it. A rebase began without any, and goes on only when none are left.
+  const isWhole = !status?.mergeInProgress || status.unfinishedCommand === 'rebase'
+  const addAll = status?.staged.length === 0 && isWhole
   const { staged = [], unstaged = [], conflictFiles = [] } = status ?? {}
   const shown = status && pathsOf([...(staged.length > 0 ? staged : unstaged), ...conflictFiles])
   const isBlank = getGitReviewPanelState(review.storeKey).commitMessage.trim() === ''

@@ -12,6 +12,7 @@ import { SegmentedTabs } from '../../../frame/controls/SegmentedTabs.tsx'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
 import { resolveHostFileAccess } from '../../../runtime/values/hostFileAccess.ts'
+import { useAppStore } from '../../../state/app/store.ts'
 import { type DraftContent, isEmptyDraft } from '../../../state/drafts/draftContent.ts'
 import type { SubmissionOutcome } from '../../../threads/actions/launch/submission.ts'
 import { continueThreadInProvider, type Handoff } from './continueThreadInProvider.ts'
@@ -51,8 +52,11 @@ export function ProviderSwitchDialog({ thread, project, projectLocation, install
       const source = { thread, projectLocation, label: labelOf(thread.agentKind) }
       const extracted = await readHandoffContext(source, config.contextSize)
       const target = { agentKind, targetLabel: labelOf(agentKind), config, presentationMode }
-      await continueThreadInProvider(thread, project, { ...target, prompt, segments, mode, extracted })
+      const handoff = { ...target, prompt, segments, mode, extracted }
+      const continuedId = await continueThreadInProvider(thread, project, handoff)
       onClose()
+      // Together with the dialog's end, or that gives the focus back to the button which opened it.
+      useAppStore.getState().requestComposerFocus(continuedId)
       return 'accepted'
     } catch (failure) {
       setError(translateErrorMessage(failure))

@@ -31,12 +31,15 @@ export type Handoff = {
   extracted: ExtractedContext | null
 }
 
-/** Hands a conversation to another agent. A terminal has no timeline to go on in, so with one a new thread replaces it. */
+/**
+ * Hands a conversation to another agent. A terminal has no timeline to go on in, so with one a new thread replaces it.
+ * Answers the thread that goes on.
+ */
 export async function continueThreadInProvider(
   source: Thread,
   project: Project,
   handoff: Handoff,
-): Promise<void> {
+): Promise<string> {
   if (isProjectHostOffline(project))
     throw new Error(t("The project's host is offline. Connect to it, then start the thread."))
   const isInPlace =
@@ -50,7 +53,7 @@ async function runProviderHandoff({ id: threadId, agentKind: fromAgentKind }: Th
   useAppStore.getState().applyProviderSwitch(threadId, { agentKind, config, presentationMode: 'gui' })
   const app = useAppStore.getState()
   const thread = threadsById(app.threads).get(threadId)
-  if (!thread) return
+  if (!thread) return threadId
   const itemId = `handoff-${crypto.randomUUID()}`
   const payload = { fromAgentKind, toAgentKind: agentKind, at: new Date().toISOString() }
   app.applyRuntimeEvents(threadId, [
@@ -61,6 +64,7 @@ async function runProviderHandoff({ id: threadId, agentKind: fromAgentKind }: Th
     providerSwitch: { fromAgentKind, handoffItemId: itemId, contextStrategy: 'context-file' },
   })
   toast.success(t('Switched to {targetLabel}', { targetLabel }))
+  return threadId
 }
 
 async function continueInNewThread(source: Thread, project: Project, handoff: Handoff) {
@@ -88,7 +92,7 @@ async function continueInNewThread(source: Thread, project: Project, handoff: Ha
     // Before its pane asks for its history.
     const message = await stageLaunchAttachments(thread, definedOnly({ prompt, segments }))
     const announcement = await announceLaunchThread(thread, project, message, { keepsTitle: true })
-    if (announcement === 'cancelled') return
+    if (announcement === 'cancelled') return source.id
     if (announcement === 'created') app.queueThreadLaunch(id, prompt, segments)
   } catch (error) {
     app.deleteThread(id)
@@ -104,6 +108,7 @@ async function continueInNewThread(source: Thread, project: Project, handoff: Ha
       ? t('Continued in {targetLabel} with its context', { targetLabel })
       : t('Continued in {targetLabel}', { targetLabel }),
   )
+  return id
 }
 
 function launchInput(threadId: string, { prompt, segments, extracted }: Handoff) {
