@@ -13,6 +13,7 @@ import { SettingsPage } from '../../frame/controls/SettingsForm.tsx'
 import type { InboxQuery } from './createAutomationsFeed.ts'
 import { createScheduleCommands } from './createScheduleCommands.ts'
 import { ScheduleEditorDialog } from './editor/ScheduleEditorDialog.tsx'
+import { typedSchedule } from './editor/typedSchedule.ts'
 import { NewScheduleButton } from './NewScheduleButton.tsx'
 import { PhoneScheduleToolbar } from './PhoneScheduleToolbar.tsx'
 import { ScheduleRunDialog } from './runs/ScheduleRunDialog.tsx'
@@ -52,7 +53,7 @@ export function HostSchedules({ hostKey, hostMenu, choices, onChoose, onDesktopC
   const { feed, ...snapshot } = useAutomationsSnapshot(hostKey, inboxFilter, inboxSearch)
   const { schedules, runs, unreadCount, loading, loadError } = snapshot
   const [error, setError] = useState('')
-  const [edited, setEdited] = useState<ScheduleDraft>()
+  const [edited, setEdited] = useState(() => typedSchedule.read(hostKey)?.initial)
   const [openedRun, setOpenedRun] = useState<ScheduleRun>()
   const [historyId, setHistoryId] = useState<string>()
   const [doomed, setDoomed] = useState<Schedule>()
@@ -194,7 +195,10 @@ export function HostSchedules({ hostKey, hostMenu, choices, onChoose, onDesktopC
           agents={agents}
           commands={commands}
           error={error}
-          onClose={() => setEdited(undefined)}
+          onClose={() => {
+            typedSchedule.forget(hostKey)
+            setEdited(undefined)
+          }}
         />
       )}
       {openedRun && (

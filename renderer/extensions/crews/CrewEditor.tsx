@@ -14,9 +14,11 @@ import { SegmentedTabs } from '../../frame/controls/SegmentedTabs.tsx'
 import { TextField } from '../../frame/controls/TextField.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useEdit } from '../../frame/util/useEdit.ts'
+import { typedCrew } from './typedCrew.ts'
 import { validateCrewDraft } from './validateCrewDraft.ts'
 
 type Props = {
+  machineKey: string
   /** As it is now. A new one has an id that is not stored yet. */
   crew: Crew
   helperOptions: CrewHelperOptions
@@ -27,8 +29,11 @@ type Props = {
   onClose: () => void
 }
 
-export function CrewEditor({ crew, helperOptions, leadProviders, canSave, onSave, onClose }: Props) {
-  const { draft, setDraft, isEdited } = useEdit(crew)
+export function CrewEditor(props: Props) {
+  const { machineKey, crew, helperOptions, leadProviders, canSave, onSave, onClose } = props
+  const [typed] = useState(() => typedCrew.read(machineKey))
+  const { draft, setDraft, isEdited, begun } = useEdit(crew, typed)
+  typedCrew.useKept(machineKey, begun)
   const [editedId, setEditedId] = useState<string>()
   const [isSaving, setSaving] = useState(false)
   const sound = validateCrewDraft(draft)

@@ -24,6 +24,7 @@ import {
 } from '../../thread-pane/crews/useCrewHelperOptions.ts'
 import { crewScopeOf, useCrewsForScope } from '../../thread-pane/crews/useCrewsForScope.ts'
 import { CrewEditor } from './CrewEditor.tsx'
+import { typedCrew } from './typedCrew.ts'
 import { defaultLeadOf, useLeadProviders } from './useLeadProviders.ts'
 import { copiedCrewName } from './validateCrewDraft.ts'
 
@@ -34,7 +35,7 @@ export function CrewsSettingsSection({ machineKey }: { machineKey: string }) {
   const hostSettings = usePairedHostSettingsView(host)
   const helperOptions = useCrewHelperOptions(machineKey)
   const statuses = useMachineAgentStatuses(machineKey)
-  const [edited, setEdited] = useState<Crew>()
+  const [edited, setEdited] = useState(() => typedCrew.read(machineKey)?.opened)
   const [doomed, setDoomed] = useState<Crew>()
   const leadProviders = useLeadProviders(machineKey, edited?.lead)
 
@@ -119,12 +120,16 @@ export function CrewsSettingsSection({ machineKey }: { machineKey: string }) {
         {edited && (
           <CrewEditor
             key={edited.id}
+            machineKey={machineKey}
             crew={crews.find(({ id }) => id === edited.id) ?? edited}
             helperOptions={helperOptions}
             leadProviders={leadProviders}
             canSave={ready}
             onSave={saveCrew}
-            onClose={() => setEdited(undefined)}
+            onClose={() => {
+              typedCrew.forget(machineKey)
+              setEdited(undefined)
+            }}
           />
         )}
         {doomed && (

@@ -28,6 +28,7 @@ import { useSettingsHostKey } from '../../settings/widgets/usePairedHostSettings
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { listTitleProviders, resolveTitleModel } from '../../threads/actions/titles/runTitleGeneration.ts'
 import { runMemoryDream, syncMemoryNow, undoMemoryDream } from './memoryWork.ts'
+import { memoryFormPlace, typedMemory } from './entries/typedMemory.ts'
 import { runMemoryCommand } from './runMemoryCommand.ts'
 import { useMemorySyncStore } from './sync/useMemorySyncStore.ts'
 
@@ -51,7 +52,7 @@ export function MemorySettings({ connectionKey, unavailable }: HostScopeProps) {
   const { status, refresh } = useMemoryStatus(host)
   const statuses = useHostAgentStatusLists(hostKey).windows
   const isOwn = !scope.remote
-  const [showsEntries, setShowsEntries] = useState(false)
+  const [showsEntries, setShowsEntries] = useShowsEntries(hostKey, undefined)
   return (
     <SettingsPage title={t('Memory')} description={t('What every agent should know, whichever you ask.')}>
       {scope.status === 'ready' ? (
@@ -126,7 +127,7 @@ export function ProjectMemorySection({ project }: { project: Project }) {
   const connectionKey = project.remoteServerId
   const projectId = parseRemoteEntityId(project.id, 'project')?.remoteId ?? project.id
   const { status, refresh } = useMemoryStatus({ connectionKey })
-  const [showsEntries, setShowsEntries] = useState(false)
+  const [showsEntries, setShowsEntries] = useShowsEntries(connectionKey, projectId)
   function openGlobalSettings(): void {
     const panels = usePanelStore.getState()
     panels.closeProjectSettings()
@@ -156,6 +157,10 @@ export function ProjectMemorySection({ project }: { project: Project }) {
     </SettingsPage>
   )
 }
+
+/** Over a reload, too, when something was being written there. */
+const useShowsEntries = (connectionKey: string | undefined, projectId: string | undefined) =>
+  useState(() => typedMemory.read(memoryFormPlace(connectionKey, projectId)) !== undefined)
 
 type Refresh = { refresh: () => Promise<unknown> }
 

@@ -41,6 +41,8 @@ function objectToLeaving(event: BeforeUnloadEvent): void {
 
 async function offerToCloseWindow(): Promise<void> {
   if (!(await askToDiscard())) return
+  // Otherwise the next start would bring back what was discarded.
+  for (const close of editedForms) close()
   window.removeEventListener('beforeunload', objectToLeaving)
   window.close()
 }

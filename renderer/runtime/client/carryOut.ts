@@ -5,7 +5,7 @@ import { t } from '../../frame/text/t.ts'
 import { apiPath, withQuery } from './apiPath.ts'
 import type { RemoteRequestOptions } from './core.ts'
 import { operationEnded } from './endedOperations.ts'
-import { RemoteRequestError } from './errors.ts'
+import { isAnswerMissing, OUTCOME_UNKNOWN, RemoteRequestError } from './errors.ts'
 
 type Errand = {
   send(path: string, options?: RemoteRequestOptions): Promise<unknown>
@@ -108,20 +108,15 @@ const PASSING =
 const isUnknown = (error: unknown) =>
   error instanceof RemoteRequestError && error.code === 'operation_unknown'
 
-/** No answer of the host came, as opposed to one that tells of a gateway's failure: those have a code of their own. */
 function isLost(error: unknown): error is RemoteRequestError {
-  if (!(error instanceof RemoteRequestError)) return false
-  const isGateway = [502, 503, 504].includes(error.status)
-  return error.status === 0 || error.status === 429 || (isGateway && GATEWAY_CODES.has(error.code))
+  return error instanceof RemoteRequestError && (error.status === 429 || isAnswerMissing(error))
 }
-
-const GATEWAY_CODES: ReadonlySet<string> = new Set(['request_failed', 'invalid_response'])
 
 function unknownOutcome(cause: unknown, { mutation = false }: RemoteRequestOptions): RemoteRequestError {
   return new RemoteRequestError(
     t("The connection broke before the host could answer. Check whether it's done before you try again."),
     504,
-    'outcome_unknown',
+    OUTCOME_UNKNOWN,
     { cause, requestMayHaveCommitted: mutation },
   )
 }

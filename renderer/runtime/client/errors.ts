@@ -12,6 +12,9 @@ export type RemoteRequestEvidence = {
   responseEvidence?: Record<string, string>
 }
 
+/** The host was asked for an outcome, and no longer knows it. */
+export const OUTCOME_UNKNOWN = 'outcome_unknown'
+
 /** The failure of every request to a host. `status` is 0 when no answer came and 499 for a cancellation. */
 export class RemoteRequestError extends Error {
   override name = 'RemoteRequestError'
@@ -89,6 +92,13 @@ export function leavesOutcomeOpen({ status, code, requestMayHaveCommitted }: Rem
   const refused = status >= 400 && status < 500
   return !refused || status === 408 || status === 499
 }
+
+/** No answer of the host came, as opposed to one that tells of a gateway's failure: those have a code of their own. */
+export function isAnswerMissing({ status, code }: RemoteRequestError): boolean {
+  return status === 0 || ([502, 503, 504].includes(status) && UNANSWERED_CODES.has(code))
+}
+
+const UNANSWERED_CODES: ReadonlySet<string> = new Set(['request_failed', 'invalid_response', OUTCOME_UNKNOWN])
 
 /** The host could not be reached or the connection was lost, as opposed to an answer that refused the request. */
 export function isHostConnectionError(error: unknown): boolean {

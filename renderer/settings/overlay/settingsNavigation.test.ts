@@ -26,6 +26,12 @@ it.each<[string, SettingsNavigation, string[]]>([
   ],
   ['a request for a page of this device', applyRequest(plain, request('audio')), ['root']],
   [
+    'a page that was reached through its lists before a reload',
+    startNavigation({ ...request('git'), level: 2 }),
+    ['desktop', 'root'],
+  ],
+  ['a list that was reached before a reload', startNavigation({ ...request(null), level: 1 }), ['root']],
+  [
     "a desktop's list, reached from the connections",
     { ...plain, screen: 'desktop', desktopOrigin: 'connections' },
     ['remoteServers'],

@@ -1,7 +1,13 @@
 import { HOST_LEVEL_SECTIONS, isSettingsSectionId, type SettingsSectionId } from '../sections.ts'
 
 /** What the panel store asks the overlay to show. */
-export type SettingsRequest = { section: string | null; anchor: string | null; machineId: string | null }
+export type SettingsRequest = {
+  section: string | null
+  anchor: string | null
+  machineId: string | null
+  /** Through how many lists the user had come there, when the settings are shown again. */
+  level?: number | null
+}
 /** Each request makes a new object, so that the same row can be pointed at twice. */
 export type PendingAnchor = { id: string }
 type ListScreen = 'root' | 'desktop'
@@ -32,6 +38,7 @@ const AT_START: SettingsNavigation = {
 
 export function startNavigation(request: SettingsRequest): SettingsNavigation {
   const opened = applyRequest(AT_START, request)
+  if (request.level) return opened === AT_START ? { ...opened, screen: 'desktop' } : opened
   return opened === AT_START ? opened : { ...opened, backTarget: 'main', wasOpenedAtSection: true }
 }
 

@@ -11,6 +11,7 @@ export function useSettingsNavigation() {
       section: panels.settingsSection,
       anchor: panels.settingsAnchor,
       machineId: panels.settingsMachineId,
+      level: panels.settingsLevel,
     })),
   )
   const [navigation, navigate] = useState(() => startNavigation(request))
@@ -25,7 +26,7 @@ export function useSettingsNavigation() {
   useEffect(() => {
     const panels = usePanelStore.getState()
     panels.setActiveSettingsSection(shown)
-    if (request.section || request.anchor) panels.clearSettingsSection()
+    if (request.section || request.anchor || request.level) panels.clearSettingsSection()
   }, [shown, request])
   return [navigation, navigate] as const
 }

@@ -79,7 +79,7 @@ async function sendSlashCommand(thread: Thread, prompt: string): Promise<void> {
     )
   } catch (error) {
     if (!isOutcomeUncertainError(error)) throw error
-    warnUncertainThreadCommand()
+    warnUncertainThreadCommand(error)
     await reconcileUncertainThreadCommand(thread)
     return
   }

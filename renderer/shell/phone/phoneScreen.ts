@@ -74,6 +74,7 @@ function pageState(
     mobileUtilityPage: page,
     settingsOpen: false,
     settingsSection: screen.settingsSection ?? null,
+    settingsLevel: page === 'settings' ? (screen.level ?? null) : null,
     githubActionsContext:
       page === 'githubActions' ? (screen.githubActionsContext ?? panels.githubActionsContext) : null,
     projectSettingsId: screen.projectSettingsId ?? null,

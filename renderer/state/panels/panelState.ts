@@ -119,6 +119,8 @@ export type PanelState = PanelLayoutRecord & {
   /** "<section>.<setting>", to scroll to. */
   settingsAnchor: string | null
   settingsMachineId: string | null
+  /** On a phone that comes back to the settings: through how many of their lists the way back leads. */
+  settingsLevel: number | null
   projectSettingsId: string | null
   projectSettingsSection: string | null
   createProjectModalOpen: boolean
@@ -159,6 +161,7 @@ export function initialPanelState(layout: PanelLayoutRecord): PanelState {
     activeSettingsSection: null,
     settingsAnchor: null,
     settingsMachineId: null,
+    settingsLevel: null,
     projectSettingsId: null,
     projectSettingsSection: null,
     createProjectModalOpen: false,

@@ -32,7 +32,12 @@ export const createSettingsActions = (set: SetPanels): SettingsActions => ({
     }),
   openSettingsSection: (section, anchor = null, machineId = null) =>
     set((state) => {
-      const target = { settingsSection: section, settingsAnchor: anchor, settingsMachineId: machineId }
+      const target = {
+        settingsSection: section,
+        settingsAnchor: anchor,
+        settingsMachineId: machineId,
+        settingsLevel: null,
+      }
       const isSame = isSameContext<PanelState>(state, { ...state, ...target }, [
         'settingsSection',
         'settingsAnchor',
@@ -75,6 +80,7 @@ const noSettingsTarget = {
   settingsSection: null,
   settingsAnchor: null,
   settingsMachineId: null,
+  settingsLevel: null,
 } satisfies Partial<PanelState>
 
 function areSettingsShown(state: PanelState): boolean {

@@ -25,6 +25,7 @@ import { ScheduleAgentControls } from './ScheduleAgentControls.tsx'
 import { ScheduleAutomationSection } from './ScheduleAutomationSection.tsx'
 import { ScheduleProjectRow } from './ScheduleProjectRow.tsx'
 import { ScheduleRecurrenceSection } from './ScheduleRecurrenceSection.tsx'
+import { typedSchedule } from './typedSchedule.ts'
 
 const PROBLEMS = {
   'time-limit': msg('Enter a time limit of at most 1440 minutes.'),
@@ -50,19 +51,27 @@ type Props = {
 
 export function ScheduleEditorDialog({ initial, stored, hostKey, agents, commands, error, onClose }: Props) {
   // Another window may change the schedule meanwhile: what is untouched here follows, and only the rest is saved.
-  const [changes, setChanges] = useState<Partial<ScheduleDraft>>({})
+  const [typed] = useState(() => typedSchedule.read(hostKey))
+  const [changes, setChanges] = useState<Partial<ScheduleDraft>>(typed?.changes ?? {})
   const draft = useMemo(
     () => ({ ...(stored ? scheduleToDraft(stored) : initial), ...changes }),
     [stored, initial, changes],
   )
-  const [chosenEnabled, setEnabled] = useState<boolean>()
+  const [chosenEnabled, setEnabled] = useState(typed?.enabled)
   const enabled = chosenEnabled ?? stored?.enabled ?? draft.enabled
   const [isBusy, setBusy] = useState(false)
   // One id for all tries: after a lost answer, a second Save must not make a second schedule.
-  const [creation, setCreation] = useState<Creation>(() => ({
-    commandId: crypto.randomUUID(),
-    wasTried: false,
-  }))
+  const [creation, setCreation] = useState<Creation>(
+    () => typed?.creation ?? { commandId: crypto.randomUUID(), wasTried: false },
+  )
+  const isEdited = Object.keys(changes).length > 0 || chosenEnabled !== undefined
+  const isTried = creation.wasTried || isBusy
+  typedSchedule.useKept(
+    hostKey,
+    isEdited
+      ? { initial, changes, enabled: chosenEnabled, creation: { ...creation, wasTried: isTried } }
+      : undefined,
+  )
   const { projects, threads } = useAppStore(
     useShallow((state) => ({ projects: state.projects, threads: state.threads })),
   )
@@ -112,7 +121,7 @@ export function ScheduleEditorDialog({ initial, stored, hostKey, agents, command
       isOpen
       size="lg"
       isLocked={isBusy}
-      isEdited={Object.keys(changes).length > 0}
+      isEdited={isEdited}
       title={draft.id ? t('Edit schedule') : t('New schedule')}
       footer={footer}
       onOpenChange={onClose}

@@ -2,6 +2,7 @@ import { Input } from '@heroui/react/input'
 import { Label } from '@heroui/react/label'
 import { ChevronDown, ChevronRight } from 'lucide-react'
 import { useMemo, useState } from 'react'
+import { maskMcpSecrets } from '../../../contracts/records/extensions/mcpSecrets.ts'
 import type { McpServerConfig } from '../../../contracts/records/extensions/mcpServer.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
@@ -23,9 +24,18 @@ import {
   validateMcpServerForm,
 } from './serverForm.ts'
 import { formatServerJson, readServerJson } from './serverJson.ts'
+import {
+  type EditedMcpServer,
+  type TypedMcpServer,
+  typedMcpServer,
+  withoutSecrets,
+} from './typedMcpServer.ts'
 import { ENV_FORMAT, HEADER_FORMAT, validationText } from './validationTexts.ts'
 
 type Props = {
+  formPlace: string
+  /** As it was when the editor opened. */
+  opened: EditedMcpServer | undefined
   /** As it is now. None to add one. */
   server?: McpServerConfig | undefined
   /** The list that is chosen now. It may have the server already, also a new one whose first answer was lost. */
@@ -39,15 +49,17 @@ type Props = {
 
 type Mode = 'form' | 'json'
 
-export function McpServerEditorDialog({ server, neighbours, onSave, ...props }: Props) {
-  const [blank] = useState(blankMcpServerForm)
+export function McpServerEditorDialog({ formPlace, opened, server, neighbours, onSave, ...props }: Props) {
+  const [typed] = useState(() => typedMcpServer.read(formPlace))
+  const [blank] = useState(() => ({ ...blankMcpServerForm(), ...(typed && { id: typed.form.id }) }))
+  const stored = useMemo(() => (server ? mcpServerToForm(server) : blank), [server, blank])
   const {
     draft: form,
     setDraft: setForm,
     isEdited,
-  } = useEdit(useMemo(() => (server ? mcpServerToForm(server) : blank), [server, blank]))
+  } = useEdit(stored, typed && { opened: stored, draft: typed.form })
   /** Has what no field shows. */
-  const [readBase, setBase] = useState<McpServerConfig>()
+  const [readBase, setBase] = useState(typed?.base)
   const base = readBase ?? server
   const [mode, setMode] = useState<Mode>('form')
   const [json, setJson] = useState({ text: formatServerJson(server), isEdited: false })
@@ -58,6 +70,21 @@ export function McpServerEditorDialog({ server, neighbours, onSave, ...props }: 
   const previousName = neighbours.find(({ id }) => id === form.id)?.name
   const { valid, errors } = validateMcpServerForm(form, takenNames, previousName)
 
+  const isAnyEdited = isEdited || json.isEdited
+  typedMcpServer.useKept(formPlace, isAnyEdited ? toKeep() : undefined)
+
+  function toKeep(): TypedMcpServer {
+    const read = json.isEdited
+      ? readServerJson(json.text, form.id, takenNames, previousName)
+      : { server: readBase }
+    const ofJson = 'server' in read ? read.server : undefined
+    return {
+      edited: opened && { ...opened, server: maskMcpSecrets(opened.server) },
+      destinationId: props.destinationId,
+      form: withoutSecrets(json.isEdited && ofJson ? mcpServerToForm(ofJson) : form, server),
+      base: ofJson && maskMcpSecrets(ofJson),
+    }
+  }
   function readJson(): McpServerConfig | undefined {
     const read = readServerJson(json.text, server?.id ?? form.id, takenNames, previousName)
     setJsonError('error' in read ? read.error : undefined)
@@ -100,7 +127,7 @@ export function McpServerEditorDialog({ server, neighbours, onSave, ...props }: 
       size="lg"
       title={server ? t('Edit {name}', { name: server.name }) : t('Add an MCP server')}
       isLocked={isSaving}
-      isEdited={isEdited || json.isEdited}
+      isEdited={isAnyEdited}
       onOpenChange={props.onCancel}
       footer={
         <>
@@ -199,7 +226,7 @@ type FieldsProps = {
 }
 
 function ServerFields({ form, errors, onChange }: FieldsProps) {
-  const [isOpen, setOpen] = useState(false)
+  const [isOpen, setOpen] = useState(() => /=$/m.test(form.envText))
   const isEnvOpen = isOpen || errors.envText !== undefined
   const Chevron = isEnvOpen ? ChevronDown : ChevronRight
   const field = (

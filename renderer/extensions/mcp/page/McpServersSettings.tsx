@@ -17,6 +17,7 @@ import { offerDownload } from '../../../frame/util/offerDownload.ts'
 import { noteFailedCall, withdrawReports } from '../../../runtime/failureReports.ts'
 import { SETTINGS_HEADING_CLASS } from '../../../frame/controls/SettingsForm.tsx'
 import { McpServerEditorDialog } from '../editor/McpServerEditorDialog.tsx'
+import { type EditedMcpServer, typedMcpServer } from '../editor/typedMcpServer.ts'
 import { McpImportDialog } from '../import/McpImportDialog.tsx'
 import {
   type McpProjectSource,
@@ -32,6 +33,8 @@ import { changeMcpServer, type McpRemoteActions, removeMcpServer, saveMcpServer 
 import { type ListedServer, useListedServers } from './useListedServers.ts'
 
 type Props = {
+  /** None for the lists of the window's own host. */
+  connectionKey?: string | undefined
   sources: { user: McpServerSource; workspace?: McpProjectSource | undefined }
   defaultScope: 'user' | 'workspace'
   /** The projects whose lists can take servers. */
@@ -45,12 +48,13 @@ type Props = {
 type Editor = {
   /** A new one for each opening. */
   key: string
-  edited?: { server: McpServerConfig; origin: McpServerSource }
+  edited?: EditedMcpServer | undefined
   destinationId: string
 }
 
 /** All configured MCP servers of a host and, with a project in view, of that project. */
 export function McpServersSettings({
+  connectionKey,
   sources,
   importProjects = [],
   remoteActions,
@@ -62,7 +66,11 @@ export function McpServersSettings({
   const ofUser = useListedServers(user, remoteActions)
   const ofWorkspace = useListedServers(workspace, remoteActions)
   const [query, setQuery] = useState('')
-  const [editor, setEditor] = useState<Editor>()
+  const formPlace = `${connectionKey ?? ''} ${sourceScopeId(preferred)}`
+  const [editor, setEditor] = useState<Editor | undefined>(() => {
+    const typed = typedMcpServer.read(formPlace)
+    return typed && { key: crypto.randomUUID(), ...typed }
+  })
   const [tools, setTools] = useState<Omit<McpToolsDialogProps, 'onClose'>>()
   const [isImporting, setImporting] = useState(false)
 
@@ -70,10 +78,8 @@ export function McpServersSettings({
   const projects = workspace && !isKnownProject ? [workspace, ...importProjects] : importProjects
   const destinations = [user, ...projects]
   const findDestination = (id: string) => destinations.find((source) => sourceScopeId(source) === id)
-  const edited = editor?.edited && {
-    ...editor.edited,
-    server: latestOf(editor.edited.server, findDestination(sourceScopeId(editor.edited.origin))),
-  }
+  const origin = editor?.edited && findDestination(editor.edited.originId)
+  const edited = editor?.edited && latestOf(editor.edited.server, origin)
 
   const wanted = query.trim().toLowerCase()
   const listed = preferred === user ? [...ofUser, ...ofWorkspace] : [...ofWorkspace, ...ofUser]
@@ -82,12 +88,15 @@ export function McpServersSettings({
   )
   const shownBuiltIns = builtIns ? matchingBuiltIns(wanted, builtIns) : []
 
-  function openEditor(edited?: Editor['edited']): void {
+  const openEditor = (opened?: EditedMcpServer) =>
     setEditor({
       key: crypto.randomUUID(),
-      ...(edited && { edited }),
-      destinationId: sourceScopeId(edited?.origin ?? preferred),
+      edited: opened,
+      destinationId: opened?.originId ?? sourceScopeId(preferred),
     })
+  function closeEditor(): void {
+    typedMcpServer.forget(formPlace)
+    setEditor(undefined)
   }
   async function edit({ source, server }: ListedServer): Promise<void> {
     // All but its secrets can be edited without them.
@@ -95,7 +104,7 @@ export function McpServersSettings({
       showFailure(error)
       return []
     })
-    openEditor({ server: revealed, origin: source })
+    openEditor({ server: revealed, originId: sourceScopeId(source) })
   }
   async function exportServers(): Promise<void> {
     const servers = await revealMcpServers(preferred, preferred.servers)
@@ -104,8 +113,14 @@ export function McpServersSettings({
   async function save(server: McpServerConfig): Promise<void> {
     const destination = editor && findDestination(editor.destinationId)
     if (!destination) return showFailure(new Error(t('This project no longer exists.')))
-    const isDone = await saveMcpServer({ server, destination, edited, remoteActions })
-    if (isDone) setEditor((open) => (open?.key === editor.key ? undefined : open))
+    const isDone = await saveMcpServer({
+      server,
+      destination,
+      // Its project may be gone.
+      edited: edited && { server: edited, origin: origin ?? destination },
+      remoteActions,
+    })
+    if (isDone) closeEditor()
   }
   const change = ({ source, server }: ListedServer, update: (server: McpServerConfig) => McpServerConfig) =>
     changeMcpServer(source, server.id, update, remoteActions)
@@ -196,13 +211,15 @@ export function McpServersSettings({
       {editor && (
         <McpServerEditorDialog
           key={editor.key}
-          server={edited?.server}
+          formPlace={formPlace}
+          opened={editor.edited}
+          server={edited}
           neighbours={findDestination(editor.destinationId)?.servers ?? []}
           destinationId={editor.destinationId}
           projects={projects.map(({ project }) => project)}
           onDestinationChange={(destinationId) => setEditor({ ...editor, destinationId })}
           onSave={save}
-          onCancel={() => setEditor(undefined)}
+          onCancel={closeEditor}
         />
       )}
       {tools && <McpToolsDialog {...tools} onClose={() => setTools(undefined)} />}

@@ -77,6 +77,7 @@ function RemoteMcpServersPage({ connectionKey, workspace, projects }: Props) {
     <>
       {failure}
       <McpServersSettings
+        connectionKey={connectionKey}
         sources={{
           user: { servers: lists.global, loadServers: () => readList(undefined) },
           workspace: workspace && sourceOf(workspace),

@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { mergeEdit } from '../../../contracts/helpers/mergeEdit.ts'
 import type { MemoryCommand, MemoryEntry } from '../../../contracts/records/extensions/memory.ts'
@@ -31,6 +31,7 @@ import {
   toSavedMemory,
   unknownProjectLabel,
 } from './memoryPlaces.ts'
+import { memoryFormPlace, type NewMemory, typedMemory } from './typedMemory.ts'
 
 type Props = {
   connectionKey: string | undefined
@@ -39,9 +40,6 @@ type Props = {
   onChanged: () => Promise<unknown>
   onClose: () => void
 }
-
-/** It has its id from the start: when the answer to a save is lost, the next one must not add it twice. */
-type NewMemory = { newId: string }
 
 const NO_PROJECTS: never[] = []
 const READ_EVERY_MS = 5000
@@ -64,7 +62,13 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
     actionError ?? (readError !== undefined && !entries ? translateErrorMessage(readError) : undefined)
   const [query, setQuery] = useState('')
   const [chosenFilter, setFilter] = useState(ALL_MEMORIES)
+  const formPlace = memoryFormPlace(connectionKey, projectId)
   const [editor, setEditor] = useState<NewMemory | MemoryEntry>()
+  useEffect(() => {
+    // Opened together, the list's dialog would make the one above it inert.
+    const frame = requestAnimationFrame(() => setEditor(typedMemory.read(formPlace)?.of))
+    return () => cancelAnimationFrame(frame)
+  }, [formPlace])
   const [isSaving, setSaving] = useState(false)
   const [saveError, setSaveError] = useState<string>()
 
@@ -165,6 +169,7 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
   }
 
   function closeEditor(): void {
+    typedMemory.forget(formPlace)
     setEditor(undefined)
     setSaveError(undefined)
   }
@@ -253,6 +258,8 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
       </Modal>
       {editor && (
         <MemoryEntryEditor
+          formPlace={formPlace}
+          opened={editor}
           entry={'newId' in editor ? undefined : shownInEditor(editor)}
           projects={projects}
           defaultProjectId={projectId ?? projects.find(({ id }) => filter === `project:${id}`)?.id}

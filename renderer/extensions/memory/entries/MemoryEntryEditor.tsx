@@ -16,8 +16,12 @@ import {
   UNRESOLVED_PROJECT,
   unknownProjectLabel,
 } from './memoryPlaces.ts'
+import { type NewMemory, typedMemory } from './typedMemory.ts'
 
 type Props = {
+  formPlace: string
+  /** As it was when the editor opened. */
+  opened: NewMemory | MemoryEntry
   /** As it is now. None: a new one. */
   entry: MemoryEntry | undefined
   projects: readonly MemoryProject[]
@@ -29,7 +33,8 @@ type Props = {
 }
 
 export function MemoryEntryEditor(props: Props) {
-  const { entry, projects, defaultProjectId, isSaving, error, onSubmit, onClose } = props
+  const { formPlace, opened, entry, projects, defaultProjectId, isSaving, error, onSubmit, onClose } = props
+  const [typed] = useState(() => typedMemory.read(formPlace))
   const ownProjectId = entry
     ? entry.scope === 'project'
       ? (entry.projectId ?? null)
@@ -37,11 +42,12 @@ export function MemoryEntryEditor(props: Props) {
     : defaultProjectId
   const isKnown = projects.some(({ id }) => id === ownProjectId)
   const initial = ownProjectId === undefined ? GLOBAL_MEMORIES : isKnown ? ownProjectId! : UNRESOLVED_PROJECT
-  const [place, setPlace] = useState(initial)
-  const { draft, setDraft, isEdited } = useEdit({
-    text: entry?.summary ?? '',
-    pinned: entry?.pinned ?? false,
-  })
+  const [place, setPlace] = useState(typed?.place ?? initial)
+  const { draft, setDraft, isEdited, begun } = useEdit(
+    { text: entry?.summary ?? '', pinned: entry?.pinned ?? false },
+    typed?.edit,
+  )
+  typedMemory.useKept(formPlace, begun && { of: opened, edit: begun, place })
   const { text, pinned } = draft
   const field = useRef<HTMLTextAreaElement>(null)
   useEffect(() => {

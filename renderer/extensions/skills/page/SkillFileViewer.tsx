@@ -12,12 +12,15 @@ import { createDeferredComponent } from '../../../shell/deferred/createDeferredC
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
 import { useLoaded } from '../../../frame/util/useLoaded.ts'
+import { typedSkillFile } from './typedSkillFile.ts'
 
 const MarkdownPreview: ComponentType<{ content: string; compact?: boolean }> = createDeferredComponent(() =>
   import('../../../timeline/markdown/MarkdownPreview.tsx').then((module) => module.MarkdownPreview),
 )
 
 type Props = {
+  formPlace: string
+  targetId: string
   skill: SkillEntry
   name: string
   /** The skill's folder. */
@@ -30,10 +33,14 @@ type Props = {
 type File = { content: string; modifiedAtMs: number }
 
 /** A skill's file, to read and to edit. Mount it anew for another one. */
-export function SkillFileViewer({ skill, name, location, connectionKey, onClose, onSaved }: Props) {
+export function SkillFileViewer(props: Props) {
+  const { formPlace, targetId, skill, name, location, connectionKey, onClose, onSaved } = props
   const { skillFilePath } = skill
   const [view, setView] = useState<'rendered' | 'raw'>('rendered')
-  const [draft, setDraft] = useState<string>()
+  const [typed] = useState(() => typedSkillFile.read(formPlace))
+  const [draft, setDraft] = useState(typed?.draft)
+  /** When the file was written that an edit from before a reload began with. */
+  const [writtenAtMs, setWrittenAtMs] = useState(typed?.modifiedAtMs)
   const [isSaving, setSaving] = useState(false)
   const [saveError, setSaveError] = useState<string>()
   const [wasEdited, setWasEdited] = useState(false)
@@ -49,6 +56,12 @@ export function SkillFileViewer({ skill, name, location, connectionKey, onClose,
   })
   const file = readError === undefined ? value : 'unreadable'
 
+  function endEdit(): void {
+    setDraft(undefined)
+    setWrittenAtMs(undefined)
+    setSaveError(undefined)
+  }
+
   async function save(): Promise<void> {
     if (draft === undefined || file === undefined || file === 'unreadable') return
     setSaving(true)
@@ -57,10 +70,10 @@ export function SkillFileViewer({ skill, name, location, connectionKey, onClose,
       const { modifiedAtMs } = await callHostByKey(connectionKey, 'writeExternalFile', {
         ...request,
         content: draft,
-        baseModifiedAtMs: file.modifiedAtMs,
+        baseModifiedAtMs: writtenAtMs ?? file.modifiedAtMs,
       })
       change({ content: draft, modifiedAtMs })
-      setDraft(undefined)
+      endEdit()
       onSaved()
     } catch (error) {
       setSaveError(translateErrorMessage(error))
@@ -70,12 +83,22 @@ export function SkillFileViewer({ skill, name, location, connectionKey, onClose,
 
   const isLoaded = file !== undefined && file !== 'unreadable'
   const isEditing = draft !== undefined
+  const isEdited = isEditing && isLoaded && draft !== file.content
+  typedSkillFile.useKept(
+    formPlace,
+    // Until the file is read, nobody knows what has changed.
+    isEdited
+      ? { skill, targetId, draft, modifiedAtMs: writtenAtMs ?? file.modifiedAtMs }
+      : isLoaded
+        ? undefined
+        : typed,
+  )
   return (
     <Modal
       isOpen
       size="lg"
       onOpenChange={(isOpen) => !isOpen && onClose()}
-      isEdited={isEditing && isLoaded && draft !== file.content}
+      isEdited={isEdited}
       isLocked={isSaving}
       title={
         <span className="flex min-w-0 flex-col">
@@ -93,14 +116,7 @@ export function SkillFileViewer({ skill, name, location, connectionKey, onClose,
             </div>
             {isEditing ? (
               <>
-                <Button
-                  variant="ghost"
-                  isDisabled={isSaving}
-                  onPress={() => {
-                    setDraft(undefined)
-                    setSaveError(undefined)
-                  }}
-                >
+                <Button variant="ghost" isDisabled={isSaving} onPress={endEdit}>
                   {t('Cancel')}
                 </Button>
                 <Button isPending={isSaving} isDisabled={isSaving} onPress={() => void save()}>

@@ -34,6 +34,7 @@ import { SkillSuggestionsPanel } from './SkillSuggestionsPanel.tsx'
 import { findSkillTarget, skillFolderLocation, skillTargetLocation } from './skillTarget.ts'
 import { SkillTargetLabel } from './SkillTargetLabel.tsx'
 import { globalSkillsLabel, sharedSkillsLabel } from './skillTexts.ts'
+import { typedSkillFile } from './typedSkillFile.ts'
 import { useWslDistros } from './useWslDistros.ts'
 
 const SkillImportDialog: ComponentType<SkillImportDialogProps> = createDeferredComponent(() =>
@@ -60,11 +61,13 @@ export function SkillsSettings({
   hostPlatform = currentPlatform(),
   defaultDestinationId = GLOBAL_SETTINGS_SCOPE_ID,
 }: Props) {
-  const [targetId, setTargetId] = useState(defaultDestinationId)
+  const formPlace = `${connectionKey ?? ''} ${defaultDestinationId}`
+  const [typed] = useState(() => typedSkillFile.read(formPlace))
+  const [targetId, setTargetId] = useState(typed?.targetId ?? defaultDestinationId)
   const [query, setQuery] = useState('')
   const [status, setStatus] = useState<SkillFilter>('all')
   const [dialog, setDialog] = useState<'import' | 'marketplace'>()
-  const [opened, setOpened] = useState<SkillEntry>()
+  const [opened, setOpened] = useState(typed?.skill)
   const [doomed, setDoomed] = useState<SkillEntry>()
   const [busyIds, setBusyIds] = useState<ReadonlySet<string>>(new Set())
   const isCreating = usePendingActionsStore(({ pending }) => pending[CREATE_DRAFT] === true)
@@ -270,11 +273,16 @@ export function SkillsSettings({
       {opened && (
         <SkillFileViewer
           key={opened.skillFilePath}
+          formPlace={formPlace}
+          targetId={targetId}
           skill={opened}
           name={toListedSkill(opened, plugins).name}
           location={skillFolderLocation(opened, place, hostPlatform)}
           connectionKey={connectionKey}
-          onClose={() => setOpened(undefined)}
+          onClose={() => {
+            typedSkillFile.forget(formPlace)
+            setOpened(undefined)
+          }}
           onSaved={() => void reload()}
         />
       )}

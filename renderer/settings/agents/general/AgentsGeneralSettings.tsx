@@ -27,6 +27,7 @@ import { type MachineHost, useMachineHost, useMachineStatuses } from '../host/us
 import { OfflineMachineNotice } from '../machines/machineNotices.tsx'
 import { AddProfileForm } from '../profiles/AddProfileForm.tsx'
 import { listProfileHarnesses } from '../profiles/profileSupports.ts'
+import { profileFormPlace, typedProfile } from '../profiles/typedProfile.ts'
 import { ProviderOrderSettings } from './ProviderOrderSettings.tsx'
 import { VisibleModelsRow } from './VisibleModelsRow.tsx'
 
@@ -76,6 +77,12 @@ function AddAgentProfileButton({
   const harnesses = listProfileHarnesses(statuses)
   // As they were at the press: a form that is being filled in must not lose its agent.
   const [offered, setOffered] = useState<typeof harnesses>([])
+  const formPlace = profileFormPlace(adapter.connectionKey)
+  const [isLeftOpen, setLeftOpen] = useState(() => typedProfile.read(formPlace) !== undefined)
+  if (isLeftOpen && harnesses.length > 0) {
+    setLeftOpen(false)
+    setOffered(harnesses)
+  }
   const profiles = useAgentProfiles()
   const canEdit = useCanEditAgentSettings()
   if (harnesses.length + offered.length === 0) return null
@@ -87,6 +94,7 @@ function AddAgentProfileButton({
       </Button>
       {offered[0] && (
         <AddProfileForm
+          formPlace={formPlace}
           harnesses={offered}
           initialDriver={offered[0].driver}
           settingsHost={adapter}

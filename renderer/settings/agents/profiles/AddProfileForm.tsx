@@ -24,8 +24,10 @@ import { FieldLink, ModelNameCombobox } from './ModelNameCombobox.tsx'
 import { isProfileNameTaken, newProfileId } from './profileNames.ts'
 import type { ProfileHarness } from './profileSupport.ts'
 import { RadioCard } from './RadioCard.tsx'
+import { typedProfile } from './typedProfile.ts'
 
 type Props = {
+  formPlace: string
   harnesses: readonly ProfileHarness[]
   initialDriver: string
   settingsHost: AgentHostAdapter
@@ -41,20 +43,40 @@ type Props = {
 type Connection = 'default' | 'ollama' | 'server'
 
 export function AddProfileForm(props: Props) {
-  const { harnesses, settingsHost, agentInstances, hostLabel = settingsHost.machineLabel, onDismiss } = props
+  const { formPlace, harnesses, settingsHost, agentInstances } = props
+  const { hostLabel = settingsHost.machineLabel } = props
+  const [typed] = useState(() => typedProfile.read(formPlace))
   const formId = useId()
-  const [driver, setDriver] = useState(props.initialDriver)
-  const [name, setName] = useState('')
-  const [field, setField] = useState('')
-  const [chosenConnection, setConnection] = useState<Connection>('default')
-  const [typedEndpoint, setEndpoint] = useState('')
-  const [model, setModel] = useState('')
-  const [typedLength, setTypedLength] = useState<TypedLength>({ text: '', isBadInput: false })
+  const [driver, setDriver] = useState(typed?.driver ?? props.initialDriver)
+  const [name, setName] = useState(typed?.name ?? '')
+  const [field, setField] = useState(typed?.field ?? '')
+  const [chosenConnection, setConnection] = useState<Connection>(typed?.connection ?? 'default')
+  const [typedEndpoint, setEndpoint] = useState(typed?.endpoint ?? '')
+  const [model, setModel] = useState(typed?.model ?? '')
+  const [typedLength, setTypedLength] = useState<TypedLength>(
+    typed?.length ?? { text: '', isBadInput: false },
+  )
   const [isSubmitted, setSubmitted] = useState(false)
   const [isFindingModel, setFindingModel] = useState(false)
   const [pending, run] = usePendingAction()
   const nameField = useRef<HTMLDivElement>(null)
   const harness = harnesses.find((each) => each.driver === driver)
+  const isEdited = [name, field, typedEndpoint, model, typedLength.text].some(Boolean)
+  typedProfile.useKept(
+    formPlace,
+    isEdited
+      ? {
+          driver,
+          name,
+          field: harness?.support.field?.secret ? '' : field,
+          connection: chosenConnection,
+          // Refused on saving, since it may hold a password.
+          endpoint: typedEndpoint.includes('@') ? '' : typedEndpoint,
+          model,
+          length: typedLength,
+        }
+      : undefined,
+  )
   if (!harness) return null
 
   const { support } = harness
@@ -77,6 +99,11 @@ export function AddProfileForm(props: Props) {
   }
   // While it is made, the new profile's own name is taken.
   const shown = isSubmitted && !pending ? errors : undefined
+
+  function onDismiss() {
+    typedProfile.forget(formPlace)
+    props.onDismiss()
+  }
 
   function submit() {
     setSubmitted(true)
@@ -121,12 +148,7 @@ export function AddProfileForm(props: Props) {
         </>
       }
     >
-      <PanelForm
-        id={formId}
-        className="space-y-4"
-        isEdited={[name, field, typedEndpoint, model, typedLength.text].some(Boolean)}
-        onSubmit={submit}
-      >
+      <PanelForm id={formId} className="space-y-4" isEdited={isEdited} onSubmit={submit}>
         {harnesses.length > 1 && (
           <RadioCards
             legend={t('Agent')}

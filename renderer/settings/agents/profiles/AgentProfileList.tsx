@@ -21,6 +21,7 @@ import { AddProfileForm } from './AddProfileForm.tsx'
 import { createAgentProfileFromDraft } from './createAgentProfileFromDraft.ts'
 import { isProfileNameTaken, newProfileId, profileName } from './profileNames.ts'
 import type { ProfileSupport } from './profileSupport.ts'
+import { profileFormPlace, typedProfile } from './typedProfile.ts'
 
 type Props = Pick<AgentPanelProps, 'hostStatuses' | 'workspaceIsClientDevice' | 'onOpenProfile'> & {
   support: ProfileSupport
@@ -37,7 +38,8 @@ export function AgentProfileList({
   const remote = useRemoteAgentProfiles(host.connectionKey)
   const hasRemoteError = remote?.error !== undefined
   const isKnown = !host.connectionKey || remote?.profiles !== undefined
-  const [isAdding, setAdding] = useState(false)
+  const formPlace = profileFormPlace(host.connectionKey, support.driver)
+  const [isAdding, setAdding] = useState(() => typedProfile.read(formPlace) !== undefined)
   const [refreshing, runRefresh] = usePendingAction()
   const [removingKind, runRemoval] = usePendingAction()
   const [openingKind, setOpeningKind] = useState<string>()
@@ -151,6 +153,7 @@ export function AgentProfileList({
       )}
       {isAdding && addProfile && (
         <AddProfileForm
+          formPlace={formPlace}
           harnesses={[{ driver, label: addProfile.label, support }]}
           initialDriver={driver}
           settingsHost={host}

@@ -109,15 +109,17 @@ export function PlainInput({
 type FormProps = {
   /** It holds something that would be lost with it. */
   isEdited: boolean
+  /** The user leaves the page without it. */
+  onDiscard?: () => void
   onSubmit: () => unknown
   className?: string
   id?: string
   children: ReactNode
 }
 
-export function PanelForm({ isEdited, onSubmit, ...props }: FormProps) {
+export function PanelForm({ isEdited, onDiscard, onSubmit, ...props }: FormProps) {
   const [isSubmitting, setSubmitting] = useState(false)
-  useAskedBeforeLeaving(isEdited && !isSubmitting)
+  useAskedBeforeLeaving(isEdited && !isSubmitting, onDiscard)
   async function submit() {
     setSubmitting(true)
     await onSubmit()

@@ -114,7 +114,7 @@ export async function deliverThreadInput(
     case 'uncertain':
       if (message) markDelivered(message, 'uncertain')
       release()
-      warnUncertainThreadCommand()
+      warnUncertainThreadCommand(outcome.error)
       markErrorAlreadyShown(outcome.error)
       await reconcileUncertainThreadCommand(thread)
       findOutWhatArrived(thread)

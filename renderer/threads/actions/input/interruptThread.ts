@@ -26,7 +26,7 @@ export async function interruptThread(threadId: string): Promise<boolean> {
     if (!isOutcomeUncertainError(error)) {
       showFailure(error)
     } else if (thread) {
-      warnUncertainThreadCommand()
+      warnUncertainThreadCommand(error)
       await reconcileUncertainThreadCommand(thread)
     }
     return false

@@ -167,7 +167,7 @@ async function settleUncertainLaunch(request: LaunchRequest, error: unknown): Pr
     )
   }
   if (!isEmptyLaunch(request)) {
-    warnUncertainThreadCommand()
+    warnUncertainThreadCommand(error)
     markErrorAlreadyShown(error)
   }
   return error

@@ -9,6 +9,6 @@ import { warnUncertainThreadCommand } from './warnUncertainThreadCommand.ts'
  */
 export function reportCommandFailure(error: unknown, options?: FailureOptions): void {
   if (isErrorAlreadyShown(error)) return
-  if (isOutcomeUncertainError(error)) warnUncertainThreadCommand()
+  if (isOutcomeUncertainError(error)) warnUncertainThreadCommand(error)
   else showFailure(error, options)
 }

@@ -1,6 +1,17 @@
 import { t } from '../../../frame/text/t.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
+import { isAnswerMissing, RemoteRequestError } from '../../../runtime/client/errors.ts'
 
-export function warnUncertainThreadCommand(): void {
-  toast.warning(t('The connection broke while the command was on its way. Checking what the host did…'))
+/** For a failure that leaves open what the host did. */
+export function warnUncertainThreadCommand(error: unknown): void {
+  if (isHostsAnswer(error)) showFailure(error)
+  else toast.warning(t('The connection broke while the command was on its way. Checking what the host did…'))
+}
+
+/** Then the host itself says what went wrong. */
+function isHostsAnswer(error: unknown): boolean {
+  if (error instanceof RemoteRequestError)
+    return !isAnswerMissing(error) && !['request_failed', 'cancelled'].includes(error.code)
+  return error instanceof Error && error.cause !== undefined && isHostsAnswer(error.cause)
 }

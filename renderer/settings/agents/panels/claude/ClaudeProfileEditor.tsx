@@ -48,6 +48,7 @@ import {
   mergePresetEnvironmentRows,
   newEnvironmentRow,
 } from './environmentRows.ts'
+import { rowWithoutSecret, typedClaudeProfile } from './typedClaudeProfile.ts'
 
 export function ClaudeProfileEditor({
   instance,
@@ -66,10 +67,18 @@ export function ClaudeProfileEditor({
     tiers: config.efforts ?? CLAUDE_EFFORT_TIERS,
   }
   // Only what was changed here. The rest follows the host, where another window may have changed it.
-  const [edits, setEdits] = useState<Partial<ProfileForm>>({})
+  const formPlace = `${host.connectionKey ?? ''} ${instance.id}`
+  const [edits, setEdits] = useState<Partial<ProfileForm>>(() => typedClaudeProfile.read(formPlace) ?? {})
   const form = { ...stored, ...edits }
   const { name, configDir, variables, models, tiers } = form
   const [entered, before] = [entriesOf(form), entriesOf(stored)]
+  const isEdited = JSON.stringify(entered) !== JSON.stringify(before)
+  typedClaudeProfile.useKept(
+    formPlace,
+    isEdited
+      ? { ...edits, ...(edits.variables && { variables: edits.variables.map(rowWithoutSecret) }) }
+      : undefined,
+  )
   const [isSubmitted, setSubmitted] = useState(false)
   const [saving, run] = usePendingAction()
   const kind = agentProfileKind(instance)
@@ -146,7 +155,8 @@ export function ClaudeProfileEditor({
   return (
     <PanelForm
       className="space-y-6"
-      isEdited={JSON.stringify(entered) !== JSON.stringify(before)}
+      isEdited={isEdited}
+      onDiscard={() => typedClaudeProfile.forget(formPlace)}
       onSubmit={handleSubmit}
     >
       <PanelSection

@@ -1,0 +1,24 @@
+import * as z from 'zod'
+import { flag, lazy, text } from '../../../contracts/kit.ts'
+import { MemoryEntrySchema } from '../../../contracts/records/extensions/memory.ts'
+import { createTypedForm } from '../../../state/persistence/createTypedForm.ts'
+
+/** It has its id from the start: when the answer to a save is lost, the next one must not add it twice. */
+export type NewMemory = { newId: string }
+
+const FieldsSchema = lazy(() => z.object({ text, pinned: flag }))
+
+export const typedMemory = createTypedForm(
+  'memory',
+  lazy(() =>
+    z.object({
+      of: z.union([z.object({ newId: text }), MemoryEntrySchema]),
+      edit: z.object({ opened: FieldsSchema, draft: FieldsSchema }),
+      place: text,
+    }),
+  ),
+)
+
+/** Each list has a form of its own. */
+export const memoryFormPlace = (connectionKey: string | undefined, projectId: string | undefined) =>
+  `${connectionKey ?? ''} ${projectId ?? ''}`

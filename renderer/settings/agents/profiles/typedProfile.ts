@@ -1,0 +1,22 @@
+import * as z from 'zod'
+import { flag, lazy, text } from '../../../contracts/kit.ts'
+import { createTypedForm } from '../../../state/persistence/createTypedForm.ts'
+
+/** A new profile. By the page's machine and agent. */
+export const typedProfile = createTypedForm(
+  'new-profile',
+  lazy(() =>
+    z.object({
+      driver: text,
+      name: text,
+      field: text,
+      connection: z.enum(['default', 'ollama', 'server']),
+      endpoint: text,
+      model: text,
+      length: z.object({ text, isBadInput: flag }),
+    }),
+  ),
+)
+
+export const profileFormPlace = (connectionKey: string | undefined, driver?: string) =>
+  `${connectionKey ?? ''} ${driver ?? ''}`

@@ -1,0 +1,29 @@
+import { expect, it } from 'vitest'
+import { attachToastQueue } from '../../../frame/toast/toast.ts'
+import { RemoteRequestError } from '../../../runtime/client/errors.ts'
+import { reportCommandFailure } from './reportCommandFailure.ts'
+
+const BROKEN = expect.stringContaining('The connection broke')
+const open = { requestMayHaveCommitted: true }
+
+it.each<[string, Error, unknown]>([
+  ['a lost answer', new RemoteRequestError('fetch failed', 0, 'network', open), BROKEN],
+  ["a gateway's page", new RemoteRequestError('Remote request failed.', 502, 'request_failed', open), BROKEN],
+  [
+    'a failure in the host',
+    new RemoteRequestError('Its log says more.', 500, 'internal_error', open),
+    'Its log says more.',
+  ],
+  [
+    'what the agent said, passed on',
+    new Error('Not started.', {
+      cause: new RemoteRequestError('Its disk is slow.', 502, 'agent_failed', open),
+    }),
+    'Not started.',
+  ],
+])('tells %s for what it is', (_name, error, title) => {
+  const titles: unknown[] = []
+  attachToastQueue({ add: ({ content }) => String(titles.push(content.title)), close: () => undefined })
+  reportCommandFailure(error)
+  expect(titles).toEqual([title])
+})
