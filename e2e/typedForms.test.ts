@@ -43,12 +43,9 @@ journey(
     await field('Name').fill('notes')
     await press(button('Environment variables'))
     await field('Variables').fill('TOKEN=hush')
-    await expect
-      .poll(() => page.evaluate(() => JSON.stringify({ ...sessionStorage, ...localStorage })))
-      .toContain('TOKEN=')
-    expect(await page.evaluate(() => JSON.stringify({ ...sessionStorage, ...localStorage }))).not.toContain(
-      'hush',
-    )
+    const stored = () => page.evaluate(() => JSON.stringify([sessionStorage, localStorage]))
+    await expect.poll(stored).toContain('TOKEN=')
+    expect(await stored()).not.toContain('hush')
     await reload()
     if (setting !== 'phone') await openMcpServers(app)
     await expect.poll(() => field('Variables').inputValue()).toBe('TOKEN=')
