@@ -16,7 +16,7 @@ if (hasGh) {
     await press(page.getByRole('button', { name: /^Tests/ }))
     const detail = page.getByRole('region', { name: 'Workflow run' })
     const outOfOrder = () => ({ status: 502, message: 'Bad gateway' })
-    await page.getByText('Does not run by hand').waitFor()
+    await page.getByText("Can't be run by hand").waitFor()
     await page.getByRole('button', { name: 'Test every push' }).waitFor()
     forge.failWhen(outOfOrder)
     await press(page.getByRole('button', { name: 'Test every push' }))

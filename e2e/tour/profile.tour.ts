@@ -23,7 +23,7 @@ export const stops: Stops = {
     async reach(app) {
       await openProfile(app)
       await app.press(app.page.getByRole('tab', { name: 'Costs' }))
-      await app.page.getByText('Nothing was used up yet').waitFor()
+      await app.page.getByText('No usage yet').waitFor()
     },
   },
   'costs-first-day': {

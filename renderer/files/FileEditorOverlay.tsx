@@ -72,8 +72,8 @@ export function FileEditorOverlay({ onClose }: { onClose: () => void }) {
       sidebar={
         <div ref={escapeRef} className="flex h-full min-h-0 flex-col">
           <div className="min-h-0 flex-1">{tree}</div>
-          <div className="p-2">
-            <Button fullWidth variant="ghost" className="justify-start" onPress={requestClose}>
+          <div className="mx-2 flex border-t border-border py-1">
+            <Button variant="ghost" className="text-muted" onPress={requestClose}>
               <ArrowLeft />
               {t('Close editor')}
             </Button>

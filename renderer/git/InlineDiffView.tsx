@@ -48,7 +48,7 @@ export function InlineDiffView({ diffText, filePath, oldText, newText }: Props) 
     <FallbackBoundary fallback={plain} resetKey={request}>
       <div
         tabIndex={0}
-        className={`${OUTPUT_BOUNDS} quorvane-inline-diff divide-y divide-border rounded-md border border-border -outline-offset-2`}
+        className={`${OUTPUT_BOUNDS} quorvane-inline-diff divide-y divide-border rounded-md border border-border bg-content -outline-offset-2`}
       >
         {built.files.map(({ key, path, model }) => (
           <div key={key}>

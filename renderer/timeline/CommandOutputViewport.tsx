@@ -1,13 +1,16 @@
 import { CodeBlock } from './markdown/CodeBlock.tsx'
 
 /** Blocks of output scroll inside themselves, so that none of them stretches a conversation. */
-export const OUTPUT_BOUNDS = 'max-h-[min(24rem,50vh)] overflow-auto [scrollbar-gutter:stable]'
+export const OUTPUT_BOUNDS = 'max-h-[min(24rem,50vh)] overflow-auto'
 
 const TEXT = 'font-mono text-xs leading-normal wrap-anywhere whitespace-pre-wrap'
 
 export function CommandOutputViewport({ text, language = 'plain' }: { text: string; language?: string }) {
   return (
-    <div tabIndex={0} className={`${OUTPUT_BOUNDS} quorvane-output-surface px-3 py-2 -outline-offset-2`}>
+    <div
+      tabIndex={0}
+      className={`${OUTPUT_BOUNDS} quorvane-output-surface px-3 py-2 [scrollbar-gutter:stable] -outline-offset-2`}
+    >
       {language === 'plain' ? (
         <pre className={TEXT}>{text}</pre>
       ) : (

@@ -291,7 +291,7 @@ const cards: { [Kind in InsightKind]: CardRenderer<Kind> } = {
     Brain,
     effortLabel(effort),
     'neutral',
-    t('{percent}% of your turns used the effort {effort}', { percent, effort: effortLabel(effort) }),
+    t('{percent}% of your turns used {effort} effort', { percent, effort: effortLabel(effort) }),
   ],
   'turn-pace': ({ avgSeconds, direction, deltaPercent }, locale) => {
     const duration = formatSecondsText(avgSeconds, locale)

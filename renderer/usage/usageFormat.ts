@@ -40,7 +40,8 @@ export function formatTimeToReset(time: number | undefined, now: number): string
   if (time <= now) return t('now')
   const total = Math.floor((time - now) / minute)
   const [days, hours, minutes] = [Math.floor(total / 1440), Math.floor((total % 1440) / 60), total % 60]
-  if (days > 0) return t('{days}d {hours}h', { days, hours })
+  if (days > 0) return hours > 0 ? t('{days}d {hours}h', { days, hours }) : t('{days}d', { days })
+  if (hours > 0 && minutes === 0) return t('{hours}h', { hours })
   return hours > 0 ? t('{hours}h {minutes}m', { hours, minutes }) : t('{minutes}m', { minutes })
 }
 

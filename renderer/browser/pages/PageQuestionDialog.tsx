@@ -47,7 +47,7 @@ function ScriptDialog({
       footer={
         <>
           {question.kind !== 'alert' && (
-            <Button variant="secondary" autoFocus={isLeaving} onPress={refuse}>
+            <Button variant="ghost" autoFocus={isLeaving} onPress={refuse}>
               {isLeaving ? t('Stay') : t('Cancel')}
             </Button>
           )}
@@ -80,7 +80,7 @@ function SignInDialog({ message, onAnswer }: { message: string; onAnswer: (answe
       title={t('This page wants a sign-in')}
       footer={
         <>
-          <Button variant="secondary" onPress={refuse}>
+          <Button variant="ghost" onPress={refuse}>
             {t('Cancel')}
           </Button>
           <Button onPress={accept}>{t('Sign in')}</Button>

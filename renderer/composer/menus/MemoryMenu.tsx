@@ -1,4 +1,3 @@
-import { Settings2 } from 'lucide-react'
 import { t } from '../../frame/text/t.ts'
 import { ActionRow, MenuPage, SwitchRow } from './menuRows.tsx'
 import { useThreadMemoryMode } from './useThreadMemoryMode.ts'
@@ -34,14 +33,7 @@ export function MemoryMenu({ threadId, onManage }: { threadId?: string; onManage
           onToggle={setThreadMode}
         />
       )}
-      {onManage && (
-        <ActionRow
-          id="memory-settings"
-          icon={<Settings2 />}
-          label={t('Memory settings')}
-          onAction={onManage}
-        />
-      )}
+      {onManage && <ActionRow id="memory-settings" label={t('Memory settings')} onAction={onManage} />}
     </MenuPage>
   )
 }

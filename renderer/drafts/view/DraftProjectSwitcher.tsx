@@ -72,7 +72,7 @@ export function DraftProjectSwitcher({ currentProjectId, variant, ...move }: Pro
             variant="ghost"
             aria-label={`${label}: ${name}`}
             isDisabled={!canSwitch}
-            className={`min-w-0 shrink gap-1.5 px-2 font-normal opacity-100 ${isHero ? 'font-mono text-base text-muted hover:text-foreground' : ''}`}
+            className={`min-w-0 shrink gap-1.5 px-2 font-normal opacity-100 ${isHero ? 'text-base text-muted hover:text-foreground' : ''}`}
             onPress={mobile ? () => setOpen(true) : undefined}
           >
             {!isHero && project && iconOf(project)}

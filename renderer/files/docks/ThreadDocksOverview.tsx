@@ -77,7 +77,7 @@ function SortableThreadDock({
   index: number
   children: ReactNode
 }) {
-  const { ref, handleRef, isDragging } = useSortable({
+  const { ref, handleRef } = useSortable({
     id: `thread-dock:${kind}`,
     index,
     type: GROUP,
@@ -86,11 +86,7 @@ function SortableThreadDock({
     data: { kind },
   })
   return (
-    <div
-      ref={ref}
-      data-dock-kind={kind}
-      className={`group/dock relative shrink-0 scroll-mt-2 ${isDragging ? 'opacity-40' : ''}`}
-    >
+    <div ref={ref} data-dock-kind={kind} className="group/dock relative shrink-0 scroll-mt-2">
       <button
         ref={handleRef}
         type="button"

@@ -37,7 +37,7 @@ function FileEditorTab({ path, index }: { path: string; index: number }) {
   const isPreview = useFileEditorStore((state) => state.previewTab === path)
   const isDirty = useFileEditorStore((state) => bufferAt(state.buffers, path)?.isDirty)
   const tab = useRef<HTMLDivElement>(null)
-  const { ref, isDragging } = useAreaSortable({
+  const { ref } = useAreaSortable({
     id: `editor-tab:${path}`,
     index,
     type: 'editor-tab',
@@ -59,7 +59,7 @@ function FileEditorTab({ path, index }: { path: string; index: number }) {
       title={path}
       tabIndex={isActive ? 0 : -1}
       aria-selected={isActive}
-      className={`group flex h-(--control-height-sm) max-w-56 shrink-0 items-center gap-1.5 rounded-md pr-0.5 pl-2 text-xs text-muted ring-focus outline-none select-none ring-inset hover:bg-default-soft focus-visible:ring-2 aria-selected:bg-default-soft-hover aria-selected:text-foreground ${isDragging ? 'opacity-60' : ''}`}
+      className="group flex h-(--control-height-sm) max-w-56 shrink-0 items-center gap-1.5 rounded-md pr-0.5 pl-2 text-xs text-muted ring-focus outline-none select-none ring-inset hover:bg-default-soft focus-visible:ring-2 aria-selected:bg-default-soft-hover aria-selected:text-foreground"
       onClick={() => setActivePath(path)}
       onDoubleClick={() => pinTab(path)}
       onKeyDown={(event) =>

@@ -11,6 +11,7 @@ import './editorMarks.css'
 
 export const EDITOR_OPTIONS: editor.IStandaloneEditorConstructionOptions = {
   fontFamily: "'Geist Mono Variable', ui-monospace, monospace",
+  codeLensFontFamily: "'Geist Variable', ui-sans-serif, sans-serif",
   fontSize: 13,
   lineHeight: 20,
   minimap: { enabled: false },

@@ -38,10 +38,7 @@ export function TodoRow({ todo, index, projectId }: { todo: ProjectTodo; index: 
     setRenaming(true)
   }
   return (
-    <li
-      ref={ref}
-      className={`group rounded-md hover:bg-row-hover ${isDragging ? 'bg-row-hover opacity-40' : ''}`}
-    >
+    <li ref={ref} className="group rounded-md hover:bg-row-hover">
       <ResponsiveContextMenuTrigger label={text} items={menu} onAction={(action) => actions[action]?.()}>
         <div className="flex h-row items-center gap-1 px-0.5 text-sm">
           <IconButton

@@ -95,7 +95,7 @@ function HostPortsView({ server }: { server: RemoteServer }) {
         <CenteredLoader size="md" />
       ) : (
         <div
-          className={`flex min-h-0 flex-1 flex-col gap-3 overflow-y-auto px-2 ${isCompact ? 'pb-20' : 'pb-2'}`}
+          className={`flex min-h-0 flex-1 flex-col gap-3 overflow-y-auto px-2 ${isCompact ? 'pt-2 pb-20' : 'pb-2'}`}
         >
           <p className="px-2 pt-1 text-xs text-muted">
             {t('Open a page that runs on the host in this browser.')}

@@ -81,7 +81,7 @@ function CiPage({
   const isDispatchOpen = dispatchId !== undefined && dispatchId === data.selectedWorkflowId && !isRefused
   // On a phone only the next page would say why nothing happens.
   const tellRefusal = () => {
-    if (isCompact) toast.info(selectedWorkflow?.name, { description: t('Does not run by hand') })
+    if (isCompact) toast.info(selectedWorkflow?.name, { description: t("Can't be run by hand") })
   }
   const tellLateRefusal = useEffectEvent(tellRefusal)
   const isTakenBack = isRefused && dispatchId === data.selectedWorkflowId

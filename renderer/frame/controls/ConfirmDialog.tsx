@@ -47,7 +47,7 @@ export function ConfirmDialog({
           </AlertDialog.Header>
           <AlertDialog.Body>{body}</AlertDialog.Body>
           <AlertDialog.Footer>
-            <Button slot="close" variant="ghost" className="text-muted" autoFocus={!isHarmless}>
+            <Button slot="close" variant="ghost" autoFocus={!isHarmless}>
               {cancelLabel ?? t('Cancel')}
             </Button>
             <Button

@@ -72,7 +72,7 @@ function CloneDialog({ onClose }: { onClose: () => void }) {
   const footer = (
     <>
       {!isBusy && (
-        <Button variant="secondary" onPress={onClose}>
+        <Button variant="ghost" onPress={onClose}>
           {t('Cancel')}
         </Button>
       )}

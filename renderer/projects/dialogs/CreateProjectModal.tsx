@@ -42,7 +42,7 @@ function CreateDialog({ onClose }: { onClose: () => void }) {
 
   const footer = (
     <>
-      <Button variant="secondary" isDisabled={submission.isBusy} onPress={onClose}>
+      <Button variant="ghost" isDisabled={submission.isBusy} onPress={onClose}>
         {t('Cancel')}
       </Button>
       <Button isDisabled={!isValid} isPending={submission.isBusy} onPress={create}>

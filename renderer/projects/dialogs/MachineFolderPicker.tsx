@@ -30,7 +30,7 @@ export function RemoteHostFolderPicker(props: FolderPickerProps & { desktopId: s
   }
   const footer = (
     <>
-      <Button variant="secondary" onPress={onClose}>
+      <Button variant="ghost" onPress={onClose}>
         {t('Cancel')}
       </Button>
       <Button isDisabled={!choosablePath} onPress={choose}>

@@ -15,7 +15,9 @@ export const OVERLAY_PAGE_COLUMN_CLASS = 'flex h-full min-h-0 min-w-0 flex-col p
 export function scrollColumnClass(scrollbar: 'inside' | 'margin' = 'inside'): string {
   // The scrollbars of Windows bring a gap of their own.
   const gap = isWindowsPlatform() ? '' : 'pr-0.5'
-  return `min-h-0 flex-1 overflow-x-hidden overflow-y-auto [scrollbar-gutter:stable] ${gap} ${scrollbar === 'margin' ? '-mr-2' : ''}`
+  // As far as a scrollbar is wide. Those of touch screens take no room.
+  const place = scrollbar === 'margin' ? 'pointer-fine:-mr-2.5' : gap
+  return `min-h-0 flex-1 overflow-x-hidden overflow-y-auto [scrollbar-gutter:stable] ${place}`
 }
 
 export const FOOTER_SECTION_CLASS = 'flex shrink-0 flex-col gap-px border-t border-border py-1'

@@ -34,7 +34,7 @@ export function useAreaSortable(input: SortableRow) {
   const { ref, handleRef, phase } = useDragMember(input, ({ Sortable, manager }, all) => {
     return new Sortable({ ...all, register: false } as SortableInput<Record<string, unknown>>, manager)
   })
-  return { ref, handleRef, isDragging: phase === 'dragging', isDragSource: phase !== 'idle' }
+  return { ref, handleRef, isDragSource: phase !== 'idle' }
 }
 
 type Entity = Draggable | Droppable | Sortable

@@ -108,7 +108,7 @@ function FeedbackForm({ onSent, onClose }: { onSent: (issueUrl: string) => void;
           {t('Open issue tracker')}
         </Button>
       )}
-      <Button variant="secondary" isDisabled={isSending} onPress={onClose}>
+      <Button variant="ghost" isDisabled={isSending} onPress={onClose}>
         {t('Cancel')}
       </Button>
       <Button isDisabled={!canSend} isPending={isSending} onPress={send}>

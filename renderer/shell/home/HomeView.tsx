@@ -92,7 +92,7 @@ function HomeProjectSection({
   return (
     <div role="group" aria-label={name} className="mb-2 flex flex-col gap-px">
       <h3 className="flex h-8 items-center gap-2 px-2 text-xs font-medium text-muted">
-        {workspace !== 'other' && <WorkspaceIcon icon={workspace.icon} className="size-3.5 shrink-0" />}
+        {workspace !== 'other' && <WorkspaceIcon icon={workspace.icon} className="mx-px size-3.5 shrink-0" />}
         <span className="truncate">{name}</span>
       </h3>
       {children}

@@ -163,7 +163,11 @@ function describeResult(result: PaletteResult): { icon: ReactNode; title: string
     }
     case 'file': {
       const { name, path } = result.entry
-      return { icon: <FileIcon path={path} className="size-4 shrink-0" />, title: name, subtitle: path }
+      return {
+        icon: <FileIcon path={path} className="size-4 shrink-0" />,
+        title: name,
+        subtitle: path === name ? '' : path,
+      }
     }
     case 'more':
       return { icon: glyph(Ellipsis), title: t('Show more'), subtitle: t(SCOPE_LABELS[result.category]) }

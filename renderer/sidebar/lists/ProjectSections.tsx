@@ -31,13 +31,13 @@ export function ProjectSections({ projects }: { projects: readonly Project[] }) 
 }
 
 function SortableSection({ project, index }: { project: Project; index: number }) {
-  const { ref, handleRef, isDragSource } = useSortableRow(
+  const { ref, handleRef } = useSortableRow(
     `project:${project.id}`,
     { type: 'project', projectId: project.id },
     { index, group: 'projects', takesDrops: true },
   )
   return (
-    <div ref={ref} className={isDragSource ? 'opacity-60' : undefined}>
+    <div ref={ref}>
       <ProjectSection project={project} handleRef={handleRef} />
     </div>
   )

@@ -44,7 +44,7 @@ export function ThreadForkDialog({ sourceThreadId, throughItemId }: Props) {
       title={t('Fork thread')}
       footer={
         <>
-          <Button variant="tertiary" isDisabled={isBusy} onPress={close}>
+          <Button variant="ghost" isDisabled={isBusy} onPress={close}>
             {t('Cancel')}
           </Button>
           <Button variant="primary" isDisabled={!canFork} isPending={isBusy} onPress={submit}>

@@ -105,7 +105,7 @@ function MoveDialog({ thread, members }: { thread: Thread; members: readonly Pro
       }
       footer={
         <>
-          <Button variant="tertiary" isDisabled={isBusy} onPress={close}>
+          <Button variant="ghost" isDisabled={isBusy} onPress={close}>
             {t('Cancel')}
           </Button>
           <Button variant="primary" isDisabled={!canMove} isPending={isBusy} onPress={() => void move()}>

@@ -47,9 +47,11 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
     >
       <div className="flex flex-col gap-3">
         <p>
-          {t(
-            'Everything after it is removed from the conversation, and what the agent did to your files is taken back.',
-          )}
+          {canRestoreFiles
+            ? t(
+                'Everything after it is removed from the conversation, and what the agent did to your files is taken back.',
+              )
+            : t('Everything after it is removed from the conversation.')}
         </p>
         {canRestoreFiles && props.files && <FilesGoingBack files={props.files} />}
         {!canRestoreFiles && (

@@ -60,7 +60,7 @@ export function UsageProviderList({ rows, compact, pairedHost }: Props) {
       >
         {current && (
           <section aria-label={t('Current')}>
-            <h3 className="px-1 pb-1 text-2xs font-medium text-muted uppercase">{t('Current')}</h3>
+            <h3 className="px-1 pb-1 text-xs font-medium text-muted">{t('Current')}</h3>
             {row(current, 0, false)}
           </section>
         )}

@@ -51,7 +51,7 @@ export const UsageProviderRow = memo(function UsageProviderRow(props: Props) {
   const { compact = false, draggable = true, showAccount = false } = props
   const showEstimatedCost = useSharedSettingsStore(({ usage }) => usage.showEstimatedCost)
   const summary = summarizeUsageSnapshot(snapshot, showEstimatedCost)
-  const { ref, handleRef, isDragging } = useSortable({
+  const { ref, handleRef } = useSortable({
     id: `usage-order:${id}`,
     index,
     type: USAGE_ORDER_GROUP,
@@ -68,11 +68,7 @@ export const UsageProviderRow = memo(function UsageProviderRow(props: Props) {
 
   return (
     // As a row that can't be moved, it would be one disabled button with all others in it.
-    <ContentSurface
-      ref={draggable ? ref : undefined}
-      data-usage-provider-id={id}
-      className={isDragging ? 'opacity-40' : ''}
-    >
+    <ContentSurface ref={draggable ? ref : undefined} data-usage-provider-id={id}>
       <div className={`flex items-center gap-1 px-2 ${compact ? 'min-h-13' : 'min-h-toolbar'}`}>
         {draggable && (
           <button

@@ -83,7 +83,7 @@ function UsageRailItem({ id, label, index, group, connectionId, tooltip }: ItemP
   const windows = snapshot?.windows ?? []
   const groups = ringGroupsFor(id, windows)
   const selectedGroup = useSelectedRingGroup(id, groups)
-  const { ref, isDragging } = useAreaSortable({
+  const { ref } = useAreaSortable({
     id: `${group}:${id}`,
     index,
     type: group,
@@ -98,7 +98,7 @@ function UsageRailItem({ id, label, index, group, connectionId, tooltip }: ItemP
       isIconOnly
       variant="ghost"
       aria-label={t('Usage of {label}', { label })}
-      className={`${RING_BUTTON} ${isDragging ? 'opacity-40' : ''}`}
+      className={RING_BUTTON}
       onPress={() => revealUsageProvider(id)}
     >
       <ProviderUsageCircle kind={id} windows={windows} ringGroup={selectedGroup} />

@@ -43,7 +43,7 @@ export function ExperimentJudgeDialog({ judges, choice, onChange, onConfirm, onC
       title={<JudgeTitle text={t('Judge the candidates')} />}
       footer={
         <>
-          <Button variant="ghost" className="text-muted" onPress={onClose}>
+          <Button variant="ghost" onPress={onClose}>
             {t('Cancel')}
           </Button>
           <Button isDisabled={!agent || !choice.model} onPress={onConfirm}>

@@ -26,7 +26,7 @@ export function ExperimentJudgeRunDialog({ run, onCancel, onClose }: Props) {
         onOpenChange={onClose}
         title={<JudgeTitle text={t('Judging the candidates')} />}
         footer={
-          <Button variant="secondary" onPress={onCancel}>
+          <Button variant="ghost" onPress={onCancel}>
             {t('Cancel')}
           </Button>
         }

@@ -231,7 +231,7 @@ function CandidateGroup({ members, replace, chosen, onChange }: GroupProps) {
         type="button"
         aria-expanded={isOpen}
         aria-controls={id}
-        className="flex min-h-row w-full items-center gap-2 rounded-md text-left text-sm outline-focus hover:bg-default-soft focus-visible:outline-2"
+        className="flex min-h-row w-full items-center gap-2 rounded-md pr-1.5 text-left text-sm outline-focus hover:bg-default-soft focus-visible:outline-2"
         onClick={() => setOpen(!isOpen)}
       >
         <ChevronRight

@@ -98,7 +98,7 @@ export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
         <span className="flex flex-col">
           {t('Skill marketplace')}
           <span className="text-xs font-normal text-muted">
-            {t('Installs to {targetLabel}', { targetLabel })}
+            {t('Installs to: {targetLabel}', { targetLabel })}
           </span>
         </span>
       }

@@ -5,6 +5,7 @@ import { CenteredLoader } from '../../../frame/controls/CenteredLoader.tsx'
 import { EmptyState } from '../../../frame/controls/EmptyState.tsx'
 import { PixelLoader } from '../../../frame/controls/PixelLoader.tsx'
 import { SearchField } from '../../../frame/controls/SearchField.tsx'
+import { i18n } from '../../../frame/text/i18n.ts'
 import { type Message, msg, t } from '../../../frame/text/t.ts'
 import { useReviewHostOnline } from '../../../remote/browserClient/reviewOwner.ts'
 import { useCompactLayout } from '../../../runtime/values/viewport.ts'
@@ -186,7 +187,9 @@ function PrListFailureCard({ projects, message }: { projects: readonly string[];
   return (
     <div role="alert" className="mb-2 rounded-md bg-danger-soft px-3 py-2 text-xs wrap-anywhere">
       <p className="font-medium">
-        {t("The pull requests of {projects} can't be read", { projects: projects.join(', ') })}
+        {t("The pull requests of {projects} can't be read", {
+          projects: new Intl.ListFormat(i18n.locale).format(projects),
+        })}
       </p>
       <p>{message}</p>
     </div>

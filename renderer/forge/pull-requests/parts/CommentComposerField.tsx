@@ -36,7 +36,7 @@ export function CommentComposerField(props: Props) {
         onChange={({ target }) => onChange(target.value)}
         onKeyDown={props.onKeyDown}
       />
-      {trailing && <div className="flex shrink-0 items-end p-1">{trailing}</div>}
+      {trailing && <div className="flex shrink-0 items-end p-1.5">{trailing}</div>}
     </div>
   )
 }

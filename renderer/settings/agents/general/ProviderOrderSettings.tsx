@@ -149,7 +149,7 @@ type RowProps = {
 }
 
 function ProviderOrderRow({ agent: { kind, label, icon }, index, versionText, onOpen, children }: RowProps) {
-  const { ref, handleRef, isDragging } = useSortable({
+  const { ref, handleRef } = useSortable({
     id: `${GROUP}:${kind}`,
     index,
     type: GROUP,
@@ -160,7 +160,7 @@ function ProviderOrderRow({ agent: { kind, label, icon }, index, versionText, on
   return (
     <li
       ref={ref}
-      className={`flex min-h-toolbar flex-wrap items-center justify-end gap-x-2 rounded-md text-sm ${isDragging ? 'opacity-40' : ''}`}
+      className="flex min-h-toolbar flex-wrap items-center justify-end gap-x-2 rounded-md text-sm"
     >
       <button
         ref={handleRef}

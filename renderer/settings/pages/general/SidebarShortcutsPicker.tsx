@@ -79,7 +79,7 @@ function SidebarShortcutOption({
   onToggle,
   onMove,
 }: OptionProps) {
-  const { ref, handleRef, isDragging } = useSortable({
+  const { ref, handleRef } = useSortable({
     id: `sidebar-shortcut:${id}`,
     index,
     type: 'sidebar-shortcut',
@@ -103,7 +103,7 @@ function SidebarShortcutOption({
       aria-selected={isVisible}
       tabIndex={0}
       data-shortcut-id={id}
-      className={`${PICKER_OPTION_CLASS} ${isDragging ? 'opacity-40' : ''}`}
+      className={PICKER_OPTION_CLASS}
       onClick={onToggle}
       onKeyDown={handleKeyDown}
     >

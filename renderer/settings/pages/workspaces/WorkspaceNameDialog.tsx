@@ -21,7 +21,7 @@ export function WorkspaceNameDialog({ mode, initialName = '', onSubmit, onClose 
   }
   const footer = (
     <>
-      <Button variant="secondary" onPress={onClose}>
+      <Button variant="ghost" onPress={onClose}>
         {t('Cancel')}
       </Button>
       <Button isDisabled={!name} onPress={submit}>

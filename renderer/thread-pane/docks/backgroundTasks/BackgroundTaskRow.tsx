@@ -69,7 +69,7 @@ export function BackgroundTaskRow({ threadId, task, placement }: Props) {
     <li data-row-key={task.taskId} className="shrink-0">
       <div
         data-summary="true"
-        className={`flex items-center gap-1 pr-0.5 ${isExpanded && !isCard ? 'sticky top-0 z-1 bg-composer' : ''}`}
+        className={`flex items-center gap-1 pr-0.5 ${isExpanded && !isCard ? 'sticky top-0 z-1 border-b border-border bg-composer' : ''}`}
       >
         <button
           type="button"

@@ -32,7 +32,7 @@ export function FollowUpQueueRow({
   ...on
 }: Props) {
   const row = useRef<HTMLLIElement>(null)
-  const { handleRef, isDragging } = useSortable({
+  const { handleRef } = useSortable({
     id: item.id,
     index,
     element: row,
@@ -68,7 +68,7 @@ export function FollowUpQueueRow({
     <li
       ref={row}
       tabIndex={-1}
-      className={`group/row shrink-0 rounded-md outline-none focus-within:bg-default-soft hover:bg-default-soft ${isDragging ? 'opacity-40' : ''}`}
+      className="group/row shrink-0 rounded-md outline-none focus-within:bg-default-soft hover:bg-default-soft"
     >
       {editForm}
       {/* The handle stays: without one, the toolkit would make a button of the whole row. */}

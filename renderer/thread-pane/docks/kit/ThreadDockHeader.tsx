@@ -51,7 +51,7 @@ export function ThreadDockHeader({
   const contentClass = `flex min-w-0 flex-1 items-center gap-2 self-stretch text-left ${stackedContent ? 'basis-40' : ''}`
   return (
     <div
-      className={`flex shrink-0 items-center gap-2 pr-1.5 ${isCard ? 'min-h-9' : 'min-h-8'} ${hasHandle ? 'pl-7' : 'pl-3'} ${stackedContent ? 'flex-wrap justify-end py-1.5' : ''}`}
+      className={`flex shrink-0 items-center gap-2 pr-1.5 ${isCard ? 'min-h-9' : 'min-h-[calc(var(--control-height-sm)+0.5rem)]'} ${hasHandle ? 'pl-7' : 'pl-3'} ${stackedContent ? 'flex-wrap justify-end py-2' : ''}`}
     >
       {collapse ? (
         <button

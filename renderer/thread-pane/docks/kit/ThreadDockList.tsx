@@ -5,7 +5,7 @@ const GAPS = { none: '', px: 'gap-px', '0.5': 'gap-0.5', '1': 'gap-1' }
 
 /** For what may grow long above the composer. A dock changes the limit with `--dock-list-height`. */
 export const DOCK_SCROLL_CLASS =
-  'max-h-[var(--dock-list-height,min(12rem,32vh))] overflow-y-auto overscroll-contain [scrollbar-gutter:stable]'
+  'max-h-[var(--dock-list-height,min(12rem,32vh))] overflow-y-auto overscroll-contain'
 
 export function ThreadDockList(props: {
   placement?: ThreadDockPlacement

@@ -2,7 +2,12 @@ import { Input } from '@heroui/react/input'
 import { useState } from 'react'
 import { msg, t } from '../../../frame/text/t.ts'
 import { CustomValuesEditor } from '../formKit/CustomValuesEditor.tsx'
-import { OPTION_ROW_CLASS, QuestionOptionList, QuestionOptionMarker } from '../formKit/QuestionOptionList.tsx'
+import {
+  OPTION_ROW_CLASS,
+  OPTION_ROWS_CLASS,
+  QuestionOptionList,
+  QuestionOptionMarker,
+} from '../formKit/QuestionOptionList.tsx'
 import { toggled } from '../formKit/toggled.ts'
 import {
   type ElicitationField,
@@ -39,7 +44,7 @@ export function ElicitationFieldControl(props: Props) {
       className="flex flex-col gap-1"
     >
       <Control {...props} hintId={hintId} isInvalid={isInvalid} />
-      <p id={hintId} hidden={!hint && !isInvalid} className="px-1.5 wrap-anywhere text-muted">
+      <p id={hintId} hidden={!hint && !isInvalid} className="pl-6 wrap-anywhere text-muted">
         {hint} {isInvalid && <span className="text-danger">{t("This value isn't valid.")}</span>}
       </p>
     </div>
@@ -87,19 +92,21 @@ function limitsOf({
 
 function Checkbox({ field, value, isDisabled, onChange }: ControlProps) {
   return (
-    <label className={`${OPTION_ROW_CLASS} relative hover:bg-default-soft has-focus-visible:outline-2`}>
-      <input
-        type="checkbox"
-        data-question-option
-        aria-label={field.label}
-        className="absolute inset-0 size-full opacity-0"
-        disabled={isDisabled}
-        checked={value === true}
-        onChange={(event) => onChange(event.target.checked)}
-      />
-      <QuestionOptionMarker isActive={value === true}>1</QuestionOptionMarker>
-      {t('Yes')}
-    </label>
+    <div className={OPTION_ROWS_CLASS}>
+      <label className={`${OPTION_ROW_CLASS} relative hover:bg-default-soft has-focus-visible:outline-2`}>
+        <input
+          type="checkbox"
+          data-question-option
+          aria-label={field.label}
+          className="absolute inset-0 size-full opacity-0"
+          disabled={isDisabled}
+          checked={value === true}
+          onChange={(event) => onChange(event.target.checked)}
+        />
+        <QuestionOptionMarker isActive={value === true}>1</QuestionOptionMarker>
+        {t('Yes')}
+      </label>
+    </div>
   )
 }
 
@@ -115,29 +122,33 @@ const inputProps = ({ field, hintId, isInvalid, isDisabled }: ControlProps) => (
 function NumberInput(props: ControlProps) {
   const { field, value, onChange } = props
   return (
-    <Input
-      {...inputProps(props)}
-      type="number"
-      min={field.minimum}
-      max={field.maximum}
-      step={field.type === 'integer' ? 1 : 'any'}
-      // Left to the browser while the user types: "1." and "-" are on their way to being numbers.
-      defaultValue={typeof value === 'number' ? value : ''}
-      onChange={({ target }) => onChange(target.value.trim() === '' ? '' : Number(target.value))}
-    />
+    <div className="pl-6">
+      <Input
+        {...inputProps(props)}
+        type="number"
+        min={field.minimum}
+        max={field.maximum}
+        step={field.type === 'integer' ? 1 : 'any'}
+        // Left to the browser while the user types: "1." and "-" are on their way to being numbers.
+        defaultValue={typeof value === 'number' ? value : ''}
+        onChange={({ target }) => onChange(target.value.trim() === '' ? '' : Number(target.value))}
+      />
+    </div>
   )
 }
 
 function TextInput(props: ControlProps) {
   const { placeholder, minLength, maxLength } = props.field
   return (
-    <Input
-      {...inputProps(props)}
-      {...{ placeholder, minLength, maxLength }}
-      autoComplete="off"
-      value={String(props.value)}
-      onChange={(event) => props.onChange(event.target.value)}
-    />
+    <div className="pl-6">
+      <Input
+        {...inputProps(props)}
+        {...{ placeholder, minLength, maxLength }}
+        autoComplete="off"
+        value={String(props.value)}
+        onChange={(event) => props.onChange(event.target.value)}
+      />
+    </div>
   )
 }
 

@@ -4,7 +4,12 @@ import { Button } from '../../../frame/controls/Button.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { ThreadDockIconButton } from '../../docks/kit/ThreadDockIconButton.tsx'
 import { isComposing, stopKey } from './handleOptionKeys.ts'
-import { OPTION_INPUT_CLASS, OPTION_ROW_CLASS, QuestionOptionMarker } from './QuestionOptionList.tsx'
+import {
+  OPTION_INPUT_CLASS,
+  OPTION_ROW_CLASS,
+  OPTION_ROWS_CLASS,
+  QuestionOptionMarker,
+} from './QuestionOptionList.tsx'
 
 type Props = {
   values: readonly string[]
@@ -24,7 +29,7 @@ export function CustomValuesEditor({ values, isDisabled, isAtLimit, onChange }: 
     setText('')
   }
   return (
-    <div className="flex flex-col gap-px">
+    <div className={OPTION_ROWS_CLASS}>
       {values.map((each) => (
         <div key={each} className={`${OPTION_ROW_CLASS} bg-default-soft`}>
           <QuestionOptionMarker isActive />

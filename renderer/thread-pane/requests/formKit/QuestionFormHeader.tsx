@@ -45,7 +45,7 @@ export function QuestionFormHeader({
         <span className={`flex w-4 shrink-0 items-center ${tabs ? 'h-(--control-height-sm)' : 'h-5'}`}>
           {!eyebrow && icon}
         </span>
-        <div className="flex min-w-0 flex-1 flex-col gap-1 text-sm wrap-anywhere">
+        <div className={`flex min-w-0 flex-1 flex-col text-sm wrap-anywhere ${tabs ? 'gap-2' : 'gap-1'}`}>
           {tabs || (
             <p className="font-semibold">
               <InlineMarkdown text={title} />

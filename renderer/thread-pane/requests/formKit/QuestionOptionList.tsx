@@ -6,8 +6,10 @@ import { hasModifier, optionShortcut, stopKey } from './handleOptionKeys.ts'
 
 export type QuestionOption = { optionId: string; label: string; description?: string | undefined }
 
+/** Around rows of options: their numbers stand under the heading's icon, their texts under its text. */
+export const OPTION_ROWS_CLASS = '-mx-2 flex flex-col gap-px'
 export const OPTION_ROW_CLASS =
-  'flex min-h-row w-full min-w-0 shrink-0 items-center gap-2 rounded-md px-1.5 py-1 text-left text-sm -outline-offset-2 outline-focus'
+  'flex min-h-row w-full min-w-0 shrink-0 items-center gap-2 rounded-md px-2 py-1 text-left text-sm -outline-offset-2 outline-focus'
 export const OPTION_INPUT_CLASS = 'min-w-0 flex-1 bg-transparent outline-none placeholder:text-muted'
 
 type CustomAnswer = Omit<ComponentProps<'input'>, 'value' | 'onChange'> & {
@@ -40,7 +42,7 @@ export function QuestionOptionList(props: Props) {
     if (!event.repeat) onChoose(optionId, !multiSelect)
   }
   return (
-    <div className="flex flex-col gap-px">
+    <div className={OPTION_ROWS_CLASS}>
       {options.length > 0 && (
         <div
           role="listbox"

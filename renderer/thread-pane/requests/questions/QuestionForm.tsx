@@ -81,7 +81,7 @@ export function QuestionForm({ controller, isDisabled, isPending, onSubmit, onDe
         />
       }
     >
-      <div key={id} data-question-step>
+      <div key={id} data-question-step className={options ? '' : 'pl-6'}>
         {options ? (
           <QuestionOptionList
             label={header}

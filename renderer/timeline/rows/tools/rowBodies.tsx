@@ -37,7 +37,10 @@ export function ToolDetailSections({
         <div key={label}>
           <div className="mb-1 text-xs text-muted">{label}</div>
           {renderAsMarkdown ? (
-            <div tabIndex={0} className={`${OUTPUT_BOUNDS} quorvane-output-surface px-3 py-2`}>
+            <div
+              tabIndex={0}
+              className={`${OUTPUT_BOUNDS} quorvane-output-surface px-3 py-2 [scrollbar-gutter:stable]`}
+            >
               <MarkdownOrPlainText text={text} />
             </div>
           ) : (

@@ -44,7 +44,7 @@ export function ProfileCostView({ stats, loading, locale, allDevices, deviceName
     return (
       <EmptyState
         icon={ChartSpline}
-        title={t('Nothing was used up yet')}
+        title={t('No usage yet')}
         description={t('Tokens and costs of your agents will show here.')}
         className="min-h-64"
       />
@@ -245,7 +245,7 @@ function CostFigures({ stats, basis, locale }: PartProps) {
     <dl className="grid grid-cols-2 gap-2 @min-[480px]:grid-cols-3 @min-[880px]:grid-cols-6">
       <CostStatTile label={t('Average day')} value={money(average)} />
       <CostStatTile
-        label={t('Dearest day')}
+        label={t('Most expensive day')}
         value={dearest ? basis.formatCost(dearest.totals) : '-'}
         title={dearest && formatDayLabel(dearest.day)}
       />

@@ -68,7 +68,7 @@ export function ProfileIdentityEditor({ open, identity, onClose, onSave }: Props
       }
       footer={
         <>
-          <Button variant="tertiary" onPress={onClose}>
+          <Button variant="ghost" onPress={onClose}>
             {t('Cancel')}
           </Button>
           <Button isPending={isSaving} onPress={save}>

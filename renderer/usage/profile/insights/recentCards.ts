@@ -67,7 +67,7 @@ function periodCard(now: Period, before: Period, tokens: number, window: StatsWi
     label: window === '30d' ? t('Last 30 days') : t('Last 7 days'),
     value: countPrompts(now.prompts),
     sub: joined([
-      t('active on {activeDays} of {days} days', { activeDays: now.activeDays, days: now.days }),
+      t('Active on {activeDays} of {days} days', { activeDays: now.activeDays, days: now.days }),
       turnMs >= 1000
         ? t('{duration} a turn', { duration: formatDurationMs(turnMs) })
         : tokens > 0 && countTokens(tokens),
