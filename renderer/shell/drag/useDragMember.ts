@@ -31,10 +31,10 @@ type SortableRow = Pick<
   Pick<DroppableInput, 'collisionDetector'>
 
 export function useAreaSortable(input: SortableRow) {
-  const { ref, handleRef, phase } = useDragMember(input, ({ Sortable, manager }, all) => {
+  const { ref, handleRef } = useDragMember(input, ({ Sortable, manager }, all) => {
     return new Sortable({ ...all, register: false } as SortableInput<Record<string, unknown>>, manager)
   })
-  return { ref, handleRef, isDragSource: phase !== 'idle' }
+  return { ref, handleRef }
 }
 
 type Entity = Draggable | Droppable | Sortable

@@ -73,7 +73,7 @@ export const SidebarThreadRow = memo(function SidebarThreadRow(props: Props) {
   const isRenaming = useSidebarUiStore((ui) => ui.editingThreadId === id)
   const tone = useThreadTone(thread)
   const menu = useRowMenu()
-  const { ref, handleRef, isDragSource } = useSortableRow(
+  const { ref, handleRef } = useSortableRow(
     `thread:${id}`,
     {
       type: 'thread',
@@ -129,7 +129,6 @@ export const SidebarThreadRow = memo(function SidebarThreadRow(props: Props) {
               />
             )
           }
-          isDimmed={isDragSource}
           liveText={tone !== 'inactive' && tone !== 'done'}
           onPress={() => navigateToThread(id)}
           onDoubleClick={() => setEditingThreadId(id)}

@@ -56,7 +56,7 @@ export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, is
   const focusedId = useFocusedPaneId()
   const isDone = threads.every(({ done }) => done)
   const menu = useRowMenu()
-  const { ref, handleRef, isDragSource } = useSortableRow(
+  const { ref, handleRef } = useSortableRow(
     `wt:${key}`,
     { type: 'worktree-group', projectId: project.id, worktreePath },
     { index: entryIndex, group: sortableGroup, takesDrops: false },
@@ -95,7 +95,6 @@ export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, is
           label={<span className={doneText(isDone)}>{name}</span>}
           tooltip={t('Worktree {name}', { name })}
           isExpanded={!isCollapsed}
-          isDimmed={isDragSource}
           onPress={() => useSidebarUiStore.getState().setWorktreeCollapsed(key, !isCollapsed)}
           suffix={
             <>

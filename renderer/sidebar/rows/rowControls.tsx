@@ -152,7 +152,10 @@ export function TimeSlot({ iso, children }: { iso: string; children?: ReactNode 
   const button = !useCompactLayout() && children
   return (
     <span className="flex min-w-6 shrink-0 items-center justify-end">
-      <RelativeTime iso={iso} className={`px-1 tabular-nums ${button ? 'sidebar-row__off-hover' : ''}`} />
+      <RelativeTime
+        iso={iso}
+        className={`ps-1 pe-0.5 tabular-nums ${button ? 'sidebar-row__off-hover' : ''}`}
+      />
       {button}
     </span>
   )

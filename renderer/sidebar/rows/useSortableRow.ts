@@ -30,6 +30,5 @@ export function useSortableRow(
   return {
     ref: isOff ? undefined : sortable.ref,
     handleRef: isOff ? undefined : sortable.handleRef,
-    isDragSource: sortable.isDragSource,
   }
 }

@@ -67,7 +67,7 @@ export function SidebarUsageRail({ orientation = 'row' }: { orientation?: 'row' 
     )
   }
   return (
-    <section aria-label={t('Usage')} className="border-t border-separator px-4 py-2">
+    <section aria-label={t('Usage')} className="border-t border-separator py-2 pr-3 pl-4">
       <div className="flex h-6 items-center justify-between gap-2">
         <h2 className="text-xs font-medium text-muted">{t('Usage')}</h2>
         {picker}

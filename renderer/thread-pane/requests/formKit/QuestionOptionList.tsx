@@ -9,7 +9,7 @@ export type QuestionOption = { optionId: string; label: string; description?: st
 /** Around rows of options: their numbers stand under the heading's icon, their texts under its text. */
 export const OPTION_ROWS_CLASS = '-mx-2 flex flex-col gap-px'
 export const OPTION_ROW_CLASS =
-  'flex min-h-row w-full min-w-0 shrink-0 items-center gap-2 rounded-md px-2 py-1 text-left text-sm -outline-offset-2 outline-focus'
+  'flex min-h-row w-full min-w-0 shrink-0 items-center gap-1.5 rounded-md px-2 py-1 text-left text-sm -outline-offset-2 outline-focus'
 export const OPTION_INPUT_CLASS = 'min-w-0 flex-1 bg-transparent outline-none placeholder:text-muted'
 
 type CustomAnswer = Omit<ComponentProps<'input'>, 'value' | 'onChange'> & {
