@@ -82,7 +82,7 @@ it('draws limits, projects them, and keeps the time until a reset true', async (
   await textOf('codex').toContain('No usage data yet')
   const clock = vi.spyOn(Date, 'now').mockReturnValue(resetsAt - 2 * HOUR_MS)
   vi.advanceTimersByTime(30_000)
-  await textOf('claude').toContain('2h 0m · 80%')
+  await textOf('claude').toContain('2h · 80%')
   clock.mockRestore()
 })
 

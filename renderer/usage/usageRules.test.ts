@@ -83,7 +83,7 @@ it('projects the use of a window to its reset', () => {
   const resetsAt = now + 84 * hour
   const halfway = computeUsagePace(window('weekly', 80, { resetsAt }), now)
   expect(halfway).toMatchObject({ projectedPercent: 160, lastsToReset: false, runsOutAt: now + 21 * hour })
-  expect(usagePaceLine(window('weekly', 80, { resetsAt }), now)?.text).toBe('Runs out in 21h 0m at this pace')
+  expect(usagePaceLine(window('weekly', 80, { resetsAt }), now)?.text).toBe('Runs out in 21h at this pace')
   expect(usagePaceLine(window('weekly', 100, { resetsAt }), now)?.text).toBe(
     'Limit reached, resets in 3d 12h',
   )
