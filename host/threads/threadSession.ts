@@ -168,6 +168,11 @@ export class ThreadSession {
     return this.#requests.items()
   }
 
+  /** Where the agent was started. */
+  get cwd(): string {
+    return this.#options.cwd
+  }
+
   /** The agent as it was set up when it started. */
   get definition(): AgentDefinition {
     return this.#options.definition

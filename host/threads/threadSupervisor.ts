@@ -122,11 +122,13 @@ export function createThreadSupervisor(
 
   /**
    * Keys, accounts and some choices, such as the size of the context, reach an agent only with its start. One that was
-   * removed takes no more messages, and the attempt to start it says why.
+   * removed takes no more messages, and the attempt to start it says why. None can follow its project to another folder.
    */
-  function needsRestart({ agentKind }: Thread, session: ThreadSession, config: Thread['config']): boolean {
-    const definition = agents.find(agentKind, config)
-    if (!definition) return !agents.isKnown(agentKind)
+  function needsRestart(thread: Thread, session: ThreadSession, config: Thread['config']): boolean {
+    const definition = agents.find(thread.agentKind, config)
+    if (!definition) return !agents.isKnown(thread.agentKind)
+    const project = thread.worktreePath ? undefined : catalog.project(thread.projectId)
+    if (project && locationHostPath(project.location) !== session.cwd) return true
     return !isSameData(setUpOf(definition), setUpOf(session.definition))
   }
 

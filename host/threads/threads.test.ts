@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
@@ -45,6 +45,21 @@ afterAll(async () => {
 })
 
 const startThread = (prompt: string) => driveThread(host.client, prompt, { projectId })
+
+it('goes on where its project is after that was moved, and still knows what was said', async () => {
+  const before = await mkdtemp(join(tmpdir(), 'quorvane-project-'))
+  const path = `${before}-moved`
+  const command = { kind: 'add-existing', path: before }
+  const { project } = await host.client.post<{ project: Project }>('/api/projects/command', command)
+  const trusted = { config: { ...config, approvalPolicy: 'bypass' }, projectId: project.id }
+  const thread = await driveThread(host.client, script({ say: 'Hello' }), trusted)
+  await thread.until('finished')
+  await rename(before, path)
+  await host.client.call('relocateProject', { projectId: project.id, path })
+  await thread.post('send', { ...trusted, prompt: script({ run: 'pwd' }, { echo: true }) })
+  await expect.poll(async () => (await thread.lines()).join()).toMatch(`> ${path}\n`)
+  await rm(path, { recursive: true })
+})
 
 describe('a turn', () => {
   it('edits a file once the user has seen the change and agreed', async () => {

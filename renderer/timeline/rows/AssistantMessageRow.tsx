@@ -72,7 +72,8 @@ function ActionStrip({ threadId, item, isTurnActive, text }: Props & { text: str
   return (
     <div className="-mt-2 flex h-control items-center gap-3">
       {elapsed && <span className="text-chat-meta text-muted tabular-nums">{elapsed}</span>}
-      <div className={`flex items-center ${isPinned ? '' : 'quorvane-message-action-strip'}`}>
+      {/* A selection over several messages would copy times that nobody sees. */}
+      <div className={`flex items-center select-none ${isPinned ? '' : 'quorvane-message-action-strip'}`}>
         {offersCopy && <CopyButton text={text} label={t('Copy message')} className="-ms-1" />}
         {startedAt !== undefined && (
           <ForkFromTurnButton
