@@ -155,7 +155,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     const definition = definitionOf(kind)
     const label = definition?.label ?? kind
     if (!definition && AGENTS.some((agent) => kind.startsWith(`${agent.kind}:`)))
-      return `The profile ${kind} was removed or is switched off.`
+      return 'The profile of this agent was removed or is switched off. Choose another agent to go on.'
     if (definition && !setUpAgent(host, definition))
       return `The settings of ${label} can't be read. Set the profile up again.`
     return locate(kind)?.state === 'needs-adapter'
