@@ -42,7 +42,9 @@ export function ContextReloadConfirmPopover({
       body={
         <>
           <p>{t("Changing the context size reloads the agent's session. The conversation is kept.")}</p>
-          {stopsSubagents && <p className="mt-1">{t('Running sub-agents and background commands stop too.')}</p>}
+          {stopsSubagents && (
+            <p className="mt-1">{t('Running sub-agents and background commands stop too.')}</p>
+          )}
         </>
       }
       actions={[{ label: t('Switch'), onPress: handleConfirm }]}
