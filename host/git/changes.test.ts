@@ -249,6 +249,23 @@ describe('staging and reverting', () => {
 })
 
 describe('diffs', () => {
+  it('shows what the other side made of a file that ours has deleted', async () => {
+    const folder = testRepository({ a: 'one\n' })
+    const { location: projectLocation } = folder
+    folder.git('checkout', '--quiet', '-b', 'theirs')
+    folder.write({ a: 'two\n' })
+    folder.git('commit', '--quiet', '--all', '--message=Theirs')
+    folder.git('checkout', '--quiet', 'main')
+    folder.git('rm', '--quiet', 'a')
+    folder.git('commit', '--quiet', '--message=Ours')
+    expect(() => folder.git('merge', '--quiet', 'theirs')).toThrow()
+    const { unstaged } = await call('getGitDiffBatch', { projectLocation, untrackedPaths: [] })
+    expect(unstaged.a).toContain('+two')
+    expect(await call('getGitDiff', { projectLocation, filePath: 'a', staged: false })).toEqual({
+      diff: unstaged.a,
+    })
+  })
+
   it('reads each file in its own encoding', async () => {
     const folder = testRepository({ old: '', new: '' })
     writeFileSync(join(folder.path, 'old'), Buffer.from('Brötchen\n', 'latin1'))

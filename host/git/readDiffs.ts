@@ -4,7 +4,7 @@ import { resolveProjectEntry } from '../files/projectPath.ts'
 import { decodeLines } from '../files/textEncoding.ts'
 import { addedFileDiff } from './addedFileDiff.ts'
 import { HostError } from '../http/hostError.ts'
-import { git, gitSucceeds, LITERAL, OUTPUT_TOO_LARGE, runGit } from './git.ts'
+import { git, LITERAL, OUTPUT_TOO_LARGE, runGit } from './git.ts'
 import { HERE } from './readChanges.ts'
 import { stagedRenameSource } from './renames.ts'
 
@@ -33,15 +33,15 @@ export async function readDiff(
   const paths = oldPath === undefined ? [filePath] : [oldPath, filePath]
   const diff = await git(folder, [LITERAL, ...DIFF, sideOf(staged), '--', ...paths], { signal })
   const text = diff.replace(/^(\* Unmerged path .*\n)+/, '')
-  if (
-    text !== '' ||
-    staged ||
-    (await gitSucceeds(folder, [LITERAL, 'ls-files', '--error-unmatch', '--', filePath]))
-  ) {
-    return text
-  }
+  if (text !== '' || staged || (await hasOurVersion(folder, filePath))) return text
   await resolveProjectEntry(location, filePath)
   return addedFileDiff(folder, filePath)
+}
+
+/** Else the file is new, or in conflict since our side has deleted it and the other changed it. */
+async function hasOurVersion(folder: string, filePath: string): Promise<boolean> {
+  const versions = await git(folder, [LITERAL, 'ls-files', '--stage', '-z', '--', filePath])
+  return versions.split('\0').some((version) => /^\S+ \S+ [02]\t/.test(version))
 }
 
 type DiffsByPath = Record<string, string>
@@ -58,7 +58,15 @@ export async function readDiffs(
     readAll(false),
     readAddedFiles({ folder, location }, untrackedPaths),
   ])
-  return { staged, unstaged: { ...unstaged, ...added } }
+  for (const filePath of Object.keys(unstaged)) {
+    if (unstaged[filePath] !== '') continue
+    unstaged[filePath] = await readDiff({ folder, location, signal }, { filePath, staged: false })
+  }
+  const isShown = ([, diff]: [string, string]) => diff !== ''
+  return {
+    staged: Object.fromEntries(Object.entries(staged).filter(isShown)),
+    unstaged: { ...unstaged, ...added },
+  }
 }
 
 /** Once this much is read, further new files are only named, like those that are too large by themselves. */
@@ -96,8 +104,11 @@ function splitDiffs(output: string): DiffsByPath {
     const letter = fields[index]!.split(' ').at(-1)![0]
     // Renamed files have their old path first.
     if (letter === 'R') index += 1
-    // Unmerged files are only mentioned; what follows under the same name is their diff.
-    if (letter === 'U') continue
+    // Unmerged files are only mentioned; what may follow under the same name is their diff.
+    if (letter === 'U') {
+      diffs.push([fields[index + 1]!, ''])
+      continue
+    }
     // A file that became a link is taken out and put in again.
     const count = letter === 'T' ? 2 : 1
     const parts = patches.slice(next, next + count).map((patch) => `diff --git ${withoutMentions(patch)}\n`)

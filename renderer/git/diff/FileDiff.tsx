@@ -62,7 +62,9 @@ const Notice = ({ children }: { children: string }) => (
 function whyNoLines(kind: Exclude<ReviewDiff['kind'], 'lines'>, { oldPath, status }: GitFileChange): string {
   switch (kind) {
     case 'none':
-      return t('No changes to show.')
+      return status === 'U'
+        ? t('This file is as your branch has it. Stage it to keep it so.')
+        : t('No changes to show.')
     case 'binary':
       return t('This file is binary or too large to compare.')
     case 'tooLong':
