@@ -10,7 +10,7 @@ import { installStandInAgent } from './world/standInAgent.ts'
 
 function installClaude(place: Place) {
   installStandInAgent(place, 'claude-agent-acp', { models: { one: 'One' } })
-  const ownInterface = `printf '\\033[?2004h'; stty -echo; while read -r line; do [ "$line" = fail ] && echo "No credit left" && exit 1; echo "heard $line"; done`
+  const ownInterface = `printf '\\033[?2004h'; stty -echo; while read -r line; do [ "$line" = fail ] && echo "No credit left" && exit 1; [ "$line" = wide ] && printf "%0$(stty size | cut -d' ' -f2)d\\n" 0; echo "heard $line"; done`
   writeFileSync(join(place.bin, 'claude'), `#!/bin/sh\n${ownInterface}\n`, { mode: 0o755 })
 }
 
@@ -36,6 +36,15 @@ journey(
     expect(await app.page.getByRole('button', { name: 'Send', exact: true }).isVisible()).toBe(false)
     await app.send('third')
     await expect.poll(screen).toContain('heard third')
+
+    // A phone that looks on shows lines as they were written for this window.
+    const phone = await app.openAnother('phone')
+    const onPhone = await watchTerminalScreen(phone)
+    await phone.openThread({ title: 'Own interface' })
+    await expect.poll(onPhone.screen).toContain('heard third')
+    await run('wide')
+    await expect.poll(onPhone.screen).toMatch(/^0{80,}$/m)
+
     // Why it has ended is still to be read.
     await run('fail')
     await app.world.waitForThread(

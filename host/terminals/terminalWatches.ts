@@ -168,7 +168,8 @@ function sendOutput(id: string, watch: Watch): boolean {
     return true
   }
   const { generation, size } = terminal
-  const cursorSync = { watchId, generation, fromCursor, toCursor: output.end, terminalColumns: size.cols }
+  const terminalSize = { terminalColumns: size.cols, terminalRows: size.rows }
+  const cursorSync = { watchId, generation, fromCursor, toCursor: output.end, ...terminalSize }
   socket.send({ type: 'terminal-output', id, data, cursorSync })
   return true
 }

@@ -63,6 +63,7 @@ export const OutputCursorSchema = lazy(() =>
     fromCursor: count,
     toCursor: count,
     terminalColumns: z.number().optional(),
+    terminalRows: z.number().optional(),
   }),
 )
 export type OutputCursor = z.infer<typeof OutputCursorSchema>

@@ -1,6 +1,7 @@
 import type { HostSocketClientMessage } from '../../contracts/wire/frames.ts'
 import type {
   OutputCursor,
+  TerminalSize,
   TerminalSnapshot,
   TerminalWatchError,
   TerminalWatchRequest,
@@ -12,7 +13,7 @@ import { RETAINED_UNITS, RetainedOutput } from './RetainedOutput.ts'
 
 export type WatchOutlet = {
   send: (message: HostSocketClientMessage) => void
-  onOutput: (data: string) => void
+  onOutput: (data: string, size: TerminalSize | undefined) => void
   onSnapshot: (snapshot: TerminalSnapshot) => void
   onWatchError: (error: TerminalWatchError) => void
 }
@@ -149,8 +150,9 @@ export class CursorSyncedTerminalWatch {
     if (verdict.kind === 'resync') this.resync()
     if (verdict.kind !== 'append') return
     this.#resyncs = 0
-    this.retained.append(verdict.data, frame.terminalColumns)
-    this.outlet.onOutput(verdict.data)
+    const { terminalColumns: cols, terminalRows: rows } = frame
+    this.retained.append(verdict.data, cols)
+    this.outlet.onOutput(verdict.data, cols && rows ? { cols, rows } : undefined)
   }
 
   #retry(error: TerminalWatchError): void {

@@ -1,5 +1,6 @@
 import type { HostSocketClientMessage, HostSocketFrame } from '../../contracts/wire/frames.ts'
 import {
+  type TerminalSize,
   type TerminalSnapshot,
   type TerminalWatchError,
   UNSUPPORTED_WATCH_VERSION,
@@ -8,7 +9,8 @@ import { BaselineTerminalWatch } from './BaselineTerminalWatch.ts'
 import { CursorSyncedTerminalWatch } from './CursorSyncedTerminalWatch.ts'
 
 export type TerminalFeedCallbacks = {
-  onOutput?: (data: string) => void
+  /** With the size for which it was written, where the host tells it. */
+  onOutput?: (data: string, size?: TerminalSize) => void
   /** Replaces everything that came before. */
   onSnapshot?: (snapshot: TerminalSnapshot) => void
   /** A new process has taken the terminal's id. */
@@ -113,7 +115,7 @@ export class TerminalWatchFeed {
     if (!this.#version) return void this.#sender({ type: 'terminal-watch', id })
     watched.watch ??= new (isChunked ? BaselineTerminalWatch : CursorSyncedTerminalWatch)(id, {
       send: (message) => void this.#sender?.(message),
-      onOutput: (data) => this.#deliver(id, (watcher) => watcher.onOutput?.(data)),
+      onOutput: (data, size) => this.#deliver(id, (watcher) => watcher.onOutput?.(data, size)),
       onSnapshot: (snapshot) => this.#deliver(id, (watcher) => watcher.onSnapshot?.(snapshot)),
       onWatchError: (error) => this.#deliver(id, (watcher) => watcher.onWatchError?.(error)),
     })

@@ -21,11 +21,11 @@ export function watchRoutedTerminal(
 ): () => void {
   const callbacks = {
     ...watcher,
-    onOutput(data: string) {
+    onOutput(data, size) {
       if (terminalId.startsWith('shell:')) useShellTabStore.getState().noteShellOutput(terminalId)
-      watcher.onOutput?.(data)
+      watcher.onOutput?.(data, size)
     },
-  }
+  } satisfies TerminalFeedCallbacks
   const owner = pairedTerminalOwner(terminalId, ownerKey)
   return owner
     ? watchRemoteTerminal(owner.desktopId, owner.remoteId, callbacks)

@@ -1,7 +1,6 @@
 import { SearchAddon } from '@xterm/addon-search'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { type ITheme, Terminal } from '@xterm/xterm'
-import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
@@ -63,15 +62,16 @@ export class LiveTerminal {
       readPane: () => this.#readPane(),
       isBusy: () => this.session.replay.replayingAtRecordedColumns,
       onSettled: (size) => this.#options.onTerminalResize?.(size),
+      mayDecide: () => !this.#options.readOnly,
       send: (size) => {
-        if (this.#options.readOnly) return
         // One after the other: the size that arrives last is the one that stays.
         const resize = () => callHost('resizeTerminal', { threadId: terminalId, ...size })
-        ignoreFailure((this.#sending = this.#sending.then(resize, resize)))
+        return (this.#sending = this.#sending.then(resize, resize))
       },
     })
     this.session.listener = {
       onFirstOutput: () => this.fitter.refit(),
+      onSize: (size) => this.fitter.follow(size),
       onReplayed: () => this.fitter.nudge(),
       onExited: (exitCode) => this.#options.onExited?.(exitCode),
       onGone: () => {
@@ -120,13 +120,18 @@ export class LiveTerminal {
       : registerTerminalInputQueue(this.#options.terminalId, this.session.input)
     const observer = new ResizeObserver(() => this.fitter.schedule())
     observer.observe(pane)
-    const noteUse = () => this.fitter.noteUse()
+    const noteUse = () => {
+      if (!document.hidden) this.fitter.noteUse()
+    }
     const signs = ['pointermove', 'pointerdown', 'keydown'] as const
     for (const sign of signs) pane.addEventListener(sign, noteUse, { capture: true, passive: true })
     addEventListener('focus', noteUse)
+    // Phones that wake up tell only this.
+    document.addEventListener('visibilitychange', noteUse)
     return () => {
       for (const sign of signs) pane.removeEventListener(sign, noteUse, { capture: true })
       removeEventListener('focus', noteUse)
+      document.removeEventListener('visibilitychange', noteUse)
       observer.disconnect()
       unregister()
       this.#screen.remove()

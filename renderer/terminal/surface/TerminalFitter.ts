@@ -7,16 +7,27 @@ type Options = {
   readPane: () => { width: number; height: number; baseFontSize: number } | undefined
   /** The widget has another width for the moment. */
   isBusy: () => boolean
+  /** Who only watches takes the terminal as it is. */
+  mayDecide: () => boolean
   onSettled: (size: TerminalSize) => void
-  send: (size: TerminalSize) => void
+  send: (size: TerminalSize) => Promise<unknown>
 }
 
 /** Programs draw everything anew for each size, which takes its time once there is much of it. */
 const LONG_BUFFER_LINES = 200
 const REPORT_DELAY_MS = 100
 const IDLE_MS = 3000
+/** What was written before the host had a new size may come after its answer. */
+const LATE_OUTPUT_MS = 1000
+const SMALLEST_FONT = 4
 
-/** Keeps the widget as large as its pane, and the host's terminal as large as the widget. */
+const isSameSize = (one: TerminalSize, other: TerminalSize | undefined) =>
+  one.cols === other?.cols && one.rows === other.rows
+
+/**
+ * Keeps the widget as large as its pane, and the host's terminal as large as the widget. While another window decides
+ * on the size, the widget shows that one, however small: a program's screen is unreadable in any other.
+ */
 export class TerminalFitter {
   readonly #widget: Terminal
   readonly #options: Options
@@ -24,8 +35,13 @@ export class TerminalFitter {
   #isScheduled = false
   #reportTimer: ReturnType<typeof setTimeout> | undefined
   #fitted = ''
-  #sent = ''
+  #sent: TerminalSize | undefined
+  #sending = 0
+  #sentAt = 0
   #usedAt = 0
+  /** Given to the terminal by another window. */
+  #foreign: TerminalSize | undefined
+  #lateTimer: ReturnType<typeof setTimeout> | undefined
 
   constructor(widget: Terminal, options: Options) {
     this.#widget = widget
@@ -44,23 +60,51 @@ export class TerminalFitter {
 
   /** Also when nothing seems to have changed. */
   refit(): void {
-    this.#fitted = this.#sent = ''
+    this.#fitted = ''
+    this.#sent = undefined
+    if (this.#options.mayDecide()) this.#foreign = undefined
     this.schedule()
   }
 
-  /** Another window may have given the terminal its own size meanwhile. The one in use decides. */
+  /** The window in use decides on the size. */
   noteUse(): void {
     const isBack = Date.now() - this.#usedAt > IDLE_MS
     this.#usedAt = Date.now()
-    if (isBack) this.refit()
+    if (isBack || this.#foreign) this.refit()
+  }
+
+  /** What the host says of the terminal's size, ahead of the output. */
+  follow(size: TerminalSize): void {
+    clearTimeout(this.#lateTimer)
+    const mayDecide = this.#options.mayDecide()
+    const isOwn = mayDecide && this.#isOwn(size)
+    if (isOwn ? !this.#foreign : isSameSize(size, this.#foreign)) return
+    if (mayDecide && !isOwn) {
+      // This window is about to tell its own.
+      if (!this.#sent) return
+      if (this.#sending > 0 || Date.now() - this.#sentAt < LATE_OUTPUT_MS) {
+        this.#lateTimer = setTimeout(() => this.follow(size), LATE_OUTPUT_MS)
+        return
+      }
+    }
+    this.#foreign = isOwn ? undefined : size
+    this.#fitted = ''
+    // Before the output is drawn that was written for it.
+    this.#fit()
+  }
+
+  /** Or that of a nudge, which lasts for a moment only. */
+  #isOwn({ cols, rows }: TerminalSize): boolean {
+    return cols === this.#sent?.cols && Math.abs(rows - this.#sent.rows) <= 1
   }
 
   /** Two changes of size make a program draw its screen again. */
   nudge(): void {
     const size = this.#fitted && !this.#options.isBusy() && this.#options.readPane() && this.#size()
-    if (!size) return
-    this.#options.send({ ...size, rows: size.rows + (size.rows > 5 ? -1 : 1) })
-    this.refit()
+    if (!size || !this.#options.mayDecide()) return
+    this.#send({ ...size, rows: size.rows + (size.rows > 5 ? -1 : 1) })
+    if (this.#foreign) this.#send(size)
+    else this.refit()
   }
 
   #fit(): void {
@@ -69,26 +113,50 @@ export class TerminalFitter {
     if (this.#options.isBusy()) return this.schedule()
     const { width, height, baseFontSize } = pane
     if (this.#fitted === `${width}x${height}`) return
+    // Whoever changes the pane is at work here.
+    if (this.#fitted && this.#foreign && this.#options.mayDecide()) this.#foreign = this.#sent = undefined
     this.#fitted = `${width}x${height}`
 
     const widget = this.#widget
     const wasAtBottom = widget.buffer.active.viewportY >= widget.buffer.active.baseY
     const smaller = width < 360 || height < 240 ? 2 : width < 540 || height < 360 ? 1 : 0
     widget.options.fontSize = baseFontSize - smaller
-    this.#addon.fit()
+    if (this.#foreign) this.#show(this.#foreign)
+    else this.#addon.fit()
     if (wasAtBottom) widget.scrollToBottom()
     clearTimeout(this.#reportTimer)
+    if (this.#foreign) return
     if (widget.buffer.normal.length < LONG_BUFFER_LINES) this.#report()
     else this.#reportTimer = setTimeout(() => this.#report(), REPORT_DELAY_MS)
+  }
+
+  /** In letters that are small enough for the whole of it. */
+  #show({ cols, rows }: TerminalSize): void {
+    const { options } = this.#widget
+    const lacksRoom = () => {
+      const room = this.#addon.proposeDimensions()
+      return room !== undefined && (room.cols < cols || room.rows < rows)
+    }
+    while (options.fontSize! > SMALLEST_FONT && lacksRoom()) options.fontSize! -= 0.5
+    this.#widget.resize(cols, rows)
   }
 
   #report(): void {
     if (this.#options.isBusy()) return this.refit()
     const size = this.#size()
-    if (!size || this.#sent === `${size.cols}x${size.rows}`) return
-    this.#sent = `${size.cols}x${size.rows}`
+    if (!size || isSameSize(size, this.#sent)) return
+    this.#sent = size
     this.#options.onSettled(size)
-    this.#options.send(size)
+    if (this.#options.mayDecide()) this.#send(size)
+  }
+
+  #send(size: TerminalSize): void {
+    this.#sending += 1
+    const end = () => {
+      this.#sending -= 1
+      this.#sentAt = Date.now()
+    }
+    this.#options.send(size).then(end, end)
   }
 
   /** None for a pane that is still opening. */

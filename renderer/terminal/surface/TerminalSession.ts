@@ -1,5 +1,9 @@
 import { createStore } from 'zustand'
-import type { TerminalSnapshot, TerminalWatchError } from '../../contracts/wire/terminalWatch.ts'
+import type {
+  TerminalSize,
+  TerminalSnapshot,
+  TerminalWatchError,
+} from '../../contracts/wire/terminalWatch.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { terminalUnavailable } from '../feed/CursorSyncedTerminalWatch.ts'
@@ -29,6 +33,8 @@ export type TerminalSessionStatus = {
 
 export type TerminalSessionListener = {
   onFirstOutput?: () => void
+  /** For which the output that comes now was written. */
+  onSize?: (size: TerminalSize) => void
   /** Old output was drawn; a program that fills the screen should draw its present state over it. */
   onReplayed?: () => void
   /** The host has lost the program, as after a crash of its own. */
@@ -101,7 +107,10 @@ export class TerminalSession {
   #watch(): void {
     this.#stopWatching()
     this.#stopWatching = this.#link.watch({
-      onOutput: (data) => this.#takeOutput(data),
+      onOutput: (data, size) => {
+        if (size) this.listener.onSize?.(size)
+        this.#takeOutput(data)
+      },
       onSnapshot: (snapshot) => this.#takeSnapshot(snapshot),
       onExited: (code) => this.#takeExit(code),
       onResync: () => this.#readScrollback(),
@@ -136,10 +145,11 @@ export class TerminalSession {
     }
   }
 
-  #takeSnapshot({ data, fromCursor, columnChanges, processState }: TerminalSnapshot): void {
+  #takeSnapshot({ data, fromCursor, columnChanges, processState, terminalSize }: TerminalSnapshot): void {
     // Also after an exit: the program may have been started again while the connection was away.
     if (!this.input.isOpen) this.#reopenInput()
     this.status.setState({ error: undefined, hasStarted: true })
+    if (terminalSize) this.listener.onSize?.(terminalSize)
     this.#draw(splitReplayByColumns(data, fromCursor, columnChanges))
     if (processState === 'exited') this.#takeExit(null)
   }

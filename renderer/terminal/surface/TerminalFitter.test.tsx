@@ -1,0 +1,58 @@
+import { Terminal } from '@xterm/xterm'
+import '@xterm/xterm/css/xterm.css'
+import { afterEach, expect, it } from 'vitest'
+import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
+import { TerminalFitter } from './TerminalFitter.ts'
+
+const BIG = { cols: 160, rows: 50 }
+
+afterEach(() => document.body.replaceChildren())
+
+function open({ mayDecide = true } = {}) {
+  const pane = document.createElement('div')
+  pane.style.cssText = 'width: 390px; height: 300px'
+  document.body.append(pane)
+  const widget = new Terminal({ allowProposedApi: true })
+  widget.open(pane)
+  const sent: TerminalSize[] = []
+  const fitter = new TerminalFitter(widget, {
+    readPane: () => ({ width: pane.clientWidth, height: pane.clientHeight, baseFontSize: 12 }),
+    isBusy: () => false,
+    mayDecide: () => mayDecide,
+    onSettled: () => undefined,
+    send: async (size) => sent.push(size),
+  })
+  fitter.schedule()
+  return { pane, widget, fitter, sent, size: () => ({ cols: widget.cols, rows: widget.rows }) }
+}
+
+it('shows the size that another window gave to the terminal, whole, until this one is used', async () => {
+  const { pane, widget, fitter, sent, size } = open()
+  await expect.poll(() => sent).toHaveLength(1)
+  const [own] = sent
+  // It may have been on its way when this window told its own.
+  fitter.follow(BIG)
+  fitter.follow(own!)
+  fitter.follow(BIG)
+  await new Promise(requestAnimationFrame)
+  expect(size()).toEqual(own)
+  await expect.poll(size).toEqual(BIG)
+  await expect
+    .poll(() => widget.element!.querySelector('.xterm-screen')!.getBoundingClientRect().width)
+    .toBeLessThanOrEqual(pane.clientWidth)
+  expect(sent).toHaveLength(1)
+
+  fitter.noteUse()
+  await expect.poll(size).toEqual(own)
+  expect(sent).toEqual([own, own])
+})
+
+it('always follows for somebody who only watches', async () => {
+  const { fitter, sent, size } = open({ mayDecide: false })
+  fitter.follow(BIG)
+  await expect.poll(size).toEqual(BIG)
+  fitter.noteUse()
+  fitter.refit()
+  await new Promise(requestAnimationFrame)
+  expect([size(), sent]).toEqual([BIG, []])
+})
