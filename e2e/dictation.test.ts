@@ -4,7 +4,7 @@ import { journey } from './harness/journey.ts'
 import { toneModelFiles } from './world/toneModel.ts'
 
 /** Runs in the page: a microphone that hears a tone, then nothing. */
-function installMicrophone(frequency: number): void {
+function installMicrophone({ frequency, seconds = 2 }: { frequency: number; seconds?: number }): void {
   navigator.mediaDevices.getUserMedia = async () => {
     const context = new AudioContext()
     const [tone, output] = [
@@ -14,9 +14,21 @@ function installMicrophone(frequency: number): void {
     tone.connect(output)
     await context.resume()
     tone.start()
-    tone.stop(context.currentTime + 2)
+    tone.stop(context.currentTime + seconds)
     return output.stream
   }
+}
+
+/** Runs in the page: `silence` does what a phone does for a call. */
+function letCallsIn(): void {
+  const contexts: AudioContext[] = []
+  globalThis.AudioContext = class extends AudioContext {
+    constructor() {
+      super()
+      contexts.push(this)
+    }
+  }
+  Object.assign(globalThis, { silence: () => contexts.forEach((context) => void context.suspend()) })
 }
 
 journey(
@@ -37,8 +49,8 @@ journey(
         headers: { 'access-control-allow-origin': '*' },
       })
     })
-    async function dictate(frequency: number) {
-      await page.evaluate(installMicrophone, frequency)
+    async function dictate(frequency: number, seconds?: number) {
+      await page.evaluate(installMicrophone, { frequency, seconds })
       await press(page.getByRole('button', { name: 'Start dictation' }))
     }
 
@@ -61,6 +73,12 @@ journey(
       .toMatch(/^I hear: A low tone\s*$/)
     await dictate(3000)
     await expect.poll(() => editor.innerText()).toMatch(/^I hear: A low tone A high tone\s*$/)
+
+    await page.evaluate(letCallsIn)
+    await dictate(440, 600)
+    await page.getByText('Recording 0:01').waitFor()
+    await page.evaluate('silence()')
+    await expect.poll(() => editor.innerText()).toMatch(/A high tone A low tone\s*$/)
     const elsewhere = asked.filter((url) => url.startsWith('https:')).map((url) => new URL(url).host)
     expect(new Set(elsewhere)).toEqual(new Set(['huggingface.co']))
   },
@@ -71,7 +89,7 @@ journey(
   { on: ['phone'], expectedErrors: [/ERR_FAILED.*whisper/] },
   async ({ page, press, openThread, enterComposer }) => {
     await page.context().route(/huggingface\.co/, (route) => route.abort())
-    await page.evaluate(installMicrophone, 440)
+    await page.evaluate(installMicrophone, { frequency: 440 })
     async function dictateAndLookAway() {
       await press(page.getByRole('button', { name: 'Start dictation' }))
       await page.getByRole('button', { name: 'Stop dictation' }).waitFor()

@@ -11,7 +11,10 @@ export type DictationRecording = {
   release: () => Float32Array
 }
 
-/** `onEnd` is called once, at a pause after speech or at the limit. Silence before any speech ends nothing. */
+/**
+ * `onEnd` is called once: at a pause after speech, at the limit, or when a call or another program takes the microphone
+ * away. Silence before any speech ends nothing.
+ */
 export async function startCapture(maxSeconds: number, onEnd: () => void): Promise<DictationRecording> {
   if (typeof AudioContext === 'undefined') throw new Error('Voice input requires audio support.')
   const context = new AudioContext()
@@ -27,16 +30,25 @@ export async function startCapture(maxSeconds: number, onEnd: () => void): Promi
     const source = context.createMediaStreamSource(stream)
     /* oxlint-disable typescript/no-deprecated -- twelve frames a second are not worth a worklet's own script */
     const processor = context.createScriptProcessor(FRAME_SAMPLES, 1, 1)
-    processor.onaudioprocess = ({ inputBuffer }) => {
-      if (frames.add(inputBuffer.getChannelData(0), performance.now()) === 'more') return
-      processor.onaudioprocess = null
+    function stopListening(): void {
+      processor.onaudioprocess = context.onstatechange = null
+      for (const track of stream!.getTracks()) track.onended = null
+    }
+    function end(): void {
+      stopListening()
       onEnd()
     }
+    processor.onaudioprocess = ({ inputBuffer }) => {
+      if (frames.add(inputBuffer.getChannelData(0), performance.now()) === 'done') end()
+    }
+    for (const track of stream.getTracks()) track.onended = end
+    // Phones stop all sound of a page for a call, and don't always end the track.
+    context.onstatechange = () => context.state !== 'running' && end()
     // Only a node that leads to the output runs. Its own output stays silent.
     source.connect(processor).connect(context.destination)
     return {
       release() {
-        processor.onaudioprocess = null
+        stopListening()
         /* oxlint-enable typescript/no-deprecated */
         source.disconnect()
         processor.disconnect()
