@@ -178,9 +178,10 @@ export function createEmbeddedBrowser({
         callUser(tabId, attended.has(tabId) && question?.kind === 'sign-in')
         // The agent has pressed there, and has the files. The user's window would open a choice of them.
         if (question?.kind === 'files' && attended.has(tabId) && !page.isUsers()) return
-        // Nobody is there who could be asked, and the page would stand still for ever. That is no consent.
+        // Mirrors hear of a choice of files, but have none to give.
         const isMirrored =
-          question?.kind !== 'files' && tellMirrors(tabId, { type: 'browser-question', question })
+          tellMirrors(tabId, { type: 'browser-question', question }) && question?.kind !== 'files'
+        // Nobody is there who could be asked, and the page would stand still for ever. That is no consent.
         if (question && !views.viewersOf(tabId).length && !attended.has(tabId) && !isMirrored)
           page.answer({ isAccepted: question.kind === 'alert' || question.kind === 'leave' })
         else views.tell(tabId, { kind: 'question', question })

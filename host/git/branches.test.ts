@@ -294,11 +294,15 @@ describe('with a remote', () => {
     })
   })
 
-  it('clones into a new folder only', async () => {
+  it('clones into a new folder only, once, whatever a killed clone has left there', async () => {
     const { remote, mine } = twoClones({ a: '1' })
-    const parentLocation = testFolder().location
+    const parent = testFolder()
+    parent.write({ '.copy.cloning/HEAD': 'half' })
+    const parentLocation = parent.location
     const source = { kind: 'url', url: remote.path } as const
-    const { path } = await call('cloneRepo', { parentLocation, name: 'copy', source })
+    const clone = () => call('cloneRepo', { parentLocation, name: 'copy', source })
+    const [{ path }, again] = await Promise.all([clone(), clone()])
+    expect(again.path).toBe(path)
     expect(testFolder(path).read('a')).toBe('1')
     await expect(call('cloneRepo', { parentLocation, name: 'copy', source })).rejects.toMatchObject({
       message: expect.stringContaining('already exists') as string,

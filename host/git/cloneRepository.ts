@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises'
+import { mkdir, readdir, rename, rm, rmdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ProcedurePayload } from '../../renderer/contracts/procedures/catalogue.ts'
 import { requireFullPath } from '../files/hostPath.ts'
@@ -10,7 +10,13 @@ import { git } from './git.ts'
 
 type Source = ProcedurePayload<'cloneRepo'>['source']
 
-/** Clones into a new folder and answers its path. A clone that fails leaves nothing behind. */
+/** By folder. */
+const underWay = new Map<string, { url: string; done: Promise<void> }>()
+
+/**
+ * Clones into a new folder and answers its path. A clone that fails leaves nothing behind. Who asks again for one that is
+ * under way waits for it, like a window that was loaded anew meanwhile.
+ */
 export async function cloneRepository(
   host: HostContext,
   options: {
@@ -28,9 +34,29 @@ export async function cloneRepository(
   const gh = findGh(host)
   const env = source.kind === 'github' && gh ? await gitCredentialEnvironment(gh, source.account) : {}
   await mkdir(parentPath, { recursive: true })
+  const folder = join(parentPath, name)
+  const running = underWay.get(folder)
+  if (running && running.url !== url)
+    throw new HostError(422, 'project_folder_exists', `${folder} already exists.`)
+  const done = running?.done ?? cloneInto(parentPath, name, url, env).finally(() => underWay.delete(folder))
+  underWay.set(folder, { url, done })
+  await done
+  return folder
+}
+
+async function cloneInto(parentPath: string, name: string, url: string, env: Record<string, string>) {
+  const folder = join(parentPath, name)
+  const content = await readdir(folder).catch(({ code }: NodeJS.ErrnoException) =>
+    code === 'ENOENT' ? undefined : ['a file'],
+  )
+  if (content?.length) throw new HostError(422, 'project_folder_exists', `${folder} already exists.`)
+  // Killed by force, git leaves half a repository: it must not stand in the way of the next try, nor look like a whole one.
+  const half = `.${name}.cloning`
+  await rm(join(parentPath, half), { recursive: true, force: true })
   // A large repository over a slow line takes hours, and only its progress shows that it still arrives.
-  await git(parentPath, ['clone', '--progress', '--', url, name], { env })
-  return join(parentPath, name)
+  await git(parentPath, ['clone', '--progress', '--', url, half], { env })
+  if (content) await rmdir(folder)
+  await rename(join(parentPath, half), folder)
 }
 
 function forgeUrl({ account, nameWithOwner }: Extract<Source, { kind: 'github' }>): string {

@@ -115,11 +115,23 @@ it('leaves a question open until the next run', async () => {
   expect(await statusOf(threadId)).toBe('inactive')
 })
 
-it('ends an agent that answers nothing any more at the time limit', async () => {
+it('ends an agent that answers nothing any more at the time limit, or with its schedule, and says so there', async () => {
+  const lastWordIn = async (threadId: string | undefined) =>
+    (await readConversation(host.client, threadId!)).at(-1)
+  const silent = { prompt: script({ silence: true }) }
   const automation = normalizeScheduleAutomation({ maxRuntimeSeconds: 3 })
-  const run = await (await create({ prompt: script({ silence: true }), automation })).run()
+  const run = await (await create({ ...silent, automation })).run()
   expect(run).toMatchObject({ status: 'failed', result: { stopReason: 'time-limit' } })
   expect(await statusOf(run.threadId)).toBe('inactive')
+  expect(await lastWordIn(run.threadId)).toBe('error: The run reached its time limit.')
+
+  const doomed = await create(silent)
+  await doomed.start()
+  await expect.poll(async () => statusOf((await doomed.runs())[0]?.threadId)).toBe('working')
+  await host.client.post(COMMAND, { kind: 'delete', id: doomed.id })
+  const stopped = await doomed.ended()
+  expect(stopped.status).toBe('cancelled')
+  expect(await lastWordIn(stopped.threadId)).toBe('error: The scheduled run was stopped.')
 })
 
 it('gives a heartbeat the rights of its thread, and leaves a busy thread alone', async () => {

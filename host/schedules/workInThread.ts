@@ -8,6 +8,7 @@ import {
   type ThreadStatus,
 } from '../../renderer/contracts/records/threads/thread.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import { errorItem } from '../agents/updateMapper.ts'
 import type { HostContext } from '../hostContext.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { newThread } from '../threads/newThread.ts'
@@ -48,6 +49,12 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     writeHostValue(host.store, USUAL_CONFIGS, others)
   }
 
+  /** Nobody was there to see it, and the prompt may stand without an answer. */
+  function sayWhyStopped(threadId: string, { status, error }: RunEnd): void {
+    const message = status === 'cancelled' ? 'The scheduled run was stopped.' : error
+    if (message) feed.record(threadId, errorItem(threadId, { message, severity: 'warning' }))
+  }
+
   // The last host may have been killed during a run.
   Object.keys(usualConfigs()).forEach(restoreConfig)
 
@@ -80,7 +87,10 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
       })
       const end = await turn.ended
       // Asking it to stop would not do: nobody is there to see that it doesn't.
-      if (signal.aborted) await threads.close(threadId)
+      if (signal.aborted) {
+        await threads.close(threadId)
+        sayWhyStopped(threadId, signal.reason as RunEnd)
+      }
       if (isHeartbeat) restoreConfig(threadId)
       return withReport(parts, threadId, messageId, end)
     } finally {

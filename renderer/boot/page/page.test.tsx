@@ -41,12 +41,13 @@ it.each([
   ['the last session', '{"appearance":"light","bg":"#eceff4"}', '{"themeMode":"dark"}', 'light'],
   ['the settings', null, '{"themeMode":"light"}', 'light'],
   ['the system', null, '{"themeMode":"system"}', 'light'],
+  ['nothing, on a first visit,', null, null, 'dark'],
   ['nothing, when storage is broken,', '{', '{"themeMode":"light"}', 'dark'],
 ])('paints as %s says', (_name, boot, settings, appearance) => {
   root.className = 'dark'
   vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: false } as MediaQueryList) // The system prefers light.
   if (boot) localStorage.setItem('quorvane-boot', boot)
-  localStorage.setItem('quorvane-shared-settings', settings)
+  if (settings) localStorage.setItem('quorvane-shared-settings', settings)
   paintStoredAppearance()
   expect(root.className).toBe(appearance)
   if (boot?.includes('bg')) expect(root.style.backgroundColor).toBe('rgb(236, 239, 244)')

@@ -1,11 +1,12 @@
 /** Paints light or dark before anything is drawn, as the last session left it. The whole theme follows later. */
 export function paintStoredAppearance() {
   try {
-    const read = (key: string) => JSON.parse(localStorage.getItem(key) ?? 'null') ?? {}
-    const boot = read('quorvane-boot')
+    const read = (key: string) => JSON.parse(localStorage.getItem(key) ?? 'null')
+    const boot = read('quorvane-boot') ?? {}
     let appearance = boot.appearance
     if (appearance !== 'light' && appearance !== 'dark') {
-      appearance = read('quorvane-shared-settings').themeMode
+      // A first visit has no settings yet, and theirs begin dark.
+      appearance = (read('quorvane-shared-settings') ?? { themeMode: 'dark' }).themeMode
     }
     if (appearance !== 'light' && appearance !== 'dark') {
       appearance = window.matchMedia?.('(prefers-color-scheme: dark)').matches === false ? 'light' : 'dark'

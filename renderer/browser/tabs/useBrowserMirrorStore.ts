@@ -10,7 +10,9 @@ import type {
   PageQuestion,
   PageSize,
 } from '../../contracts/wire/frames.ts'
+import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { toast } from '../../frame/toast/toast.ts'
 import { copyText } from '../../frame/util/copyText.ts'
 import { quiet } from '../../state/app/quiet.ts'
 import { useBrowserTabsStore } from './useBrowserTabsStore.ts'
@@ -134,7 +136,9 @@ export function takeBrowserMirrorFrame(connectionKey: string, frame: HostSocketF
       setStatus(frame.status)
       return true
     case 'browser-question':
-      setQuestion(frame.question)
+      if (frame.question?.kind === 'files')
+        toast.warning(t('Files for this page can only be chosen in a window on its own machine.'))
+      else setQuestion(frame.question)
       return true
     case 'browser-copied':
       copyText(frame.text).catch(showFailure)

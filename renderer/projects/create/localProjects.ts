@@ -1,6 +1,7 @@
 import { startTransition } from 'react'
 import type { CloneSource } from '../../contracts/procedures/groups/forgeCommandLine.ts'
 import { locationHostPath, type ProjectLocation } from '../../contracts/records/projects/location.ts'
+import type { ProjectCommand } from '../../contracts/records/projects/projectCommand.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
@@ -66,40 +67,74 @@ export type CloneRequest = { parentDir: string; name: string; source: CloneSourc
 
 export async function cloneLocalProject({ parentDir, source, ...request }: CloneRequest): Promise<void> {
   const name = request.name.trim()
-  const { path } = await callHost('cloneRepo', { parentLocation: locationOf(parentDir), name, source })
-  await registerLocalProject(locationOf(path), name, parentDir, 'clone')
+  const parentLocation = locationOf(parentDir)
+  if (keepsOwnCatalog()) {
+    const { path } = await callHost('cloneRepo', { parentLocation, name, source })
+    return registerLocalProject(locationOf(path), name, parentDir, 'clone')
+  }
+  rememberFolder(parentLocation, parentDir)
+  // At once with the project: this window may be gone when the clone is done.
+  await addManagedProject(
+    { kind: 'clone', parentPath: locationHostPath(parentLocation), name, source },
+    parentLocation.kind,
+    'clone',
+  )
 }
+
+/** A window without a back end of its own that lists the projects. */
+const keepsOwnCatalog = () => !isManagedRootHost() || isHostOriginatedApplication()
+
+const rememberFolder = (location: ProjectLocation, folder: string) =>
+  useSharedSettingsStore.getState().setLastUsedProjectDir(runtimeKeyOfLocation(location), folder)
+
+type Origin = 'scratch' | 'existing' | 'clone'
 
 async function registerLocalProject(
   location: ProjectLocation,
   name: string,
   folderToRemember: string,
-  source: 'scratch' | 'existing' | 'clone',
+  source: Origin,
 ): Promise<void> {
-  useSharedSettingsStore.getState().setLastUsedProjectDir(runtimeKeyOfLocation(location), folderToRemember)
-  const workspaceId = currentWorkspaceId()
-  const show = ({ project, created }: { project: Project; created?: boolean | undefined }) => {
-    if (created === false) toast.info(t('project.locationConflict'))
-    else captureAnalyticsEvent('project.added', { location_kind: location.kind, source })
-    useAppStore.getState().openDraft(project.id)
-  }
-  if (!isManagedRootHost() || isHostOriginatedApplication()) {
+  rememberFolder(location, folderToRemember)
+  if (keepsOwnCatalog()) {
     return startTransition(() =>
-      show(useAppStore.getState().addProjectWithResult(location, name, workspaceId)),
+      showAdded(
+        useAppStore.getState().addProjectWithResult(location, name, currentWorkspaceId()),
+        location.kind,
+        source,
+      ),
     )
   }
+  const path = locationHostPath(location)
+  await addManagedProject({ kind: 'add-existing', path, ...(name && { name }) }, location.kind, source)
+}
+
+async function addManagedProject(
+  command: Extract<ProjectCommand, { kind: 'add-existing' | 'clone' }>,
+  locationKind: ProjectLocation['kind'],
+  source: Origin,
+): Promise<void> {
+  const workspaceId = currentWorkspaceId()
   const { project, created } = await sendManagedProjectCommand({
-    kind: 'add-existing',
-    path: locationHostPath(location),
-    ...(name && { name }),
+    ...command,
     ...(workspaceId && { workspaceId }),
   })
   refreshManagedRootCatalogSoon()
   if (!project) return
   startTransition(() => {
     commitManagedProjectRows([project])
-    show({ project, created })
+    showAdded({ project, created }, locationKind, source)
   })
+}
+
+function showAdded(
+  { project, created }: { project: Project; created?: boolean | undefined },
+  locationKind: ProjectLocation['kind'],
+  source: Origin,
+): void {
+  if (created === false) toast.info(t('project.locationConflict'))
+  else captureAnalyticsEvent('project.added', { location_kind: locationKind, source })
+  useAppStore.getState().openDraft(project.id)
 }
 
 async function startFolder(choice: RuntimeChoice): Promise<string | undefined> {

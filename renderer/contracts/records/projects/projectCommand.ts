@@ -15,7 +15,13 @@ export const ProjectCommandSchema = lazy(() => {
       workspaceId: nonEmpty.optional(),
     }),
     z.object({ kind: z.literal('create'), parentPath: nonEmpty, name: nonEmpty }),
-    z.object({ kind: z.literal('clone'), parentPath: nonEmpty, name: nonEmpty, source: CloneSourceSchema }),
+    z.object({
+      kind: z.literal('clone'),
+      parentPath: nonEmpty,
+      name: nonEmpty,
+      source: CloneSourceSchema,
+      workspaceId: nonEmpty.optional(),
+    }),
     z.object({ kind: z.literal('remove'), ...project }),
     /** Null in a patch removes the member. */
     z.object({ kind: z.literal('update'), ...project, patch: z.record(nonEmpty, z.unknown()) }),
