@@ -5,7 +5,7 @@ import { HEADERS } from '../../renderer/contracts/wire/names.ts'
 import type { HostLog } from '../hostContext.ts'
 import type { PassThrough } from '../hostModule.ts'
 import type { CommandReceipts } from './commandReceipts.ts'
-import { isDiskFailure } from '../store/diskFailure.ts'
+import { explainDiskFailure } from '../store/diskFailure.ts'
 import { HostError } from './hostError.ts'
 import type { createLaterAnswers } from './laterAnswers.ts'
 import { bytesOf, readLimited, readText, refuseTooLarge, TOO_MUCH, tooMuch } from './readBody.ts'
@@ -190,18 +190,6 @@ export function sendError(response: ServerResponse, error: unknown): void {
   response.end(JSON.stringify({ error: { code, message } }))
 }
 
-/** The database has its own number for a full disk. */
-const DATABASE_FULL = 13
-
-function explainFailure(error: unknown): HostError {
-  const { code, errcode } = (error ?? {}) as { code?: unknown; errcode?: unknown }
-  if (code === 'ENOSPC' || errcode === DATABASE_FULL)
-    return new HostError(507, 'ENOSPC', 'The disk of the host is full. Free some space, then try again.')
-  if (isDiskFailure(error))
-    return new HostError(
-      507,
-      'unwritable',
-      "The host can't write to its data folder. Check the disk and the folder's permissions, then try again.",
-    )
-  return new HostError(500, 'internal_error', 'Something went wrong in the host. Its log says more.')
-}
+const explainFailure = (error: unknown): HostError =>
+  explainDiskFailure(error) ??
+  new HostError(500, 'internal_error', 'Something went wrong in the host. Its log says more.')

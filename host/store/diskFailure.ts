@@ -1,8 +1,10 @@
+import { HostError } from '../http/hostError.ts'
+
 /** The database's numbers for a file that is read-only, cannot be written, is full or cannot be opened. */
 const DISK_FAILURES = new Set([8, 10, 13, 14])
 
 export function isDiskFailure(error: unknown): boolean {
-  const { errcode = 0 } = error as { errcode?: number }
+  const { errcode = 0 } = (error ?? {}) as { errcode?: number }
   return DISK_FAILURES.has(errcode & 0xff)
 }
 
@@ -13,4 +15,20 @@ export function writeIfRoom(write: () => void): void {
   } catch (error) {
     if (!isDiskFailure(error)) throw error
   }
+}
+
+/** The database has its own number for a full disk. */
+const DATABASE_FULL = 13
+
+/** What users are told. Nothing of what was asked has happened. */
+export function explainDiskFailure(error: unknown): HostError | undefined {
+  const { code, errcode } = (error ?? {}) as { code?: unknown; errcode?: unknown }
+  if (code === 'ENOSPC' || errcode === DATABASE_FULL)
+    return new HostError(507, 'ENOSPC', 'The disk of the host is full. Free some space, then try again.')
+  if (code !== 'EROFS' && !isDiskFailure(error)) return undefined
+  return new HostError(
+    507,
+    'unwritable',
+    "The host can't write to its data folder. Check the disk and the folder's permissions, then try again.",
+  )
 }

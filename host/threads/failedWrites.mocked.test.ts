@@ -69,15 +69,27 @@ it.each([
 it('lets a turn end while the disk is full, and tells so once there is room', async () => {
   const words = 2000
   const text = 'x'.repeat(100)
-  const thread = await driveThread(host().client, script({ wait: 1000 }, { flood: words, text }))
+  const socket = await host().client.connect()
+  const thread = await driveThread(
+    host().client,
+    script({ say: 'On it' }, { wait: 1000 }, { flood: words, text }),
+  )
   const limitPages = (limit: number) => opened.store!.prepare(`PRAGMA max_page_count = ${limit}`).get()
+  const told = (text: string) => {
+    const isStall = (frame: object) => /history-stalled/.test(JSON.stringify(frame))
+    return socket.next((frame) => isStall(frame) && JSON.stringify(frame).includes(text))
+  }
+  // An agent that is still starting would fail.
+  await expect.poll(thread.lines).toContain('agent: On it')
   // Never fewer than there are.
   limitPages(1)
-  await new Promise((resolve) => setTimeout(resolve, 3000))
+  await told('The disk of the host is full.')
   expect((await thread.history()).thread.status).toBe('working')
   limitPages(1_000_000)
   await thread.until('finished')
-  expect((await thread.lines()).at(-1)).toHaveLength('agent: '.length + words * text.length)
+  await told('null')
+  await socket.close()
+  expect((await thread.lines()).at(-1)).toHaveLength('agent: On it'.length + words * text.length)
 })
 
 it('loses no word of another thread with a message that could not be stored', async () => {

@@ -9,7 +9,7 @@ import {
 } from '../../renderer/contracts/records/threads/thread.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Histories } from '../history/histories.ts'
-import { isDiskFailure, writeIfRoom } from '../store/diskFailure.ts'
+import { explainDiskFailure, isDiskFailure, writeIfRoom } from '../store/diskFailure.ts'
 import { announceOutcomes } from './announceOutcomes.ts'
 import { fitEvents, leftOutNotice, splitIntoFrames } from './fitEvents.ts'
 
@@ -40,6 +40,7 @@ export type ThreadFeed = {
 
 const GATHER_MS = 16
 const RETRY_MS = 1000
+const BRIEF_STALL_MS = 3000
 /** More reports than these within the span are pressure: about 300 a second. */
 const PRESSURE = { reports: 30, spanMs: 100 }
 
@@ -52,6 +53,17 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
   /** The oldest first. */
   const changes: { threadId: string; change: RuntimeChange }[] = []
   let cancelFlush: (() => void) | undefined
+  let stalledAt: number | undefined
+  let toldReason: string | undefined
+
+  /** Agents go on, and whoever looks on sees them stand still. */
+  function tellOfStall(reason: string | undefined): void {
+    stalledAt = reason === undefined ? undefined : (stalledAt ?? Date.now())
+    const isBrief = stalledAt !== undefined && Date.now() - stalledAt < BRIEF_STALL_MS
+    if (reason === toldReason || isBrief) return
+    toldReason = reason
+    events.publish({ type: 'history-stalled', reason: reason ?? null })
+  }
 
   function flush(): void {
     cancelFlush?.()
@@ -59,9 +71,11 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
     try {
       storeEvents()
       for (let next; (next = changes.shift());) storeChange(next)
+      tellOfStall(undefined)
     } catch (error) {
       // A full disk, for instance. Nothing of this was sent, so nothing is lost yet.
       flushLater(RETRY_MS)
+      tellOfStall(explainDiskFailure(error)?.message)
       throw error
     }
   }

@@ -24,6 +24,7 @@ import { scheduleServerRefresh } from './refresh.ts'
 import { noteTerminalEvent } from '../../terminal/feed/terminalFeeds.ts'
 import { noteEndedOperation } from '../../runtime/client/endedOperations.ts'
 import { noteCleanupEvent } from '../../terminal/shell/reportCleanupFailure.ts'
+import { noteStalledHistory } from '../../threads/history/noteStalledHistory.ts'
 import { takePairedHostUsage } from '../../usage/reads/takePairedHostUsage.ts'
 
 type EventFrame = HostSocketFrameOf<'event'>
@@ -69,6 +70,7 @@ function deliver(
   )
   noteTerminalEvent(connectionKey, event)
   noteCleanupEvent(event)
+  noteStalledHistory(event, connectionKey)
   noteEndedOperation(event)
   noteScheduleEvent(event)
   noteThreadCommandEvent(event, connectionKey)

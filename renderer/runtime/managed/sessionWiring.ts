@@ -29,6 +29,7 @@ import {
 } from '../../terminal/feed/terminalFeeds.ts'
 import { noteEndedOperation } from '../client/endedOperations.ts'
 import { noteCleanupEvent } from '../../terminal/shell/reportCleanupFailure.ts'
+import { noteStalledHistory } from '../../threads/history/noteStalledHistory.ts'
 
 /** Joins a session's socket with the rest of the window: who watches what, and who gets which frames. */
 export function wireSessionToWindow(transport: ManagedIpcTransport, endpoint: string) {
@@ -49,6 +50,7 @@ export function wireSessionToWindow(transport: ManagedIpcTransport, endpoint: st
       noteScheduleEvent(event)
       noteTerminalEvent(managedTerminalFeedId, event)
       noteCleanupEvent(event)
+      noteStalledHistory(event)
       noteEndedOperation(event)
       transport.dispatchSequencedEvent(event, sequence, space)
     },

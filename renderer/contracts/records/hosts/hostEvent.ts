@@ -74,6 +74,8 @@ export const hostEventSchema = lazy(() =>
     z.looseObject({ type: z.literal('project-tree-changed') }),
     z.object({ type: z.literal('worktree-cleanup-failed'), projectName: text }),
     z.object({ type: z.literal('worktree-branch-kept'), branch: text }),
+    /** What agents say can't be stored, so it isn't shown either. Null once it can. */
+    z.object({ type: z.literal('history-stalled'), reason: text.nullable() }),
     JudgeProgressEventSchema,
     z.looseObject({ type: z.literal('lsp-message') }),
     z.looseObject({ type: z.literal('lsp-status') }),
