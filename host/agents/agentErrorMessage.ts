@@ -3,10 +3,14 @@ import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import { HostError } from '../http/hostError.ts'
 import type { AgentDefinition } from './agentTable.ts'
 
+/** The next message starts one by itself, which knows all that was said. */
+const NEEDLESS_ADVICE = / Please start a new session\.$/
+
 /** What an agent's failure says to a person. The protocol's own words for it help nobody. */
 export function agentErrorMessage(error: unknown): string | undefined {
   if (!(error instanceof Error)) return undefined
-  const message = messageWithin(error.message.replace(/^Internal error(: |$)/, ''))
+  const words = error.message.replace(/^Internal error(: |$)/, '').replace(NEEDLESS_ADVICE, '')
+  const message = messageWithin(words)
   const details = error instanceof RequestError ? detailsOf(error.data) : undefined
   return message || details
 }

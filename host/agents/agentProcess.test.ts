@@ -30,9 +30,17 @@ it('ends an agent that hangs while it starts, with what it started', async () =>
   await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow())
 })
 
-it('tells the last words of an agent that speaks no protocol', async () => {
-  const program = `console.log('Welcome!\\n[1]\\n{}'); console.error('No licence found.'); process.exitCode = 3`
-  await expect(start(program)).rejects.toThrow(
+it.each([
+  [
+    'that speaks no protocol',
+    `console.log('Welcome!\\n[1]\\n{}'); console.error('No licence found.'); process.exitCode = 3`,
     'Test agent ended unexpectedly (exit code 3).\nNo licence found.',
-  )
+  ],
+  [
+    'that the system has killed',
+    `console.error('All is well.'); process.kill(process.pid, 'SIGKILL')`,
+    'Test agent was killed by the system. It may have run out of memory.',
+  ],
+])('tells why an agent is gone %s', async (_which, program, reason) => {
+  await expect(start(program)).rejects.toHaveProperty('message', reason)
 })

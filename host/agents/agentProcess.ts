@@ -77,8 +77,13 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
   // Writing to an agent that just ended fails; its exit tells the rest.
   child.stdin.on('error', () => undefined)
   let spawnError: Error | undefined
+  let endedBy: NodeJS.Signals | null = null
   const ended = new Promise<number | null>((resolve) => {
-    child.once('exit', (code) => resolve(code))
+    child.once('exit', (code, signal) => {
+      // Not by ourselves, since it had stopped answering.
+      endedBy = stopped ? null : signal
+      resolve(code)
+    })
     child.once('error', (error) => {
       spawnError = error
       resolve(null)
@@ -104,7 +109,13 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
     if (!existsSync(cwd)) return new AgentGoneError(`The folder ${cwd} no longer exists.`)
     if (spawnError)
       return new AgentGoneError(`${definition.label} could not be started: ${spawnError.message}`)
-    const what = code === null ? 'stopped answering' : `ended unexpectedly (exit code ${code})`
+    // It had no time for last words. What it wrote before says nothing of this.
+    if (endedBy === 'SIGKILL')
+      return new AgentGoneError(
+        `${definition.label} was killed by the system. It may have run out of memory.`,
+      )
+    const how = endedBy ?? (code === null ? undefined : `exit code ${code}`)
+    const what = how === undefined ? 'stopped answering' : `ended unexpectedly (${how})`
     return new AgentGoneError([`${definition.label} ${what}.`, log.trim()].filter(Boolean).join('\n'))
   }
 
