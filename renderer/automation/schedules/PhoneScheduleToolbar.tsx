@@ -54,7 +54,7 @@ export function PhoneScheduleToolbar({
               <button
                 type="button"
                 aria-label={t('New schedule')}
-                className="button button--icon-only button--lg button--ghost quorvane-floating-chrome rounded-full"
+                className="button button--icon-only button--lg button--primary rounded-full"
                 onClick={onWithAgent}
               >
                 <Plus />

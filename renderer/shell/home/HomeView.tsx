@@ -52,14 +52,16 @@ export function HomeView() {
             ))}
           </Column>
         )}
-        {(recent.length > 0 || selected) && (
-          <Column heading={t('Recent threads')}>
-            {recent.map((thread) => (
-              <RecentThreadRow key={thread.id} thread={thread} showsProject={!selected} />
-            ))}
-            {recent.length === 0 && <p className="px-2 py-1.5 text-muted">{t('No threads yet.')}</p>}
-          </Column>
-        )}
+        <Column heading={t('Recent threads')}>
+          {recent.map((thread) => (
+            <RecentThreadRow key={thread.id} thread={thread} showsProject={!selected} />
+          ))}
+          {recent.length === 0 && (
+            <p className="appears-late px-2 py-1.5 text-muted">
+              {selected ? t('No threads yet.') : t('No threads yet. Press “New thread” to start one.')}
+            </p>
+          )}
+        </Column>
       </div>
     </div>
   )

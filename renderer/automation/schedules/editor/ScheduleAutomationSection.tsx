@@ -30,7 +30,7 @@ export function ScheduleAutomationSection({
       description={
         isHeartbeat
           ? t('The agent comes back to one conversation, and remembers it.')
-          : t('Runs know nothing of each other. One that asks for you ends there.')
+          : t('Runs know nothing of each other. One that needs your answer ends there.')
       }
     >
       <SelectRow

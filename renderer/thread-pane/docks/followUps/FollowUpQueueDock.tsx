@@ -4,7 +4,7 @@ import { ListOrdered, Play } from 'lucide-react'
 import { useState } from 'react'
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import type { FollowUp, FollowUpQueue } from '../../../contracts/records/threads/runtimeEvent.ts'
-import { t } from '../../../frame/text/t.ts'
+import { msg, t } from '../../../frame/text/t.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { reportCommandFailure } from '../../../threads/actions/outcomes/reportCommandFailure.ts'
 import { dropRequestDraft, useRequestDraft } from '../../requests/formKit/useRequestDraft.ts'
@@ -90,11 +90,12 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
     />
   )
   const isLocked = isBusy || editedCopy !== undefined
+  const title = t(msg('Queue', 'the messages that wait'))
   return (
-    <ThreadDock ariaLabel={t('Queue')}>
+    <ThreadDock ariaLabel={title}>
       <ThreadDockHeader
         icon={ListOrdered}
-        title={t('Queue')}
+        title={title}
         countLabel={queue?.paused ? t('Paused') : items.length}
         actions={
           queue?.paused && (
