@@ -87,7 +87,7 @@ export function CrewsSettingsSection({ machineKey }: { machineKey: string }) {
         ) : crews.length === 0 ? (
           <EmptyState
             icon={Users}
-            className="rounded-md border border-dashed border-border py-10"
+            className="py-10"
             title={t('No crews yet')}
             description={obstacle || t('Start from one of the templates behind “New crew”.')}
           />

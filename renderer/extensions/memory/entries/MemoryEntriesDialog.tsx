@@ -1,4 +1,4 @@
-import { Plus } from 'lucide-react'
+import { Brain, Plus } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { mergeEdit } from '../../../contracts/helpers/mergeEdit.ts'
@@ -221,6 +221,7 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
           {!entries && !error && <CenteredLoader />}
           {entries?.length === 0 && (
             <EmptyState
+              icon={Brain}
               title={t('Nothing remembered yet')}
               description={t('Note here what every agent should know before it starts.')}
             />

@@ -1,4 +1,4 @@
-import { FolderOpen, Store, TriangleAlert } from 'lucide-react'
+import { Blocks, FolderOpen, Store, TriangleAlert } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { isPluginAvailableOn } from '../../../contracts/settings/installedPlugins.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
@@ -164,6 +164,7 @@ export function PluginsListView(props: Props) {
           !error &&
           !loadError && (
             <EmptyState
+              icon={Blocks}
               className="py-10"
               title={installedOnly ? t('No plugin is installed') : t('No plugins yet')}
               description={t('Add a source to see what it offers.')}

@@ -1,4 +1,4 @@
-import { ChevronDown, Import, Plus, RefreshCw, Store } from 'lucide-react'
+import { BookOpen, ChevronDown, Import, Plus, RefreshCw, Store } from 'lucide-react'
 import { type ComponentType, useEffect, useRef, useState } from 'react'
 import { callHostByKey } from '../../../remote/clients/callHostByKey.ts'
 import type { SkillEntry } from '../../../contracts/records/extensions/skill.ts'
@@ -261,6 +261,7 @@ export function SkillsSettings({
       ))}
       {!isLoading && scan && inPlace.length === 0 && (
         <EmptyState
+          icon={BookOpen}
           className="py-10"
           title={t('No skills here yet')}
           description={t('A skill tells agents how you want a task done. Have one written, or import one.')}

@@ -47,7 +47,7 @@ export function WorkspacesSettingsPage() {
       {...rowProps(PAGE_ROWS.workspaces)}
       bodyClassName=""
       actions={
-        <Button size="sm" variant="secondary" onPress={() => setNaming({})}>
+        <Button onPress={() => setNaming({})}>
           <Plus />
           {t('New workspace')}
         </Button>
