@@ -185,15 +185,21 @@ it('keeps up with a very fast agent, so that little is left to draw at its end',
   expect(40_000 - reveal.shownLength).toBeLessThan(1500)
 })
 
-it('stays two frames at most behind an agent that writes steadily', () => {
+it.each([
+  [1, 2],
+  [3, 3],
+  [6, 6],
+])('shows what comes every %i frames at most %i frames late', (every, framesLate) => {
   const reveal = new TextReveal(0)
-  const behind: number[] = []
-  for (let frame = 1; frame <= 200; frame++) {
-    reveal.grow(frame * 5, frame * 16)
+  const arrived: number[] = []
+  const late: number[] = []
+  for (let frame = 0, length = 0; frame < 300; frame++) {
+    if (frame % every === 0) reveal.grow((length += frame % (2 * every) === 0 ? 3 : 12), frame * 16)
+    arrived.push(length)
     reveal.step(frame * 16, 0)
-    behind.push(frame * 5 - reveal.shownLength)
+    late.push(frame - arrived.findLastIndex((end) => end <= reveal.shownLength))
   }
-  expect(Math.max(...behind.slice(50))).toBeLessThanOrEqual(10)
+  expect(Math.max(...late.slice(50))).toBeLessThanOrEqual(framesLate)
 })
 
 it('highlights a block that grew as it would have whole, and escapes it', async () => {

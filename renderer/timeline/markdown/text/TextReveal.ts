@@ -2,8 +2,10 @@ import { clamp } from '../../../frame/util/clamp.ts'
 
 const START_RATE = 60
 const MAX_RATE = 2500
-/** A backlog is worked off in about this many seconds. */
-const CATCH_UP_SECONDS = 0.24
+/** A backlog is worked off until the next words are due, in about so many seconds: longer, and steady words would lag. */
+const CATCH_UP_SECONDS = { min: 0.08, max: 0.24 }
+/** Speeds change gently, yet soon enough for that. */
+const SHARE_OF_CATCH_UP = 0.45
 /** The speed dies away in this time, so that the next words don't start from rest. */
 const COAST_MS = 200
 
@@ -14,6 +16,8 @@ export class TextReveal {
   #position: number
   #speed = 0
   #rate = START_RATE
+  /** Between two growths. */
+  #pause = CATCH_UP_SECONDS.max
   #grewAt?: number
   #frameAt?: number
   #caughtUpAt?: number
@@ -32,6 +36,7 @@ export class TextReveal {
         max: MAX_RATE,
       })
     }
+    if (seconds > 0.005) this.#pause = 0.65 * this.#pause + 0.35 * Math.min(seconds, CATCH_UP_SECONDS.max)
     this.#grewAt = now
     this.#targetLength = length
   }
@@ -43,8 +48,9 @@ export class TextReveal {
     const backlog = this.#targetLength - this.#position
     // Catching up has no top speed: what is left behind when the text ends must be drawn in one frame.
     // It is worked off on top of what arrives meanwhile, or a steady text would stay that much behind.
-    const goal = backlog > 0 ? this.#rate + backlog / CATCH_UP_SECONDS : 0
-    this.#speed += (goal - this.#speed) * 0.15
+    const catchUp = Math.max(this.#pause, CATCH_UP_SECONDS.min)
+    const goal = backlog > 0 ? this.#rate + backlog / catchUp : 0
+    this.#speed += (goal - this.#speed) * Math.min(seconds / (catchUp * SHARE_OF_CATCH_UP), 1)
     const advance = this.#speed * seconds
     this.#position = backlog - advance < 0.25 ? this.#targetLength : this.#position + advance
     this.#caughtUpAt = backlog > 0 ? undefined : (this.#caughtUpAt ?? now)
