@@ -8,7 +8,9 @@ import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
 import { outcomeOf } from '../../threads/actions/input/deliverThreadInput.ts'
 import type { ProjectSubmission } from '../../threads/actions/launch/submission.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
+import { hostTakesFirstMessages } from '../../threads/actions/outcomes/startThreadOnHost.ts'
 import { generateWorktreeBranchName } from '../../threads/actions/worktrees/generateWorktreeBranchName.ts'
+import { ports } from '../../threads/ports.ts'
 import {
   createClientSubmission,
   dispatchClientSubmission,
@@ -39,6 +41,9 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
   const { project, request, content, onStart } = launch
   if (launch.isOffRecord) return (await onStart(request).catch(reportCommandFailure)) === 'accepted'
 
+  // The launch needs the answer, and the draft takes a moment to go on record.
+  const host = ports.owningHostAdapter(project)
+  if (host) ignoreFailure(hostTakesFirstMessages(host))
   const clientContext = launch.captureClientContext?.()
   ignoreFailure(clientContext) // Raised where it is awaited.
   const draft = takeDraftAlong(project.id, content)
