@@ -4,6 +4,9 @@ import { startAgentProcess, type AgentProcess } from './agentProcess.ts'
 
 /** A process with room for more than one session. What the agent reports and asks reaches the session that it names. */
 export type AgentProgram = {
+  /** Ends with the first turn of any session. */
+  readonly firstTurn: Promise<void>
+  noteTurnEnd(): void
   /** For one more session. With `isOwner` it takes the process over from the one that had it. */
   join(handlers: AgentHandlers, options: { isOwner: boolean }): JoinedProgram
 }
@@ -28,6 +31,8 @@ export async function startAgentProgram(
   const bySession = new Map<string, Place>()
   const opening = new Set<Place>()
   let owner = newPlace(options.handlers)
+  let noteTurnEnd = () => {}
+  const firstTurn = new Promise<void>((resolve) => (noteTurnEnd = resolve))
 
   function handle(method: string, context: { params: unknown }): unknown {
     const answer = ({ table }: Place) => table.get(method)?.handler(context)
@@ -55,6 +60,8 @@ export async function startAgentProgram(
   })
 
   const program: AgentProgram = {
+    firstTurn,
+    noteTurnEnd,
     join(handlers, { isOwner }) {
       const place = newPlace(handlers)
       opening.add(place)

@@ -481,6 +481,7 @@ function describeSession(
         state.hasFailed = false
         state.lastWords = undefined
         steered.end(wasCutOff)
+        program.noteTurnEnd()
       }
     },
     takeSpent: state.meter.take,

@@ -58,6 +58,8 @@ export type WithoutTools = Partial<Pick<AgentDefinition, 'args' | 'env' | 'sessi
     files?: Readonly<Record<string, string>>
     /** The session must be in this mode, or it has tools all the same. */
     mode?: string
+    /** While it opens a session, its others get no further. */
+    holdsUpTurns?: true
   }
 }
 
@@ -154,7 +156,11 @@ export const AGENTS: readonly AgentDefinition[] = [
     asksOnPort: true,
     withoutTools: {
       env: { OPENCODE_CONFIG_CONTENT: OPENCODE_ERRANDS },
-      besideThread: { files: { 'opencode.json': OPENCODE_ERRANDS }, mode: 'quorvane-errand' },
+      besideThread: {
+        files: { 'opencode.json': OPENCODE_ERRANDS },
+        mode: 'quorvane-errand',
+        holdsUpTurns: true,
+      },
     },
   },
   {

@@ -21,11 +21,11 @@ it.each<[ScriptStep, string]>([
   await expect(askOnce(errand)).rejects.toMatchObject({ name: 'HostError', message })
 })
 
-it('answers beside a thread, which hears nothing of it, and goes on alone when that ends', async () => {
+it('lets a thread answer first, does so beside it, and goes on alone when it ends', async () => {
   const definition = {
     ...practiceAgent(),
     env: { PLACE: 'beside' },
-    withoutTools: { env: { PLACE: 'alone' }, besideThread: {} },
+    withoutTools: { env: { PLACE: 'alone' }, besideThread: { holdsUpTurns: true as const } },
   }
   const onUpdate = vi.fn<SessionListener['onUpdate']>()
   const listener = { onUpdate, onOptionsChanged() {} } as Partial<SessionListener> as SessionListener
@@ -38,14 +38,15 @@ it('answers beside a thread, which hears nothing of it, and goes on alone when t
       prompt: script(...steps, { variables: ['PLACE'] }),
       appVersion: '0',
       signal: new AbortController().signal,
+      yields: true,
     })
   const session = await thread
   const turn = session.prompt([{ type: 'text', text: script({ wait: 300 }, { say: 'Mine' }) }])
   expect(await ask({})).toContain('beside')
+  expect(JSON.stringify(onUpdate.mock.calls)).toMatch(/Mine/)
   // Another account is another process.
   expect(await ask({ secretEnv: { KEY: 'other' } })).toContain('alone')
   await turn
-  expect(JSON.stringify(onUpdate.mock.calls)).toMatch(/Mine/)
   expect(JSON.stringify(onUpdate.mock.calls)).not.toMatch(/beside|alone/)
   const late = ask({}, { wait: 1000 })
   await new Promise((resolve) => setTimeout(resolve, 500))

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { discardFolder } from '../discardFolder.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { HostError } from '../http/hostError.ts'
@@ -7,6 +8,8 @@ import type { AgentDefinition, WithoutTools } from './agentTable.ts'
 import { findLentProgram, type LentProgram, makeErrandFolder } from './lentPrograms.ts'
 
 const LIMIT_MS = 90_000
+/** A first turn may take an hour. */
+const YIELD_LIMIT_MS = 10_000
 
 /** Copilot remarks on its missing tools in the voice of its model. */
 const ABOUT_TOOLS = /^Info: (Disabled tools|Unknown tool name)/
@@ -17,6 +20,8 @@ type Errand = {
   prompt: string
   appVersion: string
   signal: AbortSignal
+  /** Nobody waits for it, so it may wait for a thread. */
+  yields?: boolean
 }
 
 /**
@@ -53,6 +58,8 @@ async function askBesideThread(
   stopped.catch(() => undefined)
   const open = async () => {
     const session = await lent.session
+    if (errand.yields && besideThread?.holdsUpTurns)
+      await Promise.race([session.program.firstTurn, wait(YIELD_LIMIT_MS, undefined, { ref: false })])
     const cwd = await lent.errandFolder()
     const definition = { ...errand.definition, sessionMeta }
     return openErrand({ ...errand, definition }, cwd, { session, replaces: false })

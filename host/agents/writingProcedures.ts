@@ -29,14 +29,14 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
     { signal }: Pick<ProcedureCall, 'signal'>,
     task: string,
     material: string,
+    yields = false,
   ): Promise<string> {
     const definition = agents.require(agentKind, selection)
     const prompt = `${task} Write in ${language}. Answer with nothing else: no quotes, no explanation, no code fence.\n\n${material}`
     requireRoomFor(host, 'maxActiveGenerationHelpers', writing)
     writing += 1
-    const answer = await askOnce({ definition, config: selection, prompt, appVersion, signal }).finally(
-      () => (writing -= 1),
-    )
+    const errand = { definition, config: selection, prompt, appVersion, signal, yields }
+    const answer = await askOnce(errand).finally(() => (writing -= 1))
     const text = answer.replace(/^```\w*\n([\s\S]*?)\n?```$|^"([^"]*)"$/, '$1$2').trim()
     if (text) return text
     throw new HostError(502, 'agent_said_nothing', `${definition.label} gave no answer.`)
@@ -45,7 +45,7 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
   return [
     procedure('generateTitle', async (request, call) => {
       const task = 'Write a title of at most six words for a conversation that begins with the request below.'
-      const title = await write(request, call, task, request.prompt.slice(0, 8000))
+      const title = await write(request, call, task, request.prompt.slice(0, 8000), true)
       return { title: plainTitle(title).slice(0, 80) }
     }),
     procedure('generateCommitMessage', async (request, call) => {
