@@ -1,9 +1,14 @@
 import { parseHostSocketFrame, type HostSocketFrame } from '../../contracts/wire/frames.ts'
 import { clientEngine } from '../../runtime/engine/clientEngine.ts'
 import type { ClientEngineLane } from '../../runtime/engine/clientEngineHost.ts'
+import { doEngineWork } from '../../runtime/engine/doEngineWork.ts'
+import type { EngineResult } from '../../runtime/engine/engineProtocol.ts'
 import { FrameDecodeQueue } from '../../runtime/engine/frameDecodeQueue.ts'
 
-/** Turns the texts of one host's sockets into frames, in order; off the main thread where the browser can. */
+/** To post a text this short to a worker, and to take what comes back, is more work than to read it. */
+const SHORT_TEXT_CHARS = 4096
+
+/** Turns the texts of one host's sockets into frames, in order; long ones off the main thread where the browser can. */
 export class FrameDecoder {
   readonly #lane: ClientEngineLane
   readonly #onLost: () => void
@@ -26,7 +31,8 @@ export class FrameDecoder {
     this.#queue = new FrameDecodeQueue({
       decode: {
         decodeFrame: async (text) => {
-          const result = await this.#lane.decodeRemote(text)
+          const isShort = text.length <= SHORT_TEXT_CHARS
+          const result = isShort ? readFrame(text) : await this.#lane.decodeRemote(text)
           return result.ok ? result.message : undefined
         },
         renew: () => this.#lane.renew(),
@@ -55,3 +61,6 @@ export class FrameDecoder {
     this.#lane.dispose()
   }
 }
+
+const readFrame = (raw: string) =>
+  doEngineWork({ type: 'decode-remote', raw }) as EngineResult<'decode-remote'>
