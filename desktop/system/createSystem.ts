@@ -14,7 +14,8 @@ const SAFE_SCHEMES = new Set(['http:', 'https:', 'mailto:'])
 export function createSystem(runner: CommandRunner, platform = process.platform) {
   const commands = systemCommands(platform)
   const start = (command: Command) =>
-    runner.start(command).catch((cause: unknown) => {
+    runner.start(command).catch((cause: NodeJS.ErrnoException) => {
+      if (!cause.code) throw cause
       throw new Error(`The program ${command.program} could not be started.`, { cause })
     })
   return {

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { text } from 'node:stream/consumers'
+import { setTimeout as pause } from 'node:timers/promises'
 import { endGroup, endWithHost, OWN_GROUP } from '../../host/processGroup.ts'
 import { programPath } from '../../host/programPath.ts'
 import { userEnvironment } from '../../host/terminals/userEnvironment.ts'
@@ -16,6 +17,8 @@ export type CommandRunner = {
   hold(command: Command): () => void
 }
 
+const OPENER_LIMIT_MS = 3000
+
 const environment = ({ env }: Command) => ({ ...userEnvironment(), ...env })
 
 export const commandRunner: CommandRunner = {
@@ -27,6 +30,12 @@ export const commandRunner: CommandRunner = {
     })
     child.unref()
     await once(child, 'spawn')
+    if (!command.tellsFailure) return
+    const ended = once(child, 'exit')
+    // On some systems it becomes the program that it opens, and stays.
+    const stays = pause(OPENER_LIMIT_MS, undefined, { ref: false }).then(() => [0])
+    const [exitCode] = await Promise.race([ended, stays])
+    if (exitCode) throw new Error('No program on this computer opens that.')
   },
   async ask(command) {
     const child = spawn(programPath(command.program), command.args, {

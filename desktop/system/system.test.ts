@@ -79,6 +79,17 @@ it.each<[string, Record<string, string>, unknown]>([
   expect(await pickFolder().catch((error: Error) => error.message)).toEqual(expected)
 })
 
+it.each([
+  ['opens', 'process.exitCode = 0', undefined],
+  ['stays', 'setInterval(() => 0, 1000); setTimeout(process.exit, 5000)', undefined],
+  ['finds nothing that could open it', 'process.exitCode = 3', 'No program on this computer opens that.'],
+])('tells when the program %s', async (_name, script, failure) => {
+  const start = () =>
+    commandRunner.start({ program: process.execPath, args: ['-e', script], tellsFailure: true })
+  const { openFile } = systemWith({ start })
+  expect(await openFile('/notes.pdf').catch((error: Error) => error.message)).toBe(failure)
+})
+
 it('starts programs in the environment of the user, not in that of npm start', async () => {
   const args = ['--print', 'String(process.env.NODE_ENV)']
   expect(process.env.NODE_ENV).toBe('test')

@@ -1,7 +1,13 @@
 import { posix, win32 } from 'node:path'
 
 /** A program with its arguments. What users or agents wrote goes in as an argument or a variable, never as script. */
-export type Command = { program: string; args: string[]; env?: Record<string, string> }
+export type Command = {
+  program: string
+  args: string[]
+  env?: Record<string, string>
+  /** It ends at once, with an error where nothing is installed that could open what it was given. */
+  tellsFailure?: boolean
+}
 
 export type SystemCommands = {
   openAddress(address: string): Command
@@ -17,14 +23,18 @@ export type SystemCommands = {
 }
 
 const command = (program: string, ...args: string[]): Command => ({ program, args })
+const opener =
+  (program: string) =>
+  (...args: string[]): Command => ({ program, args, tellsFailure: true })
 const powershell = (script: string) => command('powershell', '-NoProfile', '-STA', '-Command', script)
 
+const xdgOpen = opener('xdg-open')
 const linux: SystemCommands = {
-  openAddress: (address) => command('xdg-open', address),
-  openFolder: (path) => command('xdg-open', path),
-  openFile: (path) => command('xdg-open', path),
+  openAddress: (address) => xdgOpen(address),
+  openFolder: (path) => xdgOpen(path),
+  openFile: (path) => xdgOpen(path),
   // File managers agree on no way to select an entry, and opening the entry itself might run it.
-  reveal: (path) => command('xdg-open', posix.dirname(path)),
+  reveal: (path) => xdgOpen(posix.dirname(path)),
   pickFolder: (start) => [
     command('zenity', '--file-selection', '--directory', `--filename=${posix.join(start, '/')}`),
     command('kdialog', '--getexistingdirectory', start),
@@ -39,12 +49,13 @@ const linux: SystemCommands = {
     ),
 }
 
+const macOpen = opener('open')
 const mac: SystemCommands = {
-  openAddress: (address) => command('open', address),
+  openAddress: (address) => macOpen(address),
   // Named, because plain `open` starts a folder that is an application.
-  openFolder: (path) => command('open', '-a', 'Finder', path),
-  openFile: (path) => command('open', path),
-  reveal: (path) => command('open', '-R', path),
+  openFolder: (path) => macOpen('-a', 'Finder', path),
+  openFile: (path) => macOpen(path),
+  reveal: (path) => macOpen('-R', path),
   pickFolder: (start) => [
     command(
       'osascript',

@@ -1,7 +1,7 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { BrowserDeviceEmulation, BrowserTab } from '../../contracts/records/hosts/browser.ts'
 import { t } from '../../frame/text/t.ts'
-import { toast } from '../../frame/toast/toast.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { copyText } from '../../frame/util/copyText.ts'
 import { runKeyedAction } from '../../remote/keyedActions.ts'
 import { callHost } from '../../runtime/bridge.ts'
@@ -114,7 +114,7 @@ export function printBrowserTab(tabId: string): void {
     const { ok, error = '' } = await callHost('browserPrint', { tabId })
     if (!ok && !/\bcancell?ed\b/i.test(error)) throw new Error(error)
   }
-  runKeyedAction(`browser:print:${tabId}`, print).catch(() =>
-    toast.danger(t("The page couldn't be printed.")),
+  runKeyedAction(`browser:print:${tabId}`, print).catch((error: unknown) =>
+    showFailure(error, { title: t("The page couldn't be printed.") }),
   )
 }

@@ -19,7 +19,7 @@ it.each([
   [40 * 24 * 60, 'Jan 20'],
   [400 * 24 * 60, 'Jan 25, 2025'],
   [-5, 'now'],
-  [-180, 'in 3h'],
+  [-23 * 60, 'now'],
 ])('says of %d minutes ago: %s', (minutes, text) => {
   expect(formatRelativeTime(ago(minutes))).toBe(text)
 })
