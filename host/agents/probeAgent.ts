@@ -13,6 +13,9 @@ import { describeSignIn } from './signInMethods.ts'
 /** What a session tells about its agent. */
 export type SessionFacts = Pick<AgentSession, 'about' | 'choices' | 'commands' | 'isAsOffered' | 'signIn'>
 
+/** Some agents remember even a session in which nothing was said. */
+export const PROBE_FOLDER_PREFIX = 'quorvane-agent-'
+
 const ANSWER_LIMIT_MS = 60_000
 const COMMANDS_LIMIT_MS = 1000
 
@@ -22,7 +25,7 @@ export async function probeAgent(
   appVersion: string,
   signal: AbortSignal,
 ): Promise<AgentStatus> {
-  const cwd = await mkdtemp(join(tmpdir(), 'quorvane-agent-'))
+  const cwd = await mkdtemp(join(tmpdir(), PROBE_FOLDER_PREFIX))
   const silent = () => undefined
   try {
     const session = await startAgentSession({

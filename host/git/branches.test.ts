@@ -454,6 +454,19 @@ describe('worktrees', () => {
     expect(folder.git('branch', '--list', 'x')).toBe('')
   })
 
+  it('is neither listed nor committed where an agent makes one inside the checkout, unlike other repositories', async () => {
+    const folder = testRepository({ a: '1' })
+    const projectLocation = folder.location
+    folder.git('worktree', 'add', '--quiet', '-b', 'mine', join(folder.path, '.agent/worktrees/mine'))
+    folder.git('init', '--quiet', 'other')
+    const { unstaged } = await call('getGitStatus', { projectLocation })
+    expect(unstaged.map(({ path }) => path)).toEqual(['other'])
+    rmSync(join(folder.path, 'other'), { recursive: true })
+    folder.write({ b: '1' })
+    await call('gitCommit', { projectLocation, message: 'more', addAll: true })
+    expect(folder.git('ls-files')).toBe('a\nb\n')
+  })
+
   it('needs a commit to begin with', async () => {
     const { location } = testRepository()
     const options = { projectLocation: location, branch: 'x', createBranch: true, startPoint: 'main' }

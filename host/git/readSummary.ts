@@ -1,5 +1,6 @@
 import type { GitFileChange } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { git } from './git.ts'
+import { hideInnerWorktrees } from './hideInnerWorktrees.ts'
 import { type Changes, HERE } from './readChanges.ts'
 import { currentBranch, type Head } from './readHead.ts'
 import type { Repository } from './repository.ts'
@@ -25,9 +26,10 @@ const STATUS = [
 /** All that a status tells without counting lines, from one process: windows ask for every project now and then. */
 export async function readSummary(
   folder: string,
-  { prefix }: Repository,
+  repository: Repository,
   { signal, withIgnored = false }: { signal?: AbortSignal | undefined; withIgnored?: boolean },
 ): Promise<Summary> {
+  const { prefix } = repository
   const args = [...STATUS, ...(withIgnored ? ['--ignored=matching'] : []), ...HERE]
   const [output, branch] = await Promise.all([git(folder, args, { signal }), currentBranch(folder)])
   const summary: Summary = {
@@ -38,9 +40,13 @@ export async function readSummary(
     ignored: [],
   }
   const { staged, changed, untracked, head, ignored } = summary
-  let upstream = ''
+  // All new files are listed one by one, but for those of repositories.
+  const isRepository = (record: string) => record.startsWith('? ') && record.endsWith('/')
   const below = (path = '') => path.slice(prefix.length)
   const records = output.split('\0')
+  const inner = records.filter(isRepository).map((record) => record.slice(2))
+  const hidden = await hideInnerWorktrees(repository, inner)
+  let upstream = ''
   for (let index = 0; index < records.length; index += 1) {
     const record = records[index]!
     const [kind, states = ''] = record.split(' ', 2)
@@ -51,8 +57,10 @@ export async function readSummary(
       // Absent when the branch that it follows is gone.
       if (name === 'branch.ab')
         Object.assign(head, { tracking: upstream, ahead: Number(values[0]), behind: -Number(values[1]) || 0 })
-    } else if (kind === '?') untracked.push(fileChange(below(record.slice(2)).replace(/\/$/, ''), '?', false))
-    else if (kind === '!') ignored.push(below(record.slice(2)))
+    } else if (kind === '?') {
+      const path = record.slice(2)
+      if (!hidden.has(path)) untracked.push(fileChange(below(path).replace(/\/$/, ''), '?', false))
+    } else if (kind === '!') ignored.push(below(record.slice(2)))
     else if (kind === 'u') {
       const revision = '0'.repeat(fieldsOf(record, 10)[9]!.length)
       changed.conflicts.push({ ...fileChange(below(fieldsOf(record, 10)[10]), 'U', false), revision })

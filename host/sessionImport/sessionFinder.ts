@@ -7,6 +7,7 @@ import type { AgentRegistry } from '../agents/agentRegistry.ts'
 import { isSignInMissing } from '../agents/agentSession.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
 import { ERRAND_FOLDER_PREFIX } from '../agents/lentPrograms.ts'
+import { PROBE_FOLDER_PREFIX } from '../agents/probeAgent.ts'
 import type { HostContext } from '../hostContext.ts'
 import { listAgentSessions } from './listAgentSessions.ts'
 
@@ -23,6 +24,8 @@ type Found = { sessions: ImportableSession[]; isWhole: boolean }
 /** Looking starts every agent, and a search asks with every word. */
 const FRESH_FOR_MS = 20_000
 const MAX_ANSWERED = 200
+/** What this program asked an agent for itself. */
+const OWN_FOLDERS = [ERRAND_FOLDER_PREFIX, PROBE_FOLDER_PREFIX]
 
 export function createSessionFinder(host: HostContext, agents: AgentRegistry): SessionFinder {
   const closing = new AbortController()
@@ -52,7 +55,7 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
       return {
         isWhole,
         sessions: sessions
-          .filter(({ cwd }) => !basename(cwd).startsWith(ERRAND_FOLDER_PREFIX))
+          .filter(({ cwd }) => !OWN_FOLDERS.some((prefix) => basename(cwd).startsWith(prefix)))
           .map(({ sessionId, cwd, title, updatedAt }) => {
             // The protocol names no file.
             const path = `${agentKind}/${sessionId}`

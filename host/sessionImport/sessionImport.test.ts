@@ -6,6 +6,7 @@ import { afterAll, expect, it, vi } from 'vitest'
 import { HOME_PROJECT_ID } from '../../renderer/contracts/records/projects/project.ts'
 import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
 import { ERRAND_FOLDER_PREFIX } from '../agents/lentPrograms.ts'
+import { PROBE_FOLDER_PREFIX } from '../agents/probeAgent.ts'
 import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
 import { hostForFolders } from '../git/testRepository.ts'
 import { config, driveThread, script } from '../testing/driveThread.ts'
@@ -38,6 +39,7 @@ it('lists what agents remember, without the sessions of its own threads and erra
     earlierSession('oven', 'The cold oven', folder),
     earlierSession('lost', 'A lost folder', join(folder, 'gone')),
     earlierSession('errand', 'Write a title', join(tmpdir(), `${ERRAND_FOLDER_PREFIX}x`)),
+    earlierSession('probe', 'New session', join(tmpdir(), `${PROBE_FOLDER_PREFIX}x`)),
     earlierSession((await own.history()).thread.sessionRef!.providerSessionId, 'Own', folder),
   ]
   writeFileSync(file, JSON.stringify(sessions))
