@@ -1,4 +1,5 @@
-import { closeSync, constants, openSync } from 'node:fs'
+import { closeSync, constants as fileConstants, openSync } from 'node:fs'
+import { constants } from 'node:os'
 import type { Readable } from 'node:stream'
 import { spawn, type IPty } from '@lydell/node-pty'
 import { TerminalColumnHistory } from '../../renderer/contracts/wire/columnHistory.ts'
@@ -32,6 +33,7 @@ export class Terminal {
   readonly #listeners: { output(): void; exit(exitCode: number): void }
   #size: TerminalSize
   #exited = false
+  #isClosing = false
 
   constructor(command: TerminalCommand, listeners: { output(): void; exit(exitCode: number): void }) {
     const { file, args, cwd, env } = command
@@ -43,11 +45,14 @@ export class Terminal {
     const release = holdOpen(this.#pty)
     readToTheEnd(this.#pty)
     this.#pty.onData((text) => this.#append(text))
-    this.#pty.onExit(({ exitCode }) => {
+    this.#pty.onExit(({ exitCode, signal = 0 }) => {
       release()
       forget()
+      // The code of a program that was killed is 0, as if all had gone well.
+      const killedBy = this.#isClosing ? 0 : signal
+      if (killedBy) this.#append(lastWords(killedBy))
       this.#exited = true
-      listeners.exit(exitCode)
+      listeners.exit(killedBy ? KILLED + killedBy : exitCode)
     })
   }
 
@@ -76,6 +81,7 @@ export class Terminal {
   /** Ends the program as closing a terminal window does, and by force when it stays. */
   close(): void {
     if (this.#exited) return
+    this.#isClosing = true
     this.#kill('SIGHUP')
     setTimeout(() => this.#kill('SIGKILL'), KILL_AFTER_MS).unref()
   }
@@ -112,6 +118,16 @@ export class Terminal {
   }
 }
 
+/** Shells add the signal's number to this one. */
+const KILLED = 128
+
+/** Below all that the program has drawn, which stays to be read and looks as if it were still at work. */
+function lastWords(signal: number): string {
+  const name = Object.entries(constants.signals).find(([, number]) => number === signal)?.[0]
+  const reason = name === 'SIGKILL' ? ' The computer may have run out of memory.' : ''
+  return `\x1b[0m\x1b[999B\r\n\r\nThis program was killed (${name ?? signal}).${reason}\r\n`
+}
+
 /** Terminals keep their size in 16 bits. */
 function possibleSize({ cols, rows }: TerminalSize): TerminalSize {
   return { cols: Math.min(cols, 0xffff), rows: Math.min(rows, 0xffff) }
@@ -125,7 +141,7 @@ function holdOpen(pty: IPty): () => void {
   const { ptsName } = pty as IPty & { ptsName?: string }
   if (process.platform === 'win32' || ptsName === undefined) return () => undefined
   try {
-    const held = openSync(ptsName, constants.O_RDWR | constants.O_NOCTTY)
+    const held = openSync(ptsName, fileConstants.O_RDWR | fileConstants.O_NOCTTY)
     return () => closeSync(held)
   } catch {
     // A terminal that may lose its last words is still better than none.

@@ -79,6 +79,13 @@ it('keeps the whole output of a program that prints and ends at once', async () 
   expect(exits.get('short-0')).toBe(3)
 })
 
+it('says below the output that a program was killed, and calls that no success', async () => {
+  const terminal = run('killed', "printf 'At work'; kill -9 $$")
+  await ended('killed')
+  expect(exits.get('killed')).toBe(137)
+  expect(terminal.snapshot().data).toMatch(/^At work[^]*killed \(SIGKILL\)/)
+})
+
 it('answers a watch that came before the terminal once it starts', async () => {
   const early = viewer('late')
   expect(early.results).toEqual([])

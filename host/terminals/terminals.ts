@@ -13,7 +13,7 @@ export type TerminalRun = {
   command: TerminalCommand
   onStarted(terminal: Terminal): void
   onOutput(terminal: Terminal): void
-  onExit(): void
+  onExit(exitCode: number): void
 }
 
 /** Tabs of ended commands stay open, and whoever comes back the next morning wants to read why an agent has ended. */
@@ -43,7 +43,7 @@ export class Terminals {
         setTimeout(() => this.#forget(id, terminal), KEPT_AFTER_EXIT_MS).unref()
         // The end of a process that was replaced is not the end of its successor.
         if ((this.find(id) ?? terminal) === terminal) this.#listeners.exit(id, terminal, exitCode)
-        run?.onExit()
+        run?.onExit(exitCode)
       },
     })
     this.#terminals.set(id, terminal)

@@ -40,7 +40,7 @@ export class InteractiveAgent {
       cwd,
       env,
     }: { threadId: string; file: string; args: string[]; cwd: string; env: Record<string, string> },
-    { onExit, onState }: { onExit(): void; onState(state: State): void },
+    { onExit, onState }: { onExit(exitCode: number): void; onState(state: State): void },
   ) {
     let markReady = () => {}
     this.#typing = Promise.race([

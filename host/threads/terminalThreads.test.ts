@@ -24,6 +24,7 @@ printf '\\033]7501;state=idle\\007'
 while read -r line; do
   line=\${line##*>} line=\${line%%<*}
   [ "$line" = quit ] && exit
+  [ "$line" = die ] && kill -9 $$
   printf '\\033]7501;state=%s\\007' "$line"
   [ "$line" = blocked ] || continue
   stty -icanon min 1
@@ -54,17 +55,19 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
 
     const starts = () => readFileSync(join(bin, 'starts'), 'utf8').trim().split('\n')
     const id = starts()[0]!.split(' ')[1]
-    async function startAgain() {
-      await thread.send('>quit<')
-      await thread.until('inactive')
+    async function startAgain(end: 'quit' | 'die') {
+      await thread.send('>working<')
+      await thread.until('working')
+      await thread.send(`>${end}<`)
+      await thread.until(end === 'quit' ? 'inactive' : 'error')
       await thread.restart({ prompt: '' })
       await thread.until('needs_approval')
       await thread.post('terminal/write', { data: 'yes\r' })
       await thread.until('finished')
     }
-    await startAgain()
+    await startAgain('die')
     writeFileSync(join(bin, 'forgets'), '')
-    await startAgain()
+    await startAgain('quit')
     expect(starts()).toEqual([
       `--session-id ${id}`,
       `--resume ${id}`,

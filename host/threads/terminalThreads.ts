@@ -27,6 +27,9 @@ const STATUS_OF = {
   clear: 'idle',
 } as const
 
+/** A program that was told to go ends so: by a command, Control+C, or a signal that asks for it. */
+const USERS_ENDS: ReadonlySet<number> = new Set([0, 129, 130, 143])
+
 /**
  * Adds the threads that show their agent's own interface in a terminal. Such a thread has no history, and is idle while
  * its program runs, unless that tells what it is doing.
@@ -67,9 +70,14 @@ export function withTerminalThreads(
         host,
         { threadId, file: program, args, cwd, env },
         {
-          onExit() {
+          onExit(exitCode) {
             if (running.get(threadId) !== agent) return
+            const isCutOff = host.catalog.thread(threadId)?.status === 'working' && !USERS_ENDS.has(exitCode)
             stop(threadId)
+            if (isCutOff) {
+              const errorMessage = `${label} ended unexpectedly (exit code ${exitCode}).`
+              feed.update(threadId, { status: 'error', attention: 'error', errorMessage })
+            }
             // The session was deleted, or belongs to a folder that the thread has left.
             if (known && !hasBegun) run(undefined)
           },
