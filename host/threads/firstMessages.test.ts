@@ -138,10 +138,14 @@ it('makes a worktree again whose folder was deleted, unless its branch has gone 
     return worktreePath
   }
   await expect.poll(async () => (await thread.row()).status).toBe('finished')
+  const socket = await host().client.connect()
   const place = await goOn(script({ run: 'pwd; git log --format=%s; cat milled.txt' }))
   await expect
     .poll(async () => (await thread.lines()).at(-1))
     .toMatch(new RegExp(`> ${place}\nRisen\nfirst\nrye$`))
+  // Not for a moment either: the user would send it again.
+  expect(JSON.stringify(socket.frames)).not.toContain('"isUnsent":true')
+  await socket.close()
 
   await expect.poll(async () => (await thread.row()).status).toBe('finished')
   folder.git('worktree', 'remove', '--force', place!)

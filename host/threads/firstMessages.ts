@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
-import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { isThreadAtRest } from '../../renderer/contracts/records/threads/threadStatus.ts'
 import { isHomeProjectId } from '../../renderer/contracts/records/projects/project.ts'
 import type { FirstMessage } from '../../renderer/contracts/records/threads/threadCommand.ts'
@@ -96,7 +95,8 @@ export function withFirstMessages(
     if (!thread || !isThreadAtRest(thread) || !hasLostWorktree(thread)) return false
     // Whoever sits in front of an agent's own interface ends it there.
     if (thread.presentationMode === 'terminal' && threads.isLive(threadId)) return false
-    ignoreFailure(threads.close(threadId))
+    // Closed for good, the thread would give up the message that is about to bring the worktree back.
+    threads.unload(threadId)
     return true
   }
 

@@ -69,6 +69,8 @@ export type ThreadSupervisor = {
   /** Waits until the agent has taken it. */
   changeGoal(change: GoalChange): Promise<void>
   close(threadId: string): Promise<void>
+  /** Ends the thread's idle agent, of which the user needn't know. The next message starts it again. */
+  unload(threadId: string): void
   answer(threadId: string, requestId: string, response: unknown): void
   /** Does what a background task offers. */
   act(
@@ -326,6 +328,7 @@ export function createThreadSupervisor(
   }
 
   return {
+    unload,
     launch(thread, asked) {
       refuseOverlongMessage(asked)
       const launch = messages.toLaunch(thread.id, asked, sessions.has(thread.id))
