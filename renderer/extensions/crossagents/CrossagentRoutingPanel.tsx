@@ -1,5 +1,5 @@
 import { Trash2 } from 'lucide-react'
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useState } from 'react'
 import { buildModelPickRow, distinctSubLabel } from '../../agents/menu/modelPickRows.ts'
 import { useHostAgentStatusLists } from '../../agents/statuses/hostAgentStatuses.ts'
 import type { CrossagentRouting } from '../../contracts/procedures/groups/agents.ts'
@@ -19,6 +19,7 @@ import { SettingsGroup } from '../../frame/controls/SettingsForm.tsx'
 import { CrossagentMemoryList } from './CrossagentMemoryList.tsx'
 import { CrossagentModelPicker } from './CrossagentModelPicker.tsx'
 import { describeSelection } from './describeSelection.ts'
+import { useEditedText } from '../../settings/widgets/useEditedText.ts'
 
 const SOURCES: Record<CrossagentRouting['ranked'][number]['source'], Message> = {
   'manual-override': msg('Your preference'),
@@ -35,14 +36,7 @@ export function CrossagentRoutingPanel() {
   const routing = useCrossagentRouting(statuses)
   const guide = useSharedSettingsStore((settings) => settings.crossagentRoutingGuide)
   const setGuide = useSharedSettingsStore((settings) => settings.setCrossagentRoutingGuide)
-  const [typedGuide, setTypedGuide] = useState<string>()
-  function saveGuide(): void {
-    if (typedGuide !== undefined) setGuide(typedGuide.trim())
-    setTypedGuide(undefined)
-  }
-  const saveLastWords = useEffectEvent(saveGuide)
-  // Escape closes the dialog around it without taking the focus from the field first.
-  useEffect(() => () => saveLastWords(), [])
+  const guideField = useEditedText(guide, (text) => setGuide(text.trim()))
   const { providers = [], ranked = [] } = routing ?? {}
   const unranked = providers.filter(({ kind }) => !ranked.some(({ provider }) => provider === kind))
   return (
@@ -88,9 +82,7 @@ export function CrossagentRoutingPanel() {
           rows={4}
           aria-label={t('Guide')}
           placeholder={t('Give reviews to the strongest model, and searches to a fast one.')}
-          value={typedGuide ?? guide}
-          onChange={(event) => setTypedGuide(event.target.value)}
-          onBlur={saveGuide}
+          {...guideField}
         />
       </SettingsGroup>
     </div>

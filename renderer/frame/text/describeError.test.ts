@@ -14,6 +14,7 @@ const details = '\0__XV_DETAILS__\0'
 
 it.each<[string, unknown, string, Record<string, string>?]>([
   ['a wrapped network failure', `${call}fetch failed`, 'remote.server.unreachable'],
+  ["a network failure in Safari's words", 'Load failed', 'remote.server.unreachable'],
   ['a network failure with a full stop', 'Failed to fetch.', 'remote.server.unreachable'],
   ['a refused connection anywhere', 'connect ECONNREFUSED 10.0.0.1:80', 'remote.server.unreachable'],
   ['an error code', failure('whatever', 'thread_transfer_mismatch'), 'thread.transferPackageInvalid'],

@@ -133,7 +133,12 @@ export const ERROR_MESSAGE_PATTERNS: readonly ErrorMessagePattern[] = [
     pattern: /^The remote helper did not stop within its shutdown window/,
     key: 'remote.helper.drainTimeout',
   },
-  { pattern: /^(?:fetch failed|failed to fetch)\.?$/i, key: 'remote.server.unreachable' },
+  {
+    // As Node, Chromium, Firefox and Safari say it.
+    pattern:
+      /^(?:fetch failed|failed to fetch|networkerror when attempting to fetch resource|load failed|the network connection was lost|the internet connection appears to be offline|could not connect to the server)\.?$/i,
+    key: 'remote.server.unreachable',
+  },
   {
     // What a program printed may name one that it couldn't reach itself.
     pattern: /^.*\b(?:ECONNREFUSED|ENOTFOUND|EHOSTUNREACH|ENETUNREACH)\b.*$/,

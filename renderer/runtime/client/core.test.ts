@@ -41,9 +41,19 @@ test.each<[string, TestHandler, Partial<RemoteRequestError>]>([
     'refused without an explanation',
     () => ({ status: 400, json: { problem: true } }),
     {
-      message: 'Remote request failed.',
+      message: expect.stringContaining('(status 400)') as string,
       status: 400,
       code: 'request_failed',
+      requestMayHaveCommitted: false,
+    },
+  ],
+  [
+    'too large for a proxy on the way',
+    (_request, response) =>
+      void response.writeHead(413, { 'content-type': 'text/html' }).end('<h1>Request Entity Too Large</h1>'),
+    {
+      message: expect.stringContaining('too large') as string,
+      status: 413,
       requestMayHaveCommitted: false,
     },
   ],

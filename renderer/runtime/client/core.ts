@@ -18,7 +18,7 @@ import { readAnswer } from './readAnswer.ts'
 import { RequestCall } from './requestCall.ts'
 import { classifyRequestLane, type RequestLane } from './requestLane.ts'
 import { HostClock } from './hostClock.ts'
-import { parseRemoteJsonBody, readBodyWithLimit } from './responseBody.ts'
+import { explainStatus, parseRemoteJsonBody, readBodyWithLimit } from './responseBody.ts'
 import { RemoteRequestScheduler } from './scheduler.ts'
 import { refreshTokensOnce, type RefreshOutcome, type TokenLifecycle } from './tokenRefresh.ts'
 
@@ -332,7 +332,7 @@ export class HostRequests extends CertPinnedEndpoint {
     const envelope = ProcedureErrorEnvelopeSchema.safeParse(body)
     const { code, message } = envelope.success
       ? envelope.data.error
-      : { code: 'request_failed', message: 'Remote request failed.' }
+      : { code: 'request_failed', message: explainStatus(response.status) }
     const notAdmitted = response.headers.has(HEADERS.notAdmitted)
     return new RemoteRequestError(message, response.status, code, {
       responseEvidence: this.responseEvidenceFor(response),

@@ -1,3 +1,4 @@
+import { t } from '../../frame/text/t.ts'
 import { orAborted } from './abort.ts'
 import { cancelledError, RemoteRequestError } from './errors.ts'
 
@@ -9,7 +10,6 @@ export class RequestCall {
   dispatched = false
   /** How long the last answer asked to wait, if it did. */
   retryAfterMs: number | undefined
-  readonly #limitMs: number
   readonly #deadline: number
   readonly #timer: ReturnType<typeof setTimeout>
   readonly #callerSignal: AbortSignal | undefined
@@ -19,7 +19,6 @@ export class RequestCall {
   constructor(limitMs: number, callerSignal?: AbortSignal) {
     const controller = new AbortController()
     this.signal = controller.signal
-    this.#limitMs = limitMs
     this.#deadline = Date.now() + limitMs
     this.#timer = setTimeout(() => controller.abort(this.#timeoutError()), limitMs)
     this.#callerSignal = callerSignal
@@ -52,8 +51,6 @@ export class RequestCall {
   }
 
   #timeoutError(cause?: unknown): RemoteRequestError {
-    return new RemoteRequestError(`Remote request timed out after ${this.#limitMs}ms.`, 0, 'timeout', {
-      cause,
-    })
+    return new RemoteRequestError(t("The host didn't answer in time."), 0, 'timeout', { cause })
   }
 }

@@ -1,3 +1,4 @@
+import { t } from '../../frame/text/t.ts'
 import { RemoteRequestError } from './errors.ts'
 
 const htmlInsteadOfApi =
@@ -44,10 +45,22 @@ export function parseRemoteJsonBody(text: string, response: Response): unknown {
   try {
     return JSON.parse(trimmed)
   } catch (cause) {
-    const isHtml = response.headers.get('content-type')?.includes('text/html') || trimmed.startsWith('<')
-    const message = isHtml ? htmlInsteadOfApi : 'Remote request failed.'
+    const isPage = response.headers.get('content-type')?.includes('text/html') || trimmed.startsWith('<')
+    const message = response.ok && isPage ? htmlInsteadOfApi : explainStatus(response.status)
     throw new RemoteRequestError(message, response.status, 'invalid_response', { cause })
   }
+}
+
+/** For an answer that isn't the host's own: a proxy or tunnel on the way says little more than its status. */
+export function explainStatus(status: number): string {
+  if (status === 413) return t('This is too large for the host, or for a proxy on the way to it.')
+  if ([502, 503, 504].includes(status)) return t('remote.server.unreachable')
+  return t(
+    "The host's answer can't be read (status {status}). A proxy on the way may have refused the request.",
+    {
+      status,
+    },
+  )
 }
 
 function joinBytes(chunks: readonly Uint8Array[], size: number): Uint8Array<ArrayBuffer> {

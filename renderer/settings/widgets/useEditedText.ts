@@ -14,10 +14,14 @@ export function useEditedText(stored: string, write: (text: string) => void, res
     edit?.write()
   }, [])
   useEffect(() => {
-    // A reload takes the page without leaving the field. Once the page goes, requests don't get out any more.
-    window.addEventListener('beforeunload', flush)
+    // A reload takes the page without leaving the field, and a phone may throw it away once it is out of sight. By then
+    // requests don't get out any more.
+    const listening = new AbortController()
+    const { signal } = listening
+    window.addEventListener('beforeunload', flush, { signal })
+    document.addEventListener('visibilitychange', flush, { signal })
     return () => {
-      window.removeEventListener('beforeunload', flush)
+      listening.abort()
       flush()
     }
   }, [flush])

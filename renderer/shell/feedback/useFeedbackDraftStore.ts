@@ -1,4 +1,6 @@
+import * as z from 'zod'
 import { create } from 'zustand'
+import { keepTyped } from '../../state/persistence/keepInSession.ts'
 import type { FeedbackDelivery, FeedbackReport } from './deliverFeedback.ts'
 
 export type FeedbackDraft = Omit<FeedbackReport, 'diagnostics'> & { delivery: FeedbackDelivery | null }
@@ -13,3 +15,9 @@ export const useFeedbackDraftStore = create<
   patch: (change) => set(change),
   reset: () => set(EMPTY),
 }))
+// Files can't be kept, nor can a report on its way be taken up without them.
+keepTyped(
+  useFeedbackDraftStore,
+  'quorvane-feedback',
+  z.object({ kind: z.enum(['bug', 'idea']), title: z.string(), details: z.string() }),
+)

@@ -5,9 +5,11 @@ import { GOAL_OBJECTIVE_MAX_CHARS } from '../../../contracts/procedures/groups/t
 import { Button } from '../../../frame/controls/Button.tsx'
 import { Modal } from '../../../frame/controls/Modal.tsx'
 import { TextArea } from '../../../frame/controls/TextArea.tsx'
+import { text } from '../../../contracts/kit.ts'
 import { msg, t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { callHost } from '../../../runtime/bridge.ts'
+import { createTypedForm } from '../../../state/persistence/createTypedForm.ts'
 import type { GoalAction, ThreadGoalSummary } from '../../../state/docks/threadGoal.ts'
 import { ThreadDockIconButton } from '../kit/ThreadDockIconButton.tsx'
 
@@ -18,6 +20,8 @@ const BUTTONS = [
   { action: 'clear', Icon: X, label: msg('Clear the goal') },
 ] as const
 
+const typedGoal = createTypedForm('goal', text)
+
 type Props = { threadId: string; state: ThreadGoalSummary; onDismiss?: (() => void) | undefined }
 
 /** Only asks the host. The goal changes when the host's next item says so. */
@@ -27,14 +31,20 @@ export function GoalDockControls({
   onDismiss,
 }: Props) {
   const [pendingAction, setPendingAction] = useState<GoalAction>()
-  const [edited, setEdited] = useState<string>()
+  const [edited, setEdited] = useState(() => typedGoal.read(threadId))
+  typedGoal.useKept(threadId, edited === objective ? undefined : edited)
   const newObjective = edited?.trim() ?? ''
+
+  function endEdit(): void {
+    typedGoal.forget(threadId)
+    setEdited(undefined)
+  }
 
   async function run(payload: ProcedurePayload<'controlThreadGoal'>) {
     setPendingAction(payload.action)
     try {
       await callHost('controlThreadGoal', payload)
-      setEdited(undefined)
+      endEdit()
     } catch (error) {
       showFailure(error)
     } finally {
@@ -64,11 +74,11 @@ export function GoalDockControls({
       <Modal
         isOpen={edited !== undefined}
         isEdited={edited !== undefined && edited !== objective}
-        onOpenChange={() => setEdited(undefined)}
+        onOpenChange={endEdit}
         title={t('Edit the goal')}
         footer={
           <>
-            <Button variant="ghost" onPress={() => setEdited(undefined)}>
+            <Button variant="ghost" onPress={endEdit}>
               {t('Cancel')}
             </Button>
             <Button
