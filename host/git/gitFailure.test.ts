@@ -1,4 +1,7 @@
-import { expect, it } from 'vitest'
+import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it, onTestFinished } from 'vitest'
 import { GitFailure } from './gitFailure.ts'
 
 const declined = (why: string) =>
@@ -49,4 +52,16 @@ fatal: Could not read from remote repository.`,
 ])('tells why a remote refused: %#', (errors, sentence) => {
   const failure = new GitFailure(['push'], { exitCode: 1, output: Buffer.alloc(0), errors })
   expect(failure.sentence.trim()).toBe(sentence)
+})
+
+it('names the lock that a killed git has left, since waiting would not help', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'quorvane-lock-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const lock = join(folder, 'index.lock')
+  writeFileSync(lock, '')
+  const errors = `fatal: Unable to create '${lock}': File exists.`
+  const fail = () => new GitFailure(['add'], { exitCode: 128, output: Buffer.alloc(0), errors })
+  expect(fail().code).toBe('git_repository_busy')
+  utimesSync(lock, 0, 0)
+  expect(fail()).toMatchObject({ code: 'git_locked', sentence: expect.stringContaining(lock) })
 })

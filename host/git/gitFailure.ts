@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs'
 import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
 import { HostError } from '../http/hostError.ts'
 import type { GitResult } from './git.ts'
@@ -15,10 +16,15 @@ export class GitFailure extends HostError {
     const { exitCode, output, errors } = result
     const printed = `${errors.trim()}\n${output.toString('utf8').trim()}`.trim()
     const isBusy = isLocked(result)
-    const code = isBusy ? 'git_repository_busy' : 'git_failed'
+    const lock = isBusy ? leftLock(errors) : undefined
+    const code = lock ? 'git_locked' : isBusy ? 'git_repository_busy' : 'git_failed'
     const command = args.find((argument) => !argument.startsWith('-'))
     const known = KNOWN_REFUSALS.find(([pattern]) => pattern.test(errors))
-    const sentence = known?.[1] ?? remoteRefusal(errors) ?? mainSentence(printed) ?? `git ${command} failed.`
+    const locked =
+      lock &&
+      `Git is locked by ${lock}. If no other git command is at work there, one was killed: delete that file, then try again.`
+    const sentence =
+      locked ?? known?.[1] ?? remoteRefusal(errors) ?? mainSentence(printed) ?? `git ${command} failed.`
     super(isBusy ? 409 : 422, code, withDetails(sentence, printed))
     this.sentence = sentence
     this.exitCode = exitCode
@@ -28,6 +34,16 @@ export class GitFailure extends HostError {
 
 export function isLocked({ errors }: GitResult): boolean {
   return /\.lock': File exists|Another git process seems to be running/.test(errors)
+}
+
+const LONG_MS = 10_000
+
+/** The lock of a git that was probably killed. To try again helps as little as to wait. */
+function leftLock(errors: string): string | undefined {
+  const path = /Unable to create '(.+\.lock)': File exists/.exec(errors)?.[1]
+  if (path === undefined) return undefined
+  const { mtimeMs = Infinity } = statSync(path, { throwIfNoEntry: false }) ?? {}
+  return Date.now() - mtimeMs > LONG_MS ? path : undefined
 }
 
 /** Details that say no more than the sentence are left out. */
