@@ -41,7 +41,7 @@ const all: Stops = {
       await openPullRequest(app)
       await press(page.getByRole('button', { name: 'Merge', exact: true }))
       if (app.setting !== 'phone') await press(page.getByRole('menuitem', { name: 'Squash and merge' }))
-      await page.getByText('Merge all the same').waitFor()
+      await page.getByText('Merge anyway').waitFor()
     },
   },
   'behind-its-base': {

@@ -128,7 +128,7 @@ export function ModelRoleCard(props: ModelRoleCardProps) {
           {mode === 'auto'
             ? t('No agent on this machine can do this yet.')
             : present
-              ? t("The chosen agent doesn't answer just now.")
+              ? t("The chosen agent isn't answering right now.")
               : t("The chosen agent isn't installed on this machine.")}
         </p>
       )}

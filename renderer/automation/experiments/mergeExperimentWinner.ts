@@ -86,7 +86,7 @@ async function mergeCandidate(
     branch: worktreeBranch,
   })
   if (sourceBranch !== baseBranch)
-    throw new Error(t("The candidate's worktree no longer goes out from {baseBranch}.", { baseBranch }))
+    throw new Error(t("The candidate's worktree no longer starts from {baseBranch}.", { baseBranch }))
   await requireCandidateBranch(worktreeLocation, winner)
 
   const merge = () =>

@@ -59,7 +59,7 @@ function BrowserImportDialog() {
     >
       <div className="flex flex-col gap-3">
         <p className="text-muted">
-          {t('Takes over passwords and cookies from another browser on this computer.')}
+          {t('Copies passwords and cookies from another browser on this computer.')}
         </p>
         {!sources && error === undefined && <CenteredLoader />}
         {(sources?.length === 0 || error !== undefined) && (

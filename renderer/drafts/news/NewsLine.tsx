@@ -207,7 +207,7 @@ function NewsControls(props: {
           </IconButton>
           <IconButton
             {...button}
-            label={isPaused ? t('Go on by itself') : t('Stay on this item')}
+            label={isPaused ? t('Advance automatically') : t('Stay on this item')}
             isActive={isPaused}
             onPress={onTogglePause}
           >

@@ -32,7 +32,7 @@ export function buildPromotionItems(dismissed: readonly string[]): NewsItem[] {
       address: authorProfile,
       longDwell: false,
       icon: <AtSign />,
-      content: t('Follow the one who makes Quorvane.'),
+      content: t('Follow the person behind Quorvane.'),
       action: followAction(authorProfile),
     },
   ]

@@ -21,7 +21,7 @@ async function save(path: string): Promise<void> {
     const isWanted = await askToConfirm({
       title: t('Overwrite the file?'),
       body: t(
-        '{path} has changed or gone since you opened it. Your text would take the place of what is there now.',
+        '{path} has changed or disappeared since you opened it. Your text would take the place of what is there now.',
         {
           path,
         },

@@ -63,7 +63,7 @@ function whyNoLines(kind: Exclude<ReviewDiff['kind'], 'lines'>, { oldPath, statu
   switch (kind) {
     case 'none':
       return status === 'U'
-        ? t('This file is as your branch has it. Stage it to keep it so.')
+        ? t('This file matches your branch. Stage it to keep it that way.')
         : t('No changes to show.')
     case 'binary':
       return t('This file is binary or too large to compare.')

@@ -43,7 +43,7 @@ export function ActivityView({ stats, metric, hasChosenMetric, onMetricChange, o
       ? { caption: t('by tokens'), formatValue: formatTokenCount }
       : { caption: t('by prompts'), formatValue: undefined }
   const listFallback = (isCut: boolean | undefined, empty: string) =>
-    isCut ? t('Not all details are there for this range') : empty
+    isCut ? t('Some details are missing for this range') : empty
 
   return (
     <div aria-busy={stats.coreLoading || tokensLoading} className="flex flex-col gap-6">

@@ -31,7 +31,7 @@ export function LocalUsagePage({ selector }: { selector?: ReactNode }) {
   return (
     <SettingsPage
       title={settingsSectionLabel('usage')}
-      description={t('What your agents have used up on this machine, and what their plans still allow.')}
+      description={t('What your agents have used on this machine, and what their plans still allow.')}
       actions={<RefreshAllButton />}
     >
       {selector}

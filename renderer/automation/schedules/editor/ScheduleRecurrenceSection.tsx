@@ -57,7 +57,7 @@ function previewText(
 ): string {
   if (nextRunAt) return formatDateTime(nextRunAt)
   if (nextRunIsDesktopCalculated) return t('The desktop works it out when you save.')
-  if (recurrenceIsValid) return t('No run is coming.')
+  if (recurrenceIsValid) return t('No run is planned.')
   return repeatMode === 'cron'
     ? t("This expression isn't valid, or its time never comes.")
     : t("This schedule isn't valid.")

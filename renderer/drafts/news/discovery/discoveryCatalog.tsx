@@ -77,7 +77,7 @@ const hints: Record<FeatureUsageKey, Omit<DiscoveryHint, 'id'>> = {
   },
   crossagents: {
     icon: Network,
-    pitch: msg('An agent can hand a task to another one, and go on with the answer.'),
+    pitch: msg('An agent can hand a task to another one, and continue with the answer.'),
     action: msg('See MCP servers'),
     open: settings('mcpServers'),
     isUsed: ({ stats, usedMcp }) => (stats?.insights.subagentRuns ?? 0) > 0 || usedMcp('crossagents'),
@@ -92,7 +92,7 @@ const hints: Record<FeatureUsageKey, Omit<DiscoveryHint, 'id'>> = {
   },
   schedules: {
     icon: CalendarClock,
-    pitch: msg('Have agents start by the clock: every morning, or whenever you say.'),
+    pitch: msg('Have agents start on a schedule: every morning, or whenever you say.'),
     action: msg('Open schedules'),
     open: () => useAppStore.getState().openSchedules(),
     isUsed: ({ schedules = 0, seen }) => schedules > 0 || seen('view:schedules'),
@@ -143,7 +143,7 @@ const hints: Record<FeatureUsageKey, Omit<DiscoveryHint, 'id'>> = {
   },
   'session-import': {
     icon: Download,
-    pitch: msg('Go on here with conversations that you began in a terminal.'),
+    pitch: msg('Continue conversations here that you began in a terminal.'),
     action: msg('Import sessions'),
     open: settings('import'),
     isUsed: ({ seen }) => seen('settings:import'),

@@ -329,7 +329,7 @@ export function SkillsSettings({
 function deletionText({ linked, origin, name, providerLabel, absolutePath }: SkillEntry): string {
   if (linked) return t('The link to {name} is removed. The skill itself stays where it is.', { name })
   if (origin === 'external')
-    return t('{name} is deleted from the folder of {providerLabel}, which then has it no more.', {
+    return t('{name} is deleted from the folder of {providerLabel}, which then no longer has it.', {
       name,
       providerLabel,
     })

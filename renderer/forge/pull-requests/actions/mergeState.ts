@@ -90,7 +90,7 @@ export function summarizeMergeState(
       isBlocked &&
       effective !== 'DIRTY' &&
       (capabilities?.adminMerge !== false || (effective === 'UNSTABLE' && !isAwaitingReview)),
-    bypassLabel: effective === 'UNSTABLE' ? t('Merge all the same') : t("Merge past the branch's rules"),
+    bypassLabel: effective === 'UNSTABLE' ? t('Merge anyway') : t("Merge past the branch's rules"),
     isBehind: mergeStateStatus === 'BEHIND',
   }
 }

@@ -233,5 +233,7 @@ function usePrWatch({ initialWatch, onInitialWatchUsed, onRefreshPr, ...props }:
 
 function scopeProblemOf(watch: PrWatch | null | undefined): string | undefined {
   if (watch?.reviewScopeUnsupported) return t("The machine can't watch pull requests of this account.")
-  return watch && !watch.reviewScope ? t("It isn't known as whom to read this pull request.") : undefined
+  return watch && !watch.reviewScope
+    ? t("It isn't known which account can read this pull request.")
+    : undefined
 }

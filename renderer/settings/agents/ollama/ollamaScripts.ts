@@ -23,7 +23,7 @@ const CURL = `curl -q --noproxy '*' -sS -H 'Content-Type: application/json'`
 export function buildOllamaContextAliasScript(request: ContextAlias, shell: Shell): string {
   const { baseModel, alias, contextLength } = request
   if (!isOllamaModelName(baseModel) || !isOllamaModelName(alias))
-    throw new Error(t('That is no name of an Ollama model.'))
+    throw new Error(t("That isn't the name of an Ollama model."))
   if (!isLocalContextLength(contextLength)) throw new Error(contextLengthBounds())
   const quote = shell === 'windows' ? quotePowerShell : quotePosixArgument
   const body = (value: object) => quote(JSON.stringify(value))

@@ -35,7 +35,7 @@ function whatGoes({ transport }: RemoteServer, dependents: readonly RemoteServer
     t('Its projects and threads disappear from this client. They stay on the host, and you can pair again.'),
     t('Terminals that you opened there end. Unsent messages are kept for when you pair again.'),
     ...(names ? [t('These are reached through it and go, too: {names}', { names })] : []),
-    ...(transport?.kind === 'ssh' ? [t('Quorvane goes on running on that machine, with its agents.')] : []),
+    ...(transport?.kind === 'ssh' ? [t('Quorvane keeps running on that machine, with its agents.')] : []),
   ]
 }
 

@@ -56,7 +56,7 @@ export function HexVoiceSetupDialog({
         )}
         <EngineStep {...steps} />
         <ModelStep {...steps} />
-        <p>{t('Downloads go on when you close this window.')}</p>
+        <p>{t('Downloads continue when you close this window.')}</p>
       </div>
     </Modal>
   )

@@ -7,7 +7,7 @@ const hasNativeMaterial = () => document.documentElement.dataset.nativeMaterial 
 export const APPEARANCE_ROWS = defineRows('appearance', {
   mode: {
     title: msg('Mode'),
-    description: msg('Light, dark, or as the system has it.'),
+    description: msg('Light, dark, or the same as your system.'),
     keywords: 'appearance night color scheme',
   },
   theme: {

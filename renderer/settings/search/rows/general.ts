@@ -5,7 +5,7 @@ import { defineRows } from '../defineRows.ts'
 export const GENERAL_ROWS = defineRows('general', {
   language: {
     title: msg('Language'),
-    description: msg('For the interface, dates and numbers. What has no translation yet stays English.'),
+    description: msg('For the interface, dates and numbers. Anything not translated yet stays in English.'),
     keywords: 'locale translation',
   },
   commitPrLanguage: {
@@ -68,7 +68,7 @@ export const GENERAL_ROWS = defineRows('general', {
   closeToTray: {
     title: msg('Keep running after the window closes'),
     description: msg(
-      'Agents go on working until you end Quorvane from its icon beside the clock or in its terminal.',
+      'Agents keep working until you quit Quorvane from its icon beside the clock or in its terminal.',
     ),
     keywords: 'tray background quit',
     desktopOnly: true,

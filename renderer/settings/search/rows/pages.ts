@@ -32,7 +32,7 @@ export const PAGE_ROWS = {
   ...defineRows('import', {
     import: {
       title: msg('Import'),
-      description: msg('Go on here with conversations that your agents had elsewhere on this machine.'),
+      description: msg('Continue conversations that your agents had elsewhere on this machine.'),
       keywords: 'sessions history',
     },
   }),

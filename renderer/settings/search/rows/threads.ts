@@ -10,14 +10,14 @@ export const THREADS_ROWS = defineRows('threads', {
   unloadIdleThreadsAfter: {
     title: msg('Unload idle threads after'),
     description: msg(
-      'Minutes until an unused agent is ended to free memory. It comes back with your next message. 0 never does.',
+      'Minutes until an unused agent is ended to free memory. It comes back with your next message. 0 turns this off.',
     ),
     keywords: 'stale',
     desktopOnly: true,
   },
   autoArchiveDoneAfter: {
     title: msg('Archive done threads after'),
-    description: msg('Days until a thread marked as done is archived. 0 never does.'),
+    description: msg('Days until a thread marked as done is archived. 0 turns this off.'),
     keywords: 'auto',
   },
   markDoneOnPrMerge: {

@@ -14,7 +14,7 @@ export const USAGE_ROWS = defineRows('usage', {
   },
   showEstimatedCost: {
     title: msg('Estimated cost'),
-    description: msg('Show what agents work out from prices. With a plan you pay something else.'),
+    description: msg('Show what agents work out from prices. With a plan, you pay a different amount.'),
     keywords: 'money price spend dollars tokens',
   },
   autoRefreshMinutes: {

@@ -8,7 +8,7 @@ const hasBaseFolder = () => useSharedSettingsStore.getState().worktreeStorageMod
 export const WORKTREES_ROWS = defineRows('worktrees', {
   storageLocation: {
     title: msg('Storage location'),
-    description: msg('Where new worktrees go. Those that exist stay where they are.'),
+    description: msg('Where new worktrees go. Existing ones stay where they are.'),
     keywords: 'worktree',
   },
   baseFolder: {

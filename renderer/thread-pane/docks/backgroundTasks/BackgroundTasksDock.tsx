@@ -58,7 +58,7 @@ export function BackgroundTasksDock({ threadId, placement, showPlacementToggle, 
             {!isCard && collapseButton}
             <ThreadDockIconButton
               label={t('Hide the background tasks')}
-              tooltip={t('Hide. The tasks go on running.')}
+              tooltip={t('Hide. The tasks keep running.')}
               onPress={dismiss}
             >
               <X />

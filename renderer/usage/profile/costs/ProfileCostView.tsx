@@ -80,10 +80,10 @@ function Costs({
             <InfoPopoverButton label={t('About costs')}>
               <p>
                 {t(
-                  'Agents work out what a turn cost from the prices of their models. With a plan you pay something else.',
+                  'Agents work out what a turn cost from the prices of their models. With a plan, you pay a different amount.',
                 )}
               </p>
-              <p>{t('Tokens of agents that tell no cost count as tokens without a price.')}</p>
+              <p>{t('Tokens of agents that report no cost count as tokens without a price.')}</p>
             </InfoPopoverButton>
           </h1>
           <p className="text-xs text-muted">

@@ -105,7 +105,8 @@ export function PrChangesTab() {
     commits,
     commitScope: commit,
     onCommitScope: (oid: string | undefined) => place.setCommitScope(oid ?? null),
-    commentsOffReason: hasDrafts && commit ? t('Lines take comments only among all changes.') : undefined,
+    commentsOffReason:
+      hasDrafts && commit ? t('Lines take comments only while all changes are shown.') : undefined,
   }
   const tree = (
     <ChangedFilesTree

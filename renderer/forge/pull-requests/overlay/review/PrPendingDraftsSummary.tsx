@@ -52,7 +52,9 @@ export function PrPendingDraftsSummary({
           </ul>
         </>
       )}
-      {tooMany && <FormError text={t('A review can carry 100 comments. Delete some, or send them apart.')} />}
+      {tooMany && (
+        <FormError text={t('A review can hold 100 comments. Delete some, or send them separately.')} />
+      )}
       {outdated.length > 0 && (
         <div className="flex items-center gap-1 text-muted">
           <span className="me-auto">

@@ -41,7 +41,7 @@ const DECISIONS: { id: PrReviewDecision; label: Message; description: Message }[
   {
     id: 'comment',
     label: msg('Comment', 'decision of a review'),
-    description: msg('Say something without a decision.'),
+    description: msg('Give feedback without a decision.'),
   },
   {
     id: 'approve',

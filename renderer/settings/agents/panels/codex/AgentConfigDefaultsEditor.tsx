@@ -135,7 +135,7 @@ export function AgentConfigDefaultsEditor({
         )}
       />
       <NumberRow
-        title={t('Most sub-agents at once')}
+        title={t('Maximum sub-agents at once')}
         description={describe(CODEX_MAX_SUBAGENTS_KEY, agentDecides)}
         value={valueOf(CODEX_MAX_SUBAGENTS_KEY)}
         placeholder={configured[CODEX_MAX_SUBAGENTS_KEY] ?? t('Default')}

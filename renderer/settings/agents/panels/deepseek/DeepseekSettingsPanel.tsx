@@ -130,7 +130,7 @@ function DeepseekAdvancedSettings({ agentKind }: Pick<AgentPanelProps, 'agentKin
         {toggle('applyPatch', t('Apply patches'), t('Edits files by patches.'))}
         {toggle('readBeforeEdit', t('Read before editing'), t('Must have read a file before it changes it.'))}
         {toggle('sessionSearch', t('Session search'), t('Searches its earlier sessions.'))}
-        {toggle('ralphLoop', t('Ralph loop'), t('Takes a task up again and again until it is done.'))}
+        {toggle('ralphLoop', t('Ralph loop'), t('Keeps working on a task until it is done.'))}
         {toggle('officeTools', t('Office tools'), t('Reads and writes documents and spreadsheets.'))}
         {toggle('subagentInterrupt', t('Interrupt sub-agents'), t('May stop a sub-agent while it works.'))}
       </SettingsGroup>
@@ -139,7 +139,7 @@ function DeepseekAdvancedSettings({ agentKind }: Pick<AgentPanelProps, 'agentKin
           'deepseek-search-api': t('DeepSeek search API'),
           'deepseek-official': t('DeepSeek official'),
         })}
-        {select('webFetchProvider', t('Fetch provider'), t('Who gets pages for it.'), {
+        {select('webFetchProvider', t('Fetch provider'), t('Who fetches pages for it.'), {
           [UNSET]: t('Directly'),
           'deepseek-fetch-api': t('DeepSeek fetch API'),
         })}
@@ -151,8 +151,8 @@ function DeepseekAdvancedSettings({ agentKind }: Pick<AgentPanelProps, 'agentKin
       </SettingsGroup>
       <SettingsGroup title={t('Limits')}>
         {number('maxSubagentDepth', '1', t('Depth of sub-agents'), t('With 0 it starts none.'))}
-        {number('maxActiveSubagents', '8', t('Most sub-agents at once'), t('In one thread.'))}
-        {number('maxParallelToolCalls', '10', t('Most tool calls at once'), t('In one step.'))}
+        {number('maxActiveSubagents', '8', t('Maximum sub-agents at once'), t('In one thread.'))}
+        {number('maxParallelToolCalls', '10', t('Maximum tool calls at once'), t('In one step.'))}
         {number('shellTimeoutSeconds', '60', t('Time limit of commands'), t('In seconds.'))}
       </SettingsGroup>
       <SettingsGroup title={t('Privacy')}>
