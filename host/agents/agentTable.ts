@@ -46,6 +46,8 @@ export type AgentDefinition = {
   speaksAsModel?: true
   /** It listens on a port, and only there do its sub-agents ask for permission, as OpenCode's do. */
   asksOnPort?: true
+  /** A session goes on in the folder where it began, whatever folder it is taken up with. */
+  staysInFolder?: true
   /** The tokens that it tells are those since its start, not those of the turn. */
   sumsTokens?: true
 }
@@ -154,6 +156,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     npm: 'opencode-ai',
     registryId: 'opencode',
     asksOnPort: true,
+    staysInFolder: true,
     withoutTools: {
       env: { OPENCODE_CONFIG_CONTENT: OPENCODE_ERRANDS },
       besideThread: {

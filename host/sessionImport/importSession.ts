@@ -48,7 +48,7 @@ export async function importSession(
     host.catalog.saveThread({
       ...newThread({ id: threadId, projectId, title, agentKind, config }, {}),
       isTitleChosen: true,
-      sessionRef: { providerSessionId, discoveredAt: now },
+      sessionRef: { providerSessionId, discoveredAt: now, ...(session.cwd && { folder: session.cwd }) },
     })
     histories.apply(threadId, events)
   })

@@ -246,7 +246,11 @@ export class ThreadSession {
     this.#goal = this.#followGoal(session)
     void this.#goal?.refresh()
     session.exited.then(() => this.#onExit()).catch(() => undefined)
-    const sessionRef: SessionRef = { providerSessionId: session.id, discoveredAt: new Date().toISOString() }
+    const sessionRef: SessionRef = {
+      providerSessionId: session.id,
+      discoveredAt: new Date().toISOString(),
+      folder: this.cwd,
+    }
     feed.record(threadId, [{ type: 'session.started', threadId }])
     feed.update(threadId, {
       sessionRef,

@@ -124,13 +124,14 @@ export function createThreadSupervisor(
 
   /**
    * Keys, accounts and some choices, such as the size of the context, reach an agent only with its start. One that was
-   * removed takes no more messages, and the attempt to start it says why. None can follow its project to another folder.
+   * removed takes no more messages, and the attempt to start it says why. None can follow its thread or project to another
+   * folder.
    */
   function needsRestart(thread: Thread, session: ThreadSession, config: Thread['config']): boolean {
     const definition = agents.find(thread.agentKind, config)
     if (!definition) return !agents.isKnown(thread.agentKind)
-    const project = thread.worktreePath ? undefined : catalog.project(thread.projectId)
-    if (project && locationHostPath(project.location) !== session.cwd) return true
+    const project = catalog.project(thread.projectId)
+    if (project && locationHostPath(placeIn(project, thread)) !== session.cwd) return true
     return !isSameData(setUpOf(definition), setUpOf(session.definition))
   }
 
@@ -143,12 +144,15 @@ export function createThreadSupervisor(
       return undefined
     }
     const location = locationOf(thread)
+    const cwd = locationHostPath(location)
+    // The project or the thread has moved since. A new session reads what was said so far.
+    const isElsewhere = definition.staysInFolder && (thread.sessionRef?.folder ?? cwd) !== cwd
     const session: ThreadSession = new ThreadSession({
       threadId: thread.id,
       definition,
-      cwd: locationHostPath(location),
+      cwd,
       config: launch.config,
-      resume: thread.sessionRef?.providerSessionId,
+      resume: isElsewhere ? undefined : thread.sessionRef?.providerSessionId,
       userMcpServers: starter.offerMcpServers(thread.projectId, launch.config),
       showApps: (events) => showMcpApps(host, thread.id, events, (shown) => feed.record(thread.id, shown)),
       takeAppContext: () => host.mcp.apps.takeContext(thread.id),
@@ -164,7 +168,7 @@ export function createThreadSupervisor(
       startAgent: starter.start,
       shownGoal: () => histories.items.latestOf(thread.id, 'goal')?.item,
       browser: isAttached('browser', launch.config.browserMcp, settings.read())
-        ? new AgentBrowser(host, thread.id, locationHostPath(location))
+        ? new AgentBrowser(host, thread.id, cwd)
         : undefined,
       devices: starter.lendsDevices() ? new AgentDevices(host.devices, thread.id) : undefined,
       nextInput() {
@@ -220,7 +224,7 @@ export function createThreadSupervisor(
     const project = catalog.project(projectId)
     if (!project)
       throw new HostError(404, 'project_not_found', 'The project of this thread no longer exists.')
-    return worktreePath ? locationAtPath(project.location, worktreePath) : project.location
+    return placeIn(project, thread)
   }
 
   /** A name that the user or a client gave stays. */
@@ -446,3 +450,6 @@ const setUpOf = ({ args, env = {}, secretEnv = {}, home, sessionMeta }: AgentDef
   home,
   sessionMeta,
 })
+
+const placeIn = ({ location }: Project, { worktreePath }: Thread): ProjectLocation =>
+  worktreePath ? locationAtPath(location, worktreePath) : location

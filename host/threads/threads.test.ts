@@ -46,7 +46,7 @@ afterAll(async () => {
 
 const startThread = (prompt: string) => driveThread(host.client, prompt, { projectId })
 
-it('goes on where its project is after that was moved, and still knows what was said', async () => {
+it('goes on where its project is after that was moved, or in the worktree that it was given', async () => {
   const before = await mkdtemp(join(tmpdir(), 'quorvane-project-'))
   const path = `${before}-moved`
   const command = { kind: 'add-existing', path: before }
@@ -58,6 +58,12 @@ it('goes on where its project is after that was moved, and still knows what was 
   await host.client.call('relocateProject', { projectId: project.id, path })
   await thread.post('send', { ...trusted, prompt: script({ run: 'pwd' }, { echo: true }) })
   await expect.poll(async () => (await thread.lines()).join()).toMatch(`> ${path}\n`)
+  await thread.until('finished')
+
+  const worktreePath = await mkdtemp(join(tmpdir(), 'quorvane-worktree-'))
+  await thread.post('command', { kind: 'set-worktree', threadId: thread.threadId, worktreePath })
+  await thread.post('send', { ...trusted, prompt: script({ run: 'pwd' }) })
+  await expect.poll(async () => (await thread.lines()).join()).toMatch(`> ${worktreePath}\n`)
   await rm(path, { recursive: true })
 })
 

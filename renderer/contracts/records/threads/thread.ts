@@ -22,6 +22,8 @@ export const SessionRefSchema = lazy(() =>
     providerSessionId: text,
     discoveredAt: text,
     executionIdentity: textUnits(1, 256).optional(),
+    /** Where the agent worked in it last, on its host. */
+    folder: text.optional(),
   }),
 )
 export type SessionRef = z.infer<typeof SessionRefSchema>
