@@ -1,9 +1,10 @@
 import { afterEach, expect, it } from 'vitest'
 import { page } from 'vitest/browser'
-import { render } from 'vitest-browser-react'
+import { cleanup, render } from 'vitest-browser-react'
 import '../../theme/theme.css'
 import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { attachToastQueue, type ToastAction } from '../../frame/toast/toast.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { showChat, startFakeHost, stopFakeHosts } from '../../threads/actions/testActions.ts'
@@ -149,6 +150,36 @@ it.each([
     )
   },
 )
+
+it('offers what was typed for a request that was answered elsewhere, but not what was chosen', async () => {
+  const offers: ToastAction[] = []
+  attachToastQueue({
+    add: ({ content }) => String(content.actionProps && offers.push(content.actionProps)),
+    close: () => undefined,
+  })
+  const questions = [
+    { id: 'flour', question: 'Which flour?', options: [{ label: 'Rye' }], allowCustom: true },
+  ]
+  const asked = { summary: 'Tell me', details: { userInputForm: { questions } } }
+  const answerElsewhere = () => {
+    showChat({ status: 'working' })
+    useAppStore.setState({ runtimeRequestsByThread: { t1: [] } })
+  }
+  for (const answer of [
+    () => page.getByText('Rye').click(),
+    () => page.getByRole('textbox').fill('Spelt, from the mill'),
+  ]) {
+    await open('tool_user_input', asked)
+    await answer()
+    answerElsewhere()
+    await cleanup()
+  }
+  await expect.poll(() => offers).toHaveLength(1)
+  offers[0]!.onPress!()
+  expect(useComposerInputInboxStore.getState().drain('t1')).toEqual([
+    [{ kind: 'text', content: 'Which flour?\nSpelt, from the mill' }],
+  ])
+})
 
 function Composer({ thread }: { thread: Thread }) {
   useUnsentAnswers(thread)

@@ -2,13 +2,17 @@ import { useEffect } from 'react'
 import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
 import type { QuestionAnswerRecord } from '../../contracts/records/threads/threadInput.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { getThread } from '../../state/selectors/records.ts'
-import { dropRequestDraft, takeUnsentAnswers } from './formKit/useRequestDraft.ts'
+import { dropRequestDraft, readTypedAnswer, takeUnsentAnswers } from './formKit/useRequestDraft.ts'
 import { wasAnsweredHere } from './requestOutcome.ts'
 
 /** A host that ends tells so only when its agents have ended. */
 const HOST_END_MS = 60_000
+/** By then it is known if the agent has gone, too. */
+const OFFER_AFTER_MS = 1000
 
 /** The agent was gone before anybody answered it: with the host, or by itself. */
 const wasLeftWaiting = ({ status, interruptedTurn }: Pick<Thread, 'status' | 'interruptedTurn'>): boolean =>
@@ -38,11 +42,28 @@ function hasAnswer(threadId: string, requestId: string): boolean {
 const isAnswered = ({ selected, customAnswer }: QuestionAnswerRecord['questions'][number]) =>
   selected.length > 0 || Boolean(customAnswer)
 
-/** Once a request is gone. Answered elsewhere, it needs no second answer. */
+/** Once a request is gone. Answered elsewhere, it needs no second answer, but what was typed may still be worth saying. */
 export function settleRequestDraft(threadId: string, requestId: string): void {
   if (wasAnsweredHere(threadId, requestId)) return dropRequestDraft(threadId, requestId)
+  setTimeout(() => offerTypedAnswer(threadId, requestId), OFFER_AFTER_MS)
   setTimeout(() => {
     const thread = getThread(threadId)
     if (!thread || !wasLeftWaiting(thread)) dropRequestDraft(threadId, requestId)
   }, HOST_END_MS)
+}
+
+function offerTypedAnswer(threadId: string, requestId: string): void {
+  const content = readTypedAnswer(threadId, requestId)
+  const thread = getThread(threadId)
+  if (!content || !thread || wasLeftWaiting(thread)) return
+  toast.warning(t('The agent no longer waits for the answer that you were writing.'), {
+    timeout: 0,
+    actionProps: {
+      children: t('Keep the text'),
+      onPress() {
+        dropRequestDraft(threadId, requestId)
+        useComposerInputInboxStore.getState().enqueue(threadId, [{ kind: 'text', content }])
+      },
+    },
+  })
 }

@@ -47,6 +47,14 @@ export function dropRequestDraft(threadId: string, requestId: string): void {
   useDrafts.setState((drafts) => dropKey(drafts, draftKey(threadId, requestId)), true)
 }
 
+/** As a message, and only if something was typed: what was merely chosen is chosen again in a moment. */
+export function readTypedAnswer(threadId: string, requestId: string): string {
+  const draft = useDrafts.getState()[draftKey(threadId, requestId)] as Record<string, unknown> | undefined
+  const { customAnswers } = draft ?? {}
+  const isTyped = !isRecord(customAnswers) || Object.values(customAnswers).some(Boolean)
+  return isTyped ? String(draft?.[WORDS] ?? '') : ''
+}
+
 /**
  * Takes out all that was written for requests of a thread whose agent is gone. Answers what nobody answered elsewhere: each
  * as a message, the oldest first.
