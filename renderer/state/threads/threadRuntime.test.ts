@@ -203,6 +203,15 @@ describe("a host's row of a thread at rest", () => {
     expect(reconcileSnapshotThread(local, row, {}).thread.status).toBe(status)
   })
 
+  it.each([
+    ['the same turn', EARLIER, 'idle'],
+    ['a turn before it', '2025-01-01T00:00:00.000Z', 'finished'],
+  ])('tells that %s was seen on another device', (_turn, lastTurnEndedAt, status) => {
+    const local = testThread('t1', { status: 'finished', lastTurnEndedAt: EARLIER })
+    const row = testThread('t1', { status: 'idle', lastTurnEndedAt })
+    expect(reconcileSnapshotThread(local, row, {}).thread.status).toBe(status)
+  })
+
   it('is taken as it is when this window knows nothing more', () => {
     const row = testThread('t1', { title: 'renamed' })
     expect(reconcileSnapshotThread(testThread('t1'), row, {}).thread).toBe(row)

@@ -62,11 +62,15 @@ function keepOwnKnowledge(local: Thread, incoming: Thread): Thread {
 }
 
 /**
- * `finished` is an idle thread whose last turn nobody looked at, and whether anybody did is known here. A newer row
- * may tell of a turn that ended since.
+ * `finished` is an idle thread whose last turn nobody looked at. Whether anybody did is known here, unless a row that
+ * knows of that turn's end says that it was seen on another device. A newer row may also tell of a turn that ended since.
  */
 function isSeenDifferently(local: Thread, incoming: Thread): boolean {
-  if (local.status === 'finished') return incoming.status === 'idle'
+  if (local.status === 'finished') {
+    const { lastTurnEndedAt } = incoming
+    const isSeenElsewhere = lastTurnEndedAt !== undefined && lastTurnEndedAt >= (local.lastTurnEndedAt ?? '')
+    return incoming.status === 'idle' && !isSeenElsewhere
+  }
   return local.status === 'idle' && incoming.status === 'finished' && incoming.updatedAt <= local.updatedAt
 }
 
@@ -95,7 +99,9 @@ export function statusAfterSnapshot(
   pending: PendingThreads,
 ): { standing: Standing; pending: PendingThreads } {
   if (thread.presentationMode !== 'gui') return { standing: told, pending }
-  const reconciled = reconcileSnapshotThread(thread, { ...thread, ...told }, pending)
+  // What runs says nothing of who has looked.
+  const live = { ...thread, ...told, lastTurnEndedAt: undefined }
+  const reconciled = reconcileSnapshotThread(thread, live, pending)
   const { status, attention } = reconciled.thread
   return { standing: { status, attention }, pending: reconciled.pending }
 }
