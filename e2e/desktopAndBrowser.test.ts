@@ -7,6 +7,11 @@ journey(
   { on: ['desktop'] },
   async (desktop) => {
     const browser = await desktop.openAnother('browser')
+    const news = desktop.page.getByRole('img', { name: 'Has finished' })
+    const unseen = await news.count()
+    await browser.openThread(desktop.world.threads.finished)
+    await expect.poll(() => news.count()).toBe(unseen - 1)
+
     const thread = await desktop.world.addThread({
       title: 'Seen twice',
       prompt: scripted('Begin', { say: 'Begun.' }),
