@@ -50,9 +50,9 @@ export function dropRequestDraft(threadId: string, requestId: string): void {
 /** As a message, and only if something was typed: what was merely chosen is chosen again in a moment. */
 export function readTypedAnswer(threadId: string, requestId: string): string {
   const draft = useDrafts.getState()[draftKey(threadId, requestId)] as Record<string, unknown> | undefined
-  const { customAnswers } = draft ?? {}
+  const { customAnswers, [WORDS]: words } = draft ?? {}
   const isTyped = !isRecord(customAnswers) || Object.values(customAnswers).some(Boolean)
-  return isTyped ? String(draft?.[WORDS] ?? '') : ''
+  return isTyped && typeof words === 'string' ? words : ''
 }
 
 /**
