@@ -1,6 +1,6 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { ProcedurePayload } from '../../contracts/procedures/catalogue.ts'
-import { ThreadNoticeSchema } from '../../contracts/records/hosts/hostEvent.ts'
+import { type ThreadNotice, ThreadNoticeSchema } from '../../contracts/records/hosts/hostEvent.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { msg, t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
@@ -38,24 +38,44 @@ export function showRemoteUserNotification(message: unknown): void {
   const body = [t(OUTCOMES[notice.outcome]), project?.name].filter(Boolean).join(' · ')
   const notification = { title: notice.title, body, threadId, silent: !settings.notificationSound }
   ignoreFailure(
-    hasDesktopPreload() ? callHost('showNotification', notification) : showInBrowser(notification),
+    hasDesktopPreload()
+      ? callHost('showNotification', notification)
+      : showInBrowser(notification, (close) => onceSettled(notice, close)),
   )
 }
 
-async function showInBrowser({
-  title,
-  threadId,
-  ...options
-}: ProcedurePayload<'showNotification'> & { threadId: string }) {
+/** Once the thread was looked at or answered, here or on another device. */
+function onceSettled({ threadId, outcome }: ThreadNotice, settle: () => void): () => void {
+  const isNews = () => threadsById(useAppStore.getState().threads).get(threadId)?.status === outcome
+  // The news may be here before the row that tells the same.
+  let wasNews = isNews()
+  const stop = useAppStore.subscribe(({ threads }, before) => {
+    if (threads === before.threads || wasNews === isNews()) return
+    if (wasNews) {
+      stop()
+      settle()
+    } else wasNews = true
+  })
+  return stop
+}
+
+async function showInBrowser(
+  { title, threadId, ...options }: ProcedurePayload<'showNotification'> & { threadId: string },
+  whenSettled: (close: () => void) => () => void,
+) {
   if (globalThis.Notification?.permission !== 'granted' || (await isUserInOtherTab())) return
   // On phones and tablets only the page's worker may notify. It leads to the path in `data`.
   if (['android', 'ios'].includes(detectClientPlatform())) {
     const registration = await navigator.serviceWorker?.getRegistration()
     const data = `/thread/${encodeURIComponent(threadId)}`
-    return registration?.showNotification(title, { ...options, tag: threadId, data })
+    await registration?.showNotification(title, { ...options, tag: threadId, data })
+    const shown = await registration?.getNotifications({ tag: threadId })
+    whenSettled(() => shown?.forEach((notification) => notification.close()))
+    return
   }
   // By the tag, several tabs of one browser show it once.
   const notification = new Notification(title, { ...options, tag: threadId })
+  notification.onclose = whenSettled(() => notification.close())
   notification.onclick = () => {
     notification.close()
     window.focus()
