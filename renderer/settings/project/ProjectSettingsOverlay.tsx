@@ -1,4 +1,4 @@
-import { Suspense, useMemo, useState } from 'react'
+import { Suspense, useEffect, useMemo, useState } from 'react'
 import { leavePage } from '../../frame/controls/leavePage.ts'
 import { ScreenLoader } from '../../shell/deferred/ScreenLoader.tsx'
 import { t } from '../../frame/text/t.ts'
@@ -35,6 +35,8 @@ export function ProjectSettingsOverlay({ projectId, initialSection, onClose }: P
   const [showsIndex, setShowsIndex] = useState(initialSection === undefined)
   const showIndex = () => setShowsIndex(true)
   useInnerPage('projectSettings', isCompact && !showsIndex ? 1 : 0, showIndex)
+  const shownId = showsIndex ? null : sectionId
+  useEffect(() => usePanelStore.setState({ activeProjectSettingsSection: shownId }), [shownId])
   const section = PROJECT_SECTIONS.find(({ id }) => id === sectionId)
   useProductViewTracking(
     useMemo(() => projectSettingsViewTracking(sectionId), [sectionId]),

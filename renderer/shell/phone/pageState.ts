@@ -29,6 +29,7 @@ const StateSchema = lazy(() =>
     settingsSection: lenient(text),
     githubActionsContext: lenient(z.object({ projectId: text.optional(), runId: text.optional() })),
     projectSettingsId: lenient(text),
+    projectSettingsSection: lenient(text),
     workspaceContext: lenient(z.object({ projectId: text, worktreePath: lenient(text) })),
     /** The folder whose terminals the page shows. */
     terminalContext: lenient(z.object({ projectId: text, worktreePath: lenient(text) })),

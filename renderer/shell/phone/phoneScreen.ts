@@ -24,7 +24,10 @@ export function buildMobilePageState(): MobilePageHistoryState {
     ...(inner && inner.page === page && { level: inner.level }),
     ...(page === 'settings' && settingsSection && { settingsSection }),
     ...(page === 'githubActions' && { githubActionsContext: panels.githubActionsContext ?? undefined }),
-    ...(page === 'projectSettings' && { projectSettingsId: panels.projectSettingsId ?? undefined }),
+    ...(page === 'projectSettings' && {
+      projectSettingsId: panels.projectSettingsId ?? undefined,
+      projectSettingsSection: panels.activeProjectSettingsSection ?? undefined,
+    }),
     ...(page === 'workspace' &&
       git && { workspaceContext: { projectId: git.projectId, worktreePath: git.worktreePath } }),
     ...(page === 'terminal' && terminalScope()),
@@ -78,7 +81,7 @@ function pageState(
     githubActionsContext:
       page === 'githubActions' ? (screen.githubActionsContext ?? panels.githubActionsContext) : null,
     projectSettingsId: screen.projectSettingsId ?? null,
-    projectSettingsSection: null,
+    projectSettingsSection: screen.projectSettingsSection ?? null,
     ...(left === 'subagent' && { subAgentPanelContext: null, subAgentPanelOpen: false }),
     ...(subagentContext && {
       subAgentPanelContext: { ...subagentContext, projectLocation: null },

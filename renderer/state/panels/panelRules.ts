@@ -113,7 +113,11 @@ export function closePhonePage(state: PanelState): Patch {
   }
 }
 
-export const noProjectSettings = { projectSettingsId: null, projectSettingsSection: null } satisfies Patch
+export const noProjectSettings = {
+  projectSettingsId: null,
+  projectSettingsSection: null,
+  activeProjectSettingsSection: null,
+} satisfies Patch
 
 /** The paired host is told by the thread, so it isn't compared. */
 function isSameFolder(a: ProjectLocation | null, b: ProjectLocation | null): boolean {

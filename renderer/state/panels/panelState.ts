@@ -122,7 +122,9 @@ export type PanelState = PanelLayoutRecord & {
   /** On a phone that comes back to the settings: through how many of their lists the way back leads. */
   settingsLevel: number | null
   projectSettingsId: string | null
+  /** The section asked for last, and the one in view. */
   projectSettingsSection: string | null
+  activeProjectSettingsSection: string | null
   createProjectModalOpen: boolean
   cloneProjectModalOpen: boolean
   remoteFolderPickerConnectionKey: string | null
@@ -164,6 +166,7 @@ export function initialPanelState(layout: PanelLayoutRecord): PanelState {
     settingsLevel: null,
     projectSettingsId: null,
     projectSettingsSection: null,
+    activeProjectSettingsSection: null,
     createProjectModalOpen: false,
     cloneProjectModalOpen: false,
     remoteFolderPickerConnectionKey: null,
