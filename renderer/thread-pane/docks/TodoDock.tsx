@@ -102,7 +102,7 @@ export function TodoDock({
               isActive={isActive}
               isDone={status === 'completed'}
             >
-              <Icon role="img" aria-label={t(label)} className={`size-3.5 shrink-0 ${tone}`} />
+              <Icon role="img" aria-label={t(label)} className={`mx-px size-3.5 shrink-0 ${tone}`} />
               <span className="truncate">
                 <InlineMarkdown text={text} />
               </span>

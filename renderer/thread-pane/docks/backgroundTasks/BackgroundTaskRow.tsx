@@ -78,7 +78,7 @@ export function BackgroundTaskRow({ threadId, task, placement }: Props) {
           className="flex min-h-row min-w-0 flex-1 items-center gap-2 rounded-md px-2 py-1 text-left -outline-offset-2 outline-focus hover:bg-default-soft focus-visible:outline-2"
           onClick={() => setIsExpanded(!isExpanded)}
         >
-          <Icon aria-hidden className="size-3.5 shrink-0 text-muted" />
+          <Icon aria-hidden className="mx-px size-3.5 shrink-0 text-muted" />
           <span
             className={`flex min-w-0 flex-1 ${isCard ? 'flex-col' : `items-baseline gap-x-2 ${isExpanded ? 'flex-wrap' : ''}`}`}
           >
@@ -117,7 +117,7 @@ export function BackgroundTaskRow({ threadId, task, placement }: Props) {
         )}
       </div>
       {isExpanded && (
-        <div id={`${id}-details`} className="flex flex-col gap-1.5 pr-2 pb-2 pl-7.5 text-muted">
+        <div id={`${id}-details`} className="flex flex-col gap-1.5 pr-2 pb-2 pl-8 text-muted">
           {command && command !== title && (
             <section aria-label={t('Command')}>
               {t('Command')}
