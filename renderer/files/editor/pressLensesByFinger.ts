@@ -9,11 +9,13 @@ export function pressLensesByFinger(box: HTMLElement): void {
       const { initialTarget } = event as Event & { initialTarget?: unknown }
       const link = initialTarget instanceof Element && initialTarget.closest('.codelens-decoration a')
       if (!link) return
-      // The text would take the focus, and bring up the keyboard.
       event.stopPropagation()
+      const focused = document.activeElement
       const { x, y } = link.getBoundingClientRect()
       for (const type of ['mousedown', 'mouseup'])
         link.dispatchEvent(new MouseEvent(type, { bubbles: true, clientX: x + 1, clientY: y + 1 }))
+      // The text has taken the focus, which would bring up the keyboard.
+      if (document.activeElement !== focused) (document.activeElement as HTMLElement).blur()
     },
     { capture: true },
   )
