@@ -50,7 +50,8 @@ export class Terminal {
       forget()
       // The code of a program that was killed is 0, as if all had gone well.
       const killedBy = this.#isClosing ? 0 : signal
-      if (killedBy) this.#append(lastWords(killedBy))
+      // Who pressed Control+C knows.
+      if (killedBy && killedBy !== constants.signals.SIGINT) this.#append(lastWords(killedBy))
       this.#exited = true
       listeners.exit(killedBy ? KILLED + killedBy : exitCode)
     })
