@@ -100,6 +100,9 @@ function makeTides(place: Place): void {
   tides.commit('List the harbours', { 'harbours.csv': 'name,offset_minutes\nNorth Quay,0\nOld Ferry,35\n' })
   publish(place, tides, 'tides')
   tides.git('reset', '--hard', 'HEAD~')
+  // As if somebody else had pushed the last commit. One that was pushed from here would count as rewritten.
+  tides.git('update-ref', '-d', 'refs/remotes/origin/main')
+  tides.git('fetch', '--quiet')
 }
 
 /** A project in a folder of a bigger repository, with a submodule. */
