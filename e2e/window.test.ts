@@ -193,6 +193,8 @@ journey(
     await reload()
     await theme.waitFor()
     await page.goBack()
+    await page.getByRole('heading', { name: 'This device' }).waitFor()
+    await page.goBack()
     await home.waitFor()
   },
 )
