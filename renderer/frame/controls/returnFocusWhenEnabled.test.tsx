@@ -5,14 +5,11 @@ import { render } from 'vitest-browser-react'
 import { keepFocusInDialogs } from './keepFocusInDialogs.ts'
 import { returnFocusWhenEnabled } from './returnFocusWhenEnabled.ts'
 
-const WORK_MS = 100
-
-function Check({ role, onCheck }: { role?: string; onCheck: () => void }) {
+function Check({ role, onCheck }: { role?: string; onCheck: () => Promise<void> }) {
   const [isBusy, setBusy] = useState(false)
   const check = () => {
-    onCheck()
     setBusy(true)
-    setTimeout(() => setBusy(false), WORK_MS)
+    void onCheck().then(() => setBusy(false))
   }
   return (
     <div role={role} tabIndex={-1}>
@@ -30,18 +27,21 @@ it.each([
 ])('Enter checks again in $where, after the button was disabled for the first', async ({ role }) => {
   onTestFinished(keepFocusInDialogs())
   onTestFinished(returnFocusWhenEnabled())
-  const check = vi.fn()
+  let finish = () => {}
+  const check = vi.fn(() => new Promise<void>((resolve) => (finish = resolve)))
   const { getByRole } = await render(<Check role={role} onCheck={check} />)
   const button = getByRole('button', { name: 'Check' })
   await userEvent.tab()
   await userEvent.keyboard('{Enter}')
   await expect.element(button).toBeDisabled()
+  finish()
   await expect.element(button).toBeEnabled()
   await expect.element(button).toHaveFocus()
   await userEvent.keyboard('{Enter}')
   expect(check).toHaveBeenCalledTimes(2)
   // Who has gone on stays there.
   await getByRole('button', { name: 'Remove' }).click()
+  finish()
   await expect.element(button).toBeEnabled()
   await expect.element(getByRole('button', { name: 'Remove' })).toHaveFocus()
 })
