@@ -56,7 +56,7 @@ function offerTypedAnswer(threadId: string, requestId: string): void {
   const content = readTypedAnswer(threadId, requestId)
   const thread = getThread(threadId)
   if (!content || !thread || wasLeftWaiting(thread)) return
-  toast.warning(t('The agent no longer waits for the answer that you were writing.'), {
+  toast.warning(t('The agent is no longer waiting for the answer you were writing.'), {
     timeout: 0,
     actionProps: {
       children: t('Keep the text'),
