@@ -3,6 +3,7 @@ import { createWriteStream } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { join, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { explainDiskFailure, unwritable } from '../store/diskFailure.ts'
 
 const MAX_NAME_BYTES = 200
 
@@ -16,7 +17,10 @@ export async function storeAttachment(
   bytes: AsyncIterable<Buffer>,
 ): Promise<string> {
   const folder = join(threadFolder(dataDir, threadId), randomUUID())
-  await mkdir(folder, { recursive: true, mode: 0o700 })
+  await mkdir(folder, { recursive: true, mode: 0o700 }).catch((error: unknown) => {
+    // On a read-only disk, the folder around a new one is called missing.
+    throw explainDiskFailure(error) ?? unwritable()
+  })
   const path = join(folder, safeName(name))
   try {
     await pipeline(bytes, createWriteStream(path, { flags: 'wx' }))

@@ -84,6 +84,17 @@ describe('with a remote', () => {
     expect(mine.git('log', '--format=%s', '-1')).toBe('better\n')
     mine.git('push', '--quiet', '--force-with-lease')
 
+    mine.git('config', 'push.default', 'upstream')
+    mine.git('switch', '--quiet', '--create', 'side', '--track', 'origin/main')
+    commit(mine, { d: '1' })
+    mine.git('switch', '--quiet', 'main')
+    commit(mine, { e: '1' })
+    await call('gitPush', { projectLocation: location })
+    mine.git('switch', '--quiet', 'side')
+    await call('gitSync', { projectLocation: location })
+    expect(mine.read('e')).toBe('1')
+    mine.git('switch', '--quiet', 'main')
+
     theirs.git('pull', '--quiet', 'origin', 'main', '--rebase')
     commit(theirs, { b: '1' })
     theirs.git('push', '--quiet', 'origin', 'main')

@@ -1,6 +1,7 @@
 import { mkdir, readdir, rename, rm, rmdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ProcedurePayload } from '../../renderer/contracts/procedures/catalogue.ts'
+import { fileError } from '../files/fileError.ts'
 import { requireFullPath } from '../files/hostPath.ts'
 import { findGh, gitCredentialEnvironment } from '../forge/gh.ts'
 import type { HostContext } from '../hostContext.ts'
@@ -33,7 +34,9 @@ export async function cloneRepository(
   const url = checkRemoteUrl(source.kind === 'url' ? source.url : forgeUrl(source))
   const gh = findGh(host)
   const env = source.kind === 'github' && gh ? await gitCredentialEnvironment(gh, source.account) : {}
-  await mkdir(parentPath, { recursive: true })
+  await mkdir(parentPath, { recursive: true }).catch((error: unknown) =>
+    Promise.reject(fileError(error, parentPath)),
+  )
   const folder = join(parentPath, name)
   const running = underWay.get(folder)
   if (running && running.url !== url)

@@ -130,16 +130,15 @@ const isBehind = ({ printed }: GitFailure) => /\[rejected\].*\((fetch first|non-
 async function isRewritten(folder: string, branch: string): Promise<boolean> {
   const { ahead, behind, tracking } = await readTracking(folder, branch)
   if (ahead === 0 || behind === 0) return false
+  const moves = (format: string, ref: string) =>
+    git(folder, ['log', '--walk-reflogs', `--format=${format}`, ref, '--'])
   // What came by a fetch may be the work of others, which must not be replaced.
-  const lastMove = [
-    'log',
-    '--walk-reflogs',
-    '--max-count=1',
-    '--format=%gs',
-    `refs/remotes/${tracking}`,
-    '--',
-  ]
-  return (await git(folder, lastMove)).trim() === 'update by push'
+  const [tip = '', how] = (await moves('%H%x00%gs', `refs/remotes/${tracking}`))
+    .split('\n', 1)[0]!
+    .split('\0')
+  if (how !== 'update by push') return false
+  // Another branch that goes to the same place may have been pushed.
+  return (await moves('%H', `refs/heads/${branch}`)).split('\n').includes(tip)
 }
 
 const rewritten = (printed = '') =>

@@ -3,6 +3,7 @@ import { mkdir, readdir, readFile, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve, sep } from 'node:path'
 import type { WorktreeInfo } from '../../renderer/contracts/records/git/gitStatus.ts'
+import { fileError } from '../files/fileError.ts'
 import { expandHome, isSamePath } from '../files/hostPath.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { isInside } from '../files/projectPath.ts'
@@ -127,7 +128,7 @@ export async function addWorktree(
   }
   const known = options.place && rootOf(options.place, repository)
   const parent = known ? dirname(known) : resolve(folder, worktreeFolder(repository.commonDir, options))
-  await mkdir(parent, { recursive: true })
+  await mkdir(parent, { recursive: true }).catch((error: unknown) => Promise.reject(fileError(error, parent)))
   const place = known || freePath(parent, branch)
   // Else the main checkout would list the worktree as a new file, and could commit it.
   const { root } = repository

@@ -22,15 +22,15 @@ const DATABASE_FULL = 13
 
 /** What users are told. Nothing of what was asked has happened. */
 export function explainDiskFailure(error: unknown): HostError | undefined {
-  const { code, errcode, syscall } = (error ?? {}) as Partial<Record<'code' | 'errcode' | 'syscall', unknown>>
+  const { code, errcode } = (error ?? {}) as { code?: unknown; errcode?: unknown }
   if (code === 'ENOSPC' || errcode === DATABASE_FULL)
     return new HostError(507, 'ENOSPC', 'The disk of the host is full. Free some space, then try again.')
-  // On a read-only disk, the folder around a new one is called missing.
-  const isUnwritable = code === 'EROFS' || syscall === 'mkdir' || isDiskFailure(error)
-  if (!isUnwritable) return undefined
-  return new HostError(
+  return isDiskFailure(error) ? unwritable() : undefined
+}
+
+export const unwritable = () =>
+  new HostError(
     507,
     'unwritable',
     "The host can't write to its data folder. Check the disk and the folder's permissions, then try again.",
   )
-}
