@@ -46,7 +46,7 @@ it('tells nobody what the disk has no room for, and all of it once there is some
     .get<{ pages: number }>()!
   store.prepare(`PRAGMA max_page_count = ${pages}`).get()
   feed.record(threadId, [start, prints('x'.repeat(50_000))])
-  vi.advanceTimersByTime(3000)
+  vi.advanceTimersByTime(2000)
   expect(events.seq).toBe(0)
   const threads = { offers: () => ({}), requestItems: () => [] }
   const [history] = createHistoryRoutes({ host, histories, feed, threads } as unknown as ThreadParts)

@@ -85,6 +85,6 @@ it.each(["a'; touch x; '", 'a$(id)', 'a`id`', 'a b', 'a\nid', 'a\n', '-o', 'a"b'
   'types nothing for the name %j',
   (name) => {
     expect(() => buildOllamaPullScript(name, 'posix')).toThrow('Invalid Ollama model tag.')
-    expect(() => aliasScript(name, 'windows')).toThrow('no name of an Ollama model')
+    expect(() => aliasScript(name, 'windows')).toThrow('the name of an Ollama model')
   },
 )
