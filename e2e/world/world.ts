@@ -119,11 +119,12 @@ export function worldOn(place: Place, client: TestClient) {
     async prompt(name: ThreadName, prompt: string, until: ThreadStatus = 'finished') {
       const before = await readThread(name)
       await client.post(`/api/threads/${name.id}/send`, { prompt, config: before.config })
-      await waitForThread(
-        name,
-        ({ status, lastTurnEndedAt }) =>
-          status === until && (until !== 'finished' || lastTurnEndedAt !== before.lastTurnEndedAt),
-      )
+      await waitForThread(name, ({ status, lastTurnEndedAt }) => {
+        if (until !== 'finished') return status === until
+        // A window that shows the thread may have seen its end by now.
+        const isAtRest = status === 'finished' || status === 'idle'
+        return isAtRest && lastTurnEndedAt !== before.lastTurnEndedAt
+      })
     },
 
     /** Such as `{ kind: 'archive' }`. */
