@@ -42,8 +42,12 @@ journey(
     const onPhone = await watchTerminalScreen(phone)
     await phone.openThread({ title: 'Own interface' })
     await expect.poll(onPhone.screen).toContain('heard third')
-    await run('wide')
-    await expect.poll(onPhone.screen).toMatch(/^0{80,}$/m)
+    // A phone that was opened a moment ago may still decide on the size.
+    const wideOnPhone = async () => {
+      await run('wide')
+      return onPhone.screen()
+    }
+    await expect.poll(wideOnPhone, { interval: 2000 }).toMatch(/^0{80,}$/m)
 
     // Why it has ended is still to be read.
     await run('fail')

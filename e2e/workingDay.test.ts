@@ -188,6 +188,8 @@ async function loseHostInMidTurn({ page, button, send, restartHost, said, turnEn
   const away = page.getByText(/^(The host is out of reach|Connecting to the host)/).or(button('Reconnect'))
   await restartHost(() => away.first().waitFor(), 'SIGKILL')
   await away.first().waitFor({ state: 'detached' })
+  // By then the new connection takes messages. One that was begun on the old comes back to the composer.
+  await said('Quorvane ended before the agent was done.')
   await turnEnded()
   await send(scripted('Go on', { say: 'The dough has risen.' }))
   await said(/^The dough has risen\.$/)
