@@ -10,10 +10,9 @@ import { DragAreaContext, type DragToolkit } from './dragArea.ts'
  */
 
 export function useAreaDraggable(input: Pick<DraggableInput, 'id' | 'type' | 'data' | 'disabled'>) {
-  const { ref, handleRef, phase } = useDragMember(input, ({ Draggable, manager }, all) => {
+  return useDragMember(input, ({ Draggable, manager }, all) => {
     return new Draggable({ ...all, register: false }, manager)
   })
-  return { ref, handleRef, isDragging: phase === 'dragging' }
 }
 
 export function useAreaDroppable(
@@ -39,7 +38,6 @@ export function useAreaSortable(input: SortableRow) {
 
 type Entity = Draggable | Droppable | Sortable
 type Elements = { element?: Element | undefined; handle?: Element | undefined }
-type Phase = 'idle' | 'starting' | 'dragging'
 type Make<Input> = (
   toolkit: DragToolkit,
   input: Input & Elements & { effects: () => (() => void)[] },
@@ -47,7 +45,7 @@ type Make<Input> = (
 
 function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
   const area = useContext(DragAreaContext)
-  const [phase, setPhase] = useState<Phase>('idle')
+  const [isDragging, setDragging] = useState(false)
   const elements = useRef<Elements>({})
   const latest = useRef({ input, make })
   const entered = useRef<{ entity: Entity; toolkit: DragToolkit }>(undefined)
@@ -62,13 +60,13 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
   useLayoutEffect(
     () =>
       area?.join((toolkit) => {
-        let shown: Phase = 'idle'
+        let shown = false
         const follow = () => {
-          const now = phaseOf(entity)
+          const now = 'isDragging' in entity && entity.isDragging
           if (now === shown) return
           shown = now
           // At once: a quick drag would be over before it shows, and a row that was let go still look dragged.
-          queueMicrotask(() => flushSync(() => setPhase(now)))
+          queueMicrotask(() => flushSync(() => setDragging(now)))
         }
         const { input: first, make: makeFirst } = latest.current
         const entity = makeFirst(toolkit, { ...first, ...elements.current, effects: () => [follow] })
@@ -77,7 +75,7 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
         return () => {
           entity.unregister()
           entered.current = undefined
-          if (shown !== 'idle') setPhase('idle')
+          if (shown) setDragging(false)
           // The toolkit holds on to the element, and through it to all that was rendered inside.
           queueMicrotask(() => Object.assign(entity, { element: undefined, handle: undefined }))
         }
@@ -95,12 +93,7 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
   }, [])
   const ref = useCallback((element: Element | null) => attach('element', element), [attach])
   const handleRef = useCallback((element: Element | null) => attach('handle', element), [attach])
-  return { ref, handleRef, phase }
-}
-
-function phaseOf(entity: Entity): Phase {
-  if (!('isDragSource' in entity) || !entity.isDragSource) return 'idle'
-  return entity.isDragging ? 'dragging' : 'starting'
+  return { ref, handleRef, isDragging }
 }
 
 function assignChanges<Input extends object>(entity: Entity, before: Input, now: Input): void {
