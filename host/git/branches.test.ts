@@ -107,6 +107,17 @@ describe('with a remote', () => {
     ])
   })
 
+  it('syncs a branch that follows another one of the same repository', async () => {
+    const { remote, mine } = twoClones({ a: '1' })
+    mine.git('switch', '--quiet', '--create', 'side', '--track', 'main')
+    commit(mine, { b: '1' })
+    mine.git('switch', '--quiet', 'main')
+    commit(mine, { c: '1' })
+    mine.git('switch', '--quiet', 'side')
+    await call('gitSync', { projectLocation: mine.location })
+    expect(remote.git('ls-tree', '--name-only', 'side')).toBe('a\nb\nc\n')
+  })
+
   it('pushes new branches, fetches and lists what others have, and starts from it', async () => {
     const { mine, theirs } = twoClones({ a: '1' })
     await call('gitSwitchBranch', { projectLocation: theirs.location, branch: 'feature/x', createNew: true })

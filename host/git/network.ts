@@ -128,14 +128,13 @@ const isBehind = ({ printed }: GitFailure) => /\[rejected\].*\((fetch first|non-
  * mostly as conflicts with what it has become.
  */
 async function isRewritten(folder: string, branch: string): Promise<boolean> {
-  const { ahead, behind, tracking } = await readTracking(folder, branch)
+  const { ahead, behind } = await readTracking(folder, branch)
   if (ahead === 0 || behind === 0) return false
   const moves = (format: string, ref: string) =>
     git(folder, ['log', '--walk-reflogs', `--format=${format}`, ref, '--'])
   // What came by a fetch may be the work of others, which must not be replaced.
-  const [tip = '', how] = (await moves('%H%x00%gs', `refs/remotes/${tracking}`))
-    .split('\n', 1)[0]!
-    .split('\0')
+  const [lastMove = ''] = (await moves('%H%x00%gs', `${branch}@{upstream}`)).split('\n', 1)
+  const [tip = '', how] = lastMove.split('\0')
   if (how !== 'update by push') return false
   // Another branch that goes to the same place may have been pushed.
   return (await moves('%H', `refs/heads/${branch}`)).split('\n').includes(tip)
