@@ -161,18 +161,17 @@ journey(
 )
 
 journey(
-  'shows no thread that a page was starting when the phone threw it away, and offers its text',
+  'shows no thread that a page was starting when the phone threw it away, and gives back its text',
   { on: ['phone'], expectedErrors: [/ERR_|404/] },
   async (app) => {
-    const { page, press } = app
+    const { page } = app
     await app.openDraft('bakery')
     await page.route('**/api/threads/*/command', () => undefined)
     await app.send('Paint the sign')
     await page.locator('[data-user-message]', { hasText: 'Paint the sign' }).waitFor()
     await app.reload()
-    await page.getByText('Paint the sign').first().waitFor({ state: 'detached' })
-    await press(page.getByRole('button', { name: 'Restore' }))
     await expect.poll(() => editorOf(app).innerText()).toBe('Paint the sign')
+    expect(await page.locator('[data-user-message]').count()).toBe(0)
   },
 )
 
@@ -180,13 +179,12 @@ journey(
   'gives back the text of a new thread that its host failed to store',
   { on: ['browser'], expectedErrors: [/500|404/] },
   async (app) => {
-    const { page, press } = app
+    const { page } = app
     await app.openDraft('bakery')
     await page.route('**/api/threads/*/command', (route) => route.fulfill({ status: 500, body: '{}' }))
     await app.send('Paint the sign')
-    await press(page.getByRole('button', { name: 'Restore' }))
     await expect.poll(() => editorOf(app).innerText()).toBe('Paint the sign')
-    expect(await page.getByText('Paint the sign').count()).toBe(1)
+    expect(await page.locator('[data-user-message]').count()).toBe(0)
   },
 )
 

@@ -67,7 +67,7 @@ journey(
 )
 
 journey(
-  'says that the first message of a thread never reached its host, and starts the thread with the next',
+  'gives back the first message of a thread that never reached its host',
   { on: ['browser'], expectedErrors: [/ERR_|WebSocket connection|404/] },
   async ({ page, press, restartHost, send }) => {
     await press(page.getByRole('button', { name: /^New thread/ }).first())
@@ -76,8 +76,9 @@ journey(
     await send('Did you get this?')
     await page.getByText('The connection broke while the command was on its way.').first().waitFor()
     await restartHost(() => page.unrouteAll())
-    await page.getByText('Not sent').waitFor()
-    await send('Are you there?')
+    await page.getByText("“Did you get this?” didn't reach its host.").waitFor()
+    await page.getByRole('textbox', { name: 'Message' }).getByText('Did you get this?').waitFor()
+    await press(page.getByRole('button', { name: 'Send', exact: true }))
     await page.getByText('I am the practice agent').waitFor()
   },
 )

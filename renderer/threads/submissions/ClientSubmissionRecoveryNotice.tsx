@@ -7,7 +7,6 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import type { DraftOwnerKind } from '../../state/app/env.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { getThread } from '../../state/selectors/records.ts'
-import { shownPanes } from '../../state/view/viewPanes.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import { restoreDraftCandidates } from '../../drafts/experiment/restoreDraftCandidates.ts'
@@ -15,6 +14,7 @@ import { readLiveAttempts } from './attempts.ts'
 import { subscribeClientSubmissions } from './changes.ts'
 import { failToPersist, outcomeUnknownMessage } from './errors.ts'
 import { findOutWhetherArrived } from './findOutWhetherArrived.ts'
+import { giveBackLostLaunch } from './giveBackLostLaunch.ts'
 import { reclaimClientDraftAssets } from './reclaim.ts'
 import { retireClientSubmission } from './send.ts'
 import {
@@ -172,7 +172,7 @@ function useAskingHost(record: ClientSubmission | undefined): boolean {
       if (hasArrived === undefined) {
         setAsked(submission.id)
         timer = setTimeout(() => void ask(submission), ASK_AGAIN_MS)
-      } else await (hasArrived ? finishArrived(submission) : failLost(submission)).catch(showFailure)
+      } else await (hasArrived ? finishArrived(submission) : giveBackLost(submission)).catch(showFailure)
     }
     void ask(open)
     return () => {
@@ -189,17 +189,7 @@ function finishArrived({ id, content: { checkpoint } }: ClientSubmission): Promi
   return retireClientSubmission({ id, checkpoint }, () => clear(checkpoint.ownerId))
 }
 
-function failLost(submission: ClientSubmission): Promise<unknown> {
-  forgetLostLaunch(submission)
-  return setClientSubmissionState(submission.id, 'failed', { isCertain: true })
-}
-
-/** The row that the launch has shown says that an agent is at work, in a thread that no host has. */
-function forgetLostLaunch({ id, content: { intent } }: ClientSubmission): void {
-  const { threads, view, deleteThread, openDraft } = useAppStore.getState()
-  const row = threads.find((thread) => thread.id === id || thread.remoteId === id)
-  if (intent !== 'launch' || !row) return
-  deleteThread(row.id)
-  // Its text is offered there.
-  if (shownPanes(view).includes(row.id)) openDraft(row.projectId)
-}
+const giveBackLost = (submission: ClientSubmission): Promise<unknown> =>
+  submission.content.intent === 'launch'
+    ? giveBackLostLaunch(submission)
+    : setClientSubmissionState(submission.id, 'failed', { isCertain: true })

@@ -75,18 +75,24 @@ export function markClientSubmissionDispatching(id: string): Promise<void> {
   })
 }
 
-/** What is accepted stays so, and what may have arrived becomes a failure only when a host has said that it hasn't. */
+/**
+ * What is accepted stays so, and what may have arrived becomes a failure only when a host has said that it hasn't. True
+ * in the one window that has changed it.
+ */
 export async function setClientSubmissionState(
   id: string,
   state: ClientSubmissionState,
   { isCertain = false } = {},
-): Promise<void> {
+): Promise<boolean> {
+  let isChanged = false
   await changeRecord(id, (record, store) => {
     const isOpen = record?.state === 'uncertain' && state === 'failed' && !isCertain
-    const isFinal = record?.state === 'accepted' || isOpen
-    if (isOfThisVersion(record) && !isFinal) store.put({ ...record, state })
+    if (!isOfThisVersion(record) || record?.state === 'accepted' || record?.state === state || isOpen) return
+    store.put({ ...record, state })
+    isChanged = true
   })
   notifyClientSubmissionsChanged()
+  return isChanged
 }
 
 /** False when it is gone or not as expected. Without `force` it fails for a record that a host may have. */

@@ -10,11 +10,15 @@ import {
 import { pendingGuiLaunches } from '../../../state/threads/pendingLaunches.ts'
 import { showThreadStatus } from '../../actions/messages/showThreadStatus.ts'
 import { probeHostThreadPresence } from '../../actions/outcomes/probeHostThreadPresence.ts'
+import { findOutWhetherArrived } from '../../submissions/findOutWhetherArrived.ts'
+import { giveBackLostLaunch } from '../../submissions/giveBackLostLaunch.ts'
+import { mayHaveReachedHost } from '../../submissions/submissionRecord.ts'
+import { readClientSubmission } from '../../submissions/submissions.ts'
 import { hostAdapterFor } from '../../../remote/adapters/hostAdapterFor.ts'
 
 /**
- * Call when a host is back. A new thread whose first message got lost on the way there would seem to work forever.
- * Goes on by itself.
+ * Call when a host is back. A new thread whose first message got lost on the way there would seem to work forever. What
+ * came from a draft goes back there. Goes on by itself.
  */
 export function failLostLaunches(connectionKey: string): void {
   for (const thread of useAppStore.getState().threads) {
@@ -34,6 +38,11 @@ async function failWhenLost(thread: Thread): Promise<void> {
   const { id: threadId } = thread
   const host = hostAdapterFor(thread)
   if (!host || (await probeHostThreadPresence(host, threadId)) !== 'absent' || !isInDoubt(thread)) return
+  const record = await readClientSubmission(thread.remoteId ?? threadId).catch(() => undefined)
+  if (record && mayHaveReachedHost(record)) {
+    if ((await findOutWhetherArrived(record)) === false) await giveBackLostLaunch(record)
+    return
+  }
   markHostThreadCreationFailed(threadId, { metadataCreated: false })
   const { runtimeItemsByIdByThread, applyRuntimeEvents } = useAppStore.getState()
   const messages = Object.values(runtimeItemsByIdByThread[threadId] ?? {}).filter(
