@@ -1,6 +1,7 @@
 import {
   type BaselineAck,
   type BaselineChunk,
+  type TerminalSize,
   type TerminalWatchRequest,
   type TerminalWatchResult,
 } from '../../renderer/contracts/wire/terminalWatch.ts'
@@ -15,6 +16,7 @@ type Watch = {
   /** Set once the watch was answered; output follows from `sentTo` on. */
   terminal: Terminal | undefined
   sentTo: number
+  toldSize?: TerminalSize
   notFoundTimer?: NodeJS.Timeout
   /** For a window that takes its baseline in chunks. Output follows once none is left unsent. */
   baseline?: { request: ChunkedRequest; unsent: BaselineChunk[]; unacknowledged: BaselineChunk[] }
@@ -89,7 +91,10 @@ export class TerminalWatches {
     }
   }
 
-  /** There is new output. The first goes out at once, since it may be the echo of a key; what follows is gathered. */
+  /**
+   * There is new output, or another size. The first goes out at once, since it may be the echo of a key; what follows is
+   * gathered.
+   */
   changed(id: string): void {
     if (!this.#watches.has(id) || this.#timers.has(id)) return
     this.flush(id)
@@ -129,6 +134,7 @@ function answer(id: string, watch: Watch, terminal: Terminal): void {
   const snapshot = terminal.snapshot()
   watch.terminal = terminal
   watch.sentTo = snapshot.toCursor
+  watch.toldSize = terminal.size
   if (watch.baseline) {
     watch.baseline.unsent = cutBaseline(snapshot, terminal.generation, watch.baseline.request)
     sendChunks(id, watch)
@@ -155,11 +161,16 @@ function sendResult(socket: HostSocket, id: string, watchId: string, result: Ter
 /** False while the window is too far behind to be sent more. */
 function sendOutput(id: string, watch: Watch): boolean {
   const { socket, watchId, terminal, sentTo } = watch
-  if (!terminal || terminal.output.end === sentTo || watch.baseline?.unsent[0]) return true
+  // A program that is quiet has a size, too: windows draw it by that.
+  if (!terminal || watch.baseline?.unsent[0]) return true
+  // Windows draw a program by its size, also one that prints nothing when that changes.
+  const isSizeTold = watchId === undefined || terminal.size === watch.toldSize
+  if (terminal.output.end === sentTo && isSizeTold) return true
   if (socket.waitingBytes > MAX_WAITING_BYTES) return false
 
   const { output } = terminal
   watch.sentTo = output.end
+  watch.toldSize = terminal.size
   // Where something is lost already, the client throws the rest away: an empty frame tells it just as well.
   const fromCursor = output.start > sentTo && watchId !== undefined ? output.end : sentTo
   const data = output.read(fromCursor)

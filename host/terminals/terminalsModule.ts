@@ -97,7 +97,10 @@ export function createTerminalsModule({ dataDir, events, settings, signals }: Ho
         'terminal:operate',
         '64 KB',
         TerminalSizeSchema,
-        ({ params, body }) => terminals.resize(params.id, body),
+        ({ params, body }) => {
+          terminals.resize(params.id, body)
+          watches.changed(params.id)
+        },
       ),
       post('/api/threads/:id/terminal/close', 'terminal:operate', '64 KB', z.unknown(), ({ params }) =>
         terminals.close(params.id),

@@ -13,7 +13,8 @@ import { RETAINED_UNITS, RetainedOutput } from './RetainedOutput.ts'
 
 export type WatchOutlet = {
   send: (message: HostSocketClientMessage) => void
-  onOutput: (data: string, size: TerminalSize | undefined) => void
+  onSize: (size: TerminalSize) => void
+  onOutput: (data: string) => void
   onSnapshot: (snapshot: TerminalSnapshot) => void
   onWatchError: (error: TerminalWatchError) => void
 }
@@ -147,12 +148,15 @@ export class CursorSyncedTerminalWatch {
   #apply(frame: OutputFrame): void {
     if (!this.retained) return
     const verdict = classifyFrame(this.retained, frame)
-    if (verdict.kind === 'resync') this.resync()
+    if (verdict.kind === 'resync') return this.resync()
+    const { terminalColumns: cols, terminalRows: rows } = frame
+    // An empty frame tells only of the size.
+    if (cols && rows && frame.toCursor >= this.retained.cursor)
+      this.outlet.onSize((this.retained.terminalSize = { cols, rows }))
     if (verdict.kind !== 'append') return
     this.#resyncs = 0
-    const { terminalColumns: cols, terminalRows: rows } = frame
     this.retained.append(verdict.data, cols)
-    this.outlet.onOutput(verdict.data, cols && rows ? { cols, rows } : undefined)
+    this.outlet.onOutput(verdict.data)
   }
 
   #retry(error: TerminalWatchError): void {

@@ -15,6 +15,32 @@ function silentTerminal(generation: number): Terminal {
   return { generation, output, size: { cols: 80, rows: 24 }, snapshot } as Terminal
 }
 
+it('tells the size of a program that prints nothing, also to who begins to watch it later', async () => {
+  const terminal = silentTerminal(1)
+  const host = new TerminalWatches(() => terminal)
+  const feed = new TerminalWatchFeed()
+  const socket = {
+    waitingBytes: 0,
+    send: (frame: HostSocketFrame) => feed.handleServerMessage(frame),
+  } as unknown as HostSocket
+  feed.setSender(
+    (message) => {
+      if (message.type === 'terminal-watch') queueMicrotask(() => host.watch(socket, 't', message.cursorSync))
+      return true
+    },
+    { cursorSyncVersion: 1 },
+  )
+  const told: unknown[] = []
+  feed.watch('t', { onSize: (size) => told.push(size), onOutput: () => told.push('output') })
+  await Promise.resolve()
+  const size = { cols: 200, rows: 50 }
+  Object.assign(terminal, { size })
+  host.changed('t')
+  feed.watch('t', { onSnapshot: ({ terminalSize }) => told.push(terminalSize) })
+  host.close()
+  expect(told).toEqual([size, size])
+})
+
 it.each([1, 2] as const)(
   "ends with the host's text over a link that drops, repeats and reorders: version %s",
   (cursorSyncVersion) => {

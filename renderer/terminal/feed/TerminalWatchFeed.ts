@@ -9,8 +9,9 @@ import { BaselineTerminalWatch } from './BaselineTerminalWatch.ts'
 import { CursorSyncedTerminalWatch } from './CursorSyncedTerminalWatch.ts'
 
 export type TerminalFeedCallbacks = {
-  /** With the size for which it was written, where the host tells it. */
-  onOutput?: (data: string, size?: TerminalSize) => void
+  /** The terminal's size, for which the output is written that comes next. Only where the host tells it. */
+  onSize?: (size: TerminalSize) => void
+  onOutput?: (data: string) => void
   /** Replaces everything that came before. */
   onSnapshot?: (snapshot: TerminalSnapshot) => void
   /** A new process has taken the terminal's id. */
@@ -115,7 +116,8 @@ export class TerminalWatchFeed {
     if (!this.#version) return void this.#sender({ type: 'terminal-watch', id })
     watched.watch ??= new (isChunked ? BaselineTerminalWatch : CursorSyncedTerminalWatch)(id, {
       send: (message) => void this.#sender?.(message),
-      onOutput: (data, size) => this.#deliver(id, (watcher) => watcher.onOutput?.(data, size)),
+      onSize: (size) => this.#deliver(id, (watcher) => watcher.onSize?.(size)),
+      onOutput: (data) => this.#deliver(id, (watcher) => watcher.onOutput?.(data)),
       onSnapshot: (snapshot) => this.#deliver(id, (watcher) => watcher.onSnapshot?.(snapshot)),
       onWatchError: (error) => this.#deliver(id, (watcher) => watcher.onWatchError?.(error)),
     })

@@ -21,11 +21,11 @@ export function watchRoutedTerminal(
 ): () => void {
   const callbacks = {
     ...watcher,
-    onOutput(data, size) {
+    onOutput(data: string) {
       if (terminalId.startsWith('shell:')) useShellTabStore.getState().noteShellOutput(terminalId)
-      watcher.onOutput?.(data, size)
+      watcher.onOutput?.(data)
     },
-  } satisfies TerminalFeedCallbacks
+  }
   const owner = pairedTerminalOwner(terminalId, ownerKey)
   return owner
     ? watchRemoteTerminal(owner.desktopId, owner.remoteId, callbacks)

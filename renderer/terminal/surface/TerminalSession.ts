@@ -107,10 +107,8 @@ export class TerminalSession {
   #watch(): void {
     this.#stopWatching()
     this.#stopWatching = this.#link.watch({
-      onOutput: (data, size) => {
-        if (size) this.listener.onSize?.(size)
-        this.#takeOutput(data)
-      },
+      onSize: (size) => this.listener.onSize?.(size),
+      onOutput: (data) => this.#takeOutput(data),
       onSnapshot: (snapshot) => this.#takeSnapshot(snapshot),
       onExited: (code) => this.#takeExit(code),
       onResync: () => this.#readScrollback(),
@@ -149,7 +147,8 @@ export class TerminalSession {
     // Also after an exit: the program may have been started again while the connection was away.
     if (!this.input.isOpen) this.#reopenInput()
     this.status.setState({ error: undefined, hasStarted: true })
-    if (terminalSize) this.listener.onSize?.(terminalSize)
+    // What an ended program has left is there to be read, and nobody decides on its size any more.
+    if (terminalSize && processState !== 'exited') this.listener.onSize?.(terminalSize)
     this.#draw(splitReplayByColumns(data, fromCursor, columnChanges))
     if (processState === 'exited') this.#takeExit(null)
   }
