@@ -20,12 +20,10 @@ export class GitFailure extends HostError {
     const code = lock ? 'git_locked' : isBusy ? 'git_repository_busy' : 'git_failed'
     const command = args.find((argument) => !argument.startsWith('-'))
     const known = KNOWN_REFUSALS.find(([pattern]) => pattern.test(errors))
-    const locked =
-      lock &&
-      `Git is locked by ${lock}. If no other git command is at work there, one was killed: delete that file, then try again.`
+    const locked = lock && `Git is locked. If no git command is at work there, delete ${lock}, then try again.`
     const sentence =
       locked ?? known?.[1] ?? remoteRefusal(errors) ?? mainSentence(printed) ?? `git ${command} failed.`
-    super(isBusy ? 409 : 422, code, withDetails(sentence, printed))
+    super(isBusy ? 409 : 422, code, locked ?? withDetails(sentence, printed))
     this.sentence = sentence
     this.exitCode = exitCode
     this.printed = printed
