@@ -20,7 +20,8 @@ export class GitFailure extends HostError {
     const code = lock ? 'git_locked' : isBusy ? 'git_repository_busy' : 'git_failed'
     const command = args.find((argument) => !argument.startsWith('-'))
     const known = KNOWN_REFUSALS.find(([pattern]) => pattern.test(errors))
-    const locked = lock && `Git is locked. If no git command is at work there, delete ${lock}, then try again.`
+    const locked =
+      lock && `Git is locked. If no git command is at work there, delete ${lock}, then try again.`
     const sentence =
       locked ?? known?.[1] ?? remoteRefusal(errors) ?? mainSentence(printed) ?? `git ${command} failed.`
     super(isBusy ? 409 : 422, code, locked ?? withDetails(sentence, printed))

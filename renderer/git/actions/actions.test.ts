@@ -172,6 +172,17 @@ it.each<[string, Partial<GitStatusEntry>, boolean, string[]]>([
     ['c.ts', 'b.ts'],
   ],
   ['only the merge while one is under way', { mergeInProgress: true }, false, ['a.ts']],
+  [
+    "no new files with a rebase's conflicts",
+    {
+      mergeInProgress: true,
+      unfinishedCommand: 'rebase',
+      conflictFiles: [testChange('b.ts')],
+      unstaged: [testChange('a.ts'), testChange('notes.txt', { status: '?' })],
+    },
+    true,
+    ['a.ts', 'b.ts'],
+  ],
 ])('commits %s', async (_name, status, addAll, shown) => {
   patchTargetStatus(review, status)
   await commit(review, { pushAfter: false })

@@ -48,11 +48,13 @@ type Contents = { addAll: boolean; shown: string[] | undefined }
  */
 export function commit(review: ReviewTarget, options: CommitOptions): Promise<void> {
   const status = getTargetStatus(review)
-  // Changes beside a merge are no part of it. A rebase began without any, and goes on only when none are left.
+  const { staged = [], unstaged = [], conflictFiles = [] } = status ?? {}
+  // Changes beside a merge are no part of it. A rebase began without any, and goes on only when none are left. That isn't
+  // so of new files: notes that were always there would become a part of the step that had conflicts.
   const isWhole = !status?.mergeInProgress || status.unfinishedCommand === 'rebase'
   const addAll = status?.staged.length === 0 && isWhole
-  const { staged = [], unstaged = [], conflictFiles = [] } = status ?? {}
-  const shown = status && pathsOf([...(staged.length > 0 ? staged : unstaged), ...conflictFiles])
+  const meant = conflictFiles.length > 0 ? unstaged.filter((change) => change.status !== '?') : unstaged
+  const shown = status && pathsOf([...(staged.length > 0 ? staged : meant), ...conflictFiles])
   const isBlank = getGitReviewPanelState(review.storeKey).commitMessage.trim() === ''
   const { agentStatuses, provider } = writersOf(review)
   const generates = isBlank && commitGenCandidates(agentStatuses, provider).length > 0
