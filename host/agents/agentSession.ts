@@ -37,7 +37,7 @@ import {
   type SessionAnswer,
   type SessionChoice,
 } from './sessionOptions.ts'
-import { answerSubAgents } from './subAgentQuestions.ts'
+import { answerSubAgents, startFolderServices } from './subAgentQuestions.ts'
 import { trackSteeredMessages, type SteeredMessages } from './steeredMessages.ts'
 import { createTurnMeter, usageOfModelCall, type Spent, type TurnMeter } from './usage/turnMeter.ts'
 import { wellFormedPrompt } from './wellFormed.ts'
@@ -285,7 +285,9 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     if (questions && (!within || within.replaces)) {
       questions.taken.abort()
       questions.taken = new AbortController()
-      answerSubAgents(questions.port, { sessionId: opened.id, listener }, questions.taken.signal)
+      const { port, taken } = questions
+      answerSubAgents(port, { sessionId: opened.id, listener }, taken.signal)
+      startFolderServices(port, cwd, taken.signal)
     }
     return describeSession(process, opened, state, background, async () => {
       if ((await open(opened.id)).isResumed) return

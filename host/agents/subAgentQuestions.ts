@@ -65,27 +65,40 @@ const OPTIONS: PermissionOption[] = [
 ]
 const KINDS = { bash: 'execute', edit: 'edit', read: 'read', webfetch: 'fetch' } as const
 
+type Call = { query?: Record<string, string>; body?: object; signal: AbortSignal }
+
+async function request(port: number, path: string, { query, body, signal }: Call): Promise<Response> {
+  const { OPENCODE_SERVER_USERNAME: user, OPENCODE_SERVER_PASSWORD: password } = PORT_ACCESS
+  const authorization = `Basic ${Buffer.from(`${user}:${password}`).toString('base64')}`
+  const headers = { 'content-type': 'application/json', authorization }
+  const post = body && { method: 'POST', body: JSON.stringify(body) }
+  const search = query ? `?${new URLSearchParams(query).toString()}` : ''
+  const answer = await fetch(`http://127.0.0.1:${port}${path}${search}`, { headers, signal, ...post })
+  if (!answer.ok) throw new Error(`OpenCode answered ${path} with ${answer.status}.`)
+  return answer
+}
+
+/**
+ * OpenCode starts what it needs for a folder only with the first message that it gets there, which then takes three times
+ * as long. Asked for the folder's files, it does so while the user is still writing.
+ */
+export function startFolderServices(port: number, directory: string, signal: AbortSignal): void {
+  const listed = request(port, '/file', { query: { directory, path: '' }, signal })
+  ignoreFailure(listed.then((answer) => answer.body?.cancel()))
+}
+
 /**
  * OpenCode asks by the protocol for a thread's own agent alone. A sub-agent that needs a permission would wait for good,
  * without a word. So its questions are taken from the port on which it serves its other clients, and answered there.
  */
 export function answerSubAgents(port: number, { sessionId, listener }: Thread, signal: AbortSignal): void {
-  const { OPENCODE_SERVER_USERNAME: user, OPENCODE_SERVER_PASSWORD: password } = PORT_ACCESS
-  const authorization = `Basic ${Buffer.from(`${user}:${password}`).toString('base64')}`
-  const headers = { 'content-type': 'application/json', authorization }
   const asked = new Set<string>()
-
-  async function request(path: string, directory?: string, body?: object): Promise<Response> {
-    const query = directory ? `?${new URLSearchParams({ directory }).toString()}` : ''
-    const post = body && { method: 'POST', body: JSON.stringify(body) }
-    const answer = await fetch(`http://127.0.0.1:${port}${path}${query}`, { headers, signal, ...post })
-    if (!answer.ok) throw new Error(`OpenCode answered ${path} with ${answer.status}.`)
-    return answer
-  }
+  const send = (path: string, directory: string, body?: object) =>
+    request(port, path, { query: { directory }, signal, ...(body && { body }) })
 
   /** The call by which a session's agent sent off the one that asks. */
   async function callOf(parentId: string, childId: string, directory: string): Promise<string | undefined> {
-    const messages = (await (await request(`/session/${parentId}/message`, directory)).json()) as unknown[]
+    const messages = (await (await send(`/session/${parentId}/message`, directory)).json()) as unknown[]
     const parts = messages.flatMap((message) => (valueAtPath(message, ['parts']) as unknown[]) ?? [])
     const call = parts.find((part) => valueAtPath(part, ['state', 'metadata', 'sessionId']) === childId)
     return valueAtPath(call, ['callID']) as string | undefined
@@ -93,7 +106,7 @@ export function answerSubAgents(port: number, { sessionId, listener }: Thread, s
 
   async function answer({ directory, payload }: Asked): Promise<void> {
     const { id, sessionID, permission, patterns, metadata, tool } = payload.properties
-    const session: unknown = await (await request(`/session/${sessionID}`, directory)).json()
+    const session: unknown = await (await send(`/session/${sessionID}`, directory)).json()
     const parentId = valueAtPath(session, ['parentID'])
     if (typeof parentId !== 'string') return
     const parentToolCallId = await callOf(parentId, sessionID, directory)
@@ -114,7 +127,7 @@ export function answerSubAgents(port: number, { sessionId, listener }: Thread, s
       options: OPTIONS,
     })
     const reply = outcome.outcome === 'selected' ? outcome.optionId : 'reject'
-    await request(`/permission/${id}/reply`, directory, { reply })
+    await send(`/permission/${id}/reply`, directory, { reply })
   }
 
   function hear(event: unknown): void {
@@ -131,7 +144,7 @@ export function answerSubAgents(port: number, { sessionId, listener }: Thread, s
   }
 
   async function listen(): Promise<void> {
-    const { body } = await request('/global/event')
+    const { body } = await request(port, '/global/event', { signal })
     const lines = createInterface({ input: Readable.fromWeb(body as Parameters<typeof Readable.fromWeb>[0]) })
     for await (const line of lines) if (line.startsWith('data:')) hear(JSON.parse(line.slice(5)))
   }
