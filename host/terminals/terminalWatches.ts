@@ -161,7 +161,6 @@ function sendResult(socket: HostSocket, id: string, watchId: string, result: Ter
 /** False while the window is too far behind to be sent more. */
 function sendOutput(id: string, watch: Watch): boolean {
   const { socket, watchId, terminal, sentTo } = watch
-  // A program that is quiet has a size, too: windows draw it by that.
   if (!terminal || watch.baseline?.unsent[0]) return true
   // Windows draw a program by its size, also one that prints nothing when that changes.
   const isSizeTold = watchId === undefined || terminal.size === watch.toldSize
