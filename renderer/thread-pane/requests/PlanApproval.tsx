@@ -105,8 +105,10 @@ export function PlanApproval(props: Props) {
             plan={plan}
             isDisabled={isDisabled}
             notes={review.notes}
+            written={review.written}
             overall={review.overall}
             onNotesChange={review.setNotes}
+            onWrittenChange={review.setWritten}
             onOverallChange={review.setOverall}
             onClose={() => setIsReviewing(false)}
             onSubmit={(prompt) => void sendFeedback(prompt)}

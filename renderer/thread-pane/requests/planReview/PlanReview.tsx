@@ -4,17 +4,15 @@ import { Modal } from '../../../frame/controls/Modal.tsx'
 import { TextArea } from '../../../frame/controls/TextArea.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { useCompactLayout } from '../../../runtime/values/viewport.ts'
-import { buildPlanFeedbackPrompt, inLineOrder, type PlanLineComment } from './buildPlanFeedbackPrompt.ts'
+import { buildPlanFeedbackPrompt, inLineOrder } from './buildPlanFeedbackPrompt.ts'
 import { commentElementId, rangeLabel } from './planComments.tsx'
 import { PlanLines } from './PlanLines.tsx'
-import { usePlanSelection } from './usePlanSelection.ts'
+import { type PlanNotes, usePlanSelection } from './usePlanSelection.ts'
 
-type Props = {
+type Props = PlanNotes & {
   plan: string
   isDisabled: boolean
-  notes: readonly PlanLineComment[]
   overall: string
-  onNotesChange: (notes: readonly PlanLineComment[]) => void
   onOverallChange: (text: string) => void
   onClose: () => void
   onSubmit: (prompt: string) => void
@@ -24,15 +22,15 @@ type Props = {
 export function PlanReview({
   plan,
   isDisabled,
-  notes,
   overall,
-  onNotesChange,
   onOverallChange,
   onClose,
   onSubmit,
+  ...kept
 }: Props) {
+  const { notes, onNotesChange } = kept
   const root = useRef<HTMLDivElement>(null)
-  const selection = usePlanSelection(root, notes, onNotesChange)
+  const selection = usePlanSelection(root, kept)
   const isCompact = useCompactLayout()
   const hasFeedback = notes.length > 0 || selection.pendingText !== '' || overall.trim() !== ''
   function close() {
@@ -98,7 +96,7 @@ export function PlanReview({
   )
 }
 
-function CommentList({ notes }: Pick<Props, 'notes'>) {
+function CommentList({ notes }: Pick<PlanNotes, 'notes'>) {
   if (notes.length === 0)
     return <p className="flex-1 text-muted">{t('Your comments will be listed here.')}</p>
   return (

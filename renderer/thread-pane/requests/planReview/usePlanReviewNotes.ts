@@ -1,7 +1,8 @@
 import { dropRequestDraft, useRequestDraft } from '../formKit/useRequestDraft.ts'
-import { buildPlanFeedbackPrompt, type PlanLineComment } from './buildPlanFeedbackPrompt.ts'
+import { buildPlanFeedbackPrompt } from './buildPlanFeedbackPrompt.ts'
+import { type PlanNotes, withWritten } from './usePlanSelection.ts'
 
-type PlanReviewNotes = { notes: readonly PlanLineComment[]; overall: string }
+type PlanReviewNotes = Pick<PlanNotes, 'notes' | 'written'> & { overall: string }
 
 /** What the user has written about a plan. */
 export function usePlanReviewNotes(threadId: string, requestId: string, plan: string) {
@@ -9,12 +10,15 @@ export function usePlanReviewNotes(threadId: string, requestId: string, plan: st
     threadId,
     requestId,
     (): PlanReviewNotes => ({ notes: [], overall: '' }),
-    ({ notes, overall }) =>
-      notes.length > 0 || overall.trim() ? buildPlanFeedbackPrompt(plan, notes, overall) : '',
+    ({ notes, written, overall }) => {
+      const all = withWritten(notes, written)
+      return all.length > 0 || overall.trim() ? buildPlanFeedbackPrompt(plan, all, overall) : ''
+    },
   )
   return {
     ...review,
     setNotes: (notes: PlanReviewNotes['notes']) => change(() => ({ notes })),
+    setWritten: (written: PlanReviewNotes['written']) => change(() => ({ written })),
     setOverall: (overall: string) => change(() => ({ overall })),
   }
 }

@@ -2,20 +2,43 @@ import { type RefObject, useEffect, useState } from 'react'
 import type { LineRange, PlanLineComment } from './buildPlanFeedbackPrompt.ts'
 
 /** The lines that are selected, and the comment that is being written about them. */
-type Selection = { anchor: number; focus: number; text: string; editedId?: string }
+export type PlanLineSelection = { anchor: number; focus: number; text: string; editedId?: string }
 
 /** Where a comment is written: below a line, and in place of the one that it changes. */
 type PlanComposer = { line: number; editedId: string | undefined }
 
 export type PlanSelection = ReturnType<typeof usePlanSelection>
 
+const rangeOf = ({ anchor, focus }: PlanLineSelection): LineRange => ({
+  startLine: Math.min(anchor, focus),
+  endLine: Math.max(anchor, focus),
+})
+
+/** All comments, the one being written included. */
+export function withWritten(
+  notes: readonly PlanLineComment[],
+  written: PlanLineSelection | undefined,
+): readonly PlanLineComment[] {
+  const text = written?.text.trim()
+  if (!written || !text) return notes
+  const comment = { id: written.editedId ?? crypto.randomUUID(), ...rangeOf(written), text }
+  return [...notes.filter(({ id }) => id !== comment.id), comment]
+}
+
+/** What the review keeps of it: a phone may load the page anew, and another device may answer in the meantime. */
+export type PlanNotes = {
+  notes: readonly PlanLineComment[]
+  written?: PlanLineSelection | undefined
+  onNotesChange: (notes: readonly PlanLineComment[]) => void
+  onWrittenChange: (written: PlanLineSelection | undefined) => void
+}
+
 /** Nothing here drops a text that the user has not saved or cancelled. */
 export function usePlanSelection(
   root: RefObject<HTMLElement | null>,
-  notes: readonly PlanLineComment[],
-  onNotesChange: (notes: readonly PlanLineComment[]) => void,
+  { notes, written, onNotesChange, onWrittenChange }: PlanNotes,
 ) {
-  const [selection, setSelection] = useState<Selection>()
+  const [selection, showSelection] = useState(written)
   const [drag, setDrag] = useState<{ composer?: PlanComposer | undefined }>()
   const isDragging = drag !== undefined
   useEffect(() => {
@@ -25,10 +48,7 @@ export function usePlanSelection(
     return () => window.removeEventListener('mouseup', end)
   }, [isDragging])
 
-  const range: LineRange | undefined = selection && {
-    startLine: Math.min(selection.anchor, selection.focus),
-    endLine: Math.max(selection.anchor, selection.focus),
-  }
+  const range = selection && rangeOf(selection)
   // Until the button is let go it stays where it was: lines that moved under the pointer would be selected.
   const composer: PlanComposer | undefined = drag
     ? drag.composer
@@ -36,7 +56,12 @@ export function usePlanSelection(
   const pendingText = selection?.text.trim() ?? ''
   const find = (selector: string) => root.current?.querySelector<HTMLElement>(selector)
 
-  function replaceSelection(next: Selection): boolean {
+  function setSelection(next: PlanLineSelection | undefined): void {
+    showSelection(next)
+    if (pendingText || next?.text) onWrittenChange(next)
+  }
+
+  function replaceSelection(next: PlanLineSelection): boolean {
     if (pendingText) find('[data-plan-comment-input]')?.focus()
     else setSelection(next)
     return !pendingText
@@ -56,9 +81,8 @@ export function usePlanSelection(
 
   /** Answers all comments, the one being written included. */
   function save(): readonly PlanLineComment[] {
-    if (!range || !pendingText) return notes
-    const comment = { id: selection?.editedId ?? crypto.randomUUID(), ...range, text: pendingText }
-    const next = [...notes.filter(({ id }) => id !== comment.id), comment]
+    if (!pendingText) return notes
+    const next = withWritten(notes, selection)
     onNotesChange(next)
     close()
     return next
