@@ -57,6 +57,8 @@ export function ScheduleEditorDialog({ initial, stored, hostKey, agents, command
     () => ({ ...(stored ? scheduleToDraft(stored) : initial), ...changes }),
     [stored, initial, changes],
   )
+  /** The prompt that the typed one is to replace. */
+  const [formerPrompt, setFormerPrompt] = useState(initial.prompt)
   const [chosenEnabled, setEnabled] = useState(typed?.enabled)
   const enabled = chosenEnabled ?? stored?.enabled ?? draft.enabled
   const [isBusy, setBusy] = useState(false)
@@ -69,7 +71,12 @@ export function ScheduleEditorDialog({ initial, stored, hostKey, agents, command
   typedSchedule.useKept(
     hostKey,
     isEdited
-      ? { initial, changes, enabled: chosenEnabled, creation: { ...creation, wasTried: isTried } }
+      ? {
+          initial: { ...initial, prompt: formerPrompt },
+          changes,
+          enabled: chosenEnabled,
+          creation: { ...creation, wasTried: isTried },
+        }
       : undefined,
   )
   const { projects, threads } = useAppStore(
@@ -80,17 +87,29 @@ export function ScheduleEditorDialog({ initial, stored, hostKey, agents, command
   const problem = problemOf(draft, targets, agents)
   const canSave = canSaveScheduleDraft(draft, preview.recurrenceIsValid) && !problem
   const onChange = (change: Partial<ScheduleDraft>) => setChanges((before) => ({ ...before, ...change }))
+  function changePrompt(prompt: string): void {
+    if (changes.prompt === undefined) setFormerPrompt(draft.prompt)
+    onChange({ prompt })
+  }
+
+  /** Other fields are chosen again in a moment, but a prompt may have taken somebody an hour. */
+  function requireSeenPrompt({ prompt }: Schedule): void {
+    if (changes.prompt === undefined || [formerPrompt, changes.prompt.trim()].includes(prompt)) return
+    setFormerPrompt(prompt)
+    throw new Error(t('The prompt was changed meanwhile. Save again to replace it, or cancel to see it.'))
+  }
 
   async function saveScheduleDraft(): Promise<void> {
     setBusy(true)
     const saved = await (draft.id
-      ? commands.update(draft.id, (latest) =>
-          draftToSchedulePayload({
+      ? commands.update(draft.id, (latest) => {
+          requireSeenPrompt(latest)
+          return draftToSchedulePayload({
             ...scheduleToDraft(latest),
             ...changes,
             enabled: chosenEnabled ?? latest.enabled,
-          }),
-        )
+          })
+        })
       : commands.create(draftToSchedulePayload({ ...draft, enabled }), 'editor', creation))
     if (saved) return onClose()
     setCreation({ ...creation, wasTried: true })
@@ -151,7 +170,7 @@ export function ScheduleEditorDialog({ initial, stored, hostKey, agents, command
             rows={4}
             placeholder={t('What should the agent do each time?')}
             value={draft.prompt}
-            onChange={(event) => onChange({ prompt: event.target.value })}
+            onChange={(event) => changePrompt(event.target.value)}
           />
         </label>
         <ScheduleProjectRow draft={draft} hostKey={hostKey} projects={projects} onChange={onChange} />

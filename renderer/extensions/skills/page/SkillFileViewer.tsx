@@ -1,4 +1,5 @@
 import { type ComponentType, useState } from 'react'
+import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import { callHostByKey } from '../../../remote/clients/callHostByKey.ts'
 import type { SkillEntry } from '../../../contracts/records/extensions/skill.ts'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
@@ -46,20 +47,23 @@ export function SkillFileViewer(props: Props) {
   const [wasEdited, setWasEdited] = useState(false)
   const request = { projectLocation: location, absolutePath: skillFilePath }
 
-  const {
-    value,
-    error: readError,
-    change,
-  } = useLoaded<File | 'unreadable'>([connectionKey, request], async () => {
+  async function read(): Promise<File | 'unreadable'> {
     const { status, content, modifiedAtMs } = await callHostByKey(connectionKey, 'readExternalFile', request)
     return status === 'ready' && content !== undefined ? { content, modifiedAtMs } : 'unreadable'
-  })
+  }
+  const { value, error: readError, change } = useLoaded<File | 'unreadable'>([connectionKey, request], read)
   const file = readError === undefined ? value : 'unreadable'
 
   function endEdit(): void {
     setDraft(undefined)
     setWrittenAtMs(undefined)
     setSaveError(undefined)
+  }
+
+  function finish(saved: File): void {
+    change(saved)
+    endEdit()
+    onSaved()
   }
 
   async function save(): Promise<void> {
@@ -72,11 +76,19 @@ export function SkillFileViewer(props: Props) {
         content: draft,
         baseModifiedAtMs: writtenAtMs ?? file.modifiedAtMs,
       })
-      change({ content: draft, modifiedAtMs })
-      endEdit()
-      onSaved()
+      finish({ content: draft, modifiedAtMs })
     } catch (error) {
-      setSaveError(translateErrorMessage(error))
+      const isChanged = isRecord(error) && error.code === 'file_changed'
+      const newest = isChanged ? await read().catch(() => 'unreadable' as const) : 'unreadable'
+      if (newest === 'unreadable') setSaveError(translateErrorMessage(error))
+      // An earlier try had worked, and only its answer was lost.
+      else if (newest.content === draft) finish(newest)
+      else {
+        // What is typed stays, and the next save replaces this knowingly.
+        change(newest)
+        setWrittenAtMs(newest.modifiedAtMs)
+        setSaveError(t('This skill was changed meanwhile. Save again to replace it, or cancel to see it.'))
+      }
     }
     setSaving(false)
   }

@@ -48,7 +48,8 @@ import {
   mergePresetEnvironmentRows,
   newEnvironmentRow,
 } from './environmentRows.ts'
-import { rowWithoutSecret, typedClaudeProfile } from './typedClaudeProfile.ts'
+import { applyEdits, type ProfileEdits, type ProfileForm } from './profileEdits.ts'
+import { typedClaudeProfile, withoutSecrets } from './typedClaudeProfile.ts'
 
 export function ClaudeProfileEditor({
   instance,
@@ -68,17 +69,12 @@ export function ClaudeProfileEditor({
   }
   // Only what was changed here. The rest follows the host, where another window may have changed it.
   const formPlace = `${host.connectionKey ?? ''} ${instance.id}`
-  const [edits, setEdits] = useState<Partial<ProfileForm>>(() => typedClaudeProfile.read(formPlace) ?? {})
-  const form = { ...stored, ...edits }
+  const [edits, setEdits] = useState<ProfileEdits>(() => typedClaudeProfile.read(formPlace) ?? {})
+  const form = applyEdits(edits, stored)
   const { name, configDir, variables, models, tiers } = form
   const [entered, before] = [entriesOf(form), entriesOf(stored)]
   const isEdited = JSON.stringify(entered) !== JSON.stringify(before)
-  typedClaudeProfile.useKept(
-    formPlace,
-    isEdited
-      ? { ...edits, ...(edits.variables && { variables: edits.variables.map(rowWithoutSecret) }) }
-      : undefined,
-  )
+  typedClaudeProfile.useKept(formPlace, isEdited ? withoutSecrets(edits) : undefined)
   const [isSubmitted, setSubmitted] = useState(false)
   const [saving, run] = usePendingAction()
   const kind = agentProfileKind(instance)
@@ -90,7 +86,10 @@ export function ClaudeProfileEditor({
     part: Part,
     next: (now: ProfileForm[Part]) => ProfileForm[Part],
   ) {
-    setEdits((now) => onlyEdits({ ...now, [part]: next(now[part] ?? stored[part]) }, stored))
+    setEdits((now) => {
+      const draft = next(applyEdits(now, stored)[part])
+      return onlyEdits({ ...now, [part]: { opened: stored[part], draft } }, stored)
+    })
   }
 
   /** What was typed since the press on Save is still to be saved. */
@@ -98,7 +97,7 @@ export function ClaudeProfileEditor({
     setEdits((now) =>
       Object.fromEntries(
         Object.entries(now).filter(
-          ([part, value]) => !parts.includes(part) || value !== form[part as keyof ProfileForm],
+          ([part, edit]) => !parts.includes(part) || edit !== edits[part as keyof ProfileForm],
         ),
       ),
     )
@@ -133,12 +132,9 @@ export function ClaudeProfileEditor({
   /** Models and tiers are stored at once; the variables wait for Save. */
   async function applyPreset(preset: ClaudeProfilePreset) {
     const { models: aliases, efforts, modelEfforts, defaultEffort } = preset
-    setEdits({
-      ...edits,
-      models: modelRowsFrom(preset),
-      tiers: efforts ?? CLAUDE_EFFORT_TIERS,
-      variables: mergePresetEnvironmentRows(preset, variables),
-    })
+    change('models', () => modelRowsFrom(preset))
+    change('tiers', () => efforts ?? CLAUDE_EFFORT_TIERS)
+    change('variables', (rows) => mergePresetEnvironmentRows(preset, rows))
     const reported = [...windows, ...wsl].find((status) => status.kind === kind)?.capabilities.models
     const hidden = (reported?.map(({ id }) => id) ?? CLAUDE_FALLBACK_MODEL_IDS).filter(
       (id) => id !== 'auto' && !aliases?.some((alias) => alias.id === id),
@@ -256,18 +252,12 @@ const FAULTS = {
   twin: msg('Two models have the same id.'),
 }
 
-type ProfileForm = {
-  name: string
-  configDir: string
-  variables: EnvironmentRow[]
-  models: ModelRow[]
-  tiers: readonly string[]
-}
-
 /** What is back as the host has it follows the host again. */
-const onlyEdits = (edits: Partial<ProfileForm>, stored: ProfileForm): Partial<ProfileForm> =>
+const onlyEdits = (edits: ProfileEdits, stored: ProfileForm): ProfileEdits =>
   Object.fromEntries(
-    Object.entries(edits).filter(([part, value]) => !isSameData(value, stored[part as keyof ProfileForm])),
+    Object.entries(edits).filter(
+      ([part, { draft }]) => !isSameData(draft, stored[part as keyof ProfileForm]),
+    ),
   )
 
 /** As texts, to be compared. Rows without an entry and the order of levels make no difference. */
@@ -293,7 +283,7 @@ function entriesOf({ name, configDir, variables, models, tiers }: ProfileForm) {
 type RowEdits<Row> = { onChange: (change: Partial<Row>) => void; onRemove: () => void }
 
 function rowEdits<Row extends { rowId: string }>(
-  update: (edit: (rows: Row[]) => Row[]) => void,
+  update: (edit: (rows: readonly Row[]) => readonly Row[]) => void,
   { rowId }: Row,
 ): RowEdits<Row> {
   return {

@@ -13,6 +13,7 @@ import {
   mergePresetEnvironmentRows,
   newEnvironmentRow,
 } from './environmentRows.ts'
+import { applyEdits } from './profileEdits.ts'
 
 const stored = () =>
   environmentRowsFromProfile({
@@ -96,4 +97,27 @@ it('gives no model a tier that the profile has switched off', () => {
     modelEfforts: { big: ['low', 'high'] },
   })
   expect(modelChoicesFrom([], CLAUDE_EFFORT_TIERS)).toEqual({})
+})
+
+it('keeps the variables that another window has added, changed and removed while some were edited here', () => {
+  const [region, oldKey, stale] = stored()
+  const form = { name: 'Work', configDir: '~/.work', models: [], tiers: CLAUDE_EFFORT_TIERS }
+  const added = newEnvironmentRow({ key: 'MINE', value: '1' })
+  const edits = {
+    variables: { opened: stored(), draft: [{ ...region!, value: 'us' }, oldKey!, stale!, added] },
+  }
+  const variables = environmentRowsFromProfile({
+    REGION: { value: 'eu', sensitive: false },
+    OLD_KEY: { value: 'plain by now', sensitive: false },
+    THEIRS: { value: SECRET_MASK, sensitive: true },
+    // The added row, saved a moment ago.
+    MINE: { value: '1', sensitive: false },
+  })
+  const rows = applyEdits(edits, { ...form, variables }).variables
+  expect(rows.map(({ key, value, storedAs }) => [key, value, storedAs])).toEqual([
+    ['REGION', 'us', undefined],
+    ['OLD_KEY', 'plain by now', undefined],
+    ['THEIRS', '', 'THEIRS'],
+    ['MINE', '1', undefined],
+  ])
 })

@@ -2,6 +2,7 @@ import * as z from 'zod'
 import { flag, lazy, text } from '../../../../contracts/kit.ts'
 import { createTypedForm } from '../../../../state/persistence/createTypedForm.ts'
 import type { EnvironmentRow } from './environmentRows.ts'
+import type { ProfileEdits } from './profileEdits.ts'
 
 const RowSchema = lazy(() =>
   z.object({
@@ -14,24 +15,33 @@ const RowSchema = lazy(() =>
   }),
 )
 
+const ModelSchema = lazy(() =>
+  z.object({ rowId: text, id: text, label: text, efforts: z.array(text).readonly().optional() }),
+)
+
+const editOf = <Value>(value: z.ZodType<Value>) => z.object({ opened: value, draft: value })
+
 /** The changed parts of a profile. By machine and profile. */
-export const typedClaudeProfile = createTypedForm(
+export const typedClaudeProfile = createTypedForm<ProfileEdits>(
   'claude-profile',
   lazy(() =>
     z
       .object({
-        name: text,
-        configDir: text,
-        variables: z.array(RowSchema),
-        models: z.array(
-          z.object({ rowId: text, id: text, label: text, efforts: z.array(text).readonly().optional() }),
-        ),
-        tiers: z.array(text).readonly(),
+        name: editOf(text),
+        configDir: editOf(text),
+        variables: editOf(z.array(RowSchema)),
+        models: editOf(z.array(ModelSchema)),
+        tiers: editOf(z.array(text).readonly()),
       })
       .partial(),
   ),
 )
 
 /** A secret that was typed is missing then, and a stored one stays as it is. */
-export const rowWithoutSecret = (row: EnvironmentRow): EnvironmentRow =>
+export const withoutSecrets = ({ variables, ...edits }: ProfileEdits): ProfileEdits => ({
+  ...edits,
+  ...(variables && { variables: { ...variables, draft: variables.draft.map(rowWithoutSecret) } }),
+})
+
+const rowWithoutSecret = (row: EnvironmentRow): EnvironmentRow =>
   row.sensitive || row.storedAs !== undefined ? { ...row, value: '', replacing: false } : row

@@ -1,0 +1,42 @@
+import { rebaseChange } from '../../../../contracts/settings/rebaseChange.ts'
+import type { Edit } from '../../../../frame/util/useEdit.ts'
+import type { ModelRow } from './claudeModels.ts'
+import type { EnvironmentRow } from './environmentRows.ts'
+
+export type ProfileForm = {
+  name: string
+  configDir: string
+  variables: readonly EnvironmentRow[]
+  models: readonly ModelRow[]
+  tiers: readonly string[]
+}
+
+/** The changed parts, each with what it was before. */
+export type ProfileEdits = { [Part in keyof ProfileForm]?: Edit<ProfileForm[Part]> }
+
+/** The form with its edits on what is stored by now: rows that another window has added or removed meanwhile count. */
+export function applyEdits(edits: ProfileEdits, stored: ProfileForm): ProfileForm {
+  const { name, configDir, variables, models, tiers } = edits
+  return {
+    name: name?.draft ?? stored.name,
+    configDir: configDir?.draft ?? stored.configDir,
+    variables: variables ? rebaseRows(variables, stored.variables, ({ key }) => key) : stored.variables,
+    models: models ? rebaseRows(models, stored.models, ({ id }) => id) : stored.models,
+    tiers: tiers ? (rebaseChange(tiers.draft, tiers.opened, stored.tiers) as string[]) : stored.tiers,
+  }
+}
+
+function rebaseRows<Row extends { rowId: string }>(
+  { opened, draft }: Edit<readonly Row[]>,
+  latest: readonly Row[],
+  nameOf: (row: Row) => string,
+): readonly Row[] {
+  const known = new Set(opened.map(({ rowId }) => rowId))
+  const names = new Set(draft.map((row) => nameOf(row).trim()))
+  // A row that was added here comes back from the host under an id of its own.
+  const others = latest.filter((row) => known.has(row.rowId) || !names.has(nameOf(row)))
+  const [mine, before, theirs] = [draft, opened, others].map((rows) =>
+    rows.map((row) => ({ id: row.rowId, row })),
+  )
+  return (rebaseChange(mine, before, theirs) as { row: Row }[]).map(({ row }) => row)
+}
