@@ -150,6 +150,30 @@ it.each(['steer', 'queue'] as const)(
   },
 )
 
+it('keeps a message in sight that waits behind one on its way', async () => {
+  showChat({ status: 'working' })
+  let take: () => void = () => undefined
+  startFakeHost({
+    setPendingSteer: () => new Promise<void>((resolve) => (take = resolve)),
+    sendThreadInput: () => undefined,
+  })
+  const { result } = await renderHook(() => useDepartingTo('t1'))
+  const deliver = (text: string, intent: 'steer' | 'send') => {
+    const segments = [{ kind: 'text' as const, content: text }]
+    return deliverSubmission(
+      { content: { segments, attachments: [] }, intent, prompt: text, segments },
+      { thread: threadOf('t1')!, clearComposer: () => undefined },
+    )
+  }
+  const first = deliver('First', 'steer')
+  const second = deliver('Second', 'send')
+  await expect.poll(() => result.current.map(({ prompt }) => prompt)).toEqual(['First', 'Second'])
+  take()
+  await Promise.all([first, second])
+  await expect.poll(() => result.current).toEqual([])
+  expect(Object.values(useAppStore.getState().runtimeItemsByIdByThread.t1 ?? {})).toHaveLength(1)
+})
+
 it.each([
   ['follows once that has arrived', undefined, ['First', 'Second']],
   ['comes back when that is lost', 'failed', ['First']],

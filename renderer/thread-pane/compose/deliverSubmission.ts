@@ -109,7 +109,7 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
   try {
     const onRecord = recorded.then((submission) => {
       if (clearsAtOnce(thread)) dropDraft(thread.id, content)
-      if (clearsAtOnce(thread) && (intent === 'steer' || intent === 'queue')) {
+      if (clearsAtOnce(thread) && intent !== 'side-chat') {
         const id = submissionMessageId(submission.id)
         endDeparting = showDeparting(thread.id, { id, prompt, segments, stagedAt: Date.now() })
       }

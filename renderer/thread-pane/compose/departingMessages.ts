@@ -4,8 +4,8 @@ import { useAppStore } from '../../state/app/store.ts'
 import { useFollowUpQueueStore } from '../../state/threads/followUpQueue.ts'
 
 /*
- * Messages for an agent at work, on their way. The host tells of them once it has them. With a bad connection that takes
- * long, and until then the text would be nowhere in sight.
+ * Messages on their way. The host tells of those for an agent at work once it has them, and the others are shown when it
+ * is their turn to be sent. With a bad connection both take long, and until then the text would be nowhere in sight.
  */
 const useDepartingMessages = create<Readonly<Record<string, readonly FollowUp[]>>>()(() => ({}))
 const NONE: readonly FollowUp[] = []
