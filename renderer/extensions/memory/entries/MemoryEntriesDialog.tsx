@@ -186,7 +186,12 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
         isOpen
         size="lg"
         isKeyboardDismissDisabled={editor !== undefined}
-        onOpenChange={(isOpen) => !isOpen && onClose()}
+        onOpenChange={(isOpen) => {
+          if (isOpen) return
+          onClose()
+          // What this list has learned of other windows, the page beneath it hasn't.
+          ignoreFailure(onChanged())
+        }}
         title={
           <span className="flex items-baseline gap-2">
             {t('Memories')}

@@ -14,6 +14,8 @@ type Props = {
   /** Why it can't be saved. */
   notice: string | undefined
   onSave: (prompt: string, segments: PromptSegment[]) => void
+  /** Takes the text to the thread's composer, where it can be sent after all. */
+  onKeep: (segments: PromptSegment[]) => void
   onCancel: () => void
 }
 
@@ -23,6 +25,7 @@ export function FollowUpEditForm({
   takesFocus,
   notice,
   onSave,
+  onKeep,
   onCancel,
   ...props
 }: Props) {
@@ -33,6 +36,10 @@ export function FollowUpEditForm({
     field?.focus()
     field?.setSelectionRange(field.value.length, field.value.length)
   }, [isPending, takesFocus])
+  // The notice makes the form longer than the room that the dock had scrolled to it.
+  useEffect(() => {
+    if (notice) form.current?.scrollIntoView({ block: 'nearest' })
+  }, [notice])
   const prompt = segmentsToPromptText(segments)
 
   function handleKeyDown(event: KeyboardEvent) {
@@ -46,7 +53,8 @@ export function FollowUpEditForm({
       className="flex flex-col gap-1.5 p-2"
       onSubmit={(event) => {
         event.preventDefault()
-        onSave(prompt, segments)
+        if (notice) onKeep(segments)
+        else onSave(prompt, segments)
       }}
     >
       {notice && (
@@ -80,8 +88,8 @@ export function FollowUpEditForm({
         <Button size="sm" variant="ghost" isDisabled={isPending} onPress={onCancel}>
           {t('Cancel')}
         </Button>
-        <Button size="sm" type="submit" isDisabled={!prompt || isPending || notice !== undefined}>
-          {t('Save')}
+        <Button size="sm" type="submit" isDisabled={!prompt || isPending}>
+          {notice ? t('Add to prompt') : t('Save')}
         </Button>
       </div>
     </form>

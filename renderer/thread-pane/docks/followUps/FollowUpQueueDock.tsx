@@ -12,6 +12,7 @@ import { ThreadDock } from '../kit/ThreadDock.tsx'
 import { ThreadDockHeader } from '../kit/ThreadDockHeader.tsx'
 import { ThreadDockIconButton } from '../kit/ThreadDockIconButton.tsx'
 import { ThreadDockList } from '../kit/ThreadDockList.tsx'
+import { addToDraft } from './addToDraft.ts'
 import { followUpSegments, queuePlaceAt } from './followUpContent.ts'
 import { FollowUpEditForm } from './FollowUpEditForm.tsx'
 import { FollowUpQueueRow } from './FollowUpQueueRow.tsx'
@@ -80,6 +81,11 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
       takesFocus={hasActed}
       notice={isBusy ? undefined : editNotice()}
       onCancel={endEdit}
+      onKeep={(segments) => {
+        addToDraft(threadId, segments)
+        endEdit()
+        onRestoreFocus()
+      }}
       onSave={(prompt, segments) =>
         run(async () => {
           const { id, stagedAt: expectedStagedAt } = editedCopy

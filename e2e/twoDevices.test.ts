@@ -1,0 +1,69 @@
+import { expect } from 'vitest'
+import { journey } from './harness/journey.ts'
+import { openSkills, skillFile, writeSkills } from './steps/extensions.ts'
+import { addSchedule, openSchedules, readSchedules } from './steps/schedules.ts'
+
+/* One person at a desk and with a phone, who begins something on one and goes on with it on the other. */
+
+journey(
+  'replaces what another device has written meanwhile only when told a second time',
+  {
+    on: ['phone'],
+    expectedErrors: [/409/],
+    prepare: (place) =>
+      writeSkills(place, { '.claude/skills/notes/SKILL.md': skillFile('notes', 'Writes release notes.') }),
+  },
+  async (phone) => {
+    const desk = await phone.openAnother('browser')
+    await addSchedule(phone.world, { name: 'Nightly', prompt: 'Check the oven' })
+    const prompts = async () => (await readSchedules(phone.world)).map(({ prompt }) => prompt)
+    const devices = [phone, { ...phone, ...desk }]
+    for (const app of devices) {
+      await openSchedules(app)
+      await app.press(app.page.getByRole('button', { name: 'Edit', exact: true }))
+      await app.page.getByRole('textbox', { name: 'Prompt' }).fill(`Written on the ${app.setting}`)
+    }
+    const save = ({ page, press }: typeof desk) =>
+      press(page.getByRole('button', { name: 'Save', exact: true }))
+    await save(desk)
+    await expect.poll(prompts).toEqual(['Written on the browser'])
+    await save(phone)
+    await phone.page.getByText('The prompt was changed meanwhile.').waitFor()
+    expect(await prompts()).toEqual(['Written on the browser'])
+    await save(phone)
+    await expect.poll(prompts).toEqual(['Written on the phone'])
+
+    for (const app of devices) {
+      await openSkills(app)
+      await app.press(app.page.getByRole('button', { name: 'Open notes' }))
+      const dialog = app.page.getByRole('dialog', { name: /^notes/ })
+      await app.press(dialog.getByRole('button', { name: 'Edit' }))
+      await dialog.getByRole('textbox').fill(`Written on the ${app.setting}`)
+    }
+    await save(desk)
+    await desk.page.getByText('Written on the browser').waitFor()
+    await save(phone)
+    await phone.page.getByText('This skill was changed meanwhile.').waitFor()
+    await save(phone)
+    await phone.page.getByRole('dialog').getByRole('button', { name: 'Edit' }).waitFor()
+    await phone.page.getByRole('dialog').getByText('Written on the phone').waitFor()
+  },
+)
+
+journey(
+  'keeps the text of a queued message that was removed on another device',
+  { on: ['phone'], live: true },
+  async (phone) => {
+    const { page, press, world } = phone
+    const desk = await phone.openAnother('browser')
+    for (const app of [phone, desk]) await app.openThread(world.threads.working)
+    await (await desk.enterComposer()).fill('Then bake')
+    await desk.page.keyboard.press('Control+Enter')
+    await press(page.getByRole('button', { name: 'Edit the queued message' }))
+    await page.getByRole('textbox', { name: 'Edit the queued message' }).fill('Then bake rye')
+    await desk.page.getByText('Then bake', { exact: true }).hover()
+    await desk.press(desk.page.getByRole('button', { name: 'Remove from the queue' }))
+    await press(page.getByRole('button', { name: 'Add to prompt' }))
+    await expect.poll(() => page.getByRole('textbox', { name: 'Message' }).innerText()).toBe('Then bake rye')
+  },
+)

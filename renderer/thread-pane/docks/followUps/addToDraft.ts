@@ -1,0 +1,21 @@
+import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
+import { pathBasename } from '../../../frame/util/paths.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { type DraftAttachment, emptyDraft, mergeDraftContent } from '../../../state/drafts/draftContent.ts'
+
+/** Puts a message behind what the thread's composer holds, its files included. */
+export function addToDraft(threadId: string, message: readonly PromptSegment[]): void {
+  const attachments = message.flatMap((segment): DraftAttachment[] => {
+    if (segment.kind !== 'attachment') return []
+    const { path, mimeType } = segment
+    const isImage = mimeType?.startsWith('image/') ?? false
+    return [
+      { id: crypto.randomUUID(), path, name: pathBasename(path), isImage, ...(mimeType && { mimeType }) },
+    ]
+  })
+  const segments = message.filter(({ kind }) => kind !== 'attachment')
+  const { threadDraftContents, saveThreadDraftContent } = useAppStore.getState()
+  const draft = threadDraftContents[threadId] ?? emptyDraft
+  // A copy, for the composer to notice.
+  saveThreadDraftContent(threadId, { ...mergeDraftContent(draft, { segments, attachments }) })
+}
