@@ -34,7 +34,7 @@ function letCallsIn(): void {
 journey(
   "says when the speech model can't be had, and writes down what it hears once it can",
   { on: ['browser', 'phone', 'desktop'], expectedErrors: [/ERR_FAILED.*whisper/] },
-  async ({ page, press, openDraft, enterComposer }) => {
+  async ({ page, press, openDraft, openThread, enterComposer }) => {
     const files = toneModelFiles()
     let isOnline = false
     const asked: string[] = []
@@ -79,6 +79,13 @@ journey(
     await page.getByText('Recording 0:01').waitFor()
     await page.evaluate('silence()')
     await expect.poll(() => editor.innerText()).toMatch(/A high tone A low tone\s*$/)
+
+    // Who looks at another thread meanwhile finds it in the one that it was said for.
+    await dictate(3000, 600)
+    await page.getByText('Recording 0:01').waitFor()
+    await openThread({ title: 'Explain the cart' })
+    await openDraft('bakery')
+    await expect.poll(async () => (await enterComposer()).innerText()).toMatch(/A low tone\s+A high tone\s*$/)
     const elsewhere = asked.filter((url) => url.startsWith('https:')).map((url) => new URL(url).host)
     expect(new Set(elsewhere)).toEqual(new Set(['huggingface.co']))
   },

@@ -33,6 +33,8 @@ export type TranscriptListener = {
   onTranscript: (text: string) => void
   onTranscriptPreview: (text: string) => void
   onTranscriptCancel: () => void
+  /** In place of the others once the user has gone elsewhere. Without it, leaving ends the dictation. */
+  onLateTranscript?: (text: string) => void
 }
 
 /** The settings as they were at the start. */
@@ -48,6 +50,7 @@ export function createDictation(listener: TranscriptListener) {
   let kept: Float32Array | undefined
   /** Counts the seconds of a recording, or ends the time for a retry. */
   let timer: ReturnType<typeof setInterval> | undefined
+  let isLeft = false
 
   async function start(): Promise<void> {
     recordFeatureSignal('command:composer.start-dictation')
@@ -119,17 +122,23 @@ export function createDictation(listener: TranscriptListener) {
             signal,
             onProgress: (job) => set({ job }),
           })
-        : transcribeWithWorker(samples, local, (text) => signal.aborted || listener.onTranscriptPreview(text))
+        : transcribeWithWorker(
+            samples,
+            local,
+            (text) => signal.aborted || isLeft || listener.onTranscriptPreview(text),
+          )
     set({ status: 'transcribing', job: undefined })
     try {
       const text = samples.length > 0 ? (await run()).trim() : ''
       if (signal.aborted) return
       set({ status: 'idle' })
-      if (text) return listener.onTranscript(text)
+      if (text) return isLeft ? listener.onLateTranscript?.(text) : listener.onTranscript(text)
       host?.cancel()
+      if (isLeft) return
       toast.danger(t('No speech was recognised.'))
     } catch (error) {
       if (signal.aborted) return
+      if (isLeft) return void toast.danger(microphoneErrorMessage(error))
       set({
         status: 'idle',
         failure: { message: microphoneErrorMessage(error), canRetry: host !== undefined },
@@ -156,6 +165,15 @@ export function createDictation(listener: TranscriptListener) {
     set({ status: 'idle' })
   }
 
+  /** What was said is written down all the same. */
+  function leave(): void {
+    const { status } = store.getState()
+    const isHeard = status === 'recording' || status === 'transcribing'
+    if (!isHeard || !listener.onLateTranscript) return abort()
+    isLeft = true
+    if (status === 'recording') stop()
+  }
+
   return {
     store,
     dropFailure,
@@ -174,15 +192,16 @@ export function createDictation(listener: TranscriptListener) {
       dropFailure()
       if (samples && options) void transcribe(samples, options)
     },
-    /** Answers what ends all of it. */
+    /** Answers what to do when the button goes. */
     mount(): () => void {
       const unsubscribe = subscribeTranscriptionProgress((report) => {
         const isOwn = report.language === options?.local.language && report.model === options.local.model
         if (isOwn) set({ modelLoad: report.phase === 'ready' ? undefined : report })
       })
+      isLeft = false
       return () => {
         unsubscribe()
-        abort()
+        leave()
       }
     },
   }

@@ -240,6 +240,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
             <VoiceInputSlot
               show={showsVoiceInput}
               isDisabled={isPending}
+              composerKey={composerKey}
               mentionRef={editor}
               voiceInputRef={voiceInput}
             />
