@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { useGitRefresh } from '../../state/git/refresh/useGitRefresh.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
-import { useRightPanelThreadLock } from '../../state/panels/followFocusedThread.ts'
+import { useReviewThreadLock, useRightPanelThreadLock } from '../../state/panels/followFocusedThread.ts'
 import { takeLeftTabs } from '../../terminal/shell/takeLeftTabs.ts'
 import { useDeviceSessionAdoption } from '../effects/useDeviceSessionAdoption.ts'
 import { usePresentationCrashContext } from '../effects/usePresentationCrashContext.ts'
@@ -31,6 +31,7 @@ export function RootEffects({ storeHydrated, runtimeSnapshotsReady }: Readiness)
   }, [isReady])
   useKeybindingDispatcher()
   useRightPanelThreadLock()
+  useReviewThreadLock()
   useVisibleProjectPanelCleanup()
   useDeviceSessionAdoption(!isCompact)
   usePresentationCrashContext()

@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react'
 import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { isSameFolder } from '../../threads/actions/panels/closeFolderPanels.ts'
 import { useAppStore } from '../app/store.ts'
 import { makeFilesRootContext } from '../files/filesRoot.ts'
 import { hasUnsavedFileEditorChanges } from '../files/hasUnsavedFileEditorChanges.ts'
@@ -58,6 +59,33 @@ export function useRightPanelThreadLock(): void {
     const frame = requestAnimationFrame(() => scopeTerminal(terminal, folder))
     return () => cancelAnimationFrame(frame)
   }, [followsThread, paneId, projectId, worktreePath])
+}
+
+/** A review over the window or on a phone's page goes along when its thread moves, also when that was done elsewhere. */
+export function useReviewThreadLock(): void {
+  const focusedId = useFocusedPaneId()
+  const originId = usePanelStore((state) => state.gitReviewContext?.originComposerId)
+  const [origin, focused] = [useThread(originId), useThread(focusedId)]
+  const thread = origin ?? focused
+  const { id, projectId, worktreePath } = thread ?? {}
+  const last = useRef<ThreadFolder & Pick<Thread, 'id'>>(undefined)
+
+  useEffect(() => {
+    const before = last.current
+    last.current = id === undefined || projectId === undefined ? undefined : { id, projectId, worktreePath }
+    const folder = last.current
+    if (!folder || !before || before.id !== id || isSameFolder(before, folder)) return
+    const { gitReviewContext: shown, gitOverlayOpen, mobileUtilityPage, ...panels } = usePanelStore.getState()
+    if (!shown || !isSameFolder(shown, before) || !(gitOverlayOpen || mobileUtilityPage === 'workspace'))
+      return
+    if (hasUnsavedFileEditorChanges()) return
+    const { worktreePath: _left, ...context } = shown
+    panels.setGitReviewContext({
+      ...context,
+      projectId: folder.projectId,
+      ...(worktreePath && { worktreePath }),
+    })
+  }, [id, projectId, worktreePath])
 }
 
 type ThreadFolder = Pick<Thread, 'projectId' | 'worktreePath'>

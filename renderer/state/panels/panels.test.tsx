@@ -14,7 +14,11 @@ import { useThreadPanes } from '../selectors/panes.ts'
 import { useLiveThreadIds, useThreadWorkingInBackground } from '../selectors/subAgents.ts'
 import { selectProjectThreads, usePendingThreadLaunch } from '../selectors/threads.ts'
 import { useHiddenWorkspaceProjectIds } from '../selectors/workspaces.ts'
-import { syncRightPanelToFocusedThread, useRightPanelThreadLock } from './followFocusedThread.ts'
+import {
+  syncRightPanelToFocusedThread,
+  useReviewThreadLock,
+  useRightPanelThreadLock,
+} from './followFocusedThread.ts'
 import { usePanelVisibility } from './panelVisibility.ts'
 import { usePanelStore } from './usePanelStore.ts'
 import { type ShellTabs, useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
@@ -137,6 +141,19 @@ it('keeps the terminal at the bottom on the folder of the focused thread', async
       ['p1', null],
       ['p2', '/trees/b'],
     ])
+})
+
+it('moves a review over the window along with its thread, but not when another thread is chosen', async () => {
+  usePanelStore.setState({ gitReviewContext: { projectId: 'p1' }, gitOverlayOpen: true })
+  const { act } = await renderHook(() => useReviewThreadLock())
+  const shown = () => usePanelStore.getState().gitReviewContext
+  await act(() => useAppStore.getState().setFocusedPane('b'))
+  await act(() => useAppStore.getState().setFocusedPane('a'))
+  expect(shown()).toEqual({ projectId: 'p1' })
+  await act(() => useAppStore.setState({ threads: [testThread('a', { worktreePath: '/trees/a' })] }))
+  expect(shown()).toEqual({ projectId: 'p1', worktreePath: '/trees/a' })
+  await act(() => useAppStore.setState({ threads: [testThread('a')] }))
+  expect(shown()).toEqual({ projectId: 'p1' })
 })
 
 it('draws nobody anew who reads what has not changed', async () => {
