@@ -40,8 +40,10 @@ export function refuseCandidateWorktrees(
 
 /** Desktop windows find an experiment by its candidates' group, which other clients take for one of the user's own. */
 export function refuseToLeaveExperiment(store: Store, thread: Thread): void {
-  if (ownersOf(store, [thread]).length > 0) refuseAsOwned()
+  if (isCandidate(store, thread)) refuseAsOwned()
 }
+
+export const isCandidate = (store: Store, thread: Thread): boolean => ownersOf(store, [thread]).length > 0
 
 /** Other clients may have put threads into a candidates' group that the experiment knows nothing of. Those are free. */
 function ownersOf(store: Store, threads: readonly Thread[]): Experiment[] {

@@ -23,6 +23,7 @@ import { describeCommands } from '../agents/capabilities.ts'
 import { configWithChoices, toThreadOptions } from '../agents/sessionOptions.ts'
 import { isCodexAtWork, readCodexGoal } from '../agents/goals/codexGoal.ts'
 import { followGoal, type FollowedGoal, type GoalChange } from '../agents/goals/followGoal.ts'
+import { readClaudeMove, type SessionMove } from '../agents/claudeMoves.ts'
 import { createUpdateMapper, errorItem } from '../agents/updateMapper.ts'
 import { readCodexLimits, windowsOfQuota } from '../agents/usage/planLimits.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
@@ -80,6 +81,8 @@ type Options = {
   onFailed(): void
   /** The agent found a name for the conversation. */
   onTitle(title: string): void
+  /** The agent went to work in another folder. */
+  onMoved(move: SessionMove): void
   /** Another agent has done what this one gave it. */
   onDelegated(selection: AgentSelection, wish: Wish): void
   /** The agent is gone, and this session with it. */
@@ -100,6 +103,8 @@ type TurnEnd = 'failed' | 'rests' | 'goes on'
  * thread is doing goes to the feed; nothing of value is kept here.
  */
 export class ThreadSession {
+  /** Where the agent works: it was started there, or has moved there by itself. */
+  cwd: string
   readonly #options: Options
   readonly #mapper
   readonly #requests: OpenRequests
@@ -126,6 +131,7 @@ export class ThreadSession {
 
   constructor(options: Options) {
     this.#options = options
+    this.cwd = options.cwd
     this.#config = options.config
     const { threadId, feed } = options
     this.#mapper = createUpdateMapper(threadId)
@@ -166,11 +172,6 @@ export class ThreadSession {
 
   get requestItems(): HostRuntimeItem[] {
     return this.#requests.items()
-  }
-
-  /** Where the agent was started. */
-  get cwd(): string {
-    return this.#options.cwd
   }
 
   /** The agent as it was set up when it started. */
@@ -499,6 +500,8 @@ export class ThreadSession {
     }
     const events = this.#mapper.map(update, subSessionId)
     this.#report(events)
+    const move = subSessionId ? undefined : readClaudeMove(update._meta)
+    if (move) this.#options.onMoved(move)
     if (update.sessionUpdate === 'usage_update' || events.some(isWork)) void this.#goal?.refresh()
     // Agents that count what a turn cost do so at its end.
     if (update.sessionUpdate === 'usage_update' && update.cost) this.#endOwnWork('completed')

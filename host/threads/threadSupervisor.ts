@@ -11,6 +11,7 @@ import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/record
 import type { SteerInput, ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
+import type { SessionMove } from '../agents/claudeMoves.ts'
 import { errorItem } from '../agents/updateMapper.ts'
 import type { GoalChange } from '../agents/goals/followGoal.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
@@ -18,7 +19,7 @@ import { isAttached } from '../agentTools/isAttached.ts'
 import { AgentBrowser } from '../browser/agents/agentBrowser.ts'
 import { AgentDevices } from '../devices/agentDevices.ts'
 import { withLearned } from '../crossagents/learnSelections.ts'
-import { refuseCandidateWithoutWorktree } from '../experiments/experimentStore.ts'
+import { isCandidate, refuseCandidateWithoutWorktree } from '../experiments/experimentStore.ts'
 import { HostError } from '../http/hostError.ts'
 import { showMcpApps } from '../mcp/threadServers.ts'
 import { createMemories } from '../memory/memories.ts'
@@ -143,7 +144,7 @@ export function createThreadSupervisor(
       feed.update(thread.id, { status: 'error', attention: 'error', errorMessage: message })
       return undefined
     }
-    const location = locationOf(thread)
+    let location = locationOf(thread)
     const cwd = locationHostPath(location)
     // The project or the thread has moved since. A new session reads what was said so far.
     const isElsewhere = definition.staysInFolder && (thread.sessionRef?.folder ?? cwd) !== cwd
@@ -202,6 +203,10 @@ export function createThreadSupervisor(
           saveSettings(host, { ...current, crossagentSelectionUsage: [...learned] })
       },
       onTitle: (title) => adoptTitle(thread.id, title),
+      onMoved(move) {
+        location = followAgent(thread, move) ?? location
+        session.cwd = locationHostPath(location)
+      },
       onGone() {
         if (sessions.get(thread.id) === session) sessions.delete(thread.id)
       },
@@ -233,6 +238,24 @@ export function createThreadSupervisor(
     if (!thread || thread.isTitleChosen || thread.title === title) return
     catalog.saveThread({ ...thread, title })
     host.events.publish({ type: 'remote-threads-changed' })
+  }
+
+  /** Its changes are there, and its session is resumed from there. Answers the thread's new place. */
+  function followAgent(started: Thread, { folder, branch }: SessionMove): ProjectLocation | undefined {
+    const thread = catalog.thread(started.id) ?? started
+    const project = catalog.project(thread.projectId)
+    // A candidate is compared by its worktree.
+    if (!project || isCandidate(store, thread)) return undefined
+    const { worktreePath: _path, worktreeBranch: _branch, ...row } = thread
+    const worktreeBranch = branch ?? (folder === started.worktreePath ? started.worktreeBranch : undefined)
+    const isWorktree = folder !== locationHostPath(project.location)
+    const moved = {
+      ...row,
+      ...(isWorktree && { worktreePath: folder, ...(worktreeBranch && { worktreeBranch }) }),
+    }
+    catalog.saveThread(moved)
+    host.events.publish({ type: 'remote-threads-changed' })
+    return placeIn(project, moved)
   }
 
   function live(threadId: string): ThreadSession {

@@ -1,0 +1,21 @@
+import { expect, it } from 'vitest'
+import { readClaudeMove } from './claudeMoves.ts'
+
+const OVENS = '/bakery/.claude/worktrees/ovens'
+
+it.each([
+  [
+    'EnterWorktree',
+    { worktreePath: OVENS, worktreeBranch: 'worktree-ovens', message: 'Created' },
+    { folder: OVENS, branch: 'worktree-ovens' },
+  ],
+  ['ExitWorktree', { worktreePath: OVENS, restoredCwd: '/bakery', action: 'keep' }, { folder: '/bakery' }],
+  // It was refused, or has only begun.
+  ['EnterWorktree', undefined, undefined],
+  ['Bash', { stdout: '', worktreePath: OVENS }, undefined],
+])('knows where %s has led the session', (toolName, toolResponse, move) => {
+  expect(readClaudeMove({ claudeCode: { toolName, toolResponse } })).toEqual(move)
+  expect(readClaudeMove({ claudeCode: { toolName, toolResponse, parentToolUseId: 'toolu_1' } })).toBe(
+    undefined,
+  )
+})
