@@ -183,6 +183,7 @@ journey(
     await page.getByRole('navigation', { name: 'Settings' }).waitFor({ state: 'detached' })
     expect(page.url()).toBe(home)
     expect(await page.evaluate('window.isSamePage')).toBe(true)
+    await expect.poll(shown).toEqual([]) // The thread was seen.
   },
 )
 

@@ -49,6 +49,10 @@ export const shellProcedures: Rows = {
       'showNotification',
       notification,
     ),
+  withdrawNotification({ threadId }, { windows }) {
+    windows().find('thread', threadId)?.deliver('withdrawNotification', threadId)
+    windows().main.deliver('withdrawNotification', threadId)
+  },
 
   async browserExtractToWindow(_, { host, windows }) {
     await windows().show('browser')

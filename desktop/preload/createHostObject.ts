@@ -47,12 +47,18 @@ function invokeProcedure(link: WindowLink, invocation: ProcedureInvocation): Pro
 function serveShell(link: WindowLink, { platform, windowKind }: PreloadValues['values']): void {
   const tell = (name: string, argument?: unknown) => ignoreFailure(link.call(name, argument))
 
+  const notifications = new Map<string, Notification>()
+  link.listen('withdrawNotification', (threadId: string) => notifications.get(threadId)?.close())
   link.listen(
     'showNotification',
     ({ title, body, threadId, silent }: ProcedurePayload<'showNotification'>) => {
       // The main window knows of itself what the user sees there, but not that they are in a thread's own window.
       if (windowKind === 'thread' && document.hasFocus()) return
       const notification = new Notification(title, { body, silent })
+      if (threadId) {
+        notifications.get(threadId)?.close()
+        notifications.set(threadId, notification)
+      }
       notification.onclick = () => {
         notification.close()
         tell('openNotification', threadId)

@@ -208,6 +208,23 @@ it('copies an area of the window', async () => {
   expect(size).toEqual([40, 30])
 })
 
+it('takes the notifications of a thread back, and shows only its latest', async () => {
+  await test.page.evaluate(() => {
+    const closedTitles: string[] = []
+    Object.assign(globalThis, { closedTitles })
+    Notification.prototype.close = function () {
+      closedTitles.push(this.title)
+    }
+  })
+  const closed = () => test.page.evaluate('closedTitles')
+  await invoke('showNotification', { title: 'Asks', threadId: 'thread-1' })
+  await invoke('showNotification', { title: 'Other', threadId: 'thread-2' })
+  await invoke('showNotification', { title: 'Done', threadId: 'thread-1' })
+  await expect.poll(closed).toEqual(['Asks'])
+  await invoke('withdrawNotification', { threadId: 'thread-1' })
+  await expect.poll(closed).toEqual(['Asks', 'Done'])
+})
+
 it("opens a notification's thread when it is clicked", async () => {
   await test.page.evaluate(() =>
     Object.defineProperty(Notification.prototype, 'onclick', {

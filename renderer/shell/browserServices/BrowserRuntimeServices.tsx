@@ -3,6 +3,7 @@ import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConn
 import { remoteServers } from '../../remote/servers/state.ts'
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { NotificationPermissionPrompt } from './NotificationPermissionPrompt.tsx'
+import { useSettledNotifications } from './useSettledNotifications.ts'
 import { useThreadDeepLink } from './useThreadDeepLink.ts'
 import { useWebPushRegistration } from './useWebPushRegistration.ts'
 
@@ -18,6 +19,7 @@ function BrowserRuntimeServicesBody() {
   )
   useWebPushRegistration(server, isConnected)
   useThreadDeepLink()
+  useSettledNotifications(isConnected)
   // Whoever has no host yet has other questions.
   return isConnected && <NotificationPermissionPrompt />
 }

@@ -37,11 +37,10 @@ export function showRemoteUserNotification(message: unknown): void {
   const project = projectsById(state.projects).get(projectId)
   const body = [t(OUTCOMES[notice.outcome]), project?.name].filter(Boolean).join(' · ')
   const notification = { title: notice.title, body, threadId, silent: !settings.notificationSound }
-  ignoreFailure(
-    hasDesktopPreload()
-      ? callHost('showNotification', notification)
-      : showInBrowser(notification, (close) => onceSettled(notice, close)),
-  )
+  if (!hasDesktopPreload())
+    return ignoreFailure(showInBrowser(notification, (close) => onceSettled(notice, close)))
+  ignoreFailure(callHost('showNotification', notification))
+  onceSettled(notice, () => ignoreFailure(callHost('withdrawNotification', { threadId })))
 }
 
 /** Once the thread was looked at or answered, here or on another device. */

@@ -123,6 +123,8 @@ export const desktopProcedures = defineProcedureGroup('main-local', {
         silent: flag.optional(),
       }),
   },
+  /** Of a thread that was seen or answered meanwhile. */
+  withdrawNotification: { payload: () => z.object({ threadId: nonEmpty }) },
   getKeybindings: { result: unchecked<StoredKeybindings>() },
   setKeybindings: { payload: KeybindingsFileSchema, result: unchecked<StoredKeybindings>() },
   /** While the user records a shortcut, the old ones must not act. */

@@ -1,0 +1,42 @@
+import { useEffect } from 'react'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { NOTIFIED_OUTCOMES } from '../../contracts/records/hosts/hostEvent.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { parseThreadDeepLink } from './threadDeepLink.ts'
+
+const REST_MS = 1000
+
+/**
+ * Takes back what the worker told while no page was awake, once its thread was seen or answered, here or on another device.
+ * A worker can't do that by itself: browsers want each message to show something.
+ */
+export function useSettledNotifications(isConnected: boolean): void {
+  useEffect(() => {
+    // Only pages with a certificate have workers.
+    const workers = navigator.serviceWorker as ServiceWorkerContainer | undefined
+    if (!isConnected || !workers) return
+    let timer: ReturnType<typeof setTimeout> | undefined
+    function plan(): void {
+      timer ??= setTimeout(() => {
+        timer = undefined
+        ignoreFailure(closeSettled(workers!))
+      }, REST_MS)
+    }
+    plan()
+    const stop = useAppStore.subscribe(({ threads }, before) => threads !== before.threads && plan())
+    return () => {
+      stop()
+      clearTimeout(timer)
+    }
+  }, [isConnected])
+}
+
+async function closeSettled(workers: ServiceWorkerContainer): Promise<void> {
+  const registration = await workers.getRegistration()
+  for (const notification of (await registration?.getNotifications()) ?? []) {
+    const { threadId } = parseThreadDeepLink(String(notification.data)) ?? {}
+    const { threads } = useAppStore.getState()
+    const thread = threads.find(({ id, remoteId }) => id === threadId || remoteId === threadId)
+    if (thread && !NOTIFIED_OUTCOMES.some((outcome) => outcome === thread.status)) notification.close()
+  }
+}
