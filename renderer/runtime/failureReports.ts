@@ -1,3 +1,4 @@
+import { isRecord } from '../contracts/helpers/isRecord.ts'
 import { isSameData } from '../contracts/helpers/isSameData.ts'
 
 /* What the user reads about a failed call is out of date once the same call has worked. An error doesn't say what was
@@ -7,11 +8,21 @@ type Call = { name: string; args: readonly unknown[] }
 /** What makes two calls of one function the same. */
 type Identify = (args: readonly unknown[]) => unknown
 
+/** What is written, and the state that it builds on: both may have changed when the user tries again. */
+const CHANGING =
+  /^(content|text|prompt|segments|message|title|body|description|revision|requestId|baseModifiedAtMs|expected[A-Z]\w*)$/
+
+/** What calls are about. */
+const subjectsOf: Identify = (args) =>
+  args.map((arg) =>
+    isRecord(arg) ? Object.fromEntries(Object.entries(arg).filter(([name]) => !CHANGING.test(name))) : arg,
+  )
+
 const callsOfErrors = new WeakMap<object, Call>()
 const reports = new Set<{ call: Call; names: readonly string[]; identify: Identify; withdraw: () => void }>()
 
 export type ReportOptions = {
-  /** What makes a later call the same one, where not all of its arguments do. */
+  /** What makes a later call the same one, where its subjects don't. */
   identify?: Identify | undefined
   /** Other functions after which the report is out of date, too. */
   settledBy?: readonly string[] | undefined
@@ -46,7 +57,7 @@ export function withdrawReports(later: Call): void {
 export function withdrawOnceItWorks(
   error: unknown,
   withdraw: () => void,
-  { identify = (args) => args, settledBy = [] }: ReportOptions = {},
+  { identify = subjectsOf, settledBy = [] }: ReportOptions = {},
 ): void {
   const call = typeof error === 'object' && error ? callsOfErrors.get(error) : undefined
   if (!call) return

@@ -21,6 +21,9 @@ it('tells of a failed call until the same call works', async () => {
     async interruptThread({ threadId }: { threadId: string }) {
       if (isRefused) throw new Error(`No way to ${threadId}`)
     },
+    async writeProjectFile({ content }: { content: string }) {
+      if (content === 'too much') throw new Error('No room')
+    },
   }
   globalThis.quorvane = host as never
   installBrowserClientRuntime(host as never)
@@ -37,5 +40,14 @@ it('tells of a failed call until the same call works', async () => {
   expect([...shown.values()]).toEqual(['No way to t1', 'No way to t2'])
   isRefused = false
   await interrupt('t1')
+  expect([...shown.values()]).toEqual(['No way to t2'])
+
+  const projectLocation = { kind: 'posix', path: '/bakery' } as const
+  const save = (path: string, content: string) =>
+    callHost('writeProjectFile', { projectLocation, path, content, baseModifiedAtMs: 1 }).catch(showFailure)
+  await save('a.ts', 'too much')
+  await save('b.ts', 'less')
+  expect([...shown.values()]).toEqual(['No way to t2', 'No room'])
+  await save('a.ts', 'less')
   expect([...shown.values()]).toEqual(['No way to t2'])
 })
