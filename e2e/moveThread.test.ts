@@ -33,6 +33,8 @@ journey(
     const dialog = await askToMove(app, starred.title)
     await dialog.getByText('With uncommitted changes').waitFor()
     await dialog.getByRole('textbox').fill('Which files changed?')
+    await app.reload()
+    await dialog.getByText('With uncommitted changes').waitFor()
     await press(dialog.getByRole('button', { name: 'Move', exact: true }))
     await dialog.waitFor({ state: 'detached', timeout: 90_000 })
     await page.getByText('Which files changed?').first().waitFor()

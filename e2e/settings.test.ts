@@ -65,6 +65,10 @@ journey('makes, exports, imports and keeps a theme', { on: ['browser', 'desktop'
   await press(button('New theme'))
   await page.getByRole('textbox', { name: 'Accent', exact: true }).fill('#c0')
   expect(await button('Save').isDisabled()).toBe(true)
+  await app.reload()
+  // A phone shows the same page again; elsewhere the user comes back to it.
+  if (app.setting !== 'phone') await goToSetting(app, 'Theme', 'appearance.theme')
+  await expect.poll(() => page.getByRole('textbox', { name: 'Accent', exact: true }).inputValue()).toBe('#c0')
   await page.getByRole('textbox', { name: 'Accent', exact: true }).fill('#c02')
   const [download] = await Promise.all([page.waitForEvent('download'), press(button('Export'))])
   const exported = readFileSync(await download.path(), 'utf8')

@@ -3,6 +3,7 @@ import { journey } from './harness/journey.ts'
 import { openMcpServers } from './steps/mcpServers.ts'
 import { openNewSchedule, openSchedules, readSchedules } from './steps/schedules.ts'
 import { goToSetting, settingRow } from './steps/settings.ts'
+import { installStandInAgent } from './world/standInAgent.ts'
 
 journey(
   'opens half-written forms again as they were, until they are saved or discarded',
@@ -54,5 +55,39 @@ journey(
     if (setting !== 'phone') await openMcpServers(app)
     await button('Add server').waitFor()
     expect(await field('Name').count()).toBe(0)
+  },
+)
+
+journey(
+  'keeps what another agent is to go on with, pictures included',
+  {
+    on: ['browser', 'phone'],
+    prepare: (place) =>
+      installStandInAgent(place, 'qwen', { models: { coder: 'Coder' }, says: 'I take over.' }),
+  },
+  async ({ page, press, openThread, reload, setting, world }) => {
+    await openThread(world.threads.starred)
+    if (setting === 'phone') await press(page.getByRole('button', { name: 'Thread actions' }))
+    await press(page.getByRole('button', { name: 'Continue in another agent' }))
+    const dialog = page.getByRole('dialog', { name: 'Continue in another agent' })
+    const prompt = dialog.getByRole('textbox')
+    await prompt.fill('Mend the ovens')
+    await prompt.evaluate(async (field) => {
+      const canvas = new OffscreenCanvas(8, 8)
+      canvas.getContext('2d')!.fillRect(0, 0, 8, 8)
+      const clipboardData = new DataTransfer()
+      clipboardData.items.add(new File([await canvas.convertToBlob()], 'oven.png', { type: 'image/png' }))
+      field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    })
+    await dialog.getByText('Image 1.png').waitFor()
+    await press(dialog.getByRole('tab', { name: 'Fork a new thread' }))
+    await reload()
+    await expect.poll(() => prompt.innerText()).toContain('Mend the ovens')
+    await dialog.getByText('Image 1.png').waitFor()
+    await press(dialog.getByRole('button', { name: 'Fork', exact: true }))
+    await page.getByText('I take over.').waitFor()
+    await reload()
+    await page.getByText('I take over.').waitFor()
+    expect(await dialog.count()).toBe(0)
   },
 )

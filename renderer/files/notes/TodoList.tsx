@@ -1,20 +1,24 @@
 import { DragDropProvider } from '@dnd-kit/react'
 import { isSortable } from '@dnd-kit/react/sortable'
 import { Plus, Square, SquareCheck } from 'lucide-react'
-import { type FocusEvent, type FormEvent, useState } from 'react'
+import type { FocusEvent, FormEvent } from 'react'
+import { text as textSchema } from '../../contracts/kit.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
 import { SECTION_HEADER_LABEL_CLASS } from '../../shell/chrome/chromeClasses.ts'
 import { DRAG_SENSORS } from '../../shell/drag/dragSensors.ts'
+import { createTypedForm } from '../../state/persistence/createTypedForm.ts'
 import { TodoRow } from './TodoRow.tsx'
 import { useProjectNotesStore } from './useProjectNotesStore.ts'
 
 /** Until a phone's keyboard has come up. */
 const KEYBOARD_MS = 250
 
+const typedTodo = createTypedForm('todo', textSchema)
+
 export function TodoList({ projectId, isReadOnly }: { projectId: string; isReadOnly: boolean }) {
   const todos = useProjectNotesStore(({ byProject }) => byProject[projectId]?.todos) ?? []
-  const [text, setText] = useState('')
+  const [text, setText] = typedTodo.useTyped(projectId, '')
   const { addTodo, moveTodo } = useProjectNotesStore.getState()
   const remaining = todos.filter(({ done }) => !done).length
 

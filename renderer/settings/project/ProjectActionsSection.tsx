@@ -1,7 +1,9 @@
 import { Input } from '@heroui/react/input'
 import { Popover } from '@heroui/react/popover'
 import { Plus, Trash2 } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useRef } from 'react'
+import * as z from 'zod'
+import { lazy, text } from '../../contracts/kit.ts'
 import type { Project, ProjectAction } from '../../contracts/records/projects/project.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
@@ -12,6 +14,7 @@ import { ACTION_ICONS, renderActionIcon } from '../../frame/util/actionIcons.tsx
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { MobileCircleButton, MobilePageBottomActions } from '../../shell/phone/pageSlots.tsx'
 import { SettingsPage } from '../../frame/controls/SettingsForm.tsx'
+import { createTypedForm } from '../../state/persistence/createTypedForm.ts'
 import { useEditedText } from '../widgets/useEditedText.ts'
 import { changeGroupProjectAction, setGroupProjectActions } from './groupWriters.ts'
 import { SettingDifferenceNotice } from './SettingDifferenceNotice.tsx'
@@ -21,6 +24,10 @@ import { SettingScopeNote } from './SettingScopeNote.tsx'
 const REST_MS = 300
 const CARD_CLASS = 'group space-y-2 rounded-md border border-border p-2'
 const EMPTY_ACTION = { name: '', command: '', icon: 'play' }
+const typedAction = createTypedForm(
+  'action',
+  lazy(() => z.object({ name: text, command: text, icon: text })),
+)
 
 export function ProjectActionsSection({ project: { id, scripts } }: { project: Project }) {
   const actions = scripts?.actions ?? []
@@ -81,11 +88,11 @@ function ActionCard({ projectId, action }: { projectId: string; action: ProjectA
 function NewActionCard({ projectId }: { projectId: string }) {
   const isCompact = useCompactLayout()
   const nameField = useRef<HTMLInputElement>(null)
-  const [draft, setDraft] = useState(EMPTY_ACTION)
+  const [draft, setDraft] = typedAction.useTyped(projectId, EMPTY_ACTION)
   const name = draft.name.trim()
   const command = draft.command.trim()
   const isComplete = name !== '' && command !== ''
-  useAskedBeforeLeaving(name !== '' || command !== '')
+  useAskedBeforeLeaving(name !== '' || command !== '', () => typedAction.forget(projectId))
   function add(): void {
     if (!isComplete) return
     changeGroupProjectAction(projectId, {

@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import * as z from 'zod'
 import { create } from 'zustand'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
@@ -22,14 +22,22 @@ export function createTypedForm<Typed>(kind: string, schema: z.ZodType<Typed>) {
     if (isSameData(forms[key], typed)) return
     useTypedForms.setState(typed === undefined ? dropKey(forms, key) : setKey(forms, key, typed), true)
   }
+  const read = (place?: string): Typed | undefined =>
+    schema.safeParse(useTypedForms.getState()[keyOf(place)]).data
+  /** For the open form; none while it says what is stored anyway. */
+  function useKept(place: string | undefined, typed: Typed | undefined): void {
+    useEffect(() => keep(place, typed))
+  }
   return {
     /** None as well where an earlier version wrote something else. */
-    read: (place?: string): Typed | undefined =>
-      schema.safeParse(useTypedForms.getState()[keyOf(place)]).data,
+    read,
     forget: (place?: string): void => keep(place, undefined),
-    /** For the open form; none while it says what is stored anyway. */
-    useKept(place: string | undefined, typed: Typed | undefined): void {
-      useEffect(() => keep(place, typed))
+    useKept,
+    /** The state of a form that is always open, and begins with `empty` again when that is set. */
+    useTyped(place: string | undefined, empty: Typed) {
+      const [typed, setTyped] = useState(() => read(place) ?? empty)
+      useKept(place, isSameData(typed, empty) ? undefined : typed)
+      return [typed, setTyped] as const
     },
   }
 }

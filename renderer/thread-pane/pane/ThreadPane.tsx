@@ -13,6 +13,7 @@ import { type ThreadPaneProps, threadPanePropsEqual } from './paneProps.ts'
 import { ThreadGuiBody } from './ThreadGuiBody.tsx'
 import { ThreadPaneHeader } from './ThreadPaneHeader.tsx'
 import { ThreadTerminalBody } from './ThreadTerminalBody.tsx'
+import { typedHandoff } from './providerSwitch/typedHandoff.ts'
 import { SubAgentOpener } from '../sub-agents/SubAgentOpener.tsx'
 
 const ProviderSwitchDialog = createDeferredComponent(
@@ -44,6 +45,11 @@ export const ThreadPane = memo(function ThreadPane(props: ThreadPaneProps) {
   const [isSwitching, setIsSwitching] = useState(false)
   const isSwitchRequested = useProviderSwitchRequestStore((state) => state.threadId === threadId) && canSwitch
   if (isSwitchRequested && !isSwitching) setIsSwitching(true)
+  const [wasLeftOpen, setLeftOpen] = useState(() => typedHandoff.read(threadId) !== undefined)
+  if (wasLeftOpen && canSwitch && isVisible) {
+    setLeftOpen(false)
+    setIsSwitching(true)
+  }
   useEffect(() => {
     if (isSwitchRequested) useProviderSwitchRequestStore.getState().clear(threadId)
   }, [threadId, isSwitchRequested])

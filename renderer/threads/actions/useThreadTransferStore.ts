@@ -1,4 +1,12 @@
+import * as z from 'zod'
 import { create } from 'zustand'
+import { lazy, text } from '../../contracts/kit.ts'
+import { createTypedForm } from '../../state/persistence/createTypedForm.ts'
+
+export const typedTransfer = createTypedForm(
+  'transfer',
+  lazy(() => z.object({ threadId: text, prompt: text, destinationId: text.optional() })),
+)
 
 /** The dialog for moving a thread to another machine shows while there is a source. */
 export const useThreadTransferStore = create<{
@@ -6,7 +14,10 @@ export const useThreadTransferStore = create<{
   request: (sourceThreadId: string) => void
   close: () => void
 }>()((set) => ({
-  sourceThreadId: null,
+  sourceThreadId: typedTransfer.read()?.threadId ?? null,
   request: (sourceThreadId) => set({ sourceThreadId }),
-  close: () => set({ sourceThreadId: null }),
+  close() {
+    typedTransfer.forget()
+    set({ sourceThreadId: null })
+  },
 }))

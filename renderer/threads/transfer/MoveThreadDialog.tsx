@@ -15,7 +15,7 @@ import { formatBytes } from '../../frame/util/formatBytes.ts'
 import { useProjectGroup } from '../../projects/groups/useProjectGroups.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
 import { useThread } from '../../state/selectors/records.ts'
-import { useThreadTransferStore } from '../actions/useThreadTransferStore.ts'
+import { typedTransfer, useThreadTransferStore } from '../actions/useThreadTransferStore.ts'
 import { type MovedAgent, MoveAgentPicker } from './MoveAgentPicker.tsx'
 import { MoveNotices } from './MoveNotices.tsx'
 import { MoveDestination, MoveWorkChips } from './moveDetails.tsx'
@@ -36,7 +36,8 @@ function MoveDialog({ thread, members }: { thread: Thread; members: readonly Pro
   const [error, setError] = useState<string>()
   const movedAgent = useRef<MovedAgent>(undefined)
   // The field for it goes while another machine is asked, or this one is out of reach.
-  const [prompt, setPrompt] = useState('')
+  const [typed] = useState(() => typedTransfer.read())
+  const [prompt, setPrompt] = useState(typed?.threadId === thread.id ? typed.prompt : '')
   const close = useThreadTransferStore((state) => state.close)
 
   const destinations = transferDestinations(thread, members).flatMap(
@@ -44,11 +45,17 @@ function MoveDialog({ thread, members }: { thread: Thread; members: readonly Pro
   )
   const isOnline = ({ target }: (typeof destinations)[number]) => isTransferTargetOnline(target, runtime)
   // A machine that is out of reach for a moment must not give way to another.
-  const [chosenId, setChosenId] = useState(() => destinations.find(isOnline)?.member.id)
+  const [chosenId, setChosenId] = useState(
+    () => (typed?.threadId === thread.id && typed.destinationId) || destinations.find(isOnline)?.member.id,
+  )
   const destination =
     destinations.find(({ member }) => member.id === chosenId) ??
     destinations.find(isOnline) ??
     destinations[0]
+  typedTransfer.useKept(
+    undefined,
+    prompt.trim() ? { threadId: thread.id, prompt, destinationId: chosenId } : undefined,
+  )
   const online = destination !== undefined && isOnline(destination)
   const preview = useTransferPreview(thread, online ? destination : undefined)
   const { found } = preview

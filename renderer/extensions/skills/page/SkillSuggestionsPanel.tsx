@@ -1,4 +1,6 @@
 import { type KeyboardEvent, useState } from 'react'
+import * as z from 'zod'
+import { lazy, text } from '../../../contracts/kit.ts'
 import type { SkillSuggestion } from '../../../contracts/records/extensions/memory.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
@@ -9,11 +11,16 @@ import { t } from '../../../frame/text/t.ts'
 import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { SETTINGS_HEADING_CLASS } from '../../../frame/controls/SettingsForm.tsx'
+import { createTypedForm } from '../../../state/persistence/createTypedForm.ts'
 
 type Props = { projectId: string | undefined; onApproved: () => void }
-type Edit = Pick<SkillSuggestion, 'id' | 'name' | 'description' | 'body'>
 
 const SKILL_NAME = /^[a-z\d][a-z\d-]{0,63}$/
+
+const typedSuggestion = createTypedForm(
+  'suggested-skill',
+  lazy(() => z.object({ id: text, name: text, description: text, body: text }).optional()),
+)
 
 /** What the host proposes to write down as a skill. Nothing while it proposes none. */
 export function SkillSuggestionsPanel({ projectId, onApproved }: Props) {
@@ -25,7 +32,7 @@ export function SkillSuggestionsPanel({ projectId, onApproved }: Props) {
     [projectId],
     async () => (await callHost('memoryCommand', { action: 'suggestions', projectId })) as SkillSuggestion[],
   )
-  const [edit, setEdit] = useState<Edit>()
+  const [edit, setEdit] = typedSuggestion.useTyped(projectId, undefined)
   const [busy, setBusy] = useState<ReadonlySet<string>>(new Set())
   const [actionError, setError] = useState<string>()
   const error = actionError ?? (readError === undefined ? undefined : translateErrorMessage(readError))

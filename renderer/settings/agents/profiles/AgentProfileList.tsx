@@ -166,6 +166,7 @@ export function AgentProfileList({
       )}
       {isAdding && !addProfile && (
         <InlineProfileForm
+          formPlace={formPlace}
           support={support}
           isDisabled={isLocked}
           onDismiss={handleDismiss}
@@ -177,21 +178,30 @@ export function AgentProfileList({
 }
 
 type InlineProps = {
+  formPlace: string
   support: ProfileSupport
   isDisabled: boolean
   onDismiss: () => void
   onCreated: (kind: string) => void
 }
 
-function InlineProfileForm({ support, isDisabled, onDismiss, onCreated }: InlineProps) {
+function InlineProfileForm({ formPlace, support, isDisabled, onCreated, ...props }: InlineProps) {
   const settingsHost = useAgentHostAdapter()
   const agentInstances = useAgentProfiles()
-  const [name, setName] = useState('')
-  const [value, setValue] = useState('')
+  const [typed] = useState(() => typedProfile.read(formPlace))
+  const [name, setName] = useState(typed?.name ?? '')
+  const [value, setValue] = useState(typed?.field ?? '')
   const [pending, run] = usePendingAction()
   const { field, driver } = support
+  const isEdited = name !== '' || value !== ''
+  typedProfile.useKept(formPlace, isEdited ? { driver, name, field: field?.secret ? '' : value } : undefined)
   const isTaken = !pending && isProfileNameTaken(name, driver, agentInstances)
   const canCreate = !isDisabled && name.trim() !== '' && !isTaken && (!field?.required || value.trim() !== '')
+
+  function onDismiss() {
+    typedProfile.forget(formPlace)
+    props.onDismiss()
+  }
 
   async function create() {
     if (!canCreate) return
@@ -205,7 +215,7 @@ function InlineProfileForm({ support, isDisabled, onDismiss, onCreated }: Inline
   }
 
   return (
-    <PanelForm className="space-y-2" isEdited={name !== '' || value !== ''} onSubmit={create}>
+    <PanelForm className="space-y-2" isEdited={isEdited} onDiscard={onDismiss} onSubmit={create}>
       <div className="flex flex-wrap items-center gap-2">
         <PlainInput
           // oxlint-disable-next-line jsx-a11y/no-autofocus -- the form has just opened

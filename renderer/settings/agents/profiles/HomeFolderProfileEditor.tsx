@@ -1,10 +1,13 @@
 import { useState } from 'react'
+import * as z from 'zod'
+import { lazy, text } from '../../../contracts/kit.ts'
 import { type AgentProfile, agentProfileKind } from '../../../contracts/records/agents/agentProfile.ts'
 import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
 import { TextField } from '../../../frame/controls/TextField.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { remoteOwnerOf } from '../../../runtime/values/remoteIds.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import { createTypedForm } from '../../../state/persistence/createTypedForm.ts'
 import { useAgentHostAdapter } from '../host/agentHostContext.tsx'
 import {
   FIELD_PAIR_CLASS,
@@ -26,12 +29,20 @@ type Props = {
   isInvalid?: boolean
 }
 
+/** By machine and profile. */
+const typedFields = createTypedForm(
+  'home-folder-profile',
+  lazy(() => z.object({ name: text, folder: text }).partial()),
+)
+
 /** The name of a profile, and the folder in which its agent keeps sign-in and sessions. */
 export function HomeFolderProfileEditor({ instance, description, homeDir, isInvalid = false }: Props) {
   const host = useAgentHostAdapter()
   // Until something is typed, both follow the host, where another window may change them.
-  const [typedName, setName] = useState<string>()
-  const [typedFolder, setFolder] = useState<string>()
+  const formPlace = `${host.connectionKey ?? ''} ${instance.id}`
+  const [typed] = useState(() => typedFields.read(formPlace))
+  const [typedName, setName] = useState(typed?.name)
+  const [typedFolder, setFolder] = useState(typed?.folder)
   const name = typedName ?? profileName(instance)
   const folder = typedFolder ?? homeDir ?? ''
   const [saving, run] = usePendingAction()
@@ -45,6 +56,7 @@ export function HomeFolderProfileEditor({ instance, description, homeDir, isInva
   const isMoved = !isManaged && folder.trim() !== homeDir
   const isRenamed = name.trim() !== profileName(instance)
   const isEdited = isMoved || isRenamed
+  typedFields.useKept(formPlace, isEdited ? { name: typedName, folder: typedFolder } : undefined)
   const canSave =
     host.isOnline && name.trim() !== '' && (isManaged || folder.trim() !== '') && (isInvalid || isEdited)
   const needsConfirmation = isMoved && hasThreads && !isInvalid
@@ -72,7 +84,7 @@ export function HomeFolderProfileEditor({ instance, description, homeDir, isInva
   }
 
   return (
-    <PanelForm isEdited={isEdited} onSubmit={save}>
+    <PanelForm isEdited={isEdited} onDiscard={() => typedFields.forget(formPlace)} onSubmit={save}>
       <PanelSection
         title={t('Profile')}
         description={description}

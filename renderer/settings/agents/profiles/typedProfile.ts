@@ -10,10 +10,11 @@ export const typedProfile = createTypedForm(
       driver: text,
       name: text,
       field: text,
-      connection: z.enum(['default', 'ollama', 'server']),
-      endpoint: text,
-      model: text,
-      length: z.object({ text, isBadInput: flag }),
+      // Not every agent has local models.
+      connection: z.enum(['default', 'ollama', 'server']).optional(),
+      endpoint: text.optional(),
+      model: text.optional(),
+      length: z.object({ text, isBadInput: flag }).optional(),
     }),
   ),
 )

@@ -18,6 +18,7 @@ import { SelectRow, SwitchRow } from '../../widgets/settingRows.tsx'
 import { FONT_SIZE_OPTIONS } from '../fontSizeOptions.ts'
 import { ThemeMiniPreview } from './ThemeMiniPreview.tsx'
 import { ThemePicker } from './ThemePicker.tsx'
+import { typedTheme } from './typedTheme.ts'
 
 export function AppearanceSettings() {
   const settings = useSharedSettingsStore()
@@ -58,7 +59,7 @@ export function AppearanceSettings() {
 }
 
 function ThemeRow() {
-  const [isOpen, setIsOpen] = useState(false)
+  const [isOpen, setIsOpen] = useState(() => typedTheme.read() !== undefined)
   const { themePreset, customThemes } = useSharedSettingsStore()
   const appearance = useResolvedTheme()
   const current = resolveThemePreset(themePreset, customThemes)

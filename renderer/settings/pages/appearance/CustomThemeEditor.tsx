@@ -19,9 +19,11 @@ import { deriveThemePreset } from '../../../theme/applyAppTheme.ts'
 import { ThemeContrastTable } from './ThemeContrastTable.tsx'
 import { ThemeMiniPreview } from './ThemeMiniPreview.tsx'
 import { ThemePaletteEditor } from './ThemePaletteEditor.tsx'
+import { typedTheme } from './typedTheme.ts'
 
 export function CustomThemeEditor({ initial, onClose }: { initial: CustomTheme; onClose: () => void }) {
-  const [theme, setTheme] = useState(initial)
+  const [theme, setTheme] = useState(() => typedTheme.read()?.theme ?? initial)
+  typedTheme.useKept(undefined, theme === initial ? undefined : { initial, theme })
   const [edited, setEdited] = useState(useResolvedTheme())
   const [saveFailed, setSaveFailed] = useState(false)
   const valid = CustomThemeSchema.safeParse(theme).data

@@ -14,11 +14,12 @@ import { t } from '../../../frame/text/t.ts'
 import { resolveThemePreset } from '../../../theme/applyAppTheme.ts'
 import { THEME_PRESETS } from '../../../theme/themePresets.ts'
 import { CustomThemeEditor } from './CustomThemeEditor.tsx'
+import { typedTheme } from './typedTheme.ts'
 
 export function CustomThemeManager() {
   const { themePreset, customThemes, removeCustomTheme } = useSharedSettingsStore()
   const selected = customThemes.find(({ id }) => id === themePreset)
-  const [edited, setEdited] = useState<CustomTheme>()
+  const [edited, setEdited] = useState(() => typedTheme.read()?.initial)
   const [doomed, setDoomed] = useState<CustomTheme>()
   const [importFailed, setImportFailed] = useState(false)
   const fileInput = useRef<HTMLInputElement>(null)
@@ -28,6 +29,7 @@ export function CustomThemeManager() {
   function edit(theme: CustomTheme | undefined) {
     lastAction.current += 1
     setImportFailed(false)
+    typedTheme.forget()
     setEdited(theme)
   }
   function create() {

@@ -5,7 +5,7 @@ import type { ProjectLocation } from '../../../contracts/records/projects/locati
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { DraftComposer } from '../../../drafts/view/DraftComposer.tsx'
-import type { DraftLaunchRequest } from '../../../drafts/view/types.ts'
+import type { DraftLaunchRequest, OwnedSelection } from '../../../drafts/view/types.ts'
 import { FormError } from '../../../frame/controls/FormError.tsx'
 import { Modal } from '../../../frame/controls/Modal.tsx'
 import { SegmentedTabs } from '../../../frame/controls/SegmentedTabs.tsx'
@@ -17,6 +17,7 @@ import { type DraftContent, isEmptyDraft } from '../../../state/drafts/draftCont
 import type { SubmissionOutcome } from '../../../threads/actions/launch/submission.ts'
 import { continueThreadInProvider, type Handoff } from './continueThreadInProvider.ts'
 import { readHandoffContext } from './readHandoffContext.ts'
+import { typedHandoff } from './typedHandoff.ts'
 
 type Props = {
   thread: Thread
@@ -27,7 +28,8 @@ type Props = {
 }
 
 /** Mounted only while it is open. It closes once the handoff is under way, so a failure loses no prompt. */
-export function ProviderSwitchDialog({ thread, project, projectLocation, installedAgents, onClose }: Props) {
+export function ProviderSwitchDialog(props: Props) {
+  const { thread, project, projectLocation, installedAgents } = props
   const others = useMemo(
     () => installedAgents.filter(({ kind }) => kind !== thread.agentKind),
     [installedAgents, thread.agentKind],
@@ -37,12 +39,31 @@ export function ProviderSwitchDialog({ thread, project, projectLocation, install
     segments: [{ kind: 'text', content: t('Continue where the conversation left off.') }],
     attachments: [],
   }))
-  const [draft, setDraft] = useState(proposed)
-  const [mode, setMode] = useState<Handoff['mode']>('switch')
+  const [typed] = useState(() => typedHandoff.read(thread.id))
+  const [draftId] = useState(() => typed?.draftId ?? `handoff:${crypto.randomUUID()}`)
+  const [draft, setDraft] = useState(() => useAppStore.getState().threadDraftContents[draftId] ?? proposed)
+  const [selection, setSelection] = useState<OwnedSelection>(
+    typed?.selection ?? { agentKind: others[0]?.kind ?? '', config: { model: '' } },
+  )
+  const [mode, setMode] = useState<Handoff['mode']>(typed?.mode ?? 'switch')
   const [isPending, setPending] = useState(false)
   const [error, setError] = useState<string>()
   const labelOf = (agentKind: string) =>
     installedAgents.find(({ kind }) => kind === agentKind)?.label ?? agentKind
+
+  const isEdited = !isSameData(draft, proposed)
+  typedHandoff.useKept(thread.id, isEdited ? { draftId, mode, selection } : undefined)
+  function change(content: DraftContent): void {
+    setDraft(content)
+    const { saveThreadDraftContent, clearThreadDraftContent } = useAppStore.getState()
+    if (isSameData(content, proposed)) clearThreadDraftContent(draftId)
+    else saveThreadDraftContent(draftId, content)
+  }
+  function onClose(): void {
+    typedHandoff.forget(thread.id)
+    useAppStore.getState().clearThreadDraftContent(draftId)
+    props.onClose()
+  }
 
   async function continueInProvider(request: DraftLaunchRequest): Promise<SubmissionOutcome> {
     const { agentKind, config, prompt, segments, presentationMode = 'gui' } = request
@@ -71,7 +92,7 @@ export function ProviderSwitchDialog({ thread, project, projectLocation, install
       isOpen
       size="lg"
       onOpenChange={onClose}
-      isEdited={!isEmptyDraft(draft) && !isSameData(draft, proposed)}
+      isEdited={isEdited && !isEmptyDraft(draft)}
       isLocked={isPending}
       title={t('Continue in another agent')}
     >
@@ -101,11 +122,8 @@ export function ProviderSwitchDialog({ thread, project, projectLocation, install
           composerPlaceholder={t('What should it do next?')}
           submitLabel={mode === 'switch' ? t('Switch') : t('Fork')}
           // What is picked here is not remembered for the project's next thread.
-          draftSelection={{
-            initial: { agentKind: others[0]?.kind ?? '', config: { model: '' } },
-            onChange() {},
-          }}
-          isolatedDraft={{ composerId: `switch:${thread.id}`, initialContent: draft, onChange: setDraft }}
+          draftSelection={{ initial: selection, onChange: setSelection }}
+          isolatedDraft={{ composerId: `switch:${thread.id}`, initialContent: draft, onChange: change }}
           onStart={continueInProvider}
         />
         <FormError text={error} />
