@@ -6,6 +6,7 @@ import type {
 } from '../../contracts/wire/terminalWatch.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import { terminalUnavailable } from '../feed/CursorSyncedTerminalWatch.ts'
 import type { TerminalFeedCallbacks } from '../feed/TerminalWatchFeed.ts'
 import { type ReplayPiece, splitReplayByColumns } from './splitReplayByColumns.ts'
@@ -194,7 +195,8 @@ export class TerminalSession {
         this.status.setState({ error: undefined })
         this.#draw(data ? [{ data }] : [], phase)
       },
-      () => this.#phase === phase && this.#break(false),
+      // A terminal whose host is away may still run: closing it would end what runs there.
+      (error: unknown) => this.#phase === phase && this.#break(isHostConnectionError(error)),
     )
   }
 

@@ -1,12 +1,13 @@
 import { Terminal } from '@xterm/xterm'
 import { expect, it, vi } from 'vitest'
+import { hostUnreachableError } from '../../runtime/client/errors.ts'
 import type { TerminalFeedCallbacks } from '../feed/TerminalWatchFeed.ts'
 import { findFileReferences } from './findFileReferences.ts'
 import { registerTerminalInputQueue } from './TerminalInputQueue.ts'
 import { TerminalLinkProvider } from './TerminalLinkProvider.ts'
 import { TerminalSession } from './TerminalSession.ts'
 
-function openSession() {
+function openSession(readScrollback = (): Promise<string> | undefined => undefined) {
   const widget = new Terminal({ cols: 20, rows: 5, allowProposedApi: true })
   const watches: TerminalFeedCallbacks[] = []
   const sent: string[] = []
@@ -15,7 +16,7 @@ function openSession() {
       watches.push(callbacks)
       return () => void watches.splice(watches.indexOf(callbacks), 1)
     },
-    readScrollback: () => undefined,
+    readScrollback,
     write: async (data) => sent.push(data),
     isCurrent: () => true,
   })
@@ -60,6 +61,15 @@ it('watches anew after a flood', async () => {
   snapshot('tail')
   await expect.poll(line).toBe('tail')
   expect(session.status.getState().error).toBeUndefined()
+})
+
+it.each([
+  ['is away', hostUnreachableError(), true],
+  ['has no such terminal', new Error('Not found'), false],
+])('waits for its host only while that %s', async (_name, failure, retryable) => {
+  const { session, host } = openSession(() => Promise.reject(failure))
+  host.onResync?.()
+  await expect.poll(() => session.status.getState().error?.retryable).toBe(retryable)
 })
 
 it('sends what was typed before the shell was there, even when its pane has gone', async () => {
