@@ -2,6 +2,7 @@ import { chmodSync, rmSync, symlinkSync, unlinkSync, writeFileSync } from 'node:
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
+import { readStatus } from './readStatus.ts'
 import { hostForFolders, testFolder, testRepository, type TestFolder } from './testRepository.ts'
 
 const { call } = hostForFolders()
@@ -105,6 +106,20 @@ describe('status', () => {
       const full = JSON.stringify(await read('full')).replace(/("\w*(?:insertions|deletions)"):\d+/gi, '$1:0')
       expect(await read('summary')).toEqual({ ...JSON.parse(full), detail: 'summary' })
     }
+  })
+
+  it('counts the same lines when it knows what had changed before', async () => {
+    const text = 'a\nb\nc\nd\ne\nf\n'
+    const folder = testRepository({ again: 'x\n', back: 'x\n', taken: 'x\n', next: 'x\n', 'app/old': text })
+    folder.write({ again: 'y\n', back: 'y\n', taken: 'y\n', new: 'y\n' })
+    const earlier = await readStatus(folder.path)
+    folder.write({ again: 'x\ny\nz\n', back: 'x\n', next: '', taken: 'y\nz\n' })
+    folder.git('mv', 'app/old', 'app/moved')
+    folder.git('add', 'taken', 'new')
+    folder.write({ taken: 'z\n', 'app/moved': `${text}g\n` })
+    const status = await readStatus(folder.path, { earlier })
+    expect(status).toEqual(await readStatus(folder.path))
+    expect([status.totalInsertions, status.totalDeletions]).toEqual([6, 3])
   })
 
   it('tells where the branch stands, and hides the password of its remote', async () => {

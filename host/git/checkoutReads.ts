@@ -43,7 +43,8 @@ export class CheckoutReads {
     if (!answers) return readStatus(folder, { detail, signal })
     // Who asks for a summary is content with more.
     const full = answers.find<GitStatusEntry>(question('full'))
-    return full ?? answers.read(question(detail), () => readStatus(folder, { detail }))
+    const earlier = this.#checkoutsAt(folder)[0]?.status
+    return full ?? answers.read(question(detail), () => readStatus(folder, { detail, earlier }))
   }
 
   /**

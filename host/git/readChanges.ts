@@ -6,8 +6,6 @@ export type Changes = { files: GitFileChange[]; conflicts: GitFileChange[] }
 type Options = {
   /** What is staged, or what is not. */
   staged: boolean
-  /** Counting lines means comparing the contents of every changed file. */
-  withCounts: boolean
   /** The files that are known to have changed, if they are: git need not look at all others then. */
   among?: readonly GitFileChange[]
   signal?: AbortSignal | undefined
@@ -16,6 +14,7 @@ type Options = {
 const DIFF = [
   'diff',
   '--raw',
+  '--numstat',
   '--no-abbrev',
   '--relative',
   '--find-renames',
@@ -27,18 +26,18 @@ const DIFF = [
 /** With `--relative` alone, git crashes over a conflict elsewhere in the repository. */
 export const HERE = ['--', '.'] as const
 
-/** The changed files below a folder, by their paths in it. Files that git doesn't follow are not among them. */
-export async function readChanges(
-  folder: string,
-  { staged, withCounts, among, signal }: Options,
-): Promise<Changes> {
+/** The changed files below a folder, by their paths in it, and their lines. Files that git doesn't follow are not among them. */
+export async function readChanges(folder: string, { staged, among, signal }: Options): Promise<Changes> {
   // Conflicting files are compared with our side.
-  const args = [...DIFF, ...(withCounts ? ['--numstat'] : []), staged ? '--cached' : '--ours']
+  const args = [...DIFF, staged ? '--cached' : '--ours']
   const paths = (among ?? []).flatMap(({ path, oldPath }) => (oldPath === undefined ? path : [path, oldPath]))
   const canName = paths.length > 0 && paths.join(' ').length < MAX_NAMED_CHARACTERS
-  const command = canName ? [LITERAL, ...args, '--', ...paths] : [...args, ...HERE]
+  const command = canName ? [LITERAL, ...ONLY_NAMED, ...args, '--', ...paths] : [...args, ...HERE]
   return parseChanges(await git(folder, command, { signal }), staged)
 }
+
+/** Git would go through the whole index once more, with several threads, to prepare for a few files. */
+const ONLY_NAMED = ['-c', 'core.preloadIndex=false'] as const
 
 /** Windows takes no more than 32,767 in a command. */
 const MAX_NAMED_CHARACTERS = 16_000

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitFileChange, GitStatusEntry } from '../../renderer/contracts/records/git/gitStatus.ts'
+import { countChanges } from './countChanges.ts'
 import { unallowedPrograms } from './git.ts'
 import { readChanges } from './readChanges.ts'
 import { readSummary, type Summary } from './readSummary.ts'
@@ -16,6 +17,8 @@ type Options = {
   signal?: AbortSignal | undefined
   /** Told as soon as it is known, for who else would have to ask git: see `Summary`. */
   tellIgnored?: ((paths: string[]) => void) | undefined
+  /** What is known from before, if anything: see `countChanges`. */
+  earlier?: GitStatusEntry | undefined
 }
 
 /** The state of a folder's files. One that is gone is no repository. */
@@ -65,18 +68,20 @@ async function lookAt(folder: string, options: Options): Promise<GitStatusEntry>
 async function readWithCounts(
   folder: string,
   repository: Repository,
-  { signal, tellIgnored }: Options,
+  { signal, tellIgnored, earlier }: Options,
 ): Promise<Summary> {
+  const count = countChanges(folder, earlier, signal)
   const found = await readSummary(folder, repository, { signal, withIgnored: tellIgnored !== undefined })
   tellIgnored?.(found.ignored)
-  const among = [...found.changed.files, ...found.changed.conflicts]
-  const options = { withCounts: true, signal }
+  const { files, conflicts } = found.changed
   const [changed, untracked, staged] = await Promise.all([
-    among.length > 0 ? readChanges(folder, { ...options, staged: false, among }) : found.changed,
+    conflicts.length > 0
+      ? readChanges(folder, { staged: false, among: [...files, ...conflicts], signal })
+      : count.unstaged(files).then((counted) => ({ files: counted, conflicts })),
     countUntracked(folder, found.untracked),
-    found.staged.length > 0 ? readChanges(folder, { ...options, staged: true }) : { files: [] },
+    count.staged(found.staged),
   ])
-  return { ...found, changed, untracked, staged: staged.files }
+  return { ...found, changed, untracked, staged }
 }
 
 const MAX_TIMED_FILES = 5_000
