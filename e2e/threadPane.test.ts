@@ -127,6 +127,7 @@ journey(
     const { threadId, config } = { threadId: OURS.id, config: { model: 'quick' } }
     const later = { threadId, config, prompt: scripted('Later', { say: 'That was last.' }) }
     await app.world.client.call('queueThreadFollowUp', later)
+    await app.page.waitForTimeout(1000) // Who writes at once has not read what is asked.
     await app.send(scripted('Do not', { say: 'I left it alone.' }))
     await said(/^That was last\.$/)
     await turnEnded()

@@ -57,14 +57,17 @@ it.each([
   },
 )
 
-it('says no to nothing that the agent asked after the press', async () => {
+it.each([
+  ['after the press', false],
+  ['just before it', true],
+])('says no to nothing that the agent asked %s', async (_when, isBefore) => {
   showChat({ status: 'working' })
   const payload = { summary: 'Bake?', options: [{ optionId: 'no', label: 'No', kind: 'reject_once' }] }
-  const request = { requestId: 'late', threadId: 't1', requestType: 'permission', receivedAt: '', payload }
-  const host = startFakeHost({
-    setPendingSteer: () => useAppStore.setState({ runtimeRequestsByThread: { t1: [request] } }),
-    [ANSWER]: () => undefined,
-  })
+  const receivedAt = isBefore ? new Date().toISOString() : ''
+  const request = { requestId: 'late', threadId: 't1', requestType: 'permission', receivedAt, payload }
+  const ask = () => useAppStore.setState({ runtimeRequestsByThread: { t1: [request] } })
+  if (isBefore) ask()
+  const host = startFakeHost({ setPendingSteer: ask, [ANSWER]: () => undefined })
   const segments = [{ kind: 'text' as const, content: 'Rye, please' }]
   await deliverSubmission(
     { content: { segments, attachments: [] }, intent: 'steer', prompt: 'Rye, please', segments },

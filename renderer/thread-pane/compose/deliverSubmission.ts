@@ -88,7 +88,7 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
   const { thread } = context
   const { content, intent, prompt, segments } = message
   const progress: Progress = {}
-  const press = { at: performance.now(), request: openRequestOf(thread.id) }
+  const press = { at: performance.now(), request: seenRequestOf(thread.id) }
   countUnderWay(thread.id, 1)
   const recorded = createClientSubmission({
     kind: 'thread',
@@ -217,6 +217,14 @@ async function beginSideChat(...message: Parameters<typeof askInSideChat>): Prom
 }
 
 const openRequestOf = (threadId: string) => useAppStore.getState().runtimeRequestsByThread[threadId]?.[0]
+
+/** Whoever was about to press Enter when the agent asked has not answered it. */
+const UNREAD_MS = 1000
+
+function seenRequestOf(threadId: string): RuntimeRequest | undefined {
+  const request = openRequestOf(threadId)
+  return request && Date.now() - Date.parse(request.receivedAt) < UNREAD_MS ? undefined : request
+}
 
 /** To write to an agent that asks for permission is to say no first. Not to what it has asked only since. */
 async function declineApproval(threadId: string, request: RuntimeRequest | undefined): Promise<void> {
