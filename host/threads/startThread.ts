@@ -7,10 +7,12 @@ type Start = Omit<ThreadStart, 'initialSize' | 'projectLocation'>
 /** Starts the agent of a thread that exists already; it may be another one than before. */
 export function startThread({ host, threads }: ThreadParts, start: Start): { threadId: string } {
   const { threadId, agentKind, agentInstanceId, config, presentationMode, providerSwitch } = start
+  const tellWindows = () =>
+    host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
   if (requireThread(host, threadId).archived && start.prompt) {
     // Archived while the message was on its way. An agent must not work where nobody sees it.
     applyThreadCommand(host, { kind: 'unarchive', threadId })
-    host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
+    tellWindows()
   }
   const { sessionRef, ...known } = requireThread(host, threadId)
   const isHandoff = providerSwitch !== undefined || agentKind !== known.agentKind
@@ -24,6 +26,8 @@ export function startThread({ host, threads }: ThreadParts, start: Start): { thr
     ...(sessionRef && !isHandoff && { sessionRef }),
   }
   host.catalog.saveThread(thread)
+  // They take no reports about a thread from an agent that it doesn't have, as far as they know.
+  if (isHandoff) tellWindows()
   threads.launch(thread, { ...start, isHandoff })
   return { threadId }
 }

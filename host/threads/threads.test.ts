@@ -176,6 +176,10 @@ describe('a turn', () => {
     })
     const told = ['turn.completed', 'inactive', 'working', 'session.started']
     expect(steps.filter((step) => told.includes(step)).slice(1, 5)).toEqual(told)
+    // Other windows learn at once that it has another agent, and not when that has finished.
+    expect(socket.frames.slice(known)).toContainEqual(
+      expect.objectContaining({ event: { type: 'remote-threads-changed' } }),
+    )
     await thread.answer('allow')
     await thread.until('finished')
   })
