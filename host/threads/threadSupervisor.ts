@@ -145,6 +145,7 @@ export function createThreadSupervisor(
       return undefined
     }
     let location = locationOf(thread)
+    let movedTo: ProjectLocation | undefined
     const cwd = locationHostPath(location)
     // The project or the thread has moved since. A new session reads what was said so far.
     const isElsewhere = definition.staysInFolder && (thread.sessionRef?.folder ?? cwd) !== cwd
@@ -193,7 +194,12 @@ export function createThreadSupervisor(
       onTurnEnded() {
         if (sessions.get(thread.id) === session) stopWaiting(thread.id)
         signals.filesChanged(location)
+        // Where it began: files of two folders don't tell what the agent has changed.
         signals.turnEnded({ threadId: thread.id, location })
+        if (!movedTo) return
+        location = movedTo
+        movedTo = undefined
+        signals.filesChanged(location)
       },
       onFailed: () => followUps.holdAll(thread.id),
       onDelegated(selection, wish) {
@@ -204,8 +210,8 @@ export function createThreadSupervisor(
       },
       onTitle: (title) => adoptTitle(thread.id, title),
       onMoved(move) {
-        location = followAgent(thread, move) ?? location
-        session.cwd = locationHostPath(location)
+        movedTo = followAgent(thread, move) ?? movedTo
+        session.cwd = locationHostPath(movedTo ?? location)
       },
       onGone() {
         if (sessions.get(thread.id) === session) sessions.delete(thread.id)
