@@ -8,6 +8,8 @@ import { registerRemoteCatalogOwner } from './connect/catalogOwner.ts'
 import { recordHomeThreadWorkspace } from './rows/remoteThreadWorkspace.ts'
 import { watchRemoteProjectWorkspaces } from './rows/watchRemoteProjectWorkspaces.ts'
 import { watchRefusedHosts } from './servers/refusedHosts.ts'
+import { remoteServers } from './servers/state.ts'
+import { noteHostsReached } from '../runtime/failureReports.ts'
 import { watchSharedServers } from './servers/reconcileSharedServers.ts'
 
 /** Everything about paired hosts that runs as long as the window does. Connecting them is up to the shell. */
@@ -23,4 +25,8 @@ export function startRemoteHosts(): void {
   watchRemoteProjectWorkspaces()
   watchSharedServers()
   watchRefusedHosts()
+  remoteServers.subscribe(({ runtime }, before) => {
+    if (runtime === before.runtime) return
+    if (Object.values(runtime).every(({ status }) => status === 'online')) noteHostsReached()
+  })
 }

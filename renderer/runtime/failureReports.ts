@@ -1,5 +1,6 @@
 import { isRecord } from '../contracts/helpers/isRecord.ts'
 import { isSameData } from '../contracts/helpers/isSameData.ts'
+import { isHostConnectionError } from './client/errors.ts'
 
 /* What the user reads about a failed call is out of date once the same call has worked. An error doesn't say what was
 asked, so that is noted here. */
@@ -53,12 +54,23 @@ export function withdrawReports(later: Call): void {
   }
 }
 
+/** Long enough to read that something wasn't done, for whoever looks up when the host is back. */
+const READING_MS = 8000
+const ofUnreachable = new Set<() => void>()
+
+/** All hosts can be reached again. */
+export function noteHostsReached(): void {
+  for (const withdraw of ofUnreachable) setTimeout(withdraw, READING_MS)
+  ofUnreachable.clear()
+}
+
 /** For a report that stays in sight. It also makes room for one about the same call's next failure. */
 export function withdrawOnceItWorks(
   error: unknown,
   withdraw: () => void,
   { identify = subjectsOf, settledBy = [] }: ReportOptions = {},
 ): void {
+  if (isHostConnectionError(error)) ofUnreachable.add(withdraw)
   const call = typeof error === 'object' && error ? callsOfErrors.get(error) : undefined
   if (!call) return
   withdrawReports(call)

@@ -1,6 +1,8 @@
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { askAfterRefusal, callHost } from '../../runtime/bridge.ts'
+import { hostUnreachableError } from '../../runtime/client/errors.ts'
 import { installBrowserClientRuntime } from '../../runtime/clientRuntime.ts'
+import { noteHostsReached } from '../../runtime/failureReports.ts'
 import { showFailure } from './showFailure.ts'
 import { attachToastQueue } from './toast.ts'
 
@@ -50,4 +52,20 @@ it('tells of a failed call until the same call works', async () => {
   expect([...shown.values()]).toEqual(['No way to t2', 'No room'])
   await save('a.ts', 'less')
   expect([...shown.values()]).toEqual(['No way to t2'])
+})
+
+it('says that a host is out of reach until all are back, and long enough to be read', () => {
+  vi.useFakeTimers()
+  const close = vi.fn()
+  attachToastQueue({ add: ({ content }) => content.title as string, close })
+  showFailure(hostUnreachableError())
+  showFailure(new Error('No room'))
+  vi.advanceTimersByTime(60_000)
+  expect(close).not.toHaveBeenCalled()
+  noteHostsReached()
+  vi.advanceTimersByTime(5000)
+  expect(close).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(5000)
+  expect(close).toHaveBeenCalledExactlyOnceWith(hostUnreachableError().message)
+  vi.useRealTimers()
 })
