@@ -58,6 +58,9 @@ export function withdrawReports(later: Call): void {
 const READING_MS = 8000
 const ofUnreachable = new Set<() => void>()
 
+/** For a report that a host is out of reach. */
+export const withdrawOnceReached = (withdraw: () => void): void => void ofUnreachable.add(withdraw)
+
 /** All hosts can be reached again. */
 export function noteHostsReached(): void {
   for (const withdraw of ofUnreachable) setTimeout(withdraw, READING_MS)
@@ -70,7 +73,7 @@ export function withdrawOnceItWorks(
   withdraw: () => void,
   { identify = subjectsOf, settledBy = [] }: ReportOptions = {},
 ): void {
-  if (isHostConnectionError(error)) ofUnreachable.add(withdraw)
+  if (isHostConnectionError(error)) withdrawOnceReached(withdraw)
   const call = typeof error === 'object' && error ? callsOfErrors.get(error) : undefined
   if (!call) return
   withdrawReports(call)

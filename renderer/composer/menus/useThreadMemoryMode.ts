@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { readThreadMemoryStatus } from '../../extensions/memory/readThreadMemoryStatus.ts'
 import { t } from '../../frame/text/t.ts'
-import { toast } from '../../frame/toast/toast.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
@@ -20,7 +20,7 @@ export function useThreadMemoryMode(threadId: string | undefined) {
     const mode = learns ? 'learn' : 'recall'
     callHost('memoryCommand', { action: 'thread-mode', threadId, mode }).then(
       () => change((last) => ({ ...last, threadMode: mode })),
-      () => toast.danger(t("The thread's memory mode wasn't changed.")),
+      (error) => showFailure(error, { title: t("The thread's memory mode wasn't changed.") }),
     )
   }
 

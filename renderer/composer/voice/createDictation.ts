@@ -3,11 +3,11 @@ import type { HexVoiceJob } from '../../contracts/records/hosts/hexVoice.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { recordFeatureSignal } from '../../frame/telemetry/useFeatureUsageStore.ts'
 import { t } from '../../frame/text/t.ts'
-import { toast } from '../../frame/toast/toast.ts'
+import { settleFailure, tellFailure } from '../../frame/toast/subjectFailure.ts'
 import { createHexVoiceClient, type HexVoiceClient } from './createHexVoiceClient.ts'
 import type { TranscriptionOptions, TranscriptionProgress } from './createTranscriptionService.ts'
 import { HexVoiceError } from './hexVoiceError.ts'
-import { microphoneErrorMessage, showMicrophoneError } from './microphone.ts'
+import { MICROPHONE, microphoneErrorMessage, showMicrophoneError } from './microphone.ts'
 import { type DictationRecording, startCapture } from './startCapture.ts'
 import {
   subscribeTranscriptionProgress,
@@ -55,7 +55,8 @@ export function createDictation(listener: TranscriptListener) {
   async function start(): Promise<void> {
     recordFeatureSignal('command:composer.start-dictation')
     if (!('mediaDevices' in navigator)) {
-      return void toast.danger(
+      return tellFailure(
+        MICROPHONE,
         t(
           isSecureContext
             ? "Microphone input isn't supported here."
@@ -74,6 +75,7 @@ export function createDictation(listener: TranscriptListener) {
     options = { local: { language, model, useWebGpu }, hexModel, host }
     const { signal } = (running = new AbortController())
     dropFailure()
+    settleFailure(MICROPHONE)
     set({ status: 'starting', usesHost: host !== undefined, elapsedSeconds: 0, modelLoad: undefined })
     listener.onTranscriptCancel()
     try {
@@ -135,10 +137,10 @@ export function createDictation(listener: TranscriptListener) {
       if (text) return isLeft ? listener.onLateTranscript?.(text) : listener.onTranscript(text)
       host?.cancel()
       if (isLeft) return
-      toast.danger(t('No speech was recognised.'))
+      tellFailure(MICROPHONE, t('No speech was recognised.'))
     } catch (error) {
       if (signal.aborted) return
-      if (isLeft) return void toast.danger(microphoneErrorMessage(error))
+      if (isLeft) return tellFailure(MICROPHONE, microphoneErrorMessage(error))
       set({
         status: 'idle',
         failure: { message: microphoneErrorMessage(error), canRetry: host !== undefined },

@@ -3,7 +3,7 @@ import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
-import { toast } from '../../frame/toast/toast.ts'
+import { tellFailure } from '../../frame/toast/subjectFailure.ts'
 import { callHost, isMacPlatform, isWindowsPlatform } from '../../runtime/bridge.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 
@@ -35,14 +35,17 @@ export function microphoneErrorMessage(error: unknown): string {
     : translateErrorMessage(error)
 }
 
+/** The subject of what is told of it. */
+export const MICROPHONE = 'microphone'
+
 export function showMicrophoneError(error: unknown): void {
   const isRefused = isMicrophonePermissionError(error)
   if (isRefused && isRemoteHttpWebsocketTransport()) {
-    toast.danger(microphoneErrorMessage(error), {
+    tellFailure(MICROPHONE, microphoneErrorMessage(error), {
       description: t("Allow the microphone in this page's site settings."),
     })
   } else if (isRefused && (isMacPlatform() || isWindowsPlatform())) {
-    toast.danger(t('Access to the microphone is blocked'), {
+    tellFailure(MICROPHONE, t('Access to the microphone is blocked'), {
       description: t("Allow it in the system's privacy settings."),
       actionProps: {
         children: t('Open settings'),
@@ -51,6 +54,6 @@ export function showMicrophoneError(error: unknown): void {
       timeout: 0,
     })
   } else {
-    toast.danger(microphoneErrorMessage(error))
+    tellFailure(MICROPHONE, microphoneErrorMessage(error))
   }
 }

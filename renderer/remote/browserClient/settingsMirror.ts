@@ -18,7 +18,7 @@ import { settingsWrite, type SettingsWrite } from '../../contracts/settings/sett
 import type { SharedSettings, SharedSettingsKey } from '../../contracts/settings/sharedSettings.ts'
 import { applyDesktopSettingsPatch } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
-import { toast } from '../../frame/toast/toast.ts'
+import { settleFailure, tellFailure } from '../../frame/toast/subjectFailure.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 
 /*
@@ -118,6 +118,8 @@ export function resetDesktopSettings({ isOtherHost = false }: { isOtherHost?: bo
   resetGeneration++
 }
 
+const SAVING = 'host-settings'
+
 /** Sends the host what the user changed. Changes made before its settings are known follow later. */
 export function pushDesktopSettings(
   client: SettingsClient | undefined,
@@ -143,6 +145,7 @@ async function sendChanges(client: SettingsClient): Promise<void> {
     try {
       const settings = await client.updateSettings(settingsWrite(changes as DesktopSettingsPatch, known))
       if (generation !== resetGeneration) return
+      settleFailure(SAVING)
       sending = undefined
       rebaseUnsent({ ...known, ...changes }, settings)
       // The answer may be older than a change that was taken in meanwhile.
@@ -151,7 +154,7 @@ async function sendChanges(client: SettingsClient): Promise<void> {
       if (generation !== resetGeneration) return
       sending = undefined
       mirror = undefined
-      toast.danger(t("The settings couldn't be saved on the host."))
+      tellFailure(SAVING, t("The settings couldn't be saved on the host."))
       void returnToHostSettings(client)
     }
   }

@@ -5,6 +5,7 @@ import { isBoundedReadProtocolError } from '../../runtime/client/boundedReads.ts
 import { isHostConnectionError, RemoteRequestError } from '../../runtime/client/errors.ts'
 import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import { hostEventSocketRegistry } from '../../runtime/connections/hostEventSocketRegistry.ts'
+import { withdrawOnceReached } from '../../runtime/failureReports.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServerStatus } from '../servers/types.ts'
 
@@ -50,7 +51,8 @@ export function classifyHostFailure(error: unknown, fallbackMessage: string): Ho
 
 export function reportRemoteServerError(key: string, error: unknown, fallbackMessage: string): void {
   const failure = classifyHostFailure(error, fallbackMessage)
-  toast.danger(failure.message)
+  const shown = toast.danger(failure.message)
+  if (failure.kind === 'network' || failure.kind === 'gone') withdrawOnceReached(() => toast.close(shown))
   applyHostFailure(key, failure)
 }
 

@@ -7,16 +7,25 @@ import {
   listDraftAssetPaths,
   mergeDraftContent,
 } from '../../state/drafts/draftContent.ts'
+import { typedHandoff } from '../../thread-pane/pane/providerSwitch/typedHandoff.ts'
 import { retainClientDraftAsset } from './reclaim.ts'
 
 /** Call before a thread goes that its host no longer has. What the user was writing there would go with it unseen. */
 export function offerTextOfDeletedThread(threadId: string): void {
-  const { threads, threadDraftContents } = useAppStore.getState()
+  const { threads, threadDraftContents, clearThreadDraftContent } = useAppStore.getState()
   const thread = threads.find(({ id }) => id === threadId)
-  const draft = threadDraftContents[threadId]
+  const handoffId = typedHandoff.read(threadId)?.draftId ?? ''
+  const draft = mergeDraftContent(
+    threadDraftContents[threadId] ?? emptyDraft,
+    threadDraftContents[handoffId] ?? emptyDraft,
+  )
   // Whoever deletes a thread here has put it away first.
-  if (!thread || thread.archived || !draft || isEmptyDraft(draft)) return
+  if (!thread || thread.archived || isEmptyDraft(draft)) return
   const releases = listDraftAssetPaths(draft).map(retainClientDraftAsset)
+  if (handoffId) {
+    typedHandoff.forget(threadId)
+    clearThreadDraftContent(handoffId)
+  }
   toast.warning(t('“{title}” was deleted elsewhere while you were writing there.', { title: thread.title }), {
     timeout: 0,
     onClose: () => releases.forEach((release) => release()),

@@ -3,7 +3,7 @@ import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { RemoteAccessPairingInfo } from '../../../contracts/records/hosts/remoteAccess.ts'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
-import { toast } from '../../../frame/toast/toast.ts'
+import { settleFailure, tellFailure } from '../../../frame/toast/subjectFailure.ts'
 import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { callHost, readBridge } from '../../../runtime/bridge.ts'
 
@@ -49,12 +49,13 @@ export function useRemoteAccess() {
   async function refresh(wanted: PairingRole = role): Promise<void> {
     setWantedRole(wanted)
     setRefreshing(true)
+    settleFailure(REMOTE_ACCESS)
     try {
       take(await callHost('refreshRemoteAccessPairing', { preset: wanted }))
     } catch (refusal) {
       const text = loadFailure(refusal)
       setFailure(text)
-      toast.danger(text)
+      tellFailure(REMOTE_ACCESS, text)
     }
     setWantedRole(undefined)
     setRefreshing(false)
@@ -62,6 +63,7 @@ export function useRemoteAccess() {
 
   async function toggle(enabled: boolean): Promise<void> {
     setToggling(true)
+    settleFailure(REMOTE_ACCESS)
     take({ status: enabled ? 'starting' : 'disabled' })
     try {
       take(await callHost('setRemoteAccessEnabled', { enabled }))
@@ -81,6 +83,8 @@ export function useRemoteAccess() {
   return { info, ready, error, isToggling, isRefreshing, role, hasLink, take, refresh, toggle }
 }
 
+const REMOTE_ACCESS = 'remote-access'
+
 const loadFailure = (error: unknown) =>
   translateErrorMessage(error) || t("The state of remote access couldn't be loaded.")
 
@@ -88,11 +92,13 @@ function reportToggleFailure(failure: unknown, retry: () => void): string {
   const isTaken = failure instanceof Error && 'code' in failure && failure.code === 'port_in_use'
   if (!isTaken) {
     const text = translateErrorMessage(failure) || t("Remote access couldn't be turned on or off.")
-    toast.danger(text)
+    tellFailure(REMOTE_ACCESS, text)
     return text
   }
   const [occupiedPort = ''] = /\d+/.exec(failure.message) ?? []
   const text = t('Port {occupiedPort} is already taken. Free it, then try again.', { occupiedPort })
-  toast.danger(text, { actionProps: { children: t('Retry'), variant: 'danger', onPress: retry } })
+  tellFailure(REMOTE_ACCESS, text, {
+    actionProps: { children: t('Retry'), variant: 'danger', onPress: retry },
+  })
   return text
 }

@@ -1,6 +1,7 @@
 import { isHomeProject, type Project } from '../../../contracts/records/projects/project.ts'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
+import { withdrawOnceReached } from '../../../runtime/failureReports.ts'
 import { refreshProjectGitStatus } from '../../../state/git/status/refreshProjectGitStatus.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import type { ThreadRowIdentity } from '../../hostConnectionAdapter.ts'
@@ -65,7 +66,8 @@ export async function launchProjectSubmission(
 function refuseWhenOffline(project: Project): void {
   if (!isProjectHostOffline(project)) return
   const error = new Error(t("The project's host is offline. Connect to it, then start the thread."))
-  toast.danger(error.message)
+  const shown = toast.danger(error.message)
+  withdrawOnceReached(() => toast.close(shown))
   markErrorAlreadyShown(error)
   throw error
 }

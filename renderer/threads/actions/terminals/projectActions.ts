@@ -11,7 +11,7 @@ import { resolveWorktreeLocation } from '../input/locateThread.ts'
 import { isSameFolder } from '../panels/closeFolderPanels.ts'
 import { useTerminalOutputStore } from '../../../terminal/shell/useTerminalOutputStore.ts'
 import { t } from '../../../frame/text/t.ts'
-import { toast } from '../../../frame/toast/toast.ts'
+import { settleFailure, tellFailure } from '../../../frame/toast/subjectFailure.ts'
 import { adoptTab } from '../../../terminal/shell/adoptShell.ts'
 import { runShellScriptWithCompletion } from '../../../terminal/shell/runShellScript.ts'
 import type { ShellTab } from '../../../terminal/shell/shellTabs.ts'
@@ -53,6 +53,8 @@ function startRun(
   worktreePath: string | undefined,
 ): void {
   const { appendOutput, clearOutput } = useTerminalOutputStore.getState()
+  const subject = `action:${project.id}:${worktreePath ?? ''}:${id}`
+  settleFailure(subject)
   const projectLocation = resolveWorktreeLocation(project.location, worktreePath)
   runShellScriptWithCompletion({
     shellId: tabId,
@@ -65,7 +67,7 @@ function startRun(
     onCompleted(exitCode, source) {
       endRun(tabId)
       if (exitCode !== 0 && source !== 'lost')
-        toast.danger(t('{name} failed with exit code {exitCode}.', { name: name || id, exitCode }))
+        tellFailure(subject, t('{name} failed with exit code {exitCode}.', { name: name || id, exitCode }))
     },
   })
   const launched = launchShell(
