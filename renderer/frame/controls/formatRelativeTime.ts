@@ -23,12 +23,19 @@ export function formatRelativeTime(iso: string, now = Date.now()): string {
 }
 
 function formatDate(time: number, now: number): string {
+  return formatTime(new Date(time), shortDate(time, now))
+}
+
+function shortDate(time: number, now: number): Intl.DateTimeFormatOptions {
   const isThisYear = new Date(time).getFullYear() === new Date(now).getFullYear()
-  return formatTime(new Date(time), {
-    day: 'numeric',
-    month: 'short',
-    year: isThisYear ? undefined : 'numeric',
-  })
+  return { day: 'numeric', month: 'short', year: isThisYear ? undefined : 'numeric' }
+}
+
+/** When something was said: the time of day, and with the date unless that is today's. */
+export function formatMoment(time: Date, now = new Date()): string {
+  if (time.toDateString() === now.toDateString()) return formatTime(time, { timeStyle: 'short' })
+  const date = shortDate(time.getTime(), now.getTime())
+  return formatTime(time, { ...date, hour: 'numeric', minute: '2-digit' })
 }
 
 /** The exact time, for titles and tooltips. */

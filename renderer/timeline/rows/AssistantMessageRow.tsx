@@ -1,7 +1,6 @@
 import { useShallow } from 'zustand/react/shallow'
-import { formatFullTime } from '../../frame/controls/formatRelativeTime.ts'
+import { formatFullTime, formatMoment } from '../../frame/controls/formatRelativeTime.ts'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
-import { formatTime } from '../../frame/text/formatTime.ts'
 import { useTextMemo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -89,7 +88,7 @@ function ActionStrip({ threadId, item, isTurnActive, text }: Props & { text: str
             title={formatFullTime(end.toISOString())}
             className="ms-1.5 text-xs text-muted tabular-nums"
           >
-            {formatTime(end, { timeStyle: 'short' })}
+            {formatMoment(end)}
           </time>
         )}
       </div>

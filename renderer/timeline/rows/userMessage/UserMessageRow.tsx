@@ -1,8 +1,7 @@
 import { useMemo } from 'react'
 import { askedQuestion } from '../../../forge/pull-requests/overlay/ask/askedQuestion.ts'
-import { formatFullTime } from '../../../frame/controls/formatRelativeTime.ts'
+import { formatFullTime, formatMoment } from '../../../frame/controls/formatRelativeTime.ts'
 import { useLongPress } from '../../../frame/controls/useLongPress.ts'
-import { formatTime } from '../../../frame/text/formatTime.ts'
 import { t } from '../../../frame/text/t.ts'
 import { extractSelectorPayloads, stripSelectorBlocks } from '../../../frame/util/selectorBlocks.ts'
 import { useCompactLayout } from '../../../runtime/values/viewport.ts'
@@ -89,7 +88,7 @@ function SendTime({ threadId, itemId }: { threadId: string; itemId: string }) {
       title={formatFullTime(time.toISOString())}
       className="me-1 text-xs text-muted tabular-nums"
     >
-      {formatTime(time, { timeStyle: 'short' })}
+      {formatMoment(time)}
     </time>
   )
 }
