@@ -39,10 +39,10 @@ async function create(projectId: string, prompt: string, newWorktree?: object, m
     isUnsent: async () =>
       (await history()).runtimeItems.find(({ id }) => id === 'first')?.payload.isUnsent === true,
     post: (action: string, input: object) => client.post(`${path}/${action}`, input),
-    sendAgain: () =>
+    sendAgain: (from = threadId) =>
       client.post('/api/threads/start', {
         ...common,
-        threadId,
+        threadId: from,
         prompt: '',
         userMessageItemId: 'first',
         projectLocation: { kind: 'posix', path: '/' },
@@ -105,6 +105,23 @@ it('keeps a first message that has no place yet as not sent, and goes on where i
   await thread.sendAgain()
   await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: Done')
   expect(await thread.isUnsent()).toBe(false)
+})
+
+it('sends from a fork what no agent got in the thread, and tells nothing there of why', async () => {
+  const { folder, projectId } = await openProject()
+  folder.git('branch', 'bake')
+  const thread = await create(projectId, script({ say: 'Done' }), newBranch)
+  await expect.poll(thread.isUnsent).toBe(true)
+  const { client } = host()
+  const fork = randomUUID()
+  const command = { kind: 'fork', sourceThreadId: thread.threadId, title: 'Copy' }
+  await client.post(`/api/threads/${fork}/command`, command)
+  const { runtimeItems } = await client.get<ThreadSnapshot>(`/api/threads/${fork}/history`)
+  expect(runtimeItems.map(({ payload }) => [payload.isUnsent, payload.unsentReason])).toEqual([
+    [true, undefined],
+  ])
+  await thread.sendAgain(fork)
+  await expect.poll(async () => (await readConversation(client, fork)).at(-1)).toBe('agent: Done')
 })
 
 it('keeps a message for an agent that is missing as not sent', async () => {

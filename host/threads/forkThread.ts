@@ -1,9 +1,12 @@
 import { existsSync } from 'node:fs'
 import { isThreadAtRest } from '../../renderer/contracts/records/threads/threadStatus.ts'
 import type { ThreadCommandOf } from '../../renderer/contracts/records/threads/threadCommand.ts'
+import type { Histories } from '../history/histories.ts'
+import type { PlacedItem } from '../history/itemStore.ts'
 import { HostError } from '../http/hostError.ts'
 import { newThread } from './newThread.ts'
 import type { ThreadParts } from './threadParts.ts'
+import { createUnheardMessages } from './unheardMessages.ts'
 
 /**
  * Makes a thread that goes on from another one, or from a place in it. Its agent gets the copied conversation to
@@ -29,14 +32,15 @@ export function forkThread(
     )
   }
   const lastItemId = throughItemId ?? histories.items.newest(sourceThreadId)
-  const last = lastItemId === undefined ? undefined : histories.items.get(sourceThreadId, lastItemId)
-  if (!last) {
+  const asked = lastItemId === undefined ? undefined : histories.items.get(sourceThreadId, lastItemId)
+  if (!asked) {
     throw new HostError(
       409,
       'fork_boundary_unavailable',
       "The message to fork from is no longer in this thread's history.",
     )
   }
+  const last = beforeFailures(histories, sourceThreadId, asked)
   const { projectId, agentKind, config, worktreePath, worktreeBranch, ...rest } = source
   // With its worktree gone, the conversation can go on in the project's own folder only.
   const place = worktreePath && existsSync(worktreePath) ? { worktreePath, worktreeBranch } : {}
@@ -46,4 +50,14 @@ export function forkThread(
     forkedFrom: { threadId: sourceThreadId, title: source.title, throughItemId: last.item.id },
   })
   histories.copy(sourceThreadId, threadId, last.position)
+  const unheard = createUnheardMessages(histories)
+  const copied = unheard.all(sourceThreadId).filter(({ itemId }) => histories.items.get(threadId, itemId))
+  histories.apply(threadId, unheard.adopt(threadId, copied))
+}
+
+/** What went wrong last is no news in a new thread, and its advice may be to make one. */
+function beforeFailures({ items }: Histories, threadId: string, last: PlacedItem): PlacedItem {
+  for (const placed of items.backwards(threadId, last.position + 1))
+    if (placed.item.type !== 'error') return placed
+  return last
 }

@@ -14,7 +14,7 @@ export type UnheardMessage = {
 }
 
 /** Read by the client, which shows both beside the message. */
-type UnsentPayload = { isUnsent: boolean; unsentReason?: string }
+type UnsentPayload = { isUnsent: boolean; unsentReason?: string | undefined }
 
 /** Each change is to be recorded in the transaction in which it is made, with the events that it answers. */
 export function createUnheardMessages({ states }: Pick<Histories, 'states'>) {
@@ -25,6 +25,14 @@ export function createUnheardMessages({ states }: Pick<Histories, 'states'>) {
     messages.map(({ itemId }) => ({ type: 'item.updated', threadId, itemId, payload }))
 
   return {
+    all: read,
+    /** For a copy of the conversation, from which they can be sent as well. Why they weren't may not hold there. */
+    adopt(threadId: string, messages: UnheardMessage[]): RuntimeEvent[] {
+      if (messages.length === 0) return []
+      write(threadId, messages)
+      return mark(threadId, messages, { isUnsent: true, unsentReason: undefined })
+    },
+
     find: (threadId: string, itemId: string | undefined) =>
       itemId === undefined ? undefined : read(threadId).find((message) => message.itemId === itemId),
 

@@ -15,6 +15,7 @@ import { readHistoryFile } from '../history/portableHistory.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { newThread } from '../threads/newThread.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
+import { createUnheardMessages } from '../threads/unheardMessages.ts'
 import { folderName, KEPT_FOR_MS, transferRef } from './outgoing.ts'
 import { unpackNestedRepositories } from './nestedRepositories.ts'
 import { ATTACHMENTS, BUNDLE, HISTORY, type Manifest, sha256Of, unpackFolder } from './transferPackage.ts'
@@ -95,7 +96,8 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
     const attachments = threadFolder(host.dataDir, threadId)
     const rename = renamePath(manifest.attachmentsFolder, attachments)
     const history = await readHistoryFile(join(parts, HISTORY), rename)
-    const waiting = JSON.parse(rename(JSON.stringify(manifest.waiting))) as Manifest['waiting']
+    const messages = JSON.stringify({ waiting: manifest.waiting, unheard: manifest.unheard })
+    const { waiting, unheard } = JSON.parse(rename(messages)) as Pick<Manifest, 'waiting' | 'unheard'>
     const folder = locationHostPath(project.location)
     const checkout = manifest.git && (await planCheckout(folder, threadId, manifest.git.branch))
     await writeFile(join(place, 'plan.json'), JSON.stringify({ threadId, folder, checkout } satisfies Plan))
@@ -121,7 +123,14 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
       host.catalog.saveThread(thread)
       history.insert(host.store, threadId)
       histories.states.touch(threadId)
-      for (const input of waiting) followUps.add({ ...input, threadId, config: thread.config })
+      const { config } = thread
+      const unsent = unheard.map(({ itemId, input }) => ({
+        itemId,
+        input: { ...input, config },
+        isGivenUp: true as const,
+      }))
+      histories.apply(threadId, createUnheardMessages(histories).adopt(threadId, unsent))
+      for (const input of waiting) followUps.add({ ...input, threadId, config })
       // The user decides whether they still fit.
       if (waiting.length > 0) followUps.pause(threadId)
       host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))

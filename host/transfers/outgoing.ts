@@ -18,6 +18,7 @@ import { writeHistoryFile } from '../history/portableHistory.ts'
 import { hostId } from '../http/discoveryRoute.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
+import { createUnheardMessages } from '../threads/unheardMessages.ts'
 import { packNestedRepositories } from './nestedRepositories.ts'
 import { BUNDLE, HISTORY, packFolder, sha256Of } from './transferPackage.ts'
 import { describeWork, packWork } from './workBundle.ts'
@@ -106,7 +107,10 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
         const attachments = new Set<string>()
         const gather = attachmentGatherer(host.dataDir, attachmentsFolder, attachments)
         await writeHistoryFile(host.store, threadId, join(folder, HISTORY), gather)
-        const waiting = JSON.parse(gather(JSON.stringify(followUps.queue(threadId)?.items ?? [])))
+        const messages = {
+          waiting: followUps.queue(threadId)?.items ?? [],
+          unheard: createUnheardMessages(histories).all(threadId),
+        }
         const work = await packGit(folderOf(thread), transferId, haves, folder)
         const { title, agentKind, config, starred } = thread
         const manifest = {
@@ -114,7 +118,7 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
           source: { hostId: hostId(host), hostLabel: hostname(), threadId },
           thread: { title, agentKind, config: transferDestinationConfig(config), starred },
           attachmentsFolder,
-          waiting,
+          ...JSON.parse(gather(JSON.stringify(messages))),
           ...(work && { git: work }),
         }
         await packFolder(folder, manifest, attachments, file)

@@ -12,6 +12,8 @@ import { NESTED_BUNDLE } from './nestedRepositories.ts'
 
 const commitId = z.string().regex(/^[\da-f]{40,64}$/)
 
+const MessageSchema = ThreadInputSchema.omit({ threadId: true, config: true })
+
 const ManifestSchema = z.object({
   version: z.literal(1),
   source: z.object({ hostId: z.string().min(1), hostLabel: z.string(), threadId: z.string().min(1) }),
@@ -24,7 +26,9 @@ const ManifestSchema = z.object({
   /** Where the source keeps what the user sent along; the conversation names files in it. */
   attachmentsFolder: z.string().min(1),
   /** What still waits there for the agent. */
-  waiting: z.array(ThreadInputSchema.omit({ threadId: true, config: true })).default([]),
+  waiting: z.array(MessageSchema).default([]),
+  /** What no agent has got, by its item in the conversation. */
+  unheard: z.array(z.object({ itemId: z.string().min(1), input: MessageSchema })).default([]),
   git: z
     .object({
       head: commitId,

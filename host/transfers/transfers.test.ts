@@ -10,10 +10,12 @@ import type {
   ThreadTransferAnswerTo,
   ThreadTransferStep,
 } from '../../renderer/contracts/records/threads/threadTransfer.ts'
+import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
 import { type TestFolder, testFolder, testRepository } from '../git/testRepository.ts'
 import { threadFolder } from '../files/attachments.ts'
 import { config, driveThread, script } from '../testing/driveThread.ts'
 import { addProject } from '../testing/startConversation.ts'
+import { readConversation } from '../testing/readHistory.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 import { startHostProcess } from '../testing/startHostProcess.ts'
 import { createTestClient, type TestClient } from '../testing/testClient.ts'
@@ -202,6 +204,31 @@ it('brings the messages that still wait, for the user to let go on', async () =>
   const [moved] = queue.items[0]!.segments as typeof segments
   expect(moved!.path.startsWith(destination.dataDir)).toBe(true)
   expect(readFileSync(moved!.path, 'utf8')).toBe('attached')
+})
+
+it('brings a message that no agent got, which can be sent there', async () => {
+  const threadId = randomUUID()
+  const firstMessage = { prompt: script({ say: 'Heard' }), userMessageItemId: 'first' }
+  const missing = { agentKind: 'acp-generic:none', config }
+  const command = { kind: 'create', projectId: sourceProject, title: 'Bake', ...missing, firstMessage }
+  await source.client.post(`/api/threads/${threadId}/command`, command, { commandId: threadId })
+  await expect
+    .poll(async () => JSON.stringify(await source.client.get(`/api/threads/${threadId}/history`)))
+    .toContain('"isUnsent":true')
+
+  const { commit } = await carry(threadId)
+  await ask(destination.client, { ...commit, agent: { kind: PRACTICE_AGENT_KIND, config } })
+  await destination.client.post('/api/threads/start', {
+    threadId: commit.threadId,
+    projectLocation: { kind: 'posix', path: '/' },
+    agentKind: PRACTICE_AGENT_KIND,
+    config,
+    prompt: '',
+    userMessageItemId: 'first',
+  })
+  await expect
+    .poll(async () => (await readConversation(destination.client, commit.threadId)).at(-1))
+    .toBe('agent: Heard')
 })
 
 it('leaves nothing behind when a transfer breaks off or arrives damaged', async () => {
