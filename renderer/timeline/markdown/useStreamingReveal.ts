@@ -26,12 +26,16 @@ export function useStreamingReveal(
     state.minIntervalMs = minIntervalMs
     if (!continues) {
       state.reveal = new TextReveal(text.length)
-      return setShown(text)
+      // Without an even pace nobody looks at it, and each word would be drawn twice.
+      return isAnimated ? setShown(text) : undefined
     }
+    const show = () =>
+      setShown(state.text.slice(0, surrogateSafeIndex(state.text, state.reveal.shownLength)))
     function onFrame(now: number): void {
       state.frame = state.reveal.step(now, state.minIntervalMs) ? requestAnimationFrame(onFrame) : 0
-      setShown(state.text.slice(0, surrogateSafeIndex(state.text, state.reveal.shownLength)))
+      show()
     }
+    show()
     state.reveal.grow(text.length, performance.now())
     if (state.reveal.shownLength < text.length) state.frame ||= requestAnimationFrame(onFrame)
   }, [text, isAnimated, minIntervalMs])

@@ -1,5 +1,6 @@
 import type { Nodes, PhrasingContent, Root } from 'mdast'
 import { mathFromMarkdown } from 'mdast-util-math'
+import { combineExtensions } from 'micromark-util-combine-extensions'
 import { defaultRemarkPlugins } from 'streamdown'
 import type { PluggableList, Processor } from 'unified'
 import { SKIP, visit } from 'unist-util-visit'
@@ -30,6 +31,12 @@ export function leaveOutBareAddresses(this: Processor) {
 export function readFormulas(this: Processor) {
   const data = this.data() as { fromMarkdownExtensions?: unknown[] }
   data.fromMarkdownExtensions = [...(data.fromMarkdownExtensions ?? []), mathFromMarkdown()]
+}
+
+/** The parser would put all syntax together anew for each block, which took a fifth of its time. */
+function combineSyntax(this: Processor) {
+  const data = this.data() as { micromarkExtensions?: Parameters<typeof combineExtensions>[0] }
+  data.micromarkExtensions = [combineExtensions(data.micromarkExtensions ?? [])]
 }
 
 /** Bold within bold looks no different, and thousands of asterisks would make as many levels. */
@@ -118,6 +125,7 @@ const syntaxOf = (tags: ReadonlySet<string>): PluggableList => [
   leaveOutBareAddresses,
   readFormulas,
   boundPlugin(takeOnlyMeantMarkup, { tags }),
+  combineSyntax,
   boundPlugin(keepWrittenWords, { tags }),
   flattenStrongRuns,
   linkAddresses,
