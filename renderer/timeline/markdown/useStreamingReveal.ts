@@ -24,13 +24,12 @@ export function useStreamingReveal(
     const continues = isAnimated && text.startsWith(state.text)
     state.text = text
     state.minIntervalMs = minIntervalMs
-    if (!continues) {
-      state.reveal = new TextReveal(text.length)
-      // Without an even pace nobody looks at it, and each word would be drawn twice.
-      return isAnimated ? setShown(text) : undefined
-    }
-    const show = () =>
+    if (!continues) state.reveal = new TextReveal(text.length)
+    // Nobody looks at it then, and each word would be drawn twice.
+    if (!isAnimated) return
+    function show(): void {
       setShown(state.text.slice(0, surrogateSafeIndex(state.text, state.reveal.shownLength)))
+    }
     function onFrame(now: number): void {
       state.frame = state.reveal.step(now, state.minIntervalMs) ? requestAnimationFrame(onFrame) : 0
       show()
