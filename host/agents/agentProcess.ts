@@ -19,6 +19,7 @@ import { userEnvironment } from '../terminals/userEnvironment.ts'
 import type { AgentHandlers } from './agentHandlers.ts'
 import type { AgentDefinition } from './agentTable.ts'
 import { prepareHome } from './setup/homeFolder.ts'
+import { endLostCommands } from './lostCommands.ts'
 import { PORT_ACCESS } from './subAgentQuestions.ts'
 
 /** A running agent. One serves one conversation, so that a crash takes down no other. */
@@ -90,6 +91,7 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
     })
   })
   const connection = connect(child, options.handlers)
+  endLostCommands(child)
   const silenced = connection.closed.then(() => wait(LAST_WORDS_MS, null))
   const exited = Promise.race([ended, silenced])
   let stopped: Promise<void> | undefined
