@@ -17,6 +17,7 @@ import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThre
 import { useIsThreadLocked } from '../../threads/actions/threadLocks.ts'
 import type { SubmitInput, TerminalHandle } from '../pane/paneProps.ts'
 import { useIsCreatingWorktree } from '../pane/useIsCreatingWorktree.ts'
+import { denyOptionOf, readRequest } from '../requests/requestReaders.ts'
 import { useIsSubmitting } from './deliverSubmission.ts'
 import { resumeInterruptedTurn } from './resumeInterruptedTurn.ts'
 import { type FollowUpBehavior, submitComposerInput } from './submitComposerInput.ts'
@@ -56,7 +57,7 @@ export function useThreadSubmit({
   const behavior = useSharedSettingsStore((settings) => settings.followUpBehavior)
   const captureClientContext = useClientContextCapture()
   const isSubmitting = useIsSubmitting(id)
-  const hasRequest = useAppStore((state) => Boolean(state.runtimeRequestsByThread[id]?.length))
+  const request = useAppStore((state) => state.runtimeRequestsByThread[id]?.[0])
   const isWaitingForBackground = useThreadWorkingInBackground(id)
   const { isInterrupting, handleInterrupt } = useThreadInterrupt(thread)
   const isCompact = useCompactLayout()
@@ -75,7 +76,7 @@ export function useThreadSubmit({
       agentStatus,
       availableCommands: commands,
       canSubmit,
-      usesPendingSteerPath: isBusy || (isChat && hasRequest && followUpBehavior === 'queue'),
+      usesPendingSteerPath: isBusy || (isChat && request !== undefined && followUpBehavior === 'queue'),
       followUpBehavior,
       onSubmitInput,
       onSubmitSuccess,
@@ -99,10 +100,14 @@ export function useThreadSubmit({
   function placeholder(): string {
     if (blockedReason) return blockedReason
     if (!isBusy) return t('Ask the agent to do something')
-    if (hasRequest)
+    if (request) {
+      // Only to an approval a message is an answer.
+      if (!denyOptionOf(readRequest(request)))
+        return namesKeys ? t('Press ↑ to answer first, or to decline') : t('Answer above first')
       return namesKeys
         ? t('Press ↑ to answer, or write what to do instead')
         : t('Answer above, or write instead')
+    }
     if (!namesKeys) return behavior === 'steer' ? t('Steer the agent') : t('Queue a message')
     const chord = isMacPlatform() ? '⌘↵' : 'Ctrl+Enter'
     return behavior === 'steer'

@@ -30,7 +30,11 @@ export function ThreadActionDocks(props: DockSurroundings & { pendingSteer: Foll
   return (
     <>
       {pendingSteer && (
-        <PendingSteerDock pending={pendingSteer} onCancel={() => clearThreadPendingSteer(threadId)} />
+        <PendingSteerDock
+          pending={pendingSteer}
+          isAsking={request !== undefined}
+          onCancel={() => clearThreadPendingSteer(threadId)}
+        />
       )}
       {isChat && (
         <FollowUpQueueDock threadId={threadId} queue={queue} onRestoreFocus={onRestoreComposerFocus} />

@@ -8,8 +8,15 @@ import { ThreadDockIconButton } from '../kit/ThreadDockIconButton.tsx'
 import { ThreadDockList, ThreadDockListItem } from '../kit/ThreadDockList.tsx'
 import { followUpText } from './followUpContent.ts'
 
+type Props = {
+  pending: FollowUp
+  /** The agent waits for an answer, and hears nothing else until then. */
+  isAsking: boolean
+  onCancel: () => void
+}
+
 /** A message that the working agent takes at its next opportunity. */
-export function PendingSteerDock({ pending, onCancel }: { pending: FollowUp; onCancel: () => void }) {
+export function PendingSteerDock({ pending, isAsking, onCancel }: Props) {
   const text = followUpText(pending)
   return (
     <ThreadDock ariaLabel={t('Steering')}>
@@ -19,7 +26,9 @@ export function PendingSteerDock({ pending, onCancel }: { pending: FollowUp; onC
         countLabel={
           <>
             <PixelLoader size="xxs" className="mr-1.5 inline-block align-[-0.15em]" />
-            {t('Sends as soon as the agent can take it')}
+            {isAsking
+              ? t('Sends once you have answered, or declined')
+              : t('Sends as soon as the agent can take it')}
           </>
         }
         actions={
