@@ -54,6 +54,17 @@ fatal: Could not read from remote repository.`,
   expect(failure.sentence.trim()).toBe(sentence)
 })
 
+it("leaves out git's advice where there is better", () => {
+  const errors = `To https://github.com/team/shop.git
+ ! [rejected]        main -> main (fetch first)
+hint: Updates were rejected because the remote contains work that you do
+hint: not have locally.`
+  const { message } = new GitFailure(['push'], { exitCode: 1, output: Buffer.alloc(0), errors })
+  expect(message).toContain('Sync to get them')
+  expect(message).toContain('main -> main')
+  expect(message).not.toContain('hint:')
+})
+
 it('names the lock that a killed git has left, since waiting would not help', () => {
   const folder = mkdtempSync(join(tmpdir(), 'quorvane-lock-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))

@@ -24,7 +24,9 @@ export class GitFailure extends HostError {
       lock && `Git is locked. If no git command is at work there, delete ${lock}, then try again.`
     const sentence =
       locked ?? known?.[1] ?? remoteRefusal(errors) ?? mainSentence(printed) ?? `git ${command} failed.`
-    super(isBusy ? 409 : 422, code, locked ?? withDetails(sentence, printed))
+    // Git's advice is for who types commands, and says otherwise than our sentence.
+    const details = known ? printed.replace(/^hint:.*\n?/gm, '').trim() : printed
+    super(isBusy ? 409 : 422, code, locked ?? withDetails(sentence, details))
     this.sentence = sentence
     this.exitCode = exitCode
     this.printed = printed
