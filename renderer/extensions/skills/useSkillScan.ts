@@ -12,12 +12,16 @@ export type SkillScanRequest = ProcedurePayload<'scanSkills'>
 const shared = createSharedAnswers<SkillScan>({ most: 20 })
 
 /** The skills of a scope. Without a connection's key, a location of a paired host finds its host by itself. */
-export function useSkillScan(request: SkillScanRequest, connectionKey?: string): Loaded<SkillScan> {
+export function useSkillScan(
+  request: SkillScanRequest,
+  connectionKey?: string,
+  { pollMs }: { pollMs?: number } = {},
+): Loaded<SkillScan> {
   const installedPlugins = useSharedSettingsStore((settings) => settings.installedPlugins)
   const revision = usePluginsStore((state) => state.revision)
   return useLoaded(
     [connectionKey, request, installedPlugins, revision],
     () => callHostByKey(connectionKey, 'scanSkills', request),
-    { shared },
+    { shared, pollMs },
   )
 }

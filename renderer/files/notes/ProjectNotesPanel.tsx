@@ -17,6 +17,7 @@ const NotesEditor = createDeferredComponent(async () => (await import('./NotesEd
 const TodoList = createDeferredComponent(async () => (await import('./TodoList.tsx')).TodoList)
 
 const NOTES_FIRST_KEY = 'xv.notes.notesFirst'
+const READ_EVERY_MS = 5000
 
 export function ProjectNotesPanel({ projectId }: { projectId: string }) {
   const isReady = useProjectNotesStore(({ byProject }) => byProject[projectId]?.status === 'ready')
@@ -25,7 +26,10 @@ export function ProjectNotesPanel({ projectId }: { projectId: string }) {
     const handleFocus = () => catchUp(projectId)
     refresh(projectId)
     window.addEventListener('focus', handleFocus)
+    // Two devices beside each other keep their focus, and nothing tells of notes.
+    const timer = setInterval(() => document.hidden || catchUp(projectId), READ_EVERY_MS)
     return () => {
+      clearInterval(timer)
       window.removeEventListener('focus', handleFocus)
       flush(projectId)
     }

@@ -45,6 +45,7 @@ const SkillMarketplaceDialog: ComponentType<SkillMarketplaceDialogProps> = creat
 )
 
 const CREATE_DRAFT = 'skill:create-draft'
+const READ_EVERY_MS = 5000
 
 type Props = {
   /** Those of the machine. */
@@ -74,7 +75,14 @@ export function SkillsSettings({
   const distros = useWslDistros(projects, connectionKey, hostPlatform)
   const target = findSkillTarget(targetId, projects, distros)
   const place = skillTargetLocation(target, connectionKey)
-  const { value: scan, isLoading, error, reload } = useSkillScan(place, connectionKey)
+  // Other devices and agents change them, too, and nothing tells of it.
+  const {
+    value: scan,
+    isLoading,
+    error,
+    reload,
+  } = useSkillScan(place, connectionKey, { pollMs: READ_EVERY_MS })
+  const [isRefreshing, setRefreshing] = useState(false)
   const plugins = useLocalizedPlugins()
   const root = useRef<HTMLDivElement>(null)
   /** Its row is a new one once it is scanned again, and the focus of the old one lost. */
@@ -134,7 +142,7 @@ export function SkillsSettings({
     )
 
   return (
-    <div ref={root} aria-busy={isLoading} className="space-y-4">
+    <div ref={root} aria-busy={isRefreshing || (isLoading && !scan)} className="space-y-4">
       <div className="flex flex-wrap items-center gap-2">
         <SettingsScopePicker
           {...picker}
@@ -165,9 +173,12 @@ export function SkillsSettings({
         </IconButton>
         <IconButton
           label={t('Refresh')}
-          isDisabled={isLoading}
-          isPending={isLoading}
-          onPress={() => void reload()}
+          isDisabled={isRefreshing}
+          isPending={isRefreshing}
+          onPress={() => {
+            setRefreshing(true)
+            void reload().then(() => setRefreshing(false))
+          }}
         >
           <RefreshCw />
         </IconButton>
