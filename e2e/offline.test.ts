@@ -67,6 +67,16 @@ journey(
 )
 
 journey(
+  'reads a conversation again that got lost on its way',
+  { on: ['phone'], expectedErrors },
+  async ({ page, openThread, world }) => {
+    await page.route('**/api/threads/*/history*', (route) => route.abort(), { times: 1 })
+    await openThread(world.threads.finished)
+    await page.getByText('That was the tour.').waitFor()
+  },
+)
+
+journey(
   'gives back the first message of a thread that never reached its host',
   { on: ['browser'], expectedErrors: [/ERR_|WebSocket connection|404/] },
   async ({ page, press, restartHost, send }) => {

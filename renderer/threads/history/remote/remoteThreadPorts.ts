@@ -1,3 +1,4 @@
+import { isConnectionLive } from '../../../runtime/connections/hostEventSocketRegistry.ts'
 import { isCatalogSyncRetired } from '../../../runtime/catalogSync/catalogSync.ts'
 import { requestCatalogOrderRefresh } from '../../../runtime/catalogSync/paintPass.ts'
 import { getThread } from '../../../state/selectors/records.ts'
@@ -9,8 +10,9 @@ import { installRemoteThreadHistory } from './installRemoteThreadHistory.ts'
 import { resumeThreadHistoryChanges } from './resumeThreadHistoryChanges.ts'
 import { scheduleServerRefresh } from '../../../remote/connect/refresh.ts'
 
-/** Reads that found the connection replaced. The next one may begin under the new connection. */
-const MAX_ATTEMPTS = 3
+/** Reads that found the connection replaced, or got lost. The next one may begin under the new connection. */
+const MAX_ATTEMPTS = 4
+const FIRST_PAUSE_MS = 500
 
 /** What the thread runtime needs to read histories from the hosts that own the threads. */
 export const remoteThreadPorts = {
@@ -32,11 +34,17 @@ async function loadThreadHistory(
   options: HistoryLoadOptions & { signal: AbortSignal },
 ): Promise<HistoryLoadOutcome> {
   let outcome: HistoryLoadOutcome = { kind: 'stale' }
-  for (let attempt = 0; attempt < MAX_ATTEMPTS && outcome.kind === 'stale'; attempt++) {
+  for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
     const thread = getThread(threadId)
     if (!thread || options.signal.aborted) return { kind: 'stale' }
     const { page, ...again } = options
     outcome = await installRemoteThreadHistory(thread, attempt === 0 && page ? options : again)
+    // Its events still come: only this request got lost, and no new connection will bring the history.
+    const isLost = outcome.kind === 'offline' && isConnectionLive(thread.remoteServerId ?? '')
+    if (isLost) await pause(FIRST_PAUSE_MS * 2 ** attempt)
+    else if (outcome.kind !== 'stale') return outcome
   }
-  return outcome
+  return outcome.kind === 'offline' ? { kind: 'failed', error: outcome.error } : outcome
 }
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
