@@ -58,6 +58,8 @@ export type RemoteRequestOptions = {
   headers?: Record<string, string>
   /** The request changes the host's state, so a lost answer leaves the outcome open. */
   mutation?: boolean
+  /** Changes nothing, though it is a POST. */
+  readsOnly?: boolean
 }
 
 export type RequestFlags = {
@@ -65,6 +67,8 @@ export type RequestFlags = {
   isTokenRefresh?: boolean
   /** Refused with 401 once already. */
   isRefreshRetry?: boolean
+  /** Lost once already. */
+  isRepeat?: boolean
 }
 
 /** One operation of a host: the request, and how its answer reads. The label names the answer in errors. */
@@ -73,6 +77,10 @@ export type HostOperation<Schema extends z.ZodType> = RemoteRequestOptions & {
   record: Schema
   label: string
 }
+
+/** A read that gets lost while the host's events still come is sent once more, unless somebody has waited long for it. */
+const REPEAT_AFTER_MS = 300
+const LATEST_REPEAT_MS = 10_000
 
 /** Tunnels and changes from one network to the next take about as long. */
 const RECONNECT_LIMIT_MS = 30_000
@@ -143,14 +151,10 @@ export class HostRequests extends CertPinnedEndpoint {
   }
 
   /** Sends a change, and finds out what became of it when its answer gets lost. */
-  protected carryOut(
-    path: string,
-    options: RemoteRequestOptions,
-    { isRead = false }: { isRead?: boolean } = {},
-  ): Promise<unknown> {
+  protected carryOut(path: string, options: RemoteRequestOptions): Promise<unknown> {
     const errand = {
       send: (to: string, request?: RemoteRequestOptions) => this.requestJson(to, request),
-      patienceMs: isRead ? undefined : this.isConnected() ? RECONNECT_LIMIT_MS : 0,
+      patienceMs: options.readsOnly ? undefined : this.isConnected() ? RECONNECT_LIMIT_MS : 0,
       limitMs: options.timeoutMs ?? this.requestTimeoutMs,
     }
     return carryOut(errand, path, options)
@@ -170,6 +174,8 @@ export class HostRequests extends CertPinnedEndpoint {
       throw attachRequestFailureEvidence(cancelledError(options.signal.reason), false, false)
     }
     const call = new RequestCall(options.timeoutMs ?? this.requestTimeoutMs, options.signal)
+    const sentAt = Date.now()
+    let next: RequestFlags = { isRefreshRetry: true }
     try {
       const attempt = await this.#sendUntilAdmitted(path, options, call)
       if (attempt.kind === 'value') return attempt.value
@@ -185,12 +191,17 @@ export class HostRequests extends CertPinnedEndpoint {
     } catch (error) {
       const mutation = options.mutation === true
       const failure = attachRequestFailureEvidence(call.explain(error), call.dispatched, mutation)
-      this.onRequestError?.(failure)
-      throw failure
+      const isInTime = !flags.isRepeat && Date.now() - sentAt < LATEST_REPEAT_MS
+      if (!isInTime || !isLostRead(failure, options) || !this.isConnected()) {
+        this.onRequestError?.(failure)
+        throw failure
+      }
+      next = { isRepeat: true }
     } finally {
       call.end()
     }
-    return this.requestJson(path, options, { ...flags, isRefreshRetry: true })
+    if (next.isRepeat) await new Promise((resolve) => setTimeout(resolve, REPEAT_AFTER_MS))
+    return this.requestJson(path, options, { ...flags, ...next })
   }
 
   /** Runs work that reads bytes inside one admission of the scheduler. */
@@ -351,3 +362,13 @@ export const platformFetch: HostFetch = (url, { method, headers, body, signal })
 function lowerCaseKeys(headers: Record<string, string> = {}): Record<string, string> {
   return Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]))
 }
+
+const isLostRead = (
+  { status, requestPhase }: RemoteRequestError,
+  { mutation, readsOnly, method = 'GET', signal }: RemoteRequestOptions,
+) =>
+  status === 0 &&
+  requestPhase === 'dispatched' &&
+  !signal?.aborted &&
+  !mutation &&
+  (readsOnly ?? method === 'GET')

@@ -88,6 +88,22 @@ it('says why the host refused although that answer got lost', async () => {
   await expect(branch).rejects.toMatchObject({ message: expect.stringContaining('none') })
 })
 
+it.each<[string, () => Promise<unknown>]>([
+  ['a list', () => client.schedules()],
+  [
+    'a question to git',
+    () => client.callRemoteProcedure('gitListBranches', { ...inProject, includeRemote: false }),
+  ],
+])('asks once more for %s that got lost', async (_what, read) => {
+  troubles = ['lost']
+  await expect(read()).resolves.toBeDefined()
+  troubles = ['away', 'away']
+  await expect(read()).rejects.toMatchObject({ status: 0 })
+  troubles = ['away']
+  client.isConnected = () => false
+  await expect(read()).rejects.toMatchObject({ status: 0 })
+})
+
 it('waits for no host that was away before', async () => {
   client.isConnected = () => false
   troubles = ['away', 'away']

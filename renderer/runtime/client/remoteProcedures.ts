@@ -66,6 +66,7 @@ export class HostProcedureCalls extends HostThreads {
       path: '/api/git/call',
       body: { procedure: name, payload },
       mutation: messages.has(name) || RemoteOwnerRouteTable[name].mutation === true,
+      readsOnly: onlyReads(name),
       timeoutMs: timeLimitOf(name),
       ...(name === 'startThread' && { headers: { [HEADERS.commandId]: commandIdOf(payload) } }),
       label: `procedure ${name}`,
@@ -73,7 +74,7 @@ export class HostProcedureCalls extends HostThreads {
     const { path, label, ...options } = request
     const answer = await (isStart(name) || (onlyReads(name) && timeLimitOf(name) === undefined)
       ? this.requestJson(path, options)
-      : this.carryOut(path, options, { isRead: onlyReads(name) }))
+      : this.carryOut(path, options))
     if (resultSchema === VOID_RESULT) {
       readAnswer(VoidResultEnvelopeSchema, answer, label, options.mutation)
       return undefined
