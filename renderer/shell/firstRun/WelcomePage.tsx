@@ -13,6 +13,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useBackgroundWorkStore, WELCOME_SEEN_KEY } from './useBackgroundWorkStore.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { hasClientCapability, isBrowserHost } from '../../runtime/clientRuntime.ts'
+import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { FirstProjectActions } from './FirstProjectActions.tsx'
@@ -26,6 +27,8 @@ export function WelcomePage() {
   const [isSeen, setSeen] = useState(() => isBrowserHost() || readStoredFlag(WELCOME_SEEN_KEY, false))
   const [choices, setChoices] = useState(NO_CONSENT)
   const isLocal = hasClientCapability('localBackend')
+  // A window that a further start attached to the running host has one already.
+  const hasHost = useRemoteServersStore(({ servers }) => servers.length > 0) || isLocal
   const asksConsent = isLocal && !isTelemetryHardDisabled()
   useEffect(() => {
     if (isSeen) useBackgroundWorkStore.getState().releaseBackgroundWork()
@@ -39,7 +42,7 @@ export function WelcomePage() {
   function start() {
     finishWelcome()
     if (isLocal) startInHomeProject().catch(showFailure)
-    else usePanelStore.getState().openSettingsSection('remoteServers')
+    else if (!hasHost) usePanelStore.getState().openSettingsSection('remoteServers')
   }
 
   return (
@@ -47,7 +50,7 @@ export function WelcomePage() {
       <WelcomeHero>{t('Run coding agents on your projects, side by side.')}</WelcomeHero>
       <div className="grid w-full max-w-96 gap-2 sm:auto-cols-fr sm:grid-flow-col">
         <Button autoFocus fullWidth size="lg" onPress={start}>
-          {t(isLocal ? 'Start' : 'Connect to a host')}
+          {t(hasHost ? 'Start' : 'Connect to a host')}
           {isLocal && <span className="rounded-sm bg-black/15 px-1.5 text-2xs">{t(HOME_LABEL)}</span>}
         </Button>
         {isLocal && (
