@@ -4,11 +4,13 @@ import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
 import { commonLanguages } from './bin/commonLanguages.ts'
+import { diffHeights } from './bin/diffHeights.ts'
 import { listObserver } from './bin/listObserver.ts'
 import { offlineClient } from './bin/offlineClient.ts'
 import { pagePreloads } from './bin/pagePreloads.ts'
 import { pageScripts } from './bin/pageScripts.ts'
 import { pageStyles } from './bin/pageStyles.ts'
+import { quickSelectors } from './bin/quickSelectors.ts'
 import { startChunks } from './bin/startChunks.ts'
 import { compileTexts } from './bin/texts/compileTexts.ts'
 import { fileIcons } from './bin/fileIcons.ts'
@@ -36,6 +38,7 @@ export default defineConfig({
     messageCatalogs(),
     fileIcons(),
     listObserver(),
+    diffHeights(),
     commonLanguages(),
     pageScripts(),
     pagePreloads(),
@@ -44,6 +47,7 @@ export default defineConfig({
     optimizeLocales.vite({ locales: [...SUPPORTED_LOCALES] }),
     react(),
     tailwindcss(),
+    quickSelectors(),
     offlineClient(),
   ],
   worker: { format: 'es', plugins: () => [commonLanguages()] },

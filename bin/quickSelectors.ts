@@ -1,0 +1,92 @@
+import { type Selector, type SelectorComponent, transform } from 'lightningcss'
+import type { Plugin } from 'vite'
+
+/**
+ * Browsers keep rules by the class, attribute or tag of the elements that they are for. Nested rules are compiled to
+ * `:is(.a, .b):hover`, which is kept under none of these and tried on every element: a third of all work on styles. Written
+ * out, as `.a:hover, .b:hover`, such a rule matches the same elements and counts as much.
+ */
+export function quickSelectors(): Plugin {
+  return {
+    name: 'quorvane-quick-selectors',
+    apply: 'build',
+    transform: {
+      filter: { id: /\.css$/ },
+      handler: (code, id) => ({ code: writeOutSelectors(code, id), map: null }),
+    },
+  }
+}
+
+export function writeOutSelectors(code: string, filename: string): string {
+  const visitor = { Selector: writeOut }
+  return transform({ filename, code: Buffer.from(code), visitor }).code.toString()
+}
+
+const isCombinator = (part: SelectorComponent) =>
+  part.type === 'combinator' && part.value !== 'pseudo-element'
+
+function writeOut(selector: Selector): Selector[] | undefined {
+  const start = selector.findLastIndex(isCombinator) + 1
+  const subject = selector.slice(start)
+  if (subject.some(({ type }) => ['class', 'attribute', 'id', 'type', 'nesting'].includes(type)))
+    return undefined
+  const at = subject.findIndex((part) => part.type === 'pseudo-class' && /^(is|where)$/.test(part.kind))
+  const list = subject[at]
+  if (list?.type !== 'pseudo-class' || (list.kind !== 'is' && list.kind !== 'where')) return undefined
+  if (subject.slice(0, at).some(({ type }) => type === 'pseudo-element')) return undefined
+  const { kind, selectors } = list
+  // In `.a :is(.b .c)`, the `.b` may also stand around the `.a`.
+  if (start > 0 && selectors.some((one) => one.some(isCombinator))) return undefined
+  const rest = subject.toSpliced(at, 1)
+  if (kind === 'where') return rest.length > 0 || start > 0 ? undefined : selectors.map(withoutWeight)
+
+  // All count as much as the weightiest of them.
+  const weight = Math.max(...selectors.map(weightOf))
+  const written = selectors.flatMap((one) => {
+    const known = one.findLast(({ type }) => type === 'class' || type === 'attribute')
+    const isInSubject = known && one.indexOf(known) > one.findLastIndex(isCombinator)
+    const lacking = (weight - weightOf(one)) / CLASS
+    if (!Number.isInteger(lacking) || (lacking > 0 && !isInSubject)) return []
+    const repeated = Array.from({ length: lacking }, () => known!)
+    return [[...selector.slice(0, start), ...one, ...repeated, ...rest]]
+  })
+  return written.length === selectors.length ? written : undefined
+}
+
+/** `:where(.a > .b)` as `:where(.a) > :where(.b)`: elements that are in no `.a` are passed over at once. */
+function withoutWeight(selector: Selector): Selector {
+  const written: Selector = []
+  let compound: Selector = []
+  for (const part of [...selector, undefined]) {
+    if (part && !isCombinator(part)) compound.push(part)
+    else {
+      written.push({ type: 'pseudo-class', kind: 'where', selectors: [compound] }, ...(part ? [part] : []))
+      compound = []
+    }
+  }
+  return written
+}
+
+const CLASS = 1000
+const WEIGHTS: Partial<Record<SelectorComponent['type'], number>> = {
+  id: CLASS ** 2,
+  class: CLASS,
+  attribute: CLASS,
+  type: 1,
+  universal: 0,
+  combinator: 0,
+}
+/** A selector that a browser doesn't know counts for nothing within `:is()`, but would take a whole rule along. */
+const KNOWN_EVERYWHERE =
+  /^(hover|active|focus|focus-visible|focus-within|first-child|last-child|only-child|empty|disabled|checked|root)$/
+
+/** No number for what may not be written out. */
+function weightOf(selector: Selector): number {
+  return selector.reduce((sum, part) => {
+    if (part.type !== 'pseudo-class') return sum + (WEIGHTS[part.type] ?? NaN)
+    if (part.kind === 'where') return sum
+    if (part.kind === 'is' || part.kind === 'not' || part.kind === 'has')
+      return sum + Math.max(...part.selectors.map(weightOf))
+    return sum + (KNOWN_EVERYWHERE.test(part.kind) ? CLASS : NaN)
+  }, 0)
+}
