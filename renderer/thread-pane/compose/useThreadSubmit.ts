@@ -103,7 +103,7 @@ export function useThreadSubmit({
     if (request) {
       // Only to an approval a message is an answer.
       if (!denyOptionOf(readRequest(request)))
-        return namesKeys ? t('Press ↑ to answer first, or to decline') : t('Answer above first')
+        return namesKeys ? t('Press ↑ to answer first') : t('Answer above first')
       return namesKeys
         ? t('Press ↑ to answer, or write what to do instead')
         : t('Answer above, or write instead')
