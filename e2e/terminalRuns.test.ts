@@ -187,8 +187,8 @@ if (process.argv.includes('login')) {
 }
 
 journey(
-  'closes the sign-in terminal only on success',
-  { on: ['desktop'], prepare: installSignedOutAgent },
+  'closes the sign-in terminal only on success, and not for a page that is loaded anew',
+  { on: ['phone', 'desktop'], prepare: installSignedOutAgent },
   async (app) => {
     const { page, world } = app
     const { screen, run } = await watchTerminalScreen(app)
@@ -201,18 +201,26 @@ journey(
     }
     await world.client.post('/api/threads/out/command', { kind: 'start', prompt: 'Hello', ...thread })
     await app.openThread(thread)
-    async function signIn(word: string) {
-      await app.press(page.getByRole('button', { name: 'Sign in', exact: true }).first())
+    async function begin() {
+      const buttons = page.getByRole('button', { name: 'Sign in', exact: true })
+      const withWords = buttons.filter({ hasText: 'Sign in' })
+      // A phone shows a key first.
+      if (app.setting === 'phone' && (await withWords.count()) === 0) await app.press(buttons)
+      await app.press(withWords.first())
       await expect.poll(screen).toContain('The word?')
-      await run(word)
     }
-    await signIn('now')
+    await begin()
+    await run('now')
     await page.getByRole('dialog', { name: 'Goose sign-in failed' }).getByText('exit code 4').waitFor()
     await app.press(page.getByRole('button', { name: 'Close the sign-in' }))
     await page.getByRole('dialog').waitFor({ state: 'detached' })
-    await signIn('please')
+    await begin()
+    // As phones do while their user is on the page of the service.
+    await app.reload()
+    await page.getByRole('dialog', { name: 'Goose sign-in' }).waitFor()
+    await expect.poll(screen).toContain('The word?')
+    await run('please')
     await page.getByRole('dialog').waitFor({ state: 'detached' })
-    await page.getByText('Signed in to Goose.').waitFor()
     await expect.poll(() => page.getByRole('button', { name: 'Sign in', exact: true }).count()).toBe(0)
   },
 )

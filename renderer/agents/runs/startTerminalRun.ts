@@ -1,19 +1,24 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { projectConnectionKey } from '../../projects/machines/machine.ts'
 import { resolveCommandTarget } from '../../shell/commands/resolveCommandTarget.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { adoptShell } from '../../terminal/shell/adoptShell.ts'
+import { isShellRunning } from '../../terminal/shell/isShellRunning.ts'
 import { watchRoutedTerminal } from '../../terminal/feed/watchRoutedTerminal.ts'
 import { newShellCompletionToken } from '../../terminal/shell/scriptLines.ts'
 import { ShellCompletionMarkerMatcher } from '../../terminal/shell/ShellCompletionMarkerMatcher.ts'
 import { closeShells, requestShellStart } from '../../terminal/shell/startShell.ts'
 import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 import { writeWhenPromptReady } from '../../terminal/shell/writeWhenPromptReady.ts'
+import { type LeftRun, useLeftRun } from '../../terminal/sign-in/leftRun.ts'
 import {
   type LoginTerminalSession,
   useLoginTerminalStore,
 } from '../../terminal/sign-in/useLoginTerminalStore.ts'
+import { detectAgents } from '../statuses/detectAgents.ts'
 import { loginMarkerPrefix, wrapCommandWithCompletionMarker } from './runCommandLines.ts'
 
 type TerminalRun = Pick<LoginTerminalSession, 'label' | 'purpose'> & {
@@ -34,6 +39,50 @@ export function startTerminalRun({ label, purpose, project, command, startFailur
   const hostKey = projectConnectionKey(project)
   const projectLocation = { ...project.location, ...(hostKey && { remoteServerId: hostKey }) }
   const nonce = newShellCompletionToken('xv')
+  const run = followRun({ shellId, label, purpose, projectLocation, nonce }, onSettled)
+  const data = `${wrapCommandWithCompletionMarker(command, projectLocation.kind === 'windows', nonce)}\r`
+  writeWhenPromptReady({
+    shellId,
+    data,
+    remoteServerId: hostKey,
+    onWriteError: () => run.complete(-1),
+    // A host that was started anew has no such shell, and would never tell of its end.
+    onLost: () => run.complete(-1),
+  })
+  run.show()
+  requestShellStart({ shellId, projectLocation, startInHome: true, windowsShellRuntime: 'powershell' }).catch(
+    (error: unknown) => {
+      const isTold = purpose !== 'update' && !run.isSettled()
+      if (isTold && error instanceof Error) showFailure(error)
+      else if (isTold) toast.danger(startFailure)
+      run.end(-1)
+    },
+  )
+  return { shellId, hostKey, end: run.end }
+}
+
+/** Shows the sign-in or installation again that was open before a reload, if its shell still runs. */
+export async function resumeTerminalRun(): Promise<void> {
+  const { run: left } = useLeftRun.getState()
+  if (!left) return
+  const { remoteServerId: hostKey } = left.projectLocation
+  const isLeft = await isShellRunning(left.shellId, hostKey)
+  if (useLeftRun.getState().run !== left) return
+  // Whoever waited for its end is gone.
+  const refresh = () => ignoreFailure(detectAgents(hostKey, []))
+  if (isLeft) {
+    adoptShell(left.shellId, hostKey)
+    followRun(left, refresh).show()
+  } else {
+    useLeftRun.setState({ run: undefined })
+    refresh()
+  }
+}
+
+type Followed = Omit<LeftRun, 'purpose'> & Pick<TerminalRun, 'purpose'>
+
+function followRun(run: Followed, onSettled: TerminalRun['onSettled']) {
+  const { shellId, label, purpose, projectLocation, nonce } = run
   const matcher = new ShellCompletionMarkerMatcher(loginMarkerPrefix(nonce))
   const overlay = useLoginTerminalStore.getState
   let isSettled = false
@@ -47,6 +96,7 @@ export function startTerminalRun({ label, purpose, project, command, startFailur
   }
   function end(exitCode: number) {
     settle(exitCode)
+    if (useLeftRun.getState().run?.shellId === shellId) useLeftRun.setState({ run: undefined })
     if (overlay().active?.shellId === shellId) overlay().close()
     else void closeShells([shellId])
   }
@@ -68,28 +118,14 @@ export function startTerminalRun({ label, purpose, project, command, startFailur
       onReset: () => matcher.reset(),
       onExited: () => complete(-1),
     },
-    hostKey,
+    projectLocation.remoteServerId,
   )
-  const data = `${wrapCommandWithCompletionMarker(command, projectLocation.kind === 'windows', nonce)}\r`
-  writeWhenPromptReady({
-    shellId,
-    data,
-    remoteServerId: hostKey,
-    onWriteError: () => complete(-1),
-    // A host that was started anew has no such shell, and would never tell of its end.
-    onLost: () => complete(-1),
-  })
-  if (purpose !== 'update')
+  function show() {
+    if (purpose === 'update') return
     overlay().open({ shellId, label, purpose, projectLocation, onForceClose: () => end(-1) })
-  requestShellStart({ shellId, projectLocation, startInHome: true, windowsShellRuntime: 'powershell' }).catch(
-    (error: unknown) => {
-      const isTold = purpose !== 'update' && !isSettled
-      if (isTold && error instanceof Error) showFailure(error)
-      else if (isTold) toast.danger(startFailure)
-      end(-1)
-    },
-  )
-  return { shellId, hostKey, end }
+    useLeftRun.setState({ run: { shellId, label, purpose, projectLocation, nonce } })
+  }
+  return { end, complete, show, isSettled: () => isSettled }
 }
 
 /** Where a run goes that names no project: to the machine that the user is looking at. */

@@ -1,8 +1,10 @@
 import { useEffect } from 'react'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { useGitRefresh } from '../../state/git/refresh/useGitRefresh.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useReviewThreadLock, useRightPanelThreadLock } from '../../state/panels/followFocusedThread.ts'
 import { takeLeftTabs } from '../../terminal/shell/takeLeftTabs.ts'
+import { useLeftRun } from '../../terminal/sign-in/leftRun.ts'
 import { useDeviceSessionAdoption } from '../effects/useDeviceSessionAdoption.ts'
 import { usePresentationCrashContext } from '../effects/usePresentationCrashContext.ts'
 import { useProjectAgentPrewarm } from '../effects/useProjectAgentPrewarm.ts'
@@ -25,6 +27,10 @@ export function RootEffects({ storeHydrated, runtimeSnapshotsReady }: Readiness)
   useRootThreadEffects(isReady)
   useProjectAgentPrewarm(isReady)
   useEffect(() => (isReady ? takeLeftTabs() : undefined), [isReady])
+  useEffect(() => {
+    if (!isReady || !useLeftRun.getState().run) return
+    ignoreFailure(import('../../agents/runs/startTerminalRun.ts').then((runs) => runs.resumeTerminalRun()))
+  }, [isReady])
   useEffect(() => {
     // The thread that was open comes back ready to be written to, as if it had been chosen.
     if (isReady && document.activeElement === document.body) focusOpenComposer()

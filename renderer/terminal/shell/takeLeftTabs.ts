@@ -2,8 +2,8 @@ import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { projectConnectionKey } from '../../projects/machines/machine.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { getProject } from '../../state/selectors/records.ts'
-import { watchRoutedTerminal } from '../feed/watchRoutedTerminal.ts'
 import { adoptShell, adoptTab } from './adoptShell.ts'
+import { isShellRunning } from './isShellRunning.ts'
 import { type ListedTab, readLeftTabs, unlistTab } from './listedTabs.ts'
 import { useHomeShellTabsStore } from './useHomeShellTabsStore.ts'
 import { useShellTabStore } from './useShellTabStore.ts'
@@ -38,8 +38,8 @@ async function take(tab: ListedTab, isWanted: () => boolean): Promise<void> {
   const project = projectId === undefined ? undefined : getProject(projectId)
   const owner = project && projectConnectionKey(project)
   const [runs, splitRuns] = await Promise.all([
-    isRunning(id, owner),
-    splitId !== undefined && isRunning(splitId, owner),
+    isShellRunning(id, owner),
+    splitId !== undefined && isShellRunning(splitId, owner),
   ])
   if (!runs && !splitRuns) return unlistTab(tab)
   if (!isWanted()) return
@@ -54,22 +54,4 @@ async function take(tab: ListedTab, isWanted: () => boolean): Promise<void> {
   adoptTab(taken)
   useShellTabStore.setState(({ tabs }) => ({ tabs: [...tabs, taken] }))
   if (runActionId && runs) useShellTabStore.getState().markShellRunning(id)
-}
-
-/** Answers once the shell's host can be reached. */
-async function isRunning(shellId: string, owner: string | undefined): Promise<boolean> {
-  let stopWatching = () => {}
-  const answer = await new Promise<boolean>((resolve) => {
-    stopWatching = watchRoutedTerminal(
-      shellId,
-      {
-        onSnapshot: ({ processState }) => resolve(processState === 'running'),
-        onOutput: () => resolve(true),
-        onWatchError: ({ code }) => resolve(code !== 'not-found'),
-      },
-      owner,
-    )
-  })
-  stopWatching()
-  return answer
 }

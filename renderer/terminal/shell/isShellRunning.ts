@@ -1,0 +1,19 @@
+import { watchRoutedTerminal } from '../feed/watchRoutedTerminal.ts'
+
+/** Answers once the shell's host can be reached. */
+export async function isShellRunning(shellId: string, owner: string | undefined): Promise<boolean> {
+  let stopWatching = () => {}
+  const answer = await new Promise<boolean>((resolve) => {
+    stopWatching = watchRoutedTerminal(
+      shellId,
+      {
+        onSnapshot: ({ processState }) => resolve(processState === 'running'),
+        onOutput: () => resolve(true),
+        onWatchError: ({ code }) => resolve(code !== 'not-found'),
+      },
+      owner,
+    )
+  })
+  stopWatching()
+  return answer
+}
