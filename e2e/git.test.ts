@@ -95,6 +95,28 @@ journey('a comment outlasts a newer diff and goes to the composer', { on: WIDE }
 })
 
 journey(
+  "doesn't take a repository that git can't read for one without changes",
+  { on: WIDE, expectedErrors: [REFUSED] },
+  async (app) => {
+    const { page, press, world } = app
+    const { tides } = world.projects
+    await openReview(app, world.threads.failed)
+    await page.getByText('Everything is committed.').waitFor()
+    tides.write({ '.git/index': 'damaged by a power failure', 'notes.md': 'Ebb\n' })
+    await press(button(app, 'Refresh'))
+    const damage = page.getByText('Delete .git/index')
+    await damage.waitFor()
+    await page.getByText('Everything is committed.').waitFor({ state: 'detached' })
+
+    rmSync(join(tides.path, '.git/index'))
+    tides.git('reset')
+    await press(button(app, 'Try again'))
+    await damage.waitFor({ state: 'detached' })
+    await fileRow(app, 'Changes', 'notes.md').waitFor()
+  },
+)
+
+journey(
   'a refusing hook and a rejected push lose nothing',
   { on: WIDE, expectedErrors: [REFUSED] },
   async (app) => {

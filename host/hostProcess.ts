@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { isatty } from 'node:tty'
 import { openInBrowser } from './openInBrowser.ts'
+import { ERROR_DETAILS_SEPARATOR } from '../renderer/contracts/wire/names.ts'
 import { projectRoot } from './projectRoot.ts'
 import { systemKeyStore } from './secrets/keyStore.ts'
 import { StartError } from './startError.ts'
@@ -12,7 +13,8 @@ import { startHost, type HostOptions, type RunningHost } from './startHost.ts'
 
 /* What a program that is a host does with its terminal, with windows or without. */
 
-const log = (area: string, message: string) => console.error(`[${area}] ${message}`)
+const log = (area: string, message: string) =>
+  console.error(`[${area}] ${message.replace(ERROR_DETAILS_SEPARATOR, '\n')}`)
 
 /** Ends with one sentence where the start fails for a reason that the user can mend. */
 export async function runProgram(start: () => Promise<void>): Promise<void> {

@@ -68,6 +68,10 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     'One of these folders is a repository of its own that has no commit yet. Commit there first, or add the folder to .gitignore.',
   ],
   [
+    /index file (corrupt|smaller than expected)/,
+    "Git's index is damaged, as after a power failure. Delete .git/index and run git reset: only what was staged is lost.",
+  ],
+  [
     /Please tell me who you are/,
     'Git doesn\'t know your name yet. Run git config --global user.name "Your Name", the same with user.email, then try again.',
   ],

@@ -1,4 +1,4 @@
-import { CloudOff } from 'lucide-react'
+import { CloudOff, TriangleAlert } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { findExperimentByWorktree } from '../../state/app/useExperimentsStore.ts'
 import { Button } from '../../frame/controls/Button.tsx'
@@ -6,6 +6,7 @@ import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
+import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import { targetPrKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { takeMergeMessage } from '../actions/commit.ts'
@@ -60,6 +61,8 @@ export function GitReviewPanelBody({
     )
   }
 
+  // Without its host, the thread says so itself, and what is known may well be true.
+  const isOutdated = readError !== undefined && !isHostConnectionError(readError)
   const facts = reviewFacts(status, {
     source,
     pullRequest,
@@ -73,6 +76,21 @@ export function GitReviewPanelBody({
   ] as const
   return (
     <>
+      {isOutdated && (
+        <div
+          role="alert"
+          className="flex shrink-0 items-center gap-2 border-b border-border px-3 py-2 text-xs text-muted"
+        >
+          <TriangleAlert aria-hidden className="size-4 shrink-0 text-warning" />
+          <p className="min-w-0 flex-1 wrap-anywhere">
+            <span className="text-foreground">{t("The changes couldn't be read.")}</span>{' '}
+            {translateErrorMessage(readError)}
+          </p>
+          <Button size="sm" variant="secondary" isPending={isRefreshing} onPress={review.onRefresh}>
+            {t('Try again')}
+          </Button>
+        </div>
+      )}
       {status.unallowedPrograms && !review.watchingReason && (
         <HeldProgramsNotice review={review} programs={status.unallowedPrograms} />
       )}
@@ -97,7 +115,7 @@ export function GitReviewPanelBody({
           <NoChanges
             review={review}
             hasRemote={status.hasRemote}
-            isShown={facts.emptyState === 'no-changes'}
+            isShown={facts.emptyState === 'no-changes' && !isOutdated}
           />
         </div>
       </div>

@@ -1,12 +1,13 @@
 import { useEffect, useMemo, useState } from 'react'
 import { useShallow } from 'zustand/shallow'
+import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { beginStatusRead } from '../../state/git/beginStatusRead.ts'
 import { rereadCheckouts } from '../rereadGitStatus.ts'
-import { type Review, setTargetStatus, useTargetStatus } from '../reviewTarget.ts'
+import { getTargetStatus, type Review, setTargetStatus, useTargetStatus } from '../reviewTarget.ts'
 import { gitReviewPanelKey } from '../useGitReviewActionStore.ts'
 
 export type GitReviewProps = {
@@ -31,7 +32,7 @@ export function useGitReview(props: GitReviewProps, isVisible: boolean) {
   )
   const [refreshesRunning, setRefreshesRunning] = useState(0)
   const [refreshKey, setRefreshKey] = useState(0)
-  const [readError, setReadError] = useState<unknown>()
+  const [failedRead, setFailedRead] = useState<{ error: unknown; shown: GitStatusEntry | undefined }>()
   const storeKey = gitReviewPanelKey(project.id, statusKey)
   const isWorktree = statusKey !== undefined
   const status = useTargetStatus({ storeKey, isWorktree })
@@ -55,17 +56,23 @@ export function useGitReview(props: GitReviewProps, isVisible: boolean) {
     if (!isVisible) return undefined
     let isWanted = true
     const isNewest = beginStatusRead()
+    const key = { storeKey, isWorktree }
     callHost('getGitStatus', { projectLocation }).then(
-      (status) => isWanted && isNewest(storeKey) && setTargetStatus({ storeKey, isWorktree }, status),
-      (error: unknown) => isWanted && setReadError(error),
+      (status) => {
+        if (!isWanted) return
+        setFailedRead(undefined)
+        if (isNewest(storeKey)) setTargetStatus(key, status)
+      },
+      (error: unknown) => isWanted && setFailedRead({ error, shown: getTargetStatus(key) }),
     )
     return () => void (isWanted = false)
-  }, [isVisible, projectLocation, storeKey, isWorktree])
+  }, [isVisible, projectLocation, storeKey, isWorktree, refreshKey])
 
   return {
     review,
     status,
-    readError,
+    // What the host has told since was read.
+    readError: failedRead?.shown === status ? failedRead?.error : undefined,
     isRefreshing: refreshesRunning > 0,
     refreshKey,
   }
