@@ -299,7 +299,7 @@ journey(
 )
 
 journey(
-  'offers what was being written when its thread is archived or deleted elsewhere',
+  'offers what was being written when its thread or project is removed elsewhere',
   // The window may be about to ask for more of the thread.
   { on: ['desktop', 'browser', 'phone'], expectedErrors: [/404/] },
   async (app) => {
@@ -312,8 +312,15 @@ journey(
     await press(page.getByRole('button', { name: 'Restore' }))
     await expect.poll(() => editorOf(app).innerText()).toBe('Add a pinch of salt')
     await world.client.post(`/api/threads/${id}/command`, { kind: 'delete' })
-    await press(page.getByRole('button', { name: 'Keep the text for a new thread' }))
+    const keep = page.getByRole('button', { name: 'Keep the text for a new thread' })
+    await press(keep)
     await app.openDraft('bakery')
+    await expect.poll(() => editorOf(app).innerText()).toBe('Add a pinch of salt')
+    await keep.waitFor({ state: 'detached' })
+
+    const bakery = await world.addProject(world.projects.bakery.path)
+    await world.client.post('/api/projects/command', { kind: 'remove', projectId: bakery.id })
+    await press(keep)
     await expect.poll(() => editorOf(app).innerText()).toBe('Add a pinch of salt')
   },
 )

@@ -1,4 +1,5 @@
 import { offerTextOfDeletedThread } from '../../threads/submissions/offerTextOfDeletedThread.ts'
+import { offerTextOfRemovedProject } from '../../threads/submissions/offerTextOfRemovedProject.ts'
 import { t } from '../../frame/text/t.ts'
 import {
   registerCatalogSyncOwner,
@@ -76,7 +77,12 @@ const deps: CatalogSyncDeps = {
     if (!host) return
     const removed = new Set(projectIds)
     setHostRows(key, { projects: host.projects.filter(({ id }) => !removed.has(id)) })
-    for (const id of removed) forgetProjectLocally(remoteProjectId(key, id))
+    for (const id of removed) {
+      const projectId = remoteProjectId(key, id)
+      const project = useAppStore.getState().projects.find((row) => row.id === projectId)
+      if (project) offerTextOfRemovedProject(project)
+      forgetProjectLocally(projectId)
+    }
   },
 
   withClient,

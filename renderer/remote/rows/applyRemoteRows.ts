@@ -1,4 +1,5 @@
 import { offerTextOfDeletedThread } from '../../threads/submissions/offerTextOfDeletedThread.ts'
+import { offerTextOfRemovedProject } from '../../threads/submissions/offerTextOfRemovedProject.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
@@ -80,8 +81,12 @@ function applyRows(
   const threadRows = builtThreads?.rows
 
   if (projectRows && !partial) {
-    for (const { id } of missingRows(useAppStore.getState().projects, isOwn, projectRows))
+    for (const project of missingRows(useAppStore.getState().projects, isOwn, projectRows)) {
+      const { id, remoteId = id } = project
+      // Else it is only no longer shown here.
+      if (!projects?.some((row) => row.id === remoteId)) offerTextOfRemovedProject(project)
       forgetProjectLocally(id)
+    }
   }
   const before = useAppStore.getState().threads
   const missing = threadRows && !partial ? missingRows(before, isOwn, threadRows) : []
