@@ -39,6 +39,17 @@ it('keeps the histories of each host apart', async () => {
   expect(await read('t2')).toBeUndefined()
 })
 
+it('asks the database only for what may be there', async () => {
+  await write('t1', historyOf('mine'))
+  const transactions = vi.spyOn(await cache.openRecentHistoryCache(), 'transaction')
+  await vi.waitFor(async () => {
+    transactions.mockClear()
+    expect(await read('t2')).toBeUndefined()
+    expect(transactions).not.toHaveBeenCalled()
+  })
+  expect(await read('t1')).toEqual(historyOf('mine'))
+})
+
 it('goes on after the browser has ended its connection', async () => {
   const database = await cache.openRecentHistoryCache()
   database.close()

@@ -1,6 +1,7 @@
 import { answerOf } from '../../state/persistence/answerOf.ts'
 import { keysWithPrefix } from '../../state/persistence/keysWithPrefix.ts'
 import * as z from 'zod'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { lazy, nonEmpty } from '../../contracts/kit.ts'
 import { BoundedHistoryPageSchema } from '../../contracts/records/threads/historyPages.ts'
 import type { CachedHistory } from '../../runtime/client/history.ts'
@@ -38,12 +39,19 @@ const DATABASE = 'quorvane-recent-history'
 const STORE = 'histories'
 const { maxRecordBytes, maxItems, maxRecords, maxTotalBytes, openTimeoutMs } = RECENT_HISTORY
 
+/**
+ * Keys of the records, so that a history which was never kept is asked for at once: by the time the database answers, the
+ * window is busy drawing the thread's pane. One that another window has kept since is read whole from the host.
+ */
+const kept = { keys: new Set<IDBValidKey>(), isComplete: false }
+
 export async function readRecentHistory(
   recentHistoryKey: string,
   hostThreadId: string,
 ): Promise<CachedHistory | undefined> {
   if (typeof indexedDB === 'undefined') return undefined
   const key = recordKey(recentHistoryKey, hostThreadId)
+  if (kept.isComplete && !kept.keys.has(key)) return undefined
   try {
     const database = await openRecentHistoryCache()
     const stored = await answerOf(database.transaction(STORE).objectStore(STORE).get(key))
@@ -79,6 +87,7 @@ export async function writeRecentHistory(
       bytes,
       updatedAt: Date.now(),
     }
+    kept.keys.add(key)
     if (isKept) await answerOf(histories.put(record))
     else await answerOf(histories.delete(key))
     await trim(histories, key, isKept ? bytes : 0)
@@ -100,11 +109,19 @@ export async function forgetRecentHistories(connectionKey: string): Promise<void
 let connection: Promise<IDBDatabase> | undefined
 
 export function openRecentHistoryCache(): Promise<IDBDatabase> {
-  connection ??= connect().catch((error: unknown) => {
+  if (connection) return connection
+  connection = connect().catch((error: unknown) => {
     connection = undefined
     throw error
   })
+  ignoreFailure(connection.then(learnKeys))
   return connection
+}
+
+async function learnKeys(database: IDBDatabase): Promise<void> {
+  const keys = await answerOf(database.transaction(STORE).objectStore(STORE).getAllKeys())
+  for (const key of keys) kept.keys.add(key)
+  kept.isComplete = true
 }
 
 /** Keeps the newest records that fit. `written` is the one just stored, of `bytes` length, or removed. */
