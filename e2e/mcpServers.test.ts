@@ -81,6 +81,9 @@ journey(
       } else {
         const link = page.getByRole('link', { name: 'Open the sign-in page' })
         const lastPage = await fetch((await link.getAttribute('href')) ?? '')
+        // As phones do while their user is on that page.
+        await app.reload()
+        await openMcpServers(app)
         await page.getByRole('textbox', { name: 'Address of the last page' }).fill(lastPage.url)
         await press(page.getByRole('button', { name: 'Complete sign-in' }))
         await press(row.getByRole('button', { name: /^Check guarded/ }))

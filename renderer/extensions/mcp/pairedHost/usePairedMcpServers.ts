@@ -23,6 +23,7 @@ import { remoteOwnerOf } from '../../../runtime/values/remoteIds.ts'
 import { acceptSignInAddress } from '../acceptSignInAddress.ts'
 import { mcpServerOauthUrl } from '../useMcpServerOauth.ts'
 import type { McpRemoteActions } from '../page/serverActions.ts'
+import { type LeftSignIn, leftSignIn } from './leftSignIn.ts'
 
 type Options = {
   connectionKey: string
@@ -32,11 +33,7 @@ type Options = {
 }
 
 type Lists = { global: McpServerConfig[]; workspace: McpServerConfig[] }
-type SignInFlow = {
-  scope: McpServerScope
-  server: McpServerConfig
-  flowId: string
-  authorizationUrl: string
+type SignInFlow = LeftSignIn & {
   /** Tells whoever asked for the sign-in whether there is one now. */
   end: (isSignedIn: boolean) => void
 }
@@ -50,7 +47,12 @@ export function usePairedMcpServers({ connectionKey, workspace, projects }: Opti
   const [lists, setLists] = useState<Lists>()
   const [error, setError] = useState<string>()
   const [signedIn, setSignedIn] = useState<Readonly<Record<string, readonly string[]>>>({})
-  const [flow, setFlow] = useState<SignInFlow>()
+  const formPlace = `${connectionKey} ${workspace?.id ?? ''}`
+  const [flow, setFlow] = useState<SignInFlow | undefined>(() => {
+    const left = leftSignIn.read(formPlace)
+    return left && { ...left, end: () => undefined }
+  })
+  leftSignIn.useKept(formPlace, flow && toLeftSignIn(flow))
   const [isBusy, setBusy] = useState(false)
   /** Ends with the connection, and with the page. */
   const connected = useRef<AbortController>(undefined)
@@ -182,7 +184,8 @@ export function usePairedMcpServers({ connectionKey, workspace, projects }: Opti
     if (result.status === 'redirect') {
       const authorizationUrl = acceptSignInAddress(result.authorizationUrl, server.name)
       const { flowId } = result
-      return new Promise((end) => setFlow({ scope, server, flowId, authorizationUrl, end }))
+      const { id, name } = server
+      return new Promise((end) => setFlow({ scope, server: { id, name }, flowId, authorizationUrl, end }))
     }
     await readSignIns(scope)
     return true
@@ -247,6 +250,8 @@ export function usePairedMcpServers({ connectionKey, workspace, projects }: Opti
     },
   }
 }
+
+const toLeftSignIn = ({ end: _end, ...left }: SignInFlow): LeftSignIn => left
 
 function scopeOf(project: Project): McpServerScope {
   return { kind: 'project', projectId: remoteOwnerOf(project)?.remoteId ?? project.id }
