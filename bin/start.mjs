@@ -15,7 +15,10 @@ const hasPrepared = await prepareOnce(
     const { ensureBuilt } = await import('./build.mjs')
     await ensureBuilt()
   },
-  () => console.log('Another start is installing and building. Waiting for it …'),
+  () =>
+    console.log(
+      'Waiting for another start to install and build … If you halted Quorvane with Ctrl+Z, type fg where it runs.',
+    ),
 )
 if (!hasPrepared && !(isInstalled() && (await import('./build.mjs')).isUpToDate())) {
   console.log(

@@ -47,7 +47,9 @@ export function openStore(file: string): Store {
       throw new StartError(
         `Another running host uses the data file ${file}. End it first, or choose another folder with --data.`,
       )
-    throw new StartError(`The data file ${file} cannot be read (${reason}). It was left as it is.`)
+    throw new StartError(
+      `The data file ${file} cannot be read (${reason}). It was left as it is: put a backup in its place, or move it away to begin anew.`,
+    )
   }
 
   const statements = new Map<string, Statement>()
