@@ -1,5 +1,6 @@
 import type { IFunctionIdentifier, Terminal } from '@xterm/xterm'
 import type { ReplayPiece } from './splitReplayByColumns.ts'
+import { writeInPieces } from './writeInPieces.ts'
 
 export type ReplayWidget = Pick<Terminal, 'write' | 'reset' | 'resize' | 'cols' | 'rows' | 'parser'>
 
@@ -62,7 +63,7 @@ export class TerminalReplaySession {
 
   async #play(replay: symbol, pieces: readonly ReplayPiece[], onComplete: () => void): Promise<void> {
     const widget = this.#widget
-    const parse = (text: string) => new Promise<void>((resolve) => widget.write(text, resolve))
+    const parse = (text: string) => new Promise<void>((resolve) => writeInPieces(widget, text, resolve))
     if (this.#current === replay) await parse('')
     if (this.#current !== replay) return
     const { cols } = widget

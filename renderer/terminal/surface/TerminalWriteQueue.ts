@@ -1,7 +1,7 @@
+import { type ParsingWidget, writeInPieces } from './writeInPieces.ts'
+
 const BATCH_UNITS = 65_536
 export const MAX_PENDING_OUTPUT = 1_000_000
-
-export type ParsingWidget = { write: (text: string, onParsed?: () => void) => void }
 
 /** Hands output to the widget one batch at a time, so that a flood neither blocks the window nor grows for ever. */
 export class TerminalWriteQueue {
@@ -42,7 +42,7 @@ export class TerminalWriteQueue {
     const batch = this.#queued.slice(0, BATCH_UNITS)
     this.#queued = this.#queued.slice(BATCH_UNITS)
     this.#unitsInFlight += batch.length
-    this.#widget.write(batch, () => {
+    writeInPieces(this.#widget, batch, () => {
       this.#unitsInFlight -= batch.length
       queueMicrotask(() => this.#pump())
     })

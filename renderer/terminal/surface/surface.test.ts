@@ -46,6 +46,13 @@ it('draws live output behind the old, answers only its questions, and tells the 
   await expect.poll(() => onExited.mock.results).toMatchObject([{ value: 'again' }])
 })
 
+it('draws a long history whole, wherever it is cut', async () => {
+  const { snapshot, line } = openSession()
+  // Half of the seedling is the last that fits into the first piece.
+  snapshot(`${'x\r'.repeat(4095)}x🌱${'!\b'.repeat(9000)}`)
+  await expect.poll(line).toBe('x🌱!')
+})
+
 it('shows nothing of a process that was replaced while its output was drawn', async () => {
   const { host, snapshot, line } = openSession()
   snapshot('old')
