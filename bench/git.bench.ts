@@ -22,11 +22,14 @@ try {
     'git status': [] as number[],
     'host, summary': [] as number[],
     'host, with line counts': [] as number[],
+    'host, its first look': [] as number[],
   }
+  const earlier = await readStatus(folder)
   for (let round = 0; round < ROUNDS; round += 1) {
     times['git status'].push(await time(plainStatus))
     times['host, summary'].push(await time(() => readStatus(folder, { detail: 'summary' })))
-    times['host, with line counts'].push(await time(() => readStatus(folder)))
+    times['host, with line counts'].push(await time(() => readStatus(folder, { earlier })))
+    times['host, its first look'].push(await time(() => readStatus(folder)))
   }
   const plain = median(times['git status'])
   for (const [name, values] of Object.entries(times)) {
