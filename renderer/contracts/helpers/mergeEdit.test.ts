@@ -12,3 +12,21 @@ it('keeps what others have changed, added and removed since', () => {
     more: 2,
   })
 })
+
+it('keeps the entries that others have added to a list of records', () => {
+  const [scout, builder] = [
+    { id: 's', task: 'Look' },
+    { id: 'b', task: 'Build' },
+  ]
+  const merged = mergeEdit(
+    { roles: [scout, builder] },
+    { roles: [{ ...scout, task: 'Look twice' }, builder] },
+    { roles: [scout, { id: 'r', task: 'Review' }] },
+  )
+  expect(merged).toEqual({
+    roles: [
+      { id: 's', task: 'Look twice' },
+      { id: 'r', task: 'Review' },
+    ],
+  })
+})
