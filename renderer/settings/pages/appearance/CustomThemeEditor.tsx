@@ -6,6 +6,7 @@ import {
   serializeCustomThemeFile,
   ThemePaletteSchema,
 } from '../../../contracts/settings/customTheme.ts'
+import { rebaseChange } from '../../../contracts/settings/rebaseChange.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
@@ -33,7 +34,11 @@ export function CustomThemeEditor({ initial, onClose }: { initial: CustomTheme; 
   const names = { light: t('Light'), dark: t('Dark') }
 
   function save() {
-    if (valid && useSharedSettingsStore.getState().upsertCustomTheme(valid)) onClose()
+    const { customThemes, upsertCustomTheme } = useSharedSettingsStore.getState()
+    const latest = customThemes.find(({ id }) => id === initial.id)
+    // Another device may have changed other colours meanwhile.
+    const merged = latest ? (rebaseChange(valid, initial, latest) as CustomTheme) : valid
+    if (valid && merged && upsertCustomTheme(merged)) onClose()
     else setSaveFailed(true)
   }
   const footer = (
