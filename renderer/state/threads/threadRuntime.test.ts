@@ -81,6 +81,14 @@ describe('a message on its way', () => {
 })
 
 describe('a runtime report', () => {
+  it('begins the turn of a thread whose agent had to start first', async () => {
+    const store = await createTestStore({
+      threads: [testThread('t1', { status: 'launching', updatedAt: EARLIER })],
+    })
+    store.getState().updateThreadRuntime('t1', report({ status: 'working', attention: 'working' }))
+    expect(store.getState().threads[0]?.activeTurnStartedAt).toBe(TEST_NOW)
+  })
+
   it.each([
     ['a shown thread', { kind: 'thread', panes: ['t1'] }, 'idle'],
     ['a thread out of sight', { kind: 'home' }, 'finished'],

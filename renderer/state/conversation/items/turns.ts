@@ -14,7 +14,9 @@ export function turnTimesForStatus(
   { enteredLiveAt, nowIso }: { enteredLiveAt: string; nowIso: string },
 ): TurnTimes {
   const { activeTurnStartedAt, lastTurnStartedAt, lastTurnEndedAt } = thread
-  const wasLive = isTurnActiveStatus(thread.status)
+  // One whose agent only starts has no turn yet, and may have rested for days.
+  const wasLive =
+    isTurnActiveStatus(thread.status) && (thread.status !== 'launching' || !!activeTurnStartedAt)
   const runningSince = activeTurnStartedAt || thread.updatedAt
   if (isTurnActiveStatus(status)) {
     const startedAt = wasLive ? runningSince || enteredLiveAt : enteredLiveAt
