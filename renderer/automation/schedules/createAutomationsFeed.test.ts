@@ -98,3 +98,13 @@ it('keeps what it has while the host is away, and forgets the error when it is b
   await pass(2000)
   expect(state().loadError).toBe('')
 })
+
+it('has what the host has when a refresh ends, though another look has overtaken it', async () => {
+  const { host, feed, state } = await setUp('succeeded')
+  host.schedules = []
+  noteScheduleEvent({ type: 'schedules-changed' })
+  await pass(50)
+  const seen = feed.refresh().then(() => state().schedules)
+  await pass(1000)
+  expect(await seen).toEqual([])
+})

@@ -50,24 +50,30 @@ export function createAutomationsFeed(loaders: AutomationsLoaders) {
   /** The first page as it was when all pages were last read. */
   let readWith: AutomationsSnapshot | undefined
 
-  async function load(): Promise<void> {
+  let newest: Promise<boolean> | undefined
+
+  const load = () => (newest = read())
+
+  /** Answers whether it held, or was overtaken. */
+  async function read(): Promise<boolean> {
     const mine = ++generation
     const asked = { ...query, limit: SCHEDULE_RUN_PAGE_SIZE }
     running += 1
     try {
       const first = await loaders.snapshot(asked)
-      if (mine !== generation) return
+      if (mine !== generation) return false
       // Runs come and end at the top, so while that stays the same the pages below it do.
-      if (isSameData(first, readWith)) return
+      if (isSameData(first, readWith)) return true
       const runs = [...first.runs]
       for (let held = 1; held < pages && runs.length === held * SCHEDULE_RUN_PAGE_SIZE; held += 1) {
         const { startedAt, id } = runs.at(-1)!
         runs.push(...(await loaders.inboxPage({ ...asked, cursor: `${startedAt}|${id}` })))
-        if (mine !== generation) return
+        if (mine !== generation) return false
       }
       readWith = first
       const hasMore = runs.length === pages * SCHEDULE_RUN_PAGE_SIZE
       store.setState({ ...first, runs, hasMore, loading: false, loadError: '' })
+      return true
     } catch (error) {
       if (mine === generation) {
         readWith = undefined
@@ -79,9 +85,11 @@ export function createAutomationsFeed(loaders: AutomationsLoaders) {
     }
   }
 
-  function refresh(): Promise<void> {
+  /** Ends when the store has what the host has now: whoever saves compares with that. */
+  async function refresh(): Promise<void> {
     readWith = undefined
-    return load()
+    let reading = load()
+    while (!(await reading)) reading = reading === newest || !newest ? load() : newest
   }
 
   return {
