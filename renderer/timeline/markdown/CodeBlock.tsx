@@ -6,6 +6,8 @@ import { cachedHighlight, highlightCode, type Highlighted } from './code/highlig
 import { highlightLanguageOf, type HighlightLanguage } from './code/languages.ts'
 
 const MAX_HIGHLIGHTED_LENGTH = 100_000
+/** Hundreds of lines take longer than a frame, and come at once when the highlighter had to be loaded. */
+const LINES_COLOURED_A_FRAME = 60
 
 export function CodeBlock({
   text,
@@ -28,10 +30,17 @@ export function CodeBlock({
 function HighlightedCode({ text, language }: { text: string; language: HighlightLanguage }) {
   const highlighted = useHighlighted(text, language)
   const seen = useMemo(() => highlighted?.text.split(/\r?\n/) ?? [], [highlighted])
+  const [coloured, setColoured] = useState(highlighted ? Infinity : LINES_COLOURED_A_FRAME)
+  const isBehind = coloured < seen.length
+  useEffect(() => {
+    if (!isBehind) return undefined
+    const frame = requestAnimationFrame(() => setColoured(coloured + LINES_COLOURED_A_FRAME))
+    return () => cancelAnimationFrame(frame)
+  }, [isBehind, coloured])
   return (
-    <code data-highlighted={highlighted?.text === text}>
+    <code data-highlighted={highlighted?.text === text && !isBehind}>
       {text.split(/\r?\n/).map((line, index) => {
-        const start = seen[index]
+        const start = index < coloured ? seen[index] : undefined
         const html =
           start !== undefined && line.startsWith(start)
             ? highlighted!.lines[index] + escapeHtml(line.slice(start.length))
