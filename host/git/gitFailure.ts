@@ -69,7 +69,7 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
   ],
   [
     /index file (corrupt|smaller than expected)/,
-    "Git's index is damaged, as after a power failure. Delete .git/index and run git reset: only what was staged is lost.",
+    "Git's index is damaged, as after a power failure. Run git read-tree HEAD in a terminal there: only what was staged is lost.",
   ],
   [
     /Please tell me who you are/,
