@@ -104,7 +104,7 @@ journey(
     await page.getByText('Everything is committed.').waitFor()
     tides.write({ '.git/index': 'damaged by a power failure', 'notes.md': 'Ebb\n' })
     await press(button(app, 'Refresh'))
-    const damage = page.getByText('Delete .git/index')
+    const damage = page.getByText('git read-tree HEAD')
     await damage.waitFor()
     await page.getByText('Everything is committed.').waitFor({ state: 'detached' })
 
