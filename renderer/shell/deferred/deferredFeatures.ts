@@ -1,6 +1,7 @@
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { createDeferredComponent } from './createDeferredComponent.tsx'
 import { createPreloadQueue } from './createPreloadQueue.ts'
+import { openRecentHistoryCache } from '../../threads/history/recentHistoryCache.ts'
 
 /*
  * The heavy screens, which no window loads at start. Render them inside a loading boundary.
@@ -129,6 +130,7 @@ const startQueue = {
   desktop: createPreloadQueue([
     DeferredThreadPaneContainer.preload,
     DeferredItemMarkdownInner.preload,
+    openRecentHistoryCache,
     DeferredDraftViewHost.preload,
     warmTerminal,
     DeferredDevTerminalPanel.preload,
@@ -153,6 +155,7 @@ const startQueue = {
   compact: createPreloadQueue([
     DeferredThreadPaneContainer.preload,
     DeferredItemMarkdownInner.preload,
+    openRecentHistoryCache,
     DeferredDraftViewHost.preload,
     DeferredMobileWorkspacePage.preload,
     DeferredSettingsOverlay.preload,
