@@ -30,10 +30,10 @@ it('holds every procedure once, with its transport, arguments and result', () =>
     ([, { payloadSchema }]) => payloadSchema === EMPTY_PAYLOAD_SCHEMA,
   )
   expect(tally(descriptors.map(([, { transport }]) => transport))).toEqual({
-    'main-local': 151,
+    'main-local': 152,
     supervisor: 245,
   })
-  expect(tally(kinds)).toEqual({ value: 162, void: 79, unchecked: 155 })
+  expect(tally(kinds)).toEqual({ value: 162, void: 79, unchecked: 156 })
   expect(withoutArguments).toHaveLength(38)
 })
 
@@ -257,5 +257,5 @@ it('names procedures to the desktop shell by their channels', () => {
 it('offers every procedure as a function that hands its name and arguments on', async () => {
   const procedures: HostProcedures = createProcedureFunctions((name, args) => Promise.resolve([name, args]))
   await expect(procedures.dbSetState('view', '{}')).resolves.toEqual(['dbSetState', ['view', '{}']])
-  expect(Object.keys(procedures)).toHaveLength(396)
+  expect(Object.keys(procedures)).toHaveLength(397)
 })
