@@ -16,14 +16,15 @@ export function useStreamingReveal(
     text: initialText,
     reveal: new TextReveal(initialText.length),
     minIntervalMs,
+    isAnimated,
     frame: 0,
   })
 
   useLayoutEffect(() => {
     const state = run.current
     const continues = isAnimated && text.startsWith(state.text)
-    state.text = text
-    state.minIntervalMs = minIntervalMs
+    const isUpToDate = continues && state.isAnimated
+    Object.assign(state, { text, minIntervalMs, isAnimated })
     if (!continues) state.reveal = new TextReveal(text.length)
     // Nobody looks at it then, and each word would be drawn twice.
     if (!isAnimated) return
@@ -34,7 +35,7 @@ export function useStreamingReveal(
       state.frame = state.reveal.step(now, state.minIntervalMs) ? requestAnimationFrame(onFrame) : 0
       show()
     }
-    show()
+    if (!isUpToDate) show()
     state.reveal.grow(text.length, performance.now())
     if (state.reveal.shownLength < text.length) state.frame ||= requestAnimationFrame(onFrame)
   }, [text, isAnimated, minIntervalMs])
