@@ -20,7 +20,7 @@ import type { AgentHandlers } from './agentHandlers.ts'
 import type { AgentDefinition } from './agentTable.ts'
 import { prepareHome } from './setup/homeFolder.ts'
 import { endLostCommands } from './lostCommands.ts'
-import { PORT_ACCESS } from './subAgentQuestions.ts'
+import { PORT_ACCESS } from './openCodePort.ts'
 
 /** A running agent. One serves one conversation, so that a crash takes down no other. */
 export type AgentProcess = {

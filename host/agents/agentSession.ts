@@ -37,7 +37,8 @@ import {
   type SessionAnswer,
   type SessionChoice,
 } from './sessionOptions.ts'
-import { answerSubAgents, startFolderServices } from './subAgentQuestions.ts'
+import { startFolderServices } from './openCodePort.ts'
+import { answerSubAgents } from './subAgentQuestions.ts'
 import { trackSteeredMessages, type SteeredMessages } from './steeredMessages.ts'
 import { createTurnMeter, usageOfModelCall, type Spent, type TurnMeter } from './usage/turnMeter.ts'
 import { wellFormedPrompt } from './wellFormed.ts'

@@ -1,4 +1,3 @@
-import { randomBytes } from 'node:crypto'
 import { createInterface } from 'node:readline'
 import { Readable } from 'node:stream'
 import type {
@@ -11,15 +10,7 @@ import { z } from 'zod'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import { retryOfOpenCode } from './modelTrouble.ts'
-
-/**
- * Whoever reaches OpenCode's port can run commands as the user: other users of the machine, and web pages that send it a
- * plain form or rebind a name to it. It always listens, and by itself it lets everybody in.
- */
-export const PORT_ACCESS = {
-  OPENCODE_SERVER_USERNAME: 'quorvane',
-  OPENCODE_SERVER_PASSWORD: randomBytes(24).toString('base64url'),
-}
+import { askOpenCode } from './openCodePort.ts'
 
 type Thread = {
   sessionId: string
@@ -65,28 +56,6 @@ const OPTIONS: PermissionOption[] = [
 ]
 const KINDS = { bash: 'execute', edit: 'edit', read: 'read', webfetch: 'fetch' } as const
 
-type Call = { query?: Record<string, string>; body?: object; signal: AbortSignal }
-
-async function request(port: number, path: string, { query, body, signal }: Call): Promise<Response> {
-  const { OPENCODE_SERVER_USERNAME: user, OPENCODE_SERVER_PASSWORD: password } = PORT_ACCESS
-  const authorization = `Basic ${Buffer.from(`${user}:${password}`).toString('base64')}`
-  const headers = { 'content-type': 'application/json', authorization }
-  const post = body && { method: 'POST', body: JSON.stringify(body) }
-  const search = query ? `?${new URLSearchParams(query).toString()}` : ''
-  const answer = await fetch(`http://127.0.0.1:${port}${path}${search}`, { headers, signal, ...post })
-  if (!answer.ok) throw new Error(`OpenCode answered ${path} with ${answer.status}.`)
-  return answer
-}
-
-/**
- * OpenCode starts what it needs for a folder only with the first message that it gets there, which then takes three times
- * as long. Asked for the folder's files, it does so while the user is still writing.
- */
-export function startFolderServices(port: number, directory: string, signal: AbortSignal): void {
-  const listed = request(port, '/file', { query: { directory, path: '' }, signal })
-  ignoreFailure(listed.then((answer) => answer.body?.cancel()))
-}
-
 /**
  * OpenCode asks by the protocol for a thread's own agent alone. A sub-agent that needs a permission would wait for good,
  * without a word. So its questions are taken from the port on which it serves its other clients, and answered there.
@@ -94,7 +63,7 @@ export function startFolderServices(port: number, directory: string, signal: Abo
 export function answerSubAgents(port: number, { sessionId, listener }: Thread, signal: AbortSignal): void {
   const asked = new Set<string>()
   const send = (path: string, directory: string, body?: object) =>
-    request(port, path, { query: { directory }, signal, ...(body && { body }) })
+    askOpenCode(port, path, { query: { directory }, signal, ...(body && { body }) })
 
   /** The call by which a session's agent sent off the one that asks. */
   async function callOf(parentId: string, childId: string, directory: string): Promise<string | undefined> {
@@ -144,7 +113,7 @@ export function answerSubAgents(port: number, { sessionId, listener }: Thread, s
   }
 
   async function listen(): Promise<void> {
-    const { body } = await request(port, '/global/event', { signal })
+    const { body } = await askOpenCode(port, '/global/event', { signal })
     const lines = createInterface({ input: Readable.fromWeb(body as Parameters<typeof Readable.fromWeb>[0]) })
     for await (const line of lines) if (line.startsWith('data:')) hear(JSON.parse(line.slice(5)))
   }
