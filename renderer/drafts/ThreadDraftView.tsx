@@ -58,7 +58,7 @@ export function ThreadDraftView(props: ThreadDraftViewProps) {
       </h1>
       {!hasHeader && isWholeApp && <DraftProjectSwitcher variant="hero" {...switching} />}
       {hasNewsLine && (
-        <div className="mt-1 h-row w-full max-w-2xl">
+        <div className="mt-1 h-row w-full">
           <Suspense>
             <NewsLine visitKey={`draft:${paneId ?? ''}`} />
           </Suspense>

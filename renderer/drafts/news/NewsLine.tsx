@@ -68,6 +68,8 @@ export function NewsLine({ visitKey, className = '' }: Props) {
           aria-roledescription={t('ticker')}
           className="flex h-full items-center gap-1"
         >
+          {/* As wide as the controls while there is room: they are unseen most of the time, and the text stands in the middle. */}
+          <span className="flex-1" />
           <NewsRow item={item} slotKey={ticker.slotKey} isHeld={isHeld}>
             <ActionButton
               item={item}
@@ -128,7 +130,7 @@ function NewsRow({ item, slotKey, isHeld, children }: RowProps) {
       aria-atomic
       // What the user did not cause is not read out.
       aria-live={isHeld ? 'polite' : 'off'}
-      className="flex min-w-0 flex-1 items-center justify-center gap-1.5"
+      className="flex min-w-0 items-center gap-1.5"
     >
       <span aria-hidden className="shrink-0 [&_svg]:size-3.5">
         {item.icon}
@@ -182,7 +184,7 @@ function NewsControls(props: {
   return (
     <div
       data-news-controls=""
-      className="flex shrink-0 items-center opacity-0 transition-opacity group-focus-within/news:opacity-100 group-hover/news:opacity-100 pointer-coarse:opacity-100"
+      className="flex min-w-max flex-1 items-center justify-end opacity-0 transition-opacity group-focus-within/news:opacity-100 group-hover/news:opacity-100 pointer-coarse:opacity-100"
     >
       {count > 1 && (
         <div className="hidden items-center @lg:flex pointer-coarse:hidden">
