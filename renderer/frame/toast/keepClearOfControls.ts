@@ -4,6 +4,9 @@ const PILE_PX = 48
 /** Controls move for many reasons, and no event tells of all: panes split, a panel opens, a draft grows. */
 const LOOK_EVERY_MS = 200
 
+/** Menus and other popovers, which place themselves. */
+const POPOVERS = '[data-trigger], .menu-popover'
+
 /**
  * A ref that lifts the toasts, or another note in their corner, above elements marked `data-keep-clear-of-toasts`, such
  * as a composer: a failure stays until it is closed, and must not lie over Send and Stop meanwhile.
@@ -11,22 +14,26 @@ const LOOK_EVERY_MS = 200
 export function keepClearOfControls(region: HTMLElement | null): (() => void) | undefined {
   if (!region) return undefined
   let lift = 0
+  let controls: Element[] | undefined
   const place = () => {
     const { left, right, bottom } = region.getBoundingClientRect()
     const toasts = [...region.querySelectorAll<HTMLElement>('.xv-toast')]
     const height = Math.max(0, ...toasts.map((toast) => toast.offsetHeight)) + PILE_PX
+    const popovers = [...document.querySelectorAll(POPOVERS)]
     // A page that lies over the others shows nothing of the controls below it, and a dialog lets nobody press those behind
-    // it.
-    const controls = [
-      ...document.querySelectorAll(
-        '[data-keep-clear-of-toasts]:not([data-covered] *, [inert] *, [data-resting] *)',
-      ),
-    ]
+    // it. Nor does a menu, but only for a moment, in which nothing should move.
+    if (!controls || popovers.length === 0)
+      controls = [
+        ...document.querySelectorAll(
+          '[data-keep-clear-of-toasts]:not([data-covered] *, [inert] *, [data-resting] *)',
+        ),
+      ]
+    const boxes = [...controls, ...popovers]
       .map((element) => element.getBoundingClientRect())
       .filter((box) => box.left < right && box.right > left)
       .concat(hiddenByKeyboard())
     const corner = bottom + lift
-    lift = corner - freeBottom(corner, height, controls)
+    lift = corner - freeBottom(corner, height, boxes)
     region.style.marginBottom = `${lift}px`
   }
   place()

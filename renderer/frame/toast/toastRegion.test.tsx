@@ -1,8 +1,11 @@
+import { Dropdown } from '@heroui/react/dropdown'
 import { afterEach, expect, it, vi } from 'vitest'
 import { cdp, page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { SuggestionList } from '../../composer/input/SuggestionList.tsx'
 import '../../theme/theme.css'
+import { Button } from '../controls/Button.tsx'
+import { DropdownRoot } from '../controls/menu/DropdownRoot.tsx'
 import { Modal } from '../controls/Modal.tsx'
 import { MobileSheet } from '../controls/sheet/MobileSheet.tsx'
 import { toast } from './toast.ts'
@@ -178,6 +181,30 @@ it.each([
   const edge = () => document.querySelector('[data-keep-clear-of-toasts]')!.getBoundingClientRect().top
   const gap = () => edge() - document.querySelector('.xv-toast')!.getBoundingClientRect().bottom
   await expect.poll(gap).toBeCloseTo(8)
+})
+
+it('leaves an open menu to be pressed, and stays above the controls behind it', async () => {
+  const menu = (
+    <form data-keep-clear-of-toasts style={{ position: 'fixed', inset: 'auto 0 0', height: 90 }}>
+      <DropdownRoot>
+        <Button>More</Button>
+        <Dropdown.Popover placement="top end">
+          <Dropdown.Menu>
+            <Dropdown.Item id="commit">Commit</Dropdown.Item>
+          </Dropdown.Menu>
+        </Dropdown.Popover>
+      </DropdownRoot>
+    </form>
+  )
+  await render(menu)
+  await showSettled('Push failed')
+  const bottom = () => document.querySelector('.xv-toast')!.getBoundingClientRect().bottom
+  const top = (selector: string) => document.querySelector(selector)!.getBoundingClientRect().top
+  await expect.poll(bottom).toBeCloseTo(top('form') - 8)
+  await page.getByRole('button', { name: 'More' }).click()
+  await page.getByRole('menuitem', { name: 'Commit' }).click({ timeout: 2000 })
+  await expect.poll(() => document.querySelector('[role=menu]')).toBeNull()
+  await expect.poll(bottom).toBeCloseTo(top('form') - 8)
 })
 
 it('takes no more looks at the page once the last toast has left', async () => {
