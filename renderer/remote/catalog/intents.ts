@@ -1,5 +1,6 @@
 import type { ThreadCommand } from '../../contracts/records/threads/threadCommand.ts'
 import type { DraftSelection } from '../../contracts/records/threads/threadConfig.ts'
+import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import { getProject, getThread } from '../../state/selectors/records.ts'
 import { pinThread } from '../../state/threads/holds.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
@@ -60,14 +61,17 @@ export function setThreadGroupsOnHost(
 export function setProjectDraftConfigOnHost(projectId: string, lastDraftConfig: DraftSelection): boolean {
   const host = hostAdapterFor(getProject(projectId))
   if (!host) return false
-  tell(host.runProjectCommand({ kind: 'set-draft-config', projectId: host.hostId, lastDraftConfig }))
+  const command = { kind: 'set-draft-config', projectId: host.hostId, lastDraftConfig } as const
+  // Nobody has asked for it: lost on the way, it is told with the next thread.
+  const reportFailure = (error: unknown) => isHostConnectionError(error) || reportCommandFailure(error)
+  tell(host.runProjectCommand(command), undefined, reportFailure)
   return true
 }
 
 function tell(
   command: Promise<unknown>,
   afterwards: () => void = () => undefined,
-  reportFailure = reportCommandFailure,
+  reportFailure: (error: unknown) => unknown = reportCommandFailure,
 ): void {
   command.catch(reportFailure).finally(afterwards).catch(reportCommandFailure)
 }

@@ -4,8 +4,8 @@ import { recordHostThreadCreation } from '../../state/threads/hostThreadCreation
 import { testProject } from '../../state/app/testStore.ts'
 import { launchProjectSubmission } from '../../threads/actions/launch/launchProjectSubmission.ts'
 import {
-  hostGone,
   itemsOf,
+  refused,
   startFakeHost,
   startOwningHost,
   stopFakeHosts,
@@ -14,13 +14,13 @@ import { resumeInterruptedTurn } from './resumeInterruptedTurn.ts'
 
 afterEach(stopFakeHosts)
 
-it('brings a first message that found no host there under its own id, and takes its copy out of the draft', async () => {
+it('brings a first message that its host refused under its own id, and takes its copy out of the draft', async () => {
   const project = testProject('p1')
   const prompt = 'Count the boats'
   const segments = [{ kind: 'text' as const, content: prompt }]
   useAppStore.setState({ projects: [project] })
   startFakeHost()
-  startOwningHost({}, { sendThreadCommand: hostGone })
+  startOwningHost({}, { sendThreadCommand: refused })
   recordHostThreadCreation('new', { commandId: 'c1' })
   const launch = {
     threadId: 'new',
@@ -28,9 +28,7 @@ it('brings a first message that found no host there under its own id, and takes 
     config: { model: 'm1' },
     presentationMode: 'gui',
   } as const
-  await expect(launchProjectSubmission(project, { ...launch, prompt, segments })).rejects.toThrow(
-    'Host gone.',
-  )
+  await expect(launchProjectSubmission(project, { ...launch, prompt, segments })).rejects.toThrow('Refused.')
   useAppStore.getState().saveDraftContent('p1', { segments, attachments: [] })
 
   const starts: object[] = []

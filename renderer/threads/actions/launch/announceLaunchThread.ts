@@ -2,7 +2,7 @@ import type { Project } from '../../../contracts/records/projects/project.ts'
 import type { FirstMessage } from '../../../contracts/records/threads/threadCommand.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { definedOnly } from '../../../runtime/client/apiPath.ts'
-import { isTransientHostError } from '../../../runtime/client/errors.ts'
+import { isHostConnectionError, isTransientHostError } from '../../../runtime/client/errors.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { pinThread } from '../../../state/threads/holds.ts'
 import {
@@ -20,6 +20,9 @@ import { launchAgentContext } from '../titles/launchAgentContext.ts'
 import { requestThreadTitle } from '../titles/requestThreadTitle.ts'
 
 const AGAIN_AFTER_MS = [200, 1000]
+/** What is sent on a train leaves at the end of the tunnel. */
+const TUNNEL_MS = 120_000
+const LOOK_OUT_MS = 2000
 
 export type Announcement =
   /** The host has the first message, and starts the agent by itself, whatever becomes of this window. */
@@ -68,7 +71,8 @@ export async function createOnHost(
   if (itemId) noteOptimisticUserMessage(thread.id, itemId)
   const deletion = watchDeletion(thread.id)
   try {
-    const isTaken = await tryAgain(() => hostTakesFirstMessages(host), isTransientHostError)
+    const isWanted = () => !deletion.hasHappened()
+    const isTaken = await tryAgain(() => hostTakesFirstMessages(host), isTransientHostError, isWanted)
     if (deletion.hasHappened()) return 'cancelled'
     const firstMessage = isTaken
       ? definedOnly({ ...message, segments: segments && host.toHostSegments(segments) })
@@ -77,7 +81,7 @@ export async function createOnHost(
       const command = createCommand(host, thread, firstMessage)
       // The host may have it, and only the answer was lost. Under the same id, the command acts once.
       const options = { commandId: `thread-create:${host.hostId}` }
-      await tryAgain(() => host.sendThreadCommand(command, options), isOutcomeUncertainError)
+      await tryAgain(() => host.sendThreadCommand(command, options), isOutcomeUncertainError, isWanted)
       markHostThreadCreated(thread.id)
     } catch (error) {
       if (!isOutcomeUncertainError(error)) throw error
@@ -99,16 +103,19 @@ export async function createOnHost(
 async function tryAgain<Answer>(
   ask: () => Promise<Answer>,
   mayHelp: (error: unknown) => boolean,
+  isWanted: () => boolean,
 ): Promise<Answer> {
-  for (const waitMs of AGAIN_AFTER_MS) {
+  const patience = Date.now() + TUNNEL_MS
+  for (let tries = 0; ; tries += 1) {
     try {
       return await ask()
     } catch (error) {
-      if (!mayHelp(error)) throw error
-      await new Promise((resolve) => setTimeout(resolve, waitMs))
+      const isAway = isHostConnectionError(error)
+      const isInTime = tries < AGAIN_AFTER_MS.length || (isAway && Date.now() < patience)
+      if (!isInTime || !isWanted() || !(isAway || mayHelp(error))) throw error
     }
+    await new Promise((resolve) => setTimeout(resolve, AGAIN_AFTER_MS[tries] ?? LOOK_OUT_MS))
   }
-  return ask()
 }
 
 /** For a command whose answer was lost: a thread that is there was created by it. */

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { HOME_PROJECT_ID } from '../../../contracts/records/projects/project.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { recordHostThreadCreation } from '../../../state/threads/hostThreadCreation.ts'
@@ -229,17 +229,38 @@ describe('a thread on another host', () => {
     ])
   })
 
-  it('gets its worktree with the next message when its host was out of reach at first', async () => {
+  it('waits for the end of a tunnel with its first message, and longer only in sight of the user', async () => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    startFakeHost()
+    const environment = async () => ({ capabilities: { firstMessages: { versions: [1] } } })
+    const sendThreadCommand = vi.fn(async () => lostAnswer())
+    startOwningHost({ environment }, { sessionKey: 'on a train', sendThreadCommand })
+    const launched = outcomeOf(launchProjectSubmission(project, submission))
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(typesOf('new')).toEqual(['user_message'])
+    sendThreadCommand.mockImplementation(async () => undefined)
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(await launched).toBe('accepted')
+
+    sendThreadCommand.mockImplementation(async () => hostGone())
+    const lost = outcomeOf(launchProjectSubmission(project, { ...submission, threadId: 'lost' }))
+    await vi.advanceTimersByTimeAsync(180_000)
+    expect(await lost).toBe('Host gone.')
+    expect(typesOf('lost')).toEqual(['user_message', 'error'])
+  })
+
+  it('gets its worktree with the next message when its host refused it at first', async () => {
     startFakeHost()
     const environment = async () => ({ capabilities: { firstMessages: { versions: [1] } } })
     const commands: { firstMessage?: object }[] = []
     const sendThreadCommand = async (command: object) => {
       commands.push(command)
-      if (commands.length === 1) hostGone()
+      if (commands.length === 1) refused()
     }
     startOwningHost({ environment }, { sessionKey: 'newer', sendThreadCommand })
     recordHostThreadCreation('new', { commandId: 'c1' })
-    expect(await outcomeOf(launchProjectSubmission(project, inWorktree))).toBe('Host gone.')
+    expect(await outcomeOf(launchProjectSubmission(project, inWorktree))).toBe('Refused.')
     expect(await launch('Fix it now')).toBeUndefined()
     const newWorktree = { createBranch: true, transferUncommitted: true }
     expect(commands.map(({ firstMessage }) => firstMessage)).toMatchObject([
