@@ -23,6 +23,9 @@ export type HostSignals = {
   /** An agent has stopped working, whatever became of its turn. */
   turnEnded(turn: { threadId: string; location: ProjectLocation }): void
   onTurnEnded(listener: (turn: { threadId: string; location: ProjectLocation }) => void): () => void
+  /** An agent has taken its session to another folder, in the middle of a turn. */
+  turnMoved(turn: { threadId: string; location: ProjectLocation }): void
+  onTurnMoved(listener: (turn: { threadId: string; location: ProjectLocation }) => void): () => void
   /** The thread's row is gone: whoever keeps something for it lets go. */
   threadRemoved(threadId: string): void
   onThreadRemoved(listener: (threadId: string) => void): () => void
@@ -40,6 +43,7 @@ export type HostSignals = {
 export function createHostSignals(): HostSignals {
   const files = createSignal<ProjectLocation>()
   const turns = createSignal<{ threadId: string; location: ProjectLocation }>()
+  const moves = createSignal<{ threadId: string; location: ProjectLocation }>()
   const threads = createSignal<string>()
   const setups = createSignal<AgentSetup>()
   const runs = createSignal<TerminalRun>()
@@ -49,6 +53,8 @@ export function createHostSignals(): HostSignals {
     onFilesChanged: files.listen,
     turnEnded: turns.send,
     onTurnEnded: turns.listen,
+    turnMoved: moves.send,
+    onTurnMoved: moves.listen,
     threadRemoved: threads.send,
     onThreadRemoved: threads.listen,
     agentSetupEnded: setups.send,

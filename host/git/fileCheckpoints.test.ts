@@ -1,5 +1,5 @@
-import { rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it } from 'vitest'
 import { openStore } from '../store/openStore.ts'
@@ -108,6 +108,22 @@ it('takes back only what the turns have changed, and brings it back at a press',
     'y',
     'mine\n',
   ])
+})
+
+it('takes back what the turn has done in the worktree to which its agent moved', async () => {
+  const folder = testRepository({ code: 'one\n' })
+  const checkpoints = new FileCheckpoints(openStore(':memory:'))
+  folder.write({ 'my notes': 'mine\n' })
+  await checkpoints.create(folder.path, 't6', 'm1')
+  const worktree = join(folder.path, '..', `${basename(folder.path)} moved`)
+  folder.git('worktree', 'add', '--quiet', '-b', 'moved', worktree)
+  await checkpoints.moveTurn(worktree, 't6')
+  writeFileSync(join(worktree, 'code'), 'by the agent\n')
+  writeFileSync(join(worktree, 'new'), 'by the agent\n')
+  await checkpoints.endTurn(worktree, 't6')
+  expect((await checkpoints.revert(worktree, 't6', 'm1'))?.files).toEqual(['code', 'new'])
+  expect(readFileSync(join(worktree, 'code'), 'utf8')).toBe('one\n')
+  expect(readdirSync(worktree)).toEqual(['.git', 'code'])
 })
 
 it('leaves what came with a pull, a rebase or another branch while the agent worked', async () => {

@@ -73,28 +73,47 @@ export class FileCheckpoints {
     )
   }
 
+  /**
+   * The agent goes on in another folder of the repository, and a revert acts there: what counts is how that looks now. Files
+   * of two folders don't tell what it has changed.
+   */
+  async moveTurn(folder: string, threadId: string): Promise<void> {
+    const message = this.#all(threadId).findLast(({ moment }) => moment === 'before')
+    if (!message) return
+    const { item_id: itemId, repository } = message
+    this.#drop(threadId, 'before', itemId)
+    const move = snapshotFolder(folder).then((snapshot) =>
+      this.#keep(threadId, 'before', { itemId, repository, snapshot }),
+    )
+    await this.#whileEnding(threadId, move)
+  }
+
   /** What changes from now on, until the next message, is not the agent's work. */
   async endTurn(folder: string, threadId: string): Promise<void> {
+    const endedAt = Date.now()
+    await ending.get(threadId)
     const message = this.#all(threadId).findLast(({ moment }) => moment === 'before')
     if (!message) return
     const { item_id: itemId, repository, tree } = message
-    const endedAt = Date.now()
     // Git takes its time to look, and the user may write a new file meanwhile.
     const isOfLater = async (path: string, changedAt: number) =>
-      changedAt > endedAt && (await git(folder, ['ls-tree', '--name-only', tree, '--', path])) === ''
+      Math.floor(changedAt) > endedAt &&
+      (await git(folder, ['ls-tree', '--name-only', tree, '--', path])) === ''
     const end = snapshotFolder(folder, undefined, isOfLater).then((snapshot) => {
       // A message that was sent during a turn gets the end of its own turn later.
       this.#drop(threadId, 'end', itemId)
       return this.#keep(threadId, 'end', { itemId, repository, snapshot })
     })
-    ending.set(
-      threadId,
-      end.catch(() => undefined),
-    )
+    await this.#whileEnding(threadId, end)
+  }
+
+  async #whileEnding(threadId: string, work: Promise<unknown>): Promise<void> {
+    const settled = work.catch(() => undefined)
+    ending.set(threadId, settled)
     try {
-      await end
+      await work
     } finally {
-      ending.delete(threadId)
+      if (ending.get(threadId) === settled) ending.delete(threadId)
     }
   }
 

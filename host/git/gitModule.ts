@@ -29,6 +29,11 @@ export function createGitModule(host: HostContext): HostModule {
         .endTurn(locationHostPath(location), threadId)
         .catch((error: Error) => host.log('git', error.message))
     }),
+    signals.onTurnMoved(({ threadId, location }) => {
+      checkpoints
+        .moveTurn(locationHostPath(location), threadId)
+        .catch((error: Error) => host.log('git', error.message))
+    }),
     signals.onThreadRemoved((threadId) => {
       checkpoints.forget(threadId).catch((error: Error) => host.log('git', error.message))
     }),

@@ -194,12 +194,10 @@ export function createThreadSupervisor(
       onTurnEnded() {
         if (sessions.get(thread.id) === session) stopWaiting(thread.id)
         signals.filesChanged(location)
-        // Where it began: files of two folders don't tell what the agent has changed.
-        signals.turnEnded({ threadId: thread.id, location })
-        if (!movedTo) return
-        location = movedTo
+        if (movedTo) signals.filesChanged(movedTo)
+        location = movedTo ?? location
         movedTo = undefined
-        signals.filesChanged(location)
+        signals.turnEnded({ threadId: thread.id, location })
       },
       onFailed: () => followUps.holdAll(thread.id),
       onDelegated(selection, wish) {
@@ -210,7 +208,9 @@ export function createThreadSupervisor(
       },
       onTitle: (title) => adoptTitle(thread.id, title),
       onMoved(move) {
-        movedTo = followAgent(thread, move) ?? movedTo
+        const followed = followAgent(thread, move)
+        if (followed) signals.turnMoved({ threadId: thread.id, location: followed })
+        movedTo = followed ?? movedTo
         session.cwd = locationHostPath(movedTo ?? location)
       },
       onGone() {
