@@ -99,6 +99,11 @@ it.each<[string, Partial<SidebarListInput>, string]>([
     { projectThreads: threads('abc'), visibleLimit: 1, liveBackgroundThreadIds: new Set('a') },
     'c a +1',
   ],
+  [
+    'nor who waits for the user',
+    { projectThreads: threads('abcd', { b: { status: 'needs_reply' } }), visibleLimit: 1 },
+    'd b +2',
+  ],
 ])('%s', (_name, input, expected) => {
   expect(rows(input)).toBe(expected)
 })

@@ -123,8 +123,10 @@ export function buildSidebarThreadEntries(input: SidebarListInput): SidebarListE
   const { projectId, visibleLimit, doneVisibleLimit, openThreadIds, liveBackgroundThreadIds } = input
   const isDone = (entry: SidebarGroupingEntry) => threadsOf(entry).every(({ done }) => done)
   const isOpen = (entry: SidebarGroupingEntry) => threadsOf(entry).some(({ id }) => openThreadIds?.has(id))
+  // An agent that waits for the user would wait unseen below those that have finished since.
   const isProtected = (entry: SidebarGroupingEntry) =>
-    isOpen(entry) || threadsOf(entry).some(({ id }) => liveBackgroundThreadIds?.has(id))
+    isOpen(entry) ||
+    threadsOf(entry).some((thread) => liveBackgroundThreadIds?.has(thread.id) || asksUser(thread))
 
   const all = orderEntries(input)
   const live = starredFirst(all.filter((entry) => !isDone(entry)))
@@ -152,6 +154,8 @@ export function buildSidebarThreadEntries(input: SidebarListInput): SidebarListE
     ...(isShared ? more(first) : more(second, 'done')),
   ]
 }
+
+const asksUser = ({ status }: Thread) => status === 'needs_approval' || status === 'needs_reply'
 
 /** A protected entry shows also beyond the limit. */
 export function selectVisibleEntries<Entry>(
