@@ -1,3 +1,4 @@
+import { toast } from '../../frame/toast/toast.ts'
 import { getModelControlOptions, hasPlanMode } from '../../agents/modelOptions.ts'
 import { pickedElementSegments } from '../../composer/attachments/pickedElementSegments.ts'
 import type { SlashCommandAction } from '../../composer/builtInSlashCommands.ts'
@@ -30,6 +31,8 @@ export type SubmitContext = DeliveryContext & {
   agentStatus: AgentStatus | undefined
   availableCommands: readonly SlashCommandEntry[]
   canSubmit: boolean
+  /** Why not, where the user must know. */
+  blockedReason?: string | undefined
   /** The agent is at work: the message steers it or waits for it. */
   usesPendingSteerPath: boolean
   followUpBehavior: FollowUpBehavior
@@ -68,7 +71,11 @@ export async function submitComposerInput(content: DraftContent, context: Submit
 
   const segments = [...attached, ...(change?.segments ?? typed)]
   const prompt = segmentsToPromptText(segments)
-  if (!hasPromptContent(prompt, segments) || !context.canSubmit) return
+  if (!hasPromptContent(prompt, segments)) return
+  if (!context.canSubmit) {
+    if (context.blockedReason) toast.info(context.blockedReason)
+    return
+  }
   if (change) runLocalAction(change.action, context)
   const action = change ? undefined : resolveLocalSlashAction(prompt, slash)
   if (!action) return deliver(usesPendingSteerPath ? followUpBehavior : 'send', segments)

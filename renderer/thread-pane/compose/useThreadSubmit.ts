@@ -76,6 +76,7 @@ export function useThreadSubmit({
       agentStatus,
       availableCommands: commands,
       canSubmit,
+      blockedReason,
       usesPendingSteerPath: isBusy || (isChat && request !== undefined && followUpBehavior === 'queue'),
       followUpBehavior,
       onSubmitInput,

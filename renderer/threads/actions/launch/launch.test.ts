@@ -234,7 +234,7 @@ describe('a thread on another host', () => {
     onTestFinished(() => void vi.useRealTimers())
     startFakeHost()
     const environment = async () => ({ capabilities: { firstMessages: { versions: [1] } } })
-    const sendThreadCommand = vi.fn(async () => lostAnswer())
+    const sendThreadCommand = vi.fn<() => Promise<undefined>>(async () => lostAnswer())
     startOwningHost({ environment }, { sessionKey: 'on a train', sendThreadCommand })
     const launched = outcomeOf(launchProjectSubmission(project, submission))
     await vi.advanceTimersByTimeAsync(60_000)
