@@ -183,9 +183,13 @@ it.each([
   await expect.poll(gap).toBeCloseTo(8)
 })
 
-it('leaves an open menu to be pressed, and stays above the controls behind it', async () => {
+it('leaves an open menu in sight, and stays above the controls behind it', async () => {
   const menu = (
-    <form data-keep-clear-of-toasts style={{ position: 'fixed', inset: 'auto 0 0', height: 90 }}>
+    <form
+      data-keep-clear-of-toasts
+      className="fixed inset-x-0 bottom-0 flex items-end justify-end"
+      style={{ height: 90 }}
+    >
       <DropdownRoot>
         <Button>More</Button>
         <Dropdown.Popover placement="top end">
@@ -202,7 +206,8 @@ it('leaves an open menu to be pressed, and stays above the controls behind it', 
   const top = (selector: string) => document.querySelector(selector)!.getBoundingClientRect().top
   await expect.poll(bottom).toBeCloseTo(top('form') - 8)
   await page.getByRole('button', { name: 'More' }).click()
-  await page.getByRole('menuitem', { name: 'Commit' }).click({ timeout: 2000 })
+  await expect.poll(() => top('[role=menu]') - bottom()).toBeGreaterThan(0)
+  await page.getByRole('menuitem', { name: 'Commit' }).click()
   await expect.poll(() => document.querySelector('[role=menu]')).toBeNull()
   await expect.poll(bottom).toBeCloseTo(top('form') - 8)
 })
