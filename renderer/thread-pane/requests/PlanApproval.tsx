@@ -74,7 +74,7 @@ export function PlanApproval(props: Props) {
         >
           <MessageSquareText />
           {t('Review the plan')}
-          {review.notes.length > 0 && <ThreadDockCountBadge>{review.notes.length}</ThreadDockCountBadge>}
+          {review.count > 0 && <ThreadDockCountBadge>{review.count}</ThreadDockCountBadge>}
         </Button>
       )}
       {planFilePath && onOpenPlanFile && (

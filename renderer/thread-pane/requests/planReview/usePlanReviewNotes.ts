@@ -17,6 +17,7 @@ export function usePlanReviewNotes(threadId: string, requestId: string, plan: st
   )
   return {
     ...review,
+    count: withWritten(review.notes, review.written).length,
     setNotes: (notes: PlanReviewNotes['notes']) => change(() => ({ notes })),
     setWritten: (written: PlanReviewNotes['written']) => change(() => ({ written })),
     setOverall: (overall: string) => change(() => ({ overall })),
