@@ -322,6 +322,11 @@ journey(
     await world.client.post('/api/projects/command', { kind: 'remove', projectId: bakery.id })
     await press(keep)
     await expect.poll(() => editorOf(app).innerText()).toBe('Add a pinch of salt')
+    if (app.setting === 'phone') await press(page.getByRole('button', { name: /^Back/ }))
+    await page
+      .getByRole('button', { name: /^New thread in / })
+      .first()
+      .waitFor()
   },
 )
 

@@ -17,6 +17,11 @@ export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | 
   const [held, setHeld] = useState({ offeredId, shownId: offeredId })
   if (!isExpanded && held.offeredId !== offeredId) setHeld({ offeredId, shownId: offeredId })
   const project = useProject(held.shownId)
+  // Removed, here or on another device: there must be a way to start a thread elsewhere.
+  if (!project && (isExpanded || held.shownId !== offeredId)) {
+    setExpanded(false)
+    setHeld({ offeredId, shownId: offeredId })
+  }
   const unsent = useAppStore((state) =>
     isExpanded || !project ? '' : segmentsToPromptText(state.draftContents[project.id]?.segments ?? []),
   )
