@@ -1,6 +1,7 @@
 import { existsSync, realpathSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
+import type { Project } from '../../renderer/contracts/records/projects/project.ts'
 import type { HostContext } from '../hostContext.ts'
 
 /**
@@ -9,17 +10,21 @@ import type { HostContext } from '../hostContext.ts'
  */
 export function moveToProjectPart({ catalog, store }: Pick<HostContext, 'catalog' | 'store'>): void {
   store.transaction(() => {
-    for (const { id, location } of catalog.projects()) {
-      const inWorktrees = catalog.threadsOf(id).filter(({ worktreePath }) => worktreePath)
-      const part = inWorktrees.length > 0 ? partOfRepository(locationHostPath(location)) : ''
-      if (part === '') continue
-      for (const thread of inWorktrees) {
-        const place = join(thread.worktreePath!, part)
-        const isWhole = existsSync(join(thread.worktreePath!, '.git'))
-        if (isWhole && existsSync(place)) catalog.saveThread({ ...thread, worktreePath: place })
+    for (const project of catalog.projects()) {
+      for (const thread of catalog.threadsOf(project.id)) {
+        if (!thread.worktreePath) continue
+        const worktreePath = projectPartOf(thread.worktreePath, project)
+        if (worktreePath !== thread.worktreePath) catalog.saveThread({ ...thread, worktreePath })
       }
     }
   })
+}
+
+/** Where a project is in a worktree: the same folder, unless that is a whole worktree of which the project is a part. */
+export function projectPartOf(worktree: string, { location }: Project): string {
+  if (!existsSync(join(worktree, '.git'))) return worktree
+  const place = join(worktree, partOfRepository(locationHostPath(location)))
+  return existsSync(place) ? place : worktree
 }
 
 /** Empty for a folder that is a whole repository, or in none. */

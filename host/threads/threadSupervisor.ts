@@ -31,6 +31,7 @@ import { toWaitingInput, type WaitingInput } from './followUps.ts'
 import { createMessageRecord } from './messageRecord.ts'
 import { refuseOverlongMessage, toMessageContent } from './promptInput.ts'
 import type { SwitchedInput } from './switchMarkers.ts'
+import { projectPartOf } from './moveToProjectPart.ts'
 import { requireThread } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 import { turnCutByHost } from './turnCutByHost.ts'
@@ -257,7 +258,10 @@ export function createThreadSupervisor(
     const isWorktree = folder !== locationHostPath(project.location)
     const moved = {
       ...row,
-      ...(isWorktree && { worktreePath: folder, ...(worktreeBranch && { worktreeBranch }) }),
+      ...(isWorktree && {
+        worktreePath: projectPartOf(folder, project),
+        ...(worktreeBranch && { worktreeBranch }),
+      }),
     }
     catalog.saveThread(moved)
     host.events.publish({ type: 'remote-threads-changed' })

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
@@ -65,6 +65,28 @@ it('goes on where its project is after that was moved, or in the worktree that i
   await thread.post('send', { ...trusted, prompt: script({ run: 'pwd' }) })
   await expect.poll(async () => (await thread.lines()).join()).toMatch(`> ${worktreePath}\n`)
   await rm(path, { recursive: true })
+})
+
+it("follows Claude to its project's part of the worktree that it makes for itself", async () => {
+  const [mill, worktree] = [folder, await mkdtemp(join(tmpdir(), 'quorvane-worktree-'))]
+  for (const place of [join(mill, 'shop'), join(worktree, 'shop')]) await mkdir(place)
+  await writeFile(join(worktree, '.git'), '')
+  const command = { kind: 'add-existing', path: join(mill, 'shop') }
+  const { project } = await host.client.post<{ project: Project }>('/api/projects/command', command)
+  const toolResponse = { worktreePath: worktree, worktreeBranch: 'gifts' }
+  const updates = [
+    {
+      sessionUpdate: 'tool_call' as const,
+      toolCallId: 'move',
+      title: 'Move',
+      _meta: { claudeCode: { toolName: 'EnterWorktree', toolResponse } },
+    },
+  ]
+  const thread = await driveThread(host.client, script({ updates }), { projectId: project.id })
+  await thread.until('finished')
+  const { worktreePath, worktreeBranch } = (await thread.history()).thread
+  expect([worktreePath, worktreeBranch]).toEqual([join(worktree, 'shop'), 'gifts'])
+  await rm(worktree, { recursive: true })
 })
 
 describe('a turn', () => {
