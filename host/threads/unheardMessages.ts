@@ -29,7 +29,7 @@ export function createUnheardMessages({ states }: Pick<Histories, 'states'>) {
     /** For a copy of the conversation, from which they can be sent as well. Why they weren't may not hold there. */
     adopt(threadId: string, messages: UnheardMessage[]): RuntimeEvent[] {
       if (messages.length === 0) return []
-      write(threadId, messages)
+      write(threadId, messages.map(givenUp))
       return mark(threadId, messages, { isUnsent: true, unsentReason: undefined })
     },
 
@@ -56,15 +56,13 @@ export function createUnheardMessages({ states }: Pick<Histories, 'states'>) {
       const messages = read(threadId)
       const lost = messages.filter((message) => !isGivenUp(message))
       if (lost.length === 0) return []
-      write(
-        threadId,
-        messages.map((message) => ({ ...message, isGivenUp: true })),
-      )
+      write(threadId, messages.map(givenUp))
       return mark(threadId, lost, { isUnsent: true, ...(unsentReason && { unsentReason }) })
     },
   }
 }
 
+const givenUp = (message: UnheardMessage): UnheardMessage => ({ ...message, isGivenUp: true })
 const isGivenUp = (message: UnheardMessage) => message.isGivenUp === true
 
 function partition<T>(list: readonly T[], test: (one: T) => boolean): [T[], T[]] {

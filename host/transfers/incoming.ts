@@ -124,11 +124,7 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
       history.insert(host.store, threadId)
       histories.states.touch(threadId)
       const { config } = thread
-      const unsent = unheard.map(({ itemId, input }) => ({
-        itemId,
-        input: { ...input, config },
-        isGivenUp: true as const,
-      }))
+      const unsent = unheard.map(({ itemId, input }) => ({ itemId, input: { ...input, config } }))
       histories.apply(threadId, createUnheardMessages(histories).adopt(threadId, unsent))
       for (const input of waiting) followUps.add({ ...input, threadId, config })
       // The user decides whether they still fit.
