@@ -41,8 +41,8 @@ async function loadThreadHistory(
     outcome = await installRemoteThreadHistory(thread, attempt === 0 && page ? options : again)
     // Its events still come: only this request got lost, and no new connection will bring the history.
     const isLost = outcome.kind === 'offline' && isConnectionLive(thread.remoteServerId ?? '')
-    if (isLost) await pause(FIRST_PAUSE_MS * 2 ** attempt)
-    else if (outcome.kind !== 'stale') return outcome
+    if (!isLost && outcome.kind !== 'stale') return outcome
+    if (isLost && attempt < MAX_ATTEMPTS - 1) await pause(FIRST_PAUSE_MS * 2 ** attempt)
   }
   return outcome.kind === 'offline' ? { kind: 'failed', error: outcome.error } : outcome
 }
