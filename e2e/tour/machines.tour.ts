@@ -10,7 +10,7 @@ export const stops: Stops = {
     on: ['browser', 'phone'],
     async reach(app) {
       await openHosts(app)
-      await app.press(app.page.getByRole('button', { name: 'vm', exact: true }).last())
+      await app.press(app.page.getByRole('button', { name: /\bvm\b/ }).last())
       await app.page.getByRole('dialog').getByText('Connection', { exact: true }).waitFor()
     },
   },

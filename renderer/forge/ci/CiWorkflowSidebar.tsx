@@ -44,7 +44,6 @@ export function CiWorkflowSidebar({ data, projectSwitch, onSelect, onRun, onClos
                 icon={<Workflow />}
                 label={workflow.name}
                 tooltip={workflow.name}
-                accessibleName={workflow.name}
                 isActive={workflow.id === data.selectedWorkflowId}
                 secondLine={<span className="truncate font-mono text-2xs text-muted">{workflow.path}</span>}
                 className="group"

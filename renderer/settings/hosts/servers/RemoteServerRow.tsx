@@ -58,7 +58,6 @@ export function RemoteServerRow({ server }: { server: RemoteServer }) {
             <span className="truncate text-muted">{serverPlace(server)}</span>
           </span>
         }
-        accessibleName={name}
         onPress={() => setOpen(true)}
         suffix={
           <IconButton
