@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { layOutMessage, type MessagePiece } from './layOutMessage.ts'
+import type { PromptChip } from './promptChips.ts'
 
 const spell = (piece: MessagePiece) =>
   piece.kind === 'chip'
@@ -50,4 +51,17 @@ test('sets chips where they were', () => {
     },
     { kind: 'fence', lang: '', text: 'a.ts' },
   ])
+})
+
+test('begins no line with the blank that stands between two comments', () => {
+  const comment = { kind: 'diff_comment', block: { body: 'Why?' } } as PromptChip
+  const segments = [
+    { key: '1', chip: comment },
+    { key: '2', text: ' ' },
+    { key: '3', chip: comment },
+    { key: '4', text: ' and test it' },
+  ]
+  expect(
+    layOutMessage(segments).flatMap((block) => (block.kind === 'line' ? block.pieces.map(spell) : [])),
+  ).toEqual(['{diff_comment}', '{diff_comment}', 'and test it'])
 })

@@ -49,7 +49,9 @@ function readLine(line: string, chips: PromptChip[]): MessagePiece[] {
   const add = (kind: 'text' | 'strong' | 'code', text: string) => {
     for (const [index, part] of text.split(CHIP).entries()) {
       if (index > 0) pieces.push({ kind: 'chip', chip: chips.shift()! })
-      if (part) pieces.push({ kind, text: part })
+      // A comment has its lines to itself: the blank behind it would begin the next one.
+      const shown = isComment(pieces.at(-1)) ? part.trimStart() : part
+      if (shown) pieces.push({ kind, text: shown })
     }
   }
   let end = 0
@@ -66,6 +68,9 @@ function readLine(line: string, chips: PromptChip[]): MessagePiece[] {
   add('text', line.slice(end))
   return pieces
 }
+
+const isComment = (piece: MessagePiece | undefined) =>
+  piece?.kind === 'chip' && piece.chip.kind === 'diff_comment'
 
 const isWholeWords = (text: string, { before, after }: { before: string; after: string }) =>
   opensEmphasis({ before, after: text[0]!, isStrong: true }) &&
