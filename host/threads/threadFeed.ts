@@ -7,6 +7,7 @@ import {
   type InterruptedTurn,
   type Thread,
 } from '../../renderer/contracts/records/threads/thread.ts'
+import { turnStartAfterWait } from '../../renderer/contracts/records/threads/turnStartAfterWait.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Histories } from '../history/histories.ts'
 import { explainDiskFailure, isDiskFailure, writeIfRoom } from '../store/diskFailure.ts'
@@ -20,6 +21,8 @@ export type RuntimeChange = Partial<
   sessionConfigOptions?: Thread['sessionConfigOptions']
   launchConfig?: Thread['config']
   interruptedTurn?: InterruptedTurn | null
+  /** How long the turn has just waited for the user. */
+  waitedMs?: number
 }
 
 /**
@@ -214,11 +217,13 @@ function changedThread(
     slashCommands: _live,
     sessionConfigOptions: _too,
     launchConfig: _also,
+    waitedMs,
     ...change
   }: RuntimeChange,
 ): Thread {
   const now = new Date().toISOString()
-  const next: Thread = { ...thread, ...change }
+  const activeTurnStartedAt = turnStartAfterWait(thread.activeTurnStartedAt, waitedMs)
+  const next: Thread = { ...thread, ...change, ...(activeTurnStartedAt && { activeTurnStartedAt }) }
   // Neither agents nor composers know where a thread came from.
   const { importedFrom } = thread.config
   if (importedFrom) next.config = { ...next.config, importedFrom }
@@ -234,7 +239,7 @@ function changedThread(
     next.done = false
     delete next.doneAt
   } else if (!isActive && wasActive) {
-    next.lastTurnStartedAt = thread.activeTurnStartedAt ?? now
+    next.lastTurnStartedAt = activeTurnStartedAt ?? now
     next.lastTurnEndedAt = now
     delete next.activeTurnStartedAt
     // Clients say `idle` when they show the thread; whoever comes later should find that something ended.

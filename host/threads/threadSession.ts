@@ -128,6 +128,9 @@ export class ThreadSession {
   /** Runs while the agent works without having been asked. */
   #ownWork: NodeJS.Timeout | undefined
   #turnStartedAt = 0
+  /** How long this turn has waited for the user, and since when it does so now. */
+  #waitedMs = 0
+  #waitingSince: number | undefined
 
   constructor(options: Options) {
     this.#options = options
@@ -356,7 +359,7 @@ export class ThreadSession {
       ? [memoryBriefing(this.#options.memories()), session.hasInstructions ? undefined : VISUAL_FORMATS]
       : []
     this.#isCancelled = false
-    this.#turnStartedAt = Date.now()
+    this.#beginClock()
     clearTimeout(this.#ownWork)
     this.#ownWork = undefined
     this.#config = input.config
@@ -394,7 +397,7 @@ export class ThreadSession {
       await Promise.all([session.close(), session.exited])
     }
     const goesOn = failure === undefined && !wasCancelled && (await this.#goal?.isActive()) === true
-    this.#recordSpent(Date.now() - this.#turnStartedAt)
+    this.#recordSpent(this.#workedMs())
     const state: TurnState = wasCancelled ? this.#cutOffAs : failure ? 'failed' : 'completed'
     const ofTurn = this.#mapper.endTurn(state, failure === undefined ? undefined : agentErrorMessage(failure))
     feed.record(threadId, [...ofTurn, { type: 'turn.completed', threadId, state }])
@@ -525,7 +528,7 @@ export class ThreadSession {
   #beginOwnWork(): void {
     if (this.#isWorking || this.#ownWork || this.#isClosed) return
     const { threadId, feed } = this.#options
-    this.#turnStartedAt = Date.now()
+    this.#beginClock()
     feed.record(threadId, [{ type: 'turn.started', threadId }])
     feed.update(threadId, { status: 'working', attention: 'working', interruptedTurn: null })
     this.#ownWork = setTimeout(() => void this.#checkOwnWork(), QUIET_MS).unref()
@@ -546,7 +549,7 @@ export class ThreadSession {
     clearTimeout(this.#ownWork)
     this.#ownWork = undefined
     const { threadId, feed, onTurnEnded } = this.#options
-    this.#recordSpent(Date.now() - this.#turnStartedAt)
+    this.#recordSpent(this.#workedMs())
     feed.record(threadId, [...this.#mapper.endTurn(state), { type: 'turn.completed', threadId, state }])
     this.#showIdle()
     onTurnEnded()
@@ -573,8 +576,20 @@ export class ThreadSession {
   #showWaiting(): void {
     if (!this.#isWorking && !this.#ownWork) return
     const status = this.#requests.status ?? 'working'
-    this.#options.feed.update(this.#options.threadId, { status, attention: status })
+    const now = Date.now()
+    const waitedMs = now - (this.#waitingSince ?? now)
+    this.#waitedMs += waitedMs
+    this.#waitingSince = this.#requests.status && now
+    this.#options.feed.update(this.#options.threadId, { status, attention: status, waitedMs })
   }
+
+  #beginClock(): void {
+    this.#turnStartedAt = Date.now()
+    this.#waitedMs = 0
+    this.#waitingSince = undefined
+  }
+
+  #workedMs = () => Date.now() - this.#turnStartedAt - this.#waitedMs
 
   #tellOptions(): void {
     const { threadId, feed, agents, definition } = this.#options

@@ -243,6 +243,8 @@ export function createThreadSupervisor(
   function adoptTitle(threadId: string, title: string): void {
     const thread = catalog.thread(threadId)
     if (!thread || thread.isTitleChosen || thread.title === title) return
+    // All candidates have one prompt, and would get one name from it.
+    if (isCandidate(store, thread)) return
     catalog.saveThread({ ...thread, title })
     host.events.publish({ type: 'remote-threads-changed' })
   }

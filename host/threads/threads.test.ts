@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import {
   type HostEvent,
@@ -100,6 +101,20 @@ describe('a turn', () => {
     await thread.until('finished')
     expect(await readFile(join(folder, 'notes.md'), 'utf8')).toContain('practice agent')
     expect((await thread.history()).completedTurns).toHaveLength(1)
+  })
+
+  it("doesn't count the time for which it waited for the user", async () => {
+    const thread = await startThread('run true')
+    await thread.until('needs_approval')
+    const askedAt = Date.now()
+    const { activeTurnStartedAt } = (await thread.history()).thread
+    await wait(50)
+    const waitedMs = Date.now() - askedAt
+    await thread.answer('allow')
+    await thread.until('finished')
+    const { lastTurnStartedAt } = (await thread.history()).thread
+    const laterMs = Date.parse(lastTurnStartedAt!) - Date.parse(activeTurnStartedAt!)
+    expect(laterMs).toBeGreaterThanOrEqual(waitedMs)
   })
 
   it('leaves things alone when the user refuses', async () => {

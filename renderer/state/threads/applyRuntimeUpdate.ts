@@ -3,6 +3,7 @@ import type { ThreadRuntimeUpdate } from '../../contracts/records/hosts/hostEven
 import type { SessionRef, Thread } from '../../contracts/records/threads/thread.ts'
 import type { ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
 import { threadConfigsEqual } from '../../contracts/records/threads/threadConfigEquality.ts'
+import { turnStartAfterWait } from '../../contracts/records/threads/turnStartAfterWait.ts'
 import { recordTurnFromThreadRow, turnTimesForStatus } from '../conversation/items/turns.ts'
 import { dropKey, setKey, withFields } from '../app/recordKeys.ts'
 import { isSideChatThread } from '../app/sideChats.ts'
@@ -55,7 +56,9 @@ function updateRow(
   const isVisible = isShown(state, thread.id)
   const { standing, pending } = statusAfterUpdate(thread, update, state.pendingByThreadId, isVisible)
   const { status, attention } = standing
-  const times = turnTimesForStatus(thread, status, { enteredLiveAt: now, nowIso: now })
+  const activeTurnStartedAt = turnStartAfterWait(thread.activeTurnStartedAt, update.waitedMs)
+  const counted = { ...thread, activeTurnStartedAt }
+  const times = turnTimesForStatus(counted, status, { enteredLiveAt: now, nowIso: now })
   const startsWorking = update.status === 'working' && thread.status !== 'working'
   const next = withFields(thread, {
     status,

@@ -89,6 +89,13 @@ describe('a runtime report', () => {
     expect(store.getState().threads[0]?.activeTurnStartedAt).toBe(TEST_NOW)
   })
 
+  it("doesn't count the time for which the agent waited for the user", async () => {
+    const store = await createTestStore({ threads: [working('t1', { status: 'needs_reply' })] })
+    store.getState().updateThreadRuntime('t1', report({ status: 'working', waitedMs: 1000 }))
+    const startedAt = store.getState().threads[0]?.activeTurnStartedAt ?? ''
+    expect(Date.parse(startedAt) - Date.parse(EARLIER)).toBe(1000)
+  })
+
   it.each([
     ['a shown thread', { kind: 'thread', panes: ['t1'] }, 'idle'],
     ['a thread out of sight', { kind: 'home' }, 'finished'],

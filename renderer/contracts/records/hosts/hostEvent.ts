@@ -33,6 +33,8 @@ export const ThreadRuntimeUpdateSchema = lazy(() =>
     interruptedTurn: InterruptedTurnSchema.nullable().optional(),
     errorMessage: text.optional(),
     updatedAt: text.optional(),
+    /** How long the turn has waited for the user since the last report. */
+    waitedMs: z.number().optional(),
     forceCloseActiveTurn: flag.optional(),
     threadMentionToolsAvailable: flag.optional(),
   }),
