@@ -26,8 +26,16 @@ export const withJudge = {
   seed: (world) => world.client.call('refreshAgentStatuses', { wslDistros: [] }),
 } satisfies AppOptions
 
-/** Each candidate writes as many lines as its number, with which its worktree's name ends. */
-export const TASK = scripted('Note the tides', { run: 'seq "${PWD##*-}" > tides.txt' }, { say: 'Noted.' })
+/**
+ * Each candidate writes as many lines as its number, with which its worktree's name ends, and names its conversation as
+ * real agents do.
+ */
+export const TASK = scripted(
+  'Note the tides',
+  { updates: [{ sessionUpdate: 'session_info_update', title: 'Note the tides' }] },
+  { run: 'seq "${PWD##*-}" > tides.txt' },
+  { say: 'Noted.' },
+)
 
 export const button = ({ page }: App, name: string | RegExp) =>
   page.getByRole('button', { name, exact: true })

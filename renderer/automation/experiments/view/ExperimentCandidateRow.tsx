@@ -109,6 +109,7 @@ export function ExperimentCandidateRow(props: Props) {
 
 function CandidateStats({ experiment, project, candidate, thread, worktreePath }: Placed) {
   const hasWorkflow = useThreadHasLiveWorkflow(candidate.threadId)
+  const isActive = hasWorkflow || thread?.status === 'launching' || thread?.status === 'working'
   const { stats, isRefreshing } = useCandidateStats({
     projectLocation: project.location,
     worktreePath,
@@ -117,9 +118,19 @@ function CandidateStats({ experiment, project, candidate, thread, worktreePath }
     status: useGitStatusStore((git) =>
       worktreePath ? folderStatus(git, project.id, worktreePath) : undefined,
     ),
-    isActive: hasWorkflow || thread?.status === 'launching' || thread?.status === 'working',
+    isActive,
   })
+  if (candidate.worktreeState === 'pending' && thread?.status === 'inactive') {
+    return (
+      <span className="appears-late flex shrink-0 items-center gap-1.5 px-2 text-xs text-muted">
+        <PixelLoader className="size-3" />
+        {t('Creating the worktree')}
+      </span>
+    )
+  }
   if (stats === 'loading') return null
+  // What it has just written may not be counted yet.
+  if (stats !== 'unavailable' && stats.files === 0 && (isActive || isRefreshing)) return null
   if (stats === 'unavailable' || stats.files === 0) {
     const without = isRemoved(candidate) ? t('Worktree removed') : t('Changes unavailable')
     return (

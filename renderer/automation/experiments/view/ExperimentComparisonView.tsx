@@ -1,5 +1,5 @@
 import { CircleCheck, TriangleAlert } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { Experiment } from '../../../contracts/records/automation/experiment.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { isActiveThreadStatus } from '../../../contracts/records/threads/threadStatus.ts'
@@ -51,6 +51,11 @@ function Comparison({ experiment, project }: { experiment: Experiment; project: 
   const [isAskingToMerge, setAskingToMerge] = useState(false)
   const isActive = useHasActiveCandidate(experiment)
   const winnerThread = useThread(experiment.winnerThreadId)
+  const section = useRef<HTMLElement>(null)
+  // The composer that started it is gone, and a row of the sidebar that was pressed long ago would get the focus.
+  useEffect(() => {
+    if (document.activeElement === document.body) section.current?.focus()
+  }, [id])
   const isDecided = experiment.status === 'decided'
   // The merge itself cleans up after it has stored the decision.
   const isCleanupIncomplete = isDecided && operation !== 'merge' && !candidates.every(isRemoved)
@@ -62,7 +67,12 @@ function Comparison({ experiment, project }: { experiment: Experiment; project: 
   }, [candidates, agents])
 
   return (
-    <section aria-label={t('Experiment')} className="flex h-full min-h-0 flex-col">
+    <section
+      ref={section}
+      tabIndex={-1}
+      aria-label={t('Experiment')}
+      className="flex h-full min-h-0 flex-col outline-none"
+    >
       <ExperimentHeader
         experiment={experiment}
         operation={operation}
