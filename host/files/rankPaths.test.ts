@@ -11,6 +11,8 @@ const paths = [
   'packages/dates/src/parseDate.js',
   'tests/parseDate.test.js',
   'orders/shipped/List view.tsx',
+  'usage/reads',
+  'README.md',
 ]
 
 it.each([
@@ -22,6 +24,8 @@ it.each([
   ['MASSE', 'Maße.md'],
   ['parseD', 'packages/dates/src/parseDate.js'],
   ['parse date js', 'packages/dates/src/parseDate.js'],
+  ['READ', 'README.md'],
+  ['read', 'usage/reads'],
   ['list orders', 'orders/shipped/List view.tsx'],
   ['list  VIEW', 'orders/shipped/List view.tsx'],
 ])('finds a file as people type its name: %s', (query, path) => {

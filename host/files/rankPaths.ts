@@ -3,9 +3,12 @@ export type Candidate = { path: string; type: 'file' | 'directory' }
 /** The best matches for what was typed, best first. Without a query, what lies nearest to the top. */
 export function rankPaths(candidates: readonly Candidate[], query: string, limit: number): Candidate[] {
   const words = query.trim().replaceAll('\\', '/').split(/\s+/).map(fold)
+  // Who types capitals means them: "READ" is the beginning of README.md, and not of a folder `reads`.
+  const capitals = /\p{Lu}/u.test(query) ? query.trim() : undefined
   const scored = candidates.flatMap((candidate) => {
     const score = scoreWords(fold(candidate.path), words)
-    return score === undefined ? [] : [{ candidate, score }]
+    if (score === undefined) return []
+    return [{ candidate, score: capitals && candidate.path.includes(capitals) ? score + 50 : score }]
   })
   scored.sort(
     (a, b) =>
