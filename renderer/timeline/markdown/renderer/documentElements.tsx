@@ -1,5 +1,5 @@
 import type { Element, ElementContent } from 'hast'
-import type { ComponentProps, MouseEvent } from 'react'
+import type { ComponentProps, CSSProperties, MouseEvent } from 'react'
 import { defaultComponents, type Components, type ExtraProps } from 'streamdown'
 import { t } from '../../../frame/text/t.ts'
 import { parseSelectorPayload, SELECTOR_FENCE_LANGUAGE } from '../../../frame/util/selectorBlocks.ts'
@@ -12,6 +12,7 @@ export const DOCUMENT_ELEMENTS = {
   ...Object.fromEntries(Object.keys(defaultComponents).map((tag) => [tag, tag])),
   pre: CodeCopyFrame,
   table: ScrollingTable,
+  td: TableCell,
   input: TaskMark,
 } as Components
 
@@ -58,6 +59,12 @@ function ScrollingTable({ dir, children }: ElementProps<'table'>) {
       <table dir={dir}>{children}</table>
     </div>
   )
+}
+
+/** Beside a long path, a sentence would else be left a column as wide as its longest word. */
+function TableCell({ node, ...props }: ElementProps<'td'>) {
+  const style = { ...props.style, '--text-length': textOfNode(node).length } as CSSProperties
+  return <td {...props} style={style} />
 }
 
 /** The sanitiser lets no other input through than the box of a task. */
