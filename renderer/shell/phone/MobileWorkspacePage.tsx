@@ -1,9 +1,13 @@
 import { type ReactNode, useMemo } from 'react'
+import type { Project } from '../../contracts/records/projects/project.ts'
 import { FilesPanelContent } from '../../files/FilesPanelContent.tsx'
 import { SegmentedTabs } from '../../frame/controls/SegmentedTabs.tsx'
 import { t } from '../../frame/text/t.ts'
 import { GitPanelContent } from '../../git/GitPanelContent.tsx'
+import { projectLabel } from '../../projects/projectLabel.ts'
 import { makeFilesRootContext } from '../../state/files/filesRoot.ts'
+import { folderStatus } from '../../state/git/folderStatus.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useProject } from '../../state/selectors/records.ts'
 import { openFilesPanel } from '../../threads/actions/panels/openFilesPanel.ts'
@@ -67,11 +71,32 @@ export function MobileWorkspacePage() {
       mobileNavigation
       title={labels.changes}
       compactTitle={labels[active]}
-      compactHeaderChildren={<h1 className="truncate text-lg font-semibold">{labels[active]}</h1>}
+      compactHeaderChildren={
+        <div className="min-w-0 flex-1">
+          <h1 className="truncate text-base/tight font-semibold">{labels[active]}</h1>
+          {project && <FolderName project={project} worktreePath={worktreePath} />}
+        </div>
+      }
       onCompactBack={navigateMobileBack}
       sidebar={null}
       content={content}
     />
+  )
+}
+
+/** Whoever commits here came from one of many rows. */
+function FolderName({
+  project,
+  worktreePath,
+}: {
+  project: Project
+  worktreePath: string | null | undefined
+}) {
+  const branch = useGitStatusStore((git) => folderStatus(git, project.id, worktreePath)?.branch)
+  return (
+    <div className="truncate text-xs text-muted">
+      {[projectLabel(project), branch].filter(Boolean).join(' · ')}
+    </div>
   )
 }
 
