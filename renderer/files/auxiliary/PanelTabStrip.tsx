@@ -29,10 +29,8 @@ export function PanelTabStrip({ tabs, activeTab, onSelect }: Props) {
     lock: t(followsThread ? 'Keep the panel on this project' : 'Follow the focused thread'),
   }
   const icons = { ...PANEL_TAB_ICONS, lock: followsThread ? LockOpen : Lock }
-  const { visible, overflowed, showTrigger } = partitionPanelTabs(
-    [...tabs, 'lock'],
-    usePanelTabStripWidth(strip),
-  )
+  const { width, buttonPx } = usePanelTabStripWidth(strip)
+  const { visible, overflowed, showTrigger } = partitionPanelTabs([...tabs, 'lock'], width, buttonPx)
 
   const iconOf = (item: StripItem) => {
     const Icon = icons[item]

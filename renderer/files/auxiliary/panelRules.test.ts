@@ -33,8 +33,12 @@ it.each([
   [undefined, 'git files notes sideChat lock', false],
   [128, 'git files notes sideChat lock', false],
   [127, 'git files sideChat', true],
+  [127, 'git sideChat', true, 32],
   [30, 'sideChat', false],
-])('at a width of %s shows %s', (width, visible, showTrigger) => {
+])('at a width of %s shows %s', (width, visible, showTrigger, buttonPx?: number) => {
   const items: StripItem[] = ['git', 'files', 'notes', 'sideChat', 'lock']
-  expect(partitionPanelTabs(items, width)).toMatchObject({ visible: visible.split(' '), showTrigger })
+  expect(partitionPanelTabs(items, width, buttonPx)).toMatchObject({
+    visible: visible.split(' '),
+    showTrigger,
+  })
 })

@@ -18,13 +18,12 @@ const PANEL_TAB_OVERFLOW_ORDER: readonly StripItem[] = [
   'docks',
 ]
 
-/** A button, and the gap after it. */
-const SLOT_PX = 26
 const GAP_PX = 2
 
-/** Which buttons have room in the strip, and which go into its menu. */
-export function partitionPanelTabs(items: readonly StripItem[], width: number | undefined) {
-  const slots = width === undefined ? Infinity : Math.max(0, Math.floor((width + GAP_PX) / SLOT_PX))
+/** Which buttons have room in the strip, and which go into its menu. They are larger for fingers, and with large text. */
+export function partitionPanelTabs(items: readonly StripItem[], width: number | undefined, buttonPx = 24) {
+  const slots =
+    width === undefined ? Infinity : Math.max(0, Math.floor((width + GAP_PX) / (buttonPx + GAP_PX)))
   if (items.length <= slots) return { visible: items, overflowed: [], showTrigger: false }
   const movable = PANEL_TAB_OVERFLOW_ORDER.filter((item) => items.includes(item))
   const freeSlots = slots - (items.length - movable.length)

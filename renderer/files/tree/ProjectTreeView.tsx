@@ -7,6 +7,7 @@ import { SearchField } from '../../frame/controls/SearchField.tsx'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { useCoarseInput } from '../../runtime/values/viewport.ts'
 import { useScrollFade } from '../../shell/chrome/useScrollFade.ts'
 import { useFindFocusStore } from '../../shell/find/useFindFocusStore.ts'
 import type { FilesRootContext } from '../../state/files/filesRoot.ts'
@@ -57,7 +58,8 @@ function RootTree({
   const { field, query, setQuery, isSearchOpen, openSearch, closeSearch } = useTreeSearch(visible)
   const { setScrollContainer, scrollEl, scrollFadeStyle } = useScrollFade({ maxFadePx: 10 })
   const runOnRoot = (id: string) => void actions.run(id).catch(showFailure)
-  const rowHeight = compact ? 48 : 24
+  const isTouch = useCoarseInput()
+  const rowHeight = compact ? 48 : isTouch ? 36 : 24
   const canReveal = isOnThisHost(root)
 
   /** The results stay while the focus is among them, or a press on one could never end. */

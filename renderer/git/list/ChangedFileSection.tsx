@@ -3,7 +3,7 @@ import { use, useCallback, useMemo, useState } from 'react'
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
 import { DiffStatChip } from '../../frame/controls/DiffStatChip.tsx'
 import { useLongPress } from '../../frame/controls/useLongPress.ts'
-import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 import type { Review } from '../reviewTarget.ts'
 import { ChangedFileRow } from './ChangedFileRow.tsx'
 import { compareGitFileChanges } from './compareGitFileChanges.ts'
@@ -35,6 +35,7 @@ export function ChangedFileSection({ review, kind, title, files, list, scroller 
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
   const rows = useMemo(() => files.toSorted(compareGitFileChanges), [files])
   const isCompact = useCompactLayout()
+  const isTouch = useCoarseInput()
   const sheets = use(GitMobileActionSheetContext)
   const staged = kind === 'staged'
   const hasActions = kind !== 'conflicts'
@@ -97,7 +98,7 @@ export function ChangedFileSection({ review, kind, title, files, list, scroller 
           rows={rows}
           keyOf={pathOf}
           scroller={scroller}
-          rowHeight={isCompact ? 44 : 28}
+          rowHeight={isCompact ? 44 : isTouch ? 36 : 28}
           keptKeys={expanded}
         >
           {renderRow}
