@@ -200,6 +200,30 @@ journey(
 )
 
 journey(
+  "a tablet's way back closes what covers the window, and its clock covers no button",
+  { on: ['tablet'] },
+  async ({ page, press }) => {
+    const insets = { top: 24, topMax: 24, bottom: 20, bottomMax: 20 }
+    const session = await page.context().newCDPSession(page)
+    await session.send('Emulation.setSafeAreaInsetsOverride', { insets })
+    const top = async (name: string) =>
+      (await page.getByRole('button', { name, exact: true }).boundingBox())?.y
+    await expect.poll(() => top('Command palette')).toBeGreaterThanOrEqual(24)
+
+    await press(page.getByRole('button', { name: 'Settings', exact: true }))
+    const language = page.getByRole('button', { name: /Language/ }).first()
+    await press(language)
+    const languages = page.getByRole('dialog', { name: 'Language' })
+    await languages.waitFor()
+    await page.goBack()
+    await languages.waitFor({ state: 'detached' })
+    await page.goBack()
+    await language.waitFor({ state: 'detached' })
+    await page.getByRole('button', { name: 'Command palette' }).waitFor()
+  },
+)
+
+journey(
   'a settings page that is not loaded yet says that its host is away, and comes with it',
   { on: ['browser'], expectedErrors: [/Failed to load resource|WebSocket/] },
   async ({ page, press, restartHost }) => {

@@ -1,4 +1,5 @@
 import { type ReactNode, type RefObject, useRef, useState } from 'react'
+import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import type { Bounds } from '../../frame/util/clamp.ts'
 import { useLinger } from '../../frame/util/useLinger.ts'
 import { useCloseOnEscape } from '../overlays/useCloseOnEscape.ts'
@@ -23,6 +24,8 @@ const SETTLE_MS = { docked: 200, overlay: 350 }
 export function ShellPanelRegion({ kind, isOpen, ariaLabel, mainRef, overlay, children }: Props) {
   const regionRef = useCloseOnEscape(isOpen ? overlay?.dismiss : undefined, '[data-overlay]')
   const contentRef = useRef<HTMLDivElement>(null)
+  const dismiss = overlay?.dismiss
+  useClosedByBack(isOpen && dismiss !== undefined, () => dismiss?.())
   const { size, handleProps } = useShellPanelResize(kind, [regionRef, contentRef], {
     mainRef,
     overlayRange: overlay?.range,
@@ -40,7 +43,7 @@ export function ShellPanelRegion({ kind, isOpen, ariaLabel, mainRef, overlay, ch
     ? `min(${size}px, max(${SIZE_RULES[kind].min}px, 100dvh - var(--keyboard-height, 0px) - ${MIN_MAIN_HEIGHT}px))`
     : size
   const placement = overlay
-    ? 'fixed top-0 right-0 bottom-[var(--keyboard-height,0px)] z-33'
+    ? 'fixed top-[var(--frame-top,0px)] right-[var(--frame-right,0px)] bottom-[calc(var(--keyboard-height,0px)+var(--frame-bottom,0px))] z-33'
     : 'relative shrink-0'
   const border = isOpen && !overlay ? (isBottom ? 'border-t' : 'border-l') : ''
 

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useRef } from 'react'
+import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import { t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useSidebarOverlayStore } from '../../state/panels/useSidebarOverlayStore.ts'
@@ -29,7 +30,9 @@ export function ShellSidebar({ state, collapsedWidth, fillsWindow, header, handl
   const hasEntered = useAfterTwoFrames(isOverlay)
   useGlassOverlayTracking(columnRef)
 
-  const leaveForChosen = useLeaveForChosen(isOverlay && !closingOverlay && !isCompact, collapse)
+  const liesOverPage = isOverlay && !closingOverlay && !isCompact
+  const leaveForChosen = useLeaveForChosen(liesOverPage, collapse)
+  useClosedByBack(liesOverPage, collapse)
   const isRail = isCollapsed && !isOverlay
   const isOffScreen = isOverlay && (closingOverlay || !hasEntered)
   const isStill = skipTransition || (isOverlay ? !hasEntered : isCompact)
@@ -55,7 +58,7 @@ export function ShellSidebar({ state, collapsedWidth, fillsWindow, header, handl
         ref={columnRef}
         inert={isAway}
         data-still={isStill || undefined}
-        className={`quorvane-shell-sidebar quorvane-sidebar-aside flex h-full shrink-0 flex-col overflow-hidden ${isAway ? 'invisible' : ''} ${isOverlay ? 'fixed inset-y-0 left-0 z-35 max-w-[85vw] shadow-overlay' : ''} ${isOffScreen ? '-translate-x-full' : ''}`}
+        className={`quorvane-shell-sidebar quorvane-sidebar-aside flex h-full shrink-0 flex-col overflow-hidden ${isAway ? 'invisible' : ''} ${isOverlay ? 'fixed inset-y-0 left-0 z-35 max-w-[85vw] pt-[var(--frame-top,0px)] pb-[var(--frame-bottom,0px)] pl-[var(--frame-left,0px)] shadow-overlay' : ''} ${isOffScreen ? '-translate-x-full' : ''}`}
         style={{ width: fillsWindow ? '100%' : isRail ? collapsedWidth : size }}
         onKeyDown={closeOnEscape}
         onClick={leaveForChosen}

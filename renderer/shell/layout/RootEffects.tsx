@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { useGitRefresh } from '../../state/git/refresh/useGitRefresh.ts'
-import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useReviewThreadLock, useRightPanelThreadLock } from '../../state/panels/followFocusedThread.ts'
 import { takeLeftTabs } from '../../terminal/shell/takeLeftTabs.ts'
 import { useLeftRun } from '../../terminal/sign-in/leftRun.ts'
@@ -22,7 +22,7 @@ export type Readiness = { storeHydrated: boolean; runtimeSnapshotsReady: boolean
 export function RootEffects({ storeHydrated, runtimeSnapshotsReady }: Readiness) {
   const isCompact = useCompactLayout()
   const isReady = storeHydrated && runtimeSnapshotsReady
-  useMobilePageHistory(isCompact)
+  useMobilePageHistory(isCompact, useCoarseInput())
   useRoomAboveKeyboard()
   useRootThreadEffects(isReady)
   useProjectAgentPrewarm(isReady)

@@ -1,6 +1,7 @@
 import { type ReactNode, Suspense } from 'react'
 import { requestEditorClose } from '../../files/editor/unsavedChanges.ts'
 import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
+import { leavePage } from '../../frame/controls/leavePage.ts'
 import {
   DeferredFileEditorOverlay,
   DeferredGitReviewOverlay,
@@ -58,6 +59,7 @@ function Surface({ open, close, children }: { open: boolean; close: () => void; 
 function SettingsSurface() {
   const isOpen = usePanelStore((state) => state.settingsOpen)
   const close = usePanelStore((state) => state.closeSettings)
+  useClosedByBack(isOpen, () => leavePage(close))
   return (
     <Surface open={isOpen} close={close}>
       <DeferredSettingsOverlay onClose={close} />
@@ -70,6 +72,7 @@ function ProjectSettingsSurface() {
   const section = usePanelStore((state) => state.projectSettingsSection)
   const close = usePanelStore((state) => state.closeProjectSettings)
   const isPage = usePhonePage() === 'projectSettings'
+  useClosedByBack(projectId !== null && !isPage, () => leavePage(close))
   return (
     <Surface open={projectId !== null && !isPage} close={close}>
       <ProjectSettingsScreen projectId={projectId} section={section} onClose={close} />
@@ -81,6 +84,7 @@ function GitReviewSurface() {
   const context = usePanelStore((state) => (state.gitOverlayOpen ? state.gitReviewContext : null))
   const project = useProject(context?.projectId)
   const worktreePath = context?.worktreePath
+  useClosedByBack(project !== undefined, closeGitReview)
   return (
     <Surface open={project !== undefined} close={closeGitReview}>
       {project && (
@@ -125,6 +129,7 @@ function CiRunsSurface() {
   const context = usePanelStore((state) => state.githubActionsContext)
   const isPage = usePhonePage() === 'githubActions'
   const close = () => panels().setGitHubActionsContext(null)
+  useClosedByBack(context !== null && !isPage, close)
   return (
     <Surface open={context !== null && !isPage} close={close}>
       <CiRunsScreen context={context} onClose={close} />

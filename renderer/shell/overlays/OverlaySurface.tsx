@@ -63,7 +63,7 @@ function Layer({
       data-overlay-surface=""
       data-overlay-visible={isVisible ? '' : undefined}
       data-covered={isCovered || undefined}
-      className={`inset-0 flex flex-col bg-content transition-opacity duration-150 outline-none ${isFixed ? 'fixed bottom-[var(--keyboard-height,0px)]' : 'absolute z-30'} ${isVisible ? '' : 'opacity-0'} ${instantEnter ? '' : 'starting:opacity-0'}`}
+      className={`inset-0 flex flex-col bg-content transition-opacity duration-150 outline-none ${isFixed ? 'fixed bottom-[var(--keyboard-height,0px)] p-(--frame-padding)' : 'absolute z-30'} ${isVisible ? '' : 'opacity-0'} ${instantEnter ? '' : 'starting:opacity-0'}`}
       style={isFixed ? { zIndex: FIXED_Z_INDEX + level } : undefined}
     >
       {children}

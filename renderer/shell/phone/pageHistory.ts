@@ -29,19 +29,21 @@ let trail: Trail = []
 /** The way to the last entry that the browser still has. */
 let furthest: Trail = []
 let mayAdd = true
+let hasScreens = true
 let isFollowing = false
 let ownStep: ReturnType<typeof setTimeout> | undefined
 /** Only the screen that a page was loaded on is restored: a window that becomes narrow keeps what it shows. */
 let isFreshPage = true
 
-export function useMobilePageHistory(isEnabled: boolean): void {
+/** Where there is no phone's one screen at a time, a tablet's way back still closes what covers the window. */
+export function useMobilePageHistory(isPhone: boolean, isTablet = false): void {
   useEffect(() => {
-    const restores = isFreshPage
+    const restores = isPhone && isFreshPage
     isFreshPage = false
-    if (isEnabled) return followScreens(restores)
-    usePanelStore.getState().closeMobileUtilityPage()
-    return undefined
-  }, [isEnabled])
+    hasScreens = isPhone
+    if (!isPhone) usePanelStore.getState().closeMobileUtilityPage()
+    return isPhone || isTablet ? followScreens(restores) : undefined
+  }, [isPhone, isTablet])
 }
 
 /** Leaves the shown screen; from the first one, for home. A dialog that has led here may still be open. */
@@ -102,14 +104,14 @@ function handleStep(): void {
     mayAdd = false
     const entry = readEntry() ?? []
     const { inner } = useInnerPageStore.getState()
-    const goesUp = buildMobilePageState().level && entry.length < trail.length
+    const goesUp = hasScreens && buildMobilePageState().level && entry.length < trail.length
     // Drawn at once: a dialog that is still there then, because it is busy or asks first, keeps its place in the trail.
     if (openDialogs.count() > 0) flushSync(openDialogs.closeTop)
     else
       leavePage(() => {
         if (inner && goesUp) return flushSync(inner.goUp)
         trail = entry
-        applyMobilePageState(trail.at(-1) ?? {})
+        if (hasScreens) applyMobilePageState(trail.at(-1) ?? {})
       })
   }
   endOwnStep()
@@ -118,7 +120,8 @@ function handleStep(): void {
 
 function noteScreen(): void {
   if (!isFollowing) return
-  trail = followTrail(trail, buildMobilePageState())
+  const covers = openDialogs.count()
+  trail = followTrail(trail, hasScreens ? buildMobilePageState() : covers > 0 ? { covers } : {})
   if (ownStep === undefined) catchUp()
 }
 
