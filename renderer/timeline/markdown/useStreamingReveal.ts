@@ -1,4 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { drawInNextFrame } from '../../frame/util/frameOrder.ts'
 import { useMediaQuery } from '../../frame/util/useMediaQuery.ts'
 import { surrogateSafeIndex } from '../../state/conversation/items/streams.ts'
 import { TextReveal } from './text/TextReveal.ts'
@@ -17,7 +19,7 @@ export function useStreamingReveal(
     reveal: new TextReveal(initialText.length),
     minIntervalMs,
     isAnimated,
-    frame: 0,
+    cancelFrame: undefined as (() => void) | undefined,
   })
 
   useLayoutEffect(() => {
@@ -31,20 +33,26 @@ export function useStreamingReveal(
     function show(): void {
       setShown(state.text.slice(0, surrogateSafeIndex(state.text, state.reveal.shownLength)))
     }
-    function onFrame(now: number): void {
-      state.frame = state.reveal.step(now, state.minIntervalMs) ? requestAnimationFrame(onFrame) : 0
+    function advance(now: number): void {
+      const goesOn = state.reveal.step(now, state.minIntervalMs)
+      state.cancelFrame = goesOn ? drawInNextFrame(onFrame) : undefined
       show()
+    }
+    function onFrame(now: number): void {
+      // By itself, React would wait until after this frame.
+      flushSync(() => advance(now))
     }
     if (!isUpToDate) show()
     state.reveal.grow(text.length, performance.now())
-    if (state.reveal.shownLength < text.length) state.frame ||= requestAnimationFrame(onFrame)
+    if (state.reveal.shownLength < text.length && !state.cancelFrame)
+      advance(Number(document.timeline.currentTime))
   }, [text, isAnimated, minIntervalMs])
 
   useEffect(() => {
     const state = run.current
     return () => {
-      cancelAnimationFrame(state.frame)
-      state.frame = 0
+      state.cancelFrame?.()
+      state.cancelFrame = undefined
     }
   }, [])
 

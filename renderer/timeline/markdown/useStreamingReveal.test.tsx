@@ -1,0 +1,17 @@
+import { expect, it } from 'vitest'
+import { renderHook } from 'vitest-browser-react'
+import { takeInNextFrame } from '../../frame/util/frameOrder.ts'
+import { useStreamingReveal } from './useStreamingReveal.ts'
+
+it('begins to show what came in the frame that takes it in', async () => {
+  const { result, rerender } = await renderHook((text?: string) => useStreamingReveal(text ?? 'One', true))
+  await rerender('One two')
+  await expect.poll(() => result.current).toBe('One two')
+
+  // It still asks for each next frame, ahead of the news.
+  const shown = await new Promise<string>((resolve) => {
+    takeInNextFrame(() => void rerender(`One two${' more'.repeat(200)}`))
+    requestAnimationFrame(() => resolve(result.current))
+  })
+  expect(shown.length).toBeGreaterThan('One two'.length)
+})
