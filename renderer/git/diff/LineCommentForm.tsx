@@ -56,6 +56,7 @@ export function LineCommentForm({
   return (
     <div
       ref={form}
+      data-keep-clear-of-toasts
       className="quorvane-diff-comment flex flex-col gap-2 border-y border-border bg-content p-2 font-sans text-sm"
     >
       <TextArea
