@@ -3,6 +3,7 @@ import { relative } from 'node:path'
 import type {
   CreateElicitationRequest,
   CreateElicitationResponse,
+  PermissionOption,
   RequestPermissionRequest,
   RequestPermissionResponse,
   ToolCallUpdate,
@@ -158,7 +159,8 @@ export function createOpenRequests(
             input: toolCall.rawInput ?? {},
             itemId,
           },
-          options: options.map((option) => ({
+          // The first key always agrees. Claude puts "No" first when it could not judge a command by itself.
+          options: options.toSorted(refusalsLast).map((option) => ({
             optionId: option.optionId,
             label: option.name,
             kind: option.kind,
@@ -242,3 +244,6 @@ function shortTitle({ title, locations }: ToolCallUpdate, cwd: string): string |
   const isPath = locations?.some(({ path }) => path === title)
   return title && isPath ? relative(cwd, title) : (title ?? undefined)
 }
+
+const refusalsLast = (a: PermissionOption, b: PermissionOption) =>
+  Number(a.kind.startsWith('reject')) - Number(b.kind.startsWith('reject'))
