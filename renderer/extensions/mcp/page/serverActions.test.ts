@@ -27,10 +27,13 @@ it('keeps every change of a list, however fast they come', async () => {
 })
 
 it.each(['this machine', 'a paired host'])(
-  'keeps what was switched off elsewhere while the editor was open, on %s',
+  'keeps what was switched off and added elsewhere while the editor was open, on %s',
   async (place) => {
     const edited = server('notes')
-    let servers: McpServerConfig[] = [{ ...edited, enabled: false, disabledTools: ['delete-all'] }]
+    const withHeaders = (headers: Record<string, string>) => ({ ...edited.transport, headers })
+    let servers: McpServerConfig[] = [
+      { ...edited, transport: withHeaders({ Theirs: '1' }), enabled: false, disabledTools: ['delete-all'] },
+    ]
     const source = {
       servers: [edited],
       loadServers: async () => servers,
@@ -38,14 +41,20 @@ it.each(['this machine', 'a paired host'])(
     }
     const upsert: McpRemoteActions['upsert'] = async (_project, saved) => void (servers = [saved])
     const isDone = await saveMcpServer({
-      server: { ...edited, description: 'All notes' },
+      server: { ...edited, transport: withHeaders({ Mine: '2' }), description: 'All notes' },
       destination: source,
       edited: { server: edited, origin: source },
       remoteActions: place === 'a paired host' ? ({ upsert } as McpRemoteActions) : undefined,
     })
     expect(isDone).toBe(true)
     expect(servers).toEqual([
-      { ...edited, description: 'All notes', enabled: false, disabledTools: ['delete-all'] },
+      {
+        ...edited,
+        description: 'All notes',
+        transport: withHeaders({ Theirs: '1', Mine: '2' }),
+        enabled: false,
+        disabledTools: ['delete-all'],
+      },
     ])
   },
 )

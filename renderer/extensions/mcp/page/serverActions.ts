@@ -1,7 +1,9 @@
+import { isSameData } from '../../../contracts/helpers/isSameData.ts'
 import { mergeEdit } from '../../../contracts/helpers/mergeEdit.ts'
 import { formatMcpServersExport } from '../../../contracts/records/extensions/mcpJson.ts'
 import type { McpProbeResult } from '../../../contracts/records/extensions/mcpProbe.ts'
-import type { McpServerConfig } from '../../../contracts/records/extensions/mcpServer.ts'
+import type { McpServerConfig, McpServerTransport } from '../../../contracts/records/extensions/mcpServer.ts'
+import { rebaseChange } from '../../../contracts/settings/rebaseChange.ts'
 import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
@@ -83,7 +85,22 @@ function keepOtherChanges(
   const latest = known.find(({ id }) => id === edited.id) ?? edited
   // Tools are switched in a place of their own.
   const { disabledTools } = edited
-  return mergeEdit(edited, { ...server, ...(disabledTools && { disabledTools }) }, latest)
+  const merged = mergeEdit(edited, { ...server, ...(disabledTools && { disabledTools }) }, latest)
+  return { ...merged, transport: keepOtherPairs(server.transport, edited.transport, latest.transport) }
+}
+
+/** Two devices may each have added a variable or a header. */
+function keepOtherPairs(
+  mine: McpServerTransport,
+  edited: McpServerTransport,
+  latest: McpServerTransport,
+): McpServerTransport {
+  if (isSameData(mine, edited)) return latest
+  if (mine.type !== edited.type || mine.type !== latest.type) return mine
+  const rebased = rebaseChange(mine, edited, latest) as McpServerTransport
+  // Arguments belong together.
+  const args = 'args' in mine && 'args' in edited && !isSameData(mine.args, edited.args) && mine.args
+  return args ? ({ ...rebased, args } as McpServerTransport) : rebased
 }
 
 export function changeMcpServer(
