@@ -186,6 +186,16 @@ describe('with a remote', () => {
     expect(status).toMatchObject({ branch: 'fix', tracking: 'origin/fix' })
   })
 
+  it('follows what was pushed, where it followed a local branch', async () => {
+    const { mine } = twoClones({ a: '1' })
+    mine.git('switch', '--quiet', '--create', 'fix', '--track', 'main')
+    commit(mine, { fix: '1' })
+    const at = { projectLocation: mine.location }
+    expect(await call('getGitStatus', at)).toMatchObject({ tracking: 'main', ahead: 1 })
+    await call('gitPush', { ...at, setUpstream: false })
+    expect(await call('getGitStatus', at)).toMatchObject({ tracking: 'origin/fix', ahead: 0 })
+  })
+
   it('knows where the only branch of a clone came from, and merges both ways', async () => {
     const { remote, mine, theirs } = twoClones({ a: '1' })
     mine.git('switch', '--quiet', '--create', 'fix')

@@ -102,7 +102,8 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
   const branch = options.branch ? checkRef(options.branch) : await requireCurrentBranch(folder)
   const { tracking } = await readTracking(folder, branch)
   const remote = await chooseRemote(folder, options.remote, tracking)
-  const setUpstream = options.setUpstream ?? tracking === ''
+  // One that follows a local branch would stay ahead of that by what was pushed.
+  const setUpstream = (options.setUpstream ?? tracking === '') || (await followsLocalBranch(folder, branch))
   // A branch may track one of another name, such as main: then the user's settings decide where it goes.
   const leaveToGit = tracking !== '' && !setUpstream && !options.branch
   const target = leaveToGit ? [] : [`refs/heads/${branch}:refs/heads/${branch}`]
@@ -120,6 +121,11 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
     )
   }
 }
+
+const followsLocalBranch = async (folder: string, branch: string) =>
+  (await git(folder, ['for-each-ref', '--format=%(upstream)', `refs/heads/${branch}`])).startsWith(
+    'refs/heads/',
+  )
 
 const isBehind = ({ printed }: GitFailure) => /\[rejected\].*\((fetch first|non-fast-forward)\)/.test(printed)
 
