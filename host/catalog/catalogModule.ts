@@ -51,7 +51,8 @@ function createCommandRoute(host: HostContext): Route {
       const result = call.commit(() => {
         const applied =
           command.kind === 'clone'
-            ? addFolder(host, folder!, command)
+            ? // Whoever joins a clone that is under way gets the project that its first caller made.
+              { ...addFolder(host, folder!, command), created: true }
             : applyProjectCommand(host, withStoredSecrets(host, command))
         const told = {
           ...applied,
