@@ -2,7 +2,6 @@ import { useEffect, useRef } from 'react'
 import { useSharedSettingsStore } from '../contracts/settings/sharedSettingsStore.ts'
 import type { TerminalSize } from '../contracts/wire/terminalWatch.ts'
 import { t } from '../frame/text/t.ts'
-import { showFailure } from '../frame/toast/showFailure.ts'
 import { pathBaseName } from '../runtime/values/fileTypes.ts'
 import { TrackedSurface } from '../shell/analytics/SurfaceTracking.tsx'
 import { useAppStore } from '../state/app/store.ts'
@@ -94,9 +93,7 @@ function startShellOfTab(shellId: string, initialSize: TerminalSize): void {
     return
   const { worktreePath } = tab
   const projectLocation = resolveWorktreeLocation(project.location, worktreePath)
-  startTrackedShell({ shellId, projectLocation, initialSize, ...(worktreePath && { worktreePath }) }).catch(
-    showFailure,
-  )
+  void startTrackedShell({ shellId, projectLocation, initialSize, ...(worktreePath && { worktreePath }) })
 }
 
 /** Shows that the panel has followed the user to another folder. */

@@ -1,9 +1,13 @@
+import { create } from 'zustand'
+import { dropKey, setKey } from '../../state/app/recordKeys.ts'
+
 /** The shells that this window has asked for, each with the token of the newest request. */
 const starts = new Map<string, symbol>()
 
 export function beginShellStart(shellId: string): symbol {
   const token = Symbol(shellId)
   starts.set(shellId, token)
+  forgetFailure(shellId)
   return token
 }
 
@@ -12,8 +16,20 @@ export function rollbackShellStart(shellId: string, token: symbol): boolean {
   return starts.get(shellId) === token && starts.delete(shellId)
 }
 
+/** Why a shell didn't start, for its terminal to say. */
+export const useFailedStarts = create<Readonly<Record<string, string>>>()(() => ({}))
+
+export const noteFailedStart = (shellId: string, reason: string): void =>
+  useFailedStarts.setState((reasons) => setKey(reasons, shellId, reason), true)
+
+function forgetFailure(shellId: string): void {
+  if (shellId in useFailedStarts.getState())
+    useFailedStarts.setState((reasons) => dropKey(reasons, shellId), true)
+}
+
 export const isShellStarted = (shellId: string): boolean => starts.has(shellId)
 
 export function forgetShellStart(shellId: string): void {
   starts.delete(shellId)
+  forgetFailure(shellId)
 }

@@ -1,11 +1,17 @@
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { waitForSharedSettingsHydration } from '../../contracts/settings/sharedSettingsStore.ts'
 import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { beginShellStart, forgetShellStart, rollbackShellStart } from './shellStartRecords.ts'
+import {
+  beginShellStart,
+  forgetShellStart,
+  noteFailedStart,
+  rollbackShellStart,
+} from './shellStartRecords.ts'
 import { cancelPendingShellWrite } from './writeWhenPromptReady.ts'
 
 export type ShellStartRequest = {
@@ -32,14 +38,14 @@ export async function requestShellStart(request: ShellStartRequest): Promise<voi
   }
 }
 
-/** For the shell of a tab. After a failure, the tab's next size report tries again. */
+/** For the shell of a tab, whose terminal says why it doesn't start. The tab's next size report tries again. */
 export async function startTrackedShell(request: ShellStartRequest): Promise<void> {
-  const token = beginShellStart(request.shellId)
+  const { shellId } = request
+  const token = beginShellStart(shellId)
   try {
     await requestShellStart(request)
   } catch (error) {
-    rollbackShellStart(request.shellId, token)
-    throw error
+    if (rollbackShellStart(shellId, token)) noteFailedStart(shellId, translateErrorMessage(error))
   }
 }
 

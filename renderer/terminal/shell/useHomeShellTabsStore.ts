@@ -27,7 +27,7 @@ export type HomeShellTabs = {
   /** Takes the path or name of the program that runs in the tab. */
   updateTabTitle: (tabId: string, program: string) => void
   removeTab: (tabId: string) => void
-  /** Rejects when the shell doesn't start; the next call tries again. */
+  /** Rejects when the home folder can't be read; the next call tries again. */
   ensureStarted: (tabId: string, initialSize: TerminalSize) => Promise<void>
 }
 

@@ -1,23 +1,33 @@
 import { useStore } from 'zustand'
 import { type Message, msg, t } from '../../frame/text/t.ts'
+import { useFailedStarts } from '../shell/shellStartRecords.ts'
 import type { TerminalSession, TerminalSessionStatus } from './TerminalSession.ts'
 
 export function TerminalStatusBanner({
+  terminalId,
   session,
   awaitingStart,
 }: {
+  terminalId: string
   session: TerminalSession
   awaitingStart: boolean
 }) {
-  const notice = chooseNotice(useStore(session.status), awaitingStart)
+  const status = useStore(session.status)
+  const failedStart = useFailedStarts((reasons) => reasons[terminalId])
+  const notice =
+    failedStart && !status.hasStarted
+      ? { text: failedStart, isWarning: true }
+      : translated(chooseNotice(status, awaitingStart))
   if (!notice) return null
   const tone = notice.isWarning ? 'bg-warning-soft text-foreground' : 'bg-content-fill text-muted'
   return (
     <div role="status" className="absolute inset-x-0 top-0 z-10 bg-content text-xs">
-      <p className={`px-3 py-1.5 ${tone}`}>{t(notice.text)}</p>
+      <p className={`px-3 py-1.5 ${tone}`}>{notice.text}</p>
     </div>
   )
 }
+
+const translated = (notice: ReturnType<typeof chooseNotice>) => notice && { ...notice, text: t(notice.text) }
 
 function chooseNotice(
   { inputFailed, inputRefused, error, hasStarted }: TerminalSessionStatus,

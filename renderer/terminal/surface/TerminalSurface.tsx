@@ -115,7 +115,11 @@ export function TerminalSurface({
       </TerminalMenu>
       {terminal && <TerminalScrollbar widget={terminal.widget} />}
       {terminal && enabled && (
-        <TerminalStatusBanner session={terminal.session} awaitingStart={awaitingStart} />
+        <TerminalStatusBanner
+          terminalId={terminalId}
+          session={terminal.session}
+          awaitingStart={awaitingStart}
+        />
       )}
       {terminal && findToken > 0 && (
         <TerminalFindBar search={terminal.search} openToken={findToken} onClose={closeFind} />
