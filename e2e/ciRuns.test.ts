@@ -91,6 +91,9 @@ if (hasGh) {
       await press(page.getByRole('dialog', { name: 'Branch' }).getByText('main', { exact: true }))
 
       await version.fill('2.1')
+      await app.reload()
+      if (app.setting !== 'phone') await openCiRuns(app)
+      await expect.poll(() => version.inputValue()).toBe('2.1')
       await press(form.getByText('Only try it'))
       await press(start)
       await form.waitFor({ state: 'detached' })

@@ -1,6 +1,7 @@
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 import { openMcpServers } from './steps/mcpServers.ts'
+import { chooseToAddProject } from './steps/projects.ts'
 import { openNewSchedule, openSchedules, readSchedules } from './steps/schedules.ts'
 import { goToSetting, settingRow } from './steps/settings.ts'
 import { installStandInAgent } from './world/standInAgent.ts'
@@ -55,6 +56,34 @@ journey(
     if (setting !== 'phone') await openMcpServers(app)
     await button('Add server').waitFor()
     expect(await field('Name').count()).toBe(0)
+  },
+)
+
+journey(
+  'opens the form of a new project again, without the password in an address',
+  { on: ['desktop', 'phone'] },
+  async (app) => {
+    const { page, press, reload, setting } = app
+    const field = (name: string) => page.getByRole('textbox', { name, exact: true })
+    if (setting === 'phone') {
+      await press(page.getByRole('button', { name: 'More', exact: true }))
+      await press(page.getByRole('button', { name: 'Projects', exact: true }))
+      await press(page.getByRole('button', { name: 'Add a project' }))
+      await press(page.getByRole('button', { name: 'Clone a repository' }))
+    } else {
+      await chooseToAddProject(app, 'Clone a repository')
+      await press(page.getByRole('tab', { name: 'Address' }))
+    }
+    await field('Repository address').fill('https://me:hush@example.com/sea/buoys.git')
+    await reload()
+    await expect
+      .poll(() => field('Repository address').inputValue())
+      .toBe('https://example.com/sea/buoys.git')
+    if (setting === 'phone') await page.keyboard.press('Escape')
+    else await press(page.getByRole('button', { name: 'Cancel' }))
+    await field('Repository address').waitFor({ state: 'detached' })
+    await reload()
+    expect(await page.getByRole('dialog').count()).toBe(0)
   },
 )
 

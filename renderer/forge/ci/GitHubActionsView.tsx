@@ -20,6 +20,7 @@ import { CiProjectMenu } from './CiProjectMenu.tsx'
 import { CiWorkflowList } from './CiWorkflowList.tsx'
 import { CiWorkflowSidebar } from './CiWorkflowSidebar.tsx'
 import { type CiProjectSwitch, useCiProjectSwitch } from './useCiProjectSwitch.ts'
+import { typedDispatch } from './typedDispatch.ts'
 import { type GitHubActionsData, useGitHubActionsData } from './useGitHubActionsData.ts'
 import { WorkflowDispatchDialog } from './WorkflowDispatchDialog.tsx'
 import { NoProjects, WorkflowRuns } from './WorkflowRuns.tsx'
@@ -59,10 +60,20 @@ function CiPage({
   onClose,
 }: PageProps & { projectSwitch: CiProjectSwitch | undefined }) {
   const isCompact = useCompactLayout()
-  const [wantedPage, setPhonePage] = useState<keyof typeof LEVELS>(startsOnRun ? 'run' : 'workflows')
+  const formPlace = data.selectedProject?.id
+  const [typed] = useState(() => typedDispatch.read(formPlace))
+  const [wantedPage, setPhonePage] = useState<keyof typeof LEVELS>(
+    startsOnRun ? 'run' : typed ? 'runs' : 'workflows',
+  )
   // A run that was deleted on its own page leaves nothing to show there.
   const phonePage = wantedPage === 'run' && data.selectedRunId === undefined ? 'runs' : wantedPage
-  const [dispatchId, setDispatchId] = useState<number>()
+  const [dispatchId, setDispatchId] = useState(typed?.workflowId)
+  const restoreChoice = useEffectEvent(() => {
+    if (!typed) return
+    data.selectWorkflow(typed.workflowId)
+    data.selectDefinitionRef(typed.ref)
+  })
+  useEffect(() => restoreChoice(), [])
   const escapeRef = useCloseOnEscape(
     isCompact ? undefined : data.selectedRun ? () => data.selectRun(undefined) : onClose,
   )
@@ -123,6 +134,7 @@ function CiPage({
         isOpen={isDispatchOpen}
         onOpenChange={(isOpen) => {
           setDispatchId(isOpen ? selectedWorkflow.id : undefined)
+          if (!isOpen) typedDispatch.forget(formPlace)
           if (!isOpen && refProblem) data.selectDefinitionRef(undefined)
         }}
         isDefinitionLoading={!definition?.dispatchable}

@@ -12,6 +12,7 @@ import { Select } from '../../frame/controls/select/Select.tsx'
 import { TextField } from '../../frame/controls/TextField.tsx'
 import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
 import { msg, t } from '../../frame/text/t.ts'
+import { typedDispatch } from './typedDispatch.ts'
 import { defaultInputValues, type DispatchValues, readDispatchInputs } from './dispatchInputs.ts'
 
 type Input = ActionsWorkflowDefinition['inputs'][number]
@@ -39,9 +40,14 @@ type Form = {
   missing: readonly string[]
 }
 
-const startForm = (definition: ActionsWorkflowDefinition | undefined): Form => ({
+const startForm = (
+  definition: ActionsWorkflowDefinition | undefined,
+  typed?: { ref: string; values: DispatchValues },
+): Form => ({
   definition,
-  values: definition ? defaultInputValues(definition) : {},
+  values: definition
+    ? { ...defaultInputValues(definition), ...(typed?.ref === definition.ref && typed.values) }
+    : {},
   missing: [],
 })
 
@@ -49,9 +55,20 @@ const startForm = (definition: ActionsWorkflowDefinition | undefined): Form => (
 export function WorkflowDispatchDialog(props: Props) {
   const { workflow, definition, isOpen, onOpenChange, isPending, failure } = props
   const { mobile } = useResponsiveMenuMode()
-  const [kept, setKept] = useState(() => startForm(definition))
+  function start(): Form {
+    const typed = typedDispatch.read(props.projectId)
+    return startForm(definition, typed?.workflowId === workflow.id ? typed : undefined)
+  }
+  const [kept, setKept] = useState(start)
   // Each branch has inputs of its own, so what was typed for another is worth nothing. The same may be read again.
-  const form = isSameData(kept.definition, definition) ? kept : startForm(definition)
+  const form = isSameData(kept.definition, definition) ? kept : start()
+  const isEdited = definition && isOpen && !isSameData(form.values, defaultInputValues(definition))
+  typedDispatch.useKept(
+    props.projectId,
+    isEdited
+      ? { workflowId: workflow.id, ref: definition.ref, values: form.values }
+      : typedDispatch.read(props.projectId),
+  )
   const change = (part: Partial<Form>) => setKept({ ...form, ...part })
   const isReady = definition !== undefined && !props.isDefinitionLoading
   const title = t('Run {workflowName}', { workflowName: workflow.name })

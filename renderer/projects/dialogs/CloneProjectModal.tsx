@@ -18,6 +18,7 @@ import {
 import { cloneRemoteProject } from '../create/remoteProjects.ts'
 import { DestinationFields } from './DestinationFields.tsx'
 import { ForgeRepositoryPicker } from './ForgeRepositoryPicker.tsx'
+import { typedClone, typedDestination, withoutCredentials } from './typedProject.ts'
 import { type ForgeRepositories, useForgeRepositories } from './useForgeRepositories.ts'
 import { useProjectDestination } from './useProjectDestination.ts'
 import { useSubmission } from './useSubmission.ts'
@@ -26,18 +27,32 @@ type CloneSourceMode = CloneSource['kind']
 
 export function CloneProjectModal() {
   const isOpen = usePanelStore((panels) => panels.cloneProjectModalOpen)
-  const close = usePanelStore((panels) => panels.closeCloneProjectModal)
+  const closeModal = usePanelStore((panels) => panels.closeCloneProjectModal)
+  function close() {
+    typedClone.forget()
+    typedDestination.forget('clone')
+    closeModal()
+  }
   return isOpen ? <CloneDialog onClose={close} /> : null
 }
 
 function CloneDialog({ onClose }: { onClose: () => void }) {
   const submission = useSubmission(t("The repository couldn't be cloned."), onClose)
-  const destination = useProjectDestination(submission.clearError)
+  const destination = useProjectDestination('clone', submission.clearError)
   const forge = useForgeRepositories(destination)
-  const [chosenMode, setChosenMode] = useState<CloneSourceMode>()
-  const [address, setAddress] = useState('')
-  const [proposedName, setProposedName] = useState('')
-  const [typedName, setTypedName] = useState<string>()
+  const [typed] = useState(() => typedClone.read())
+  const [chosenMode, setChosenMode] = useState<CloneSourceMode | undefined>(
+    typed?.address ? 'url' : undefined,
+  )
+  const [address, setAddress] = useState(typed?.address ?? '')
+  const [proposedName, setProposedName] = useState(() => projectNameFromCloneSource(address))
+  const [typedName, setTypedName] = useState(typed?.name)
+  typedClone.useKept(
+    undefined,
+    address || typedName !== undefined
+      ? { address: withoutCredentials(address), name: typedName }
+      : undefined,
+  )
 
   const mode = chosenMode ?? (forge.accounts.value?.length === 0 ? 'url' : 'github')
   const source = cloneSourceOf(mode, address.trim(), forge)

@@ -1,4 +1,3 @@
-import { useState } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { Modal } from '../../frame/controls/Modal.tsx'
 import { TextField } from '../../frame/controls/TextField.tsx'
@@ -11,19 +10,25 @@ import { createRemoteProject } from '../create/remoteProjects.ts'
 import { directoryKindFor, joinChildPath, remoteProjectLocation } from '../locations.ts'
 import { useMachinePlatform } from '../machines/useManageableMachines.ts'
 import { DestinationFields } from './DestinationFields.tsx'
+import { typedDestination, typedNewProject } from './typedProject.ts'
 import { useProjectDestination } from './useProjectDestination.ts'
 import { useSubmission } from './useSubmission.ts'
 
 export function CreateProjectModal() {
   const isOpen = usePanelStore((panels) => panels.createProjectModalOpen)
-  const close = usePanelStore((panels) => panels.closeCreateProjectModal)
+  const closeModal = usePanelStore((panels) => panels.closeCreateProjectModal)
+  function close() {
+    typedNewProject.forget()
+    typedDestination.forget('create')
+    closeModal()
+  }
   return isOpen ? <CreateDialog onClose={close} /> : null
 }
 
 function CreateDialog({ onClose }: { onClose: () => void }) {
-  const [name, setName] = useState('')
+  const [name, setName] = typedNewProject.useTyped(undefined, '')
   const submission = useSubmission(t("The project couldn't be created."), onClose)
-  const destination = useProjectDestination(submission.clearError)
+  const destination = useProjectDestination('create', submission.clearError)
   const { machineKey, choice, folder, folderError } = destination
   const machinePlatform = useMachinePlatform(machineKey)
   const isValid = !validateProjectName(name) && !folderError

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import { locationHostPath } from '../../contracts/records/projects/location.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
@@ -6,13 +6,17 @@ import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { remoteHomeLocation, runtimeHomeLocation } from '../create/homeLocations.ts'
 import { validateParentFolder } from '../create/projectNames.ts'
 import { useListedWslDistros } from '../machines/useListedWslDistros.ts'
+import { typedDestination } from './typedProject.ts'
 import { connectionKeyOfRuntimeKey, type RuntimeKey, runtimeChoiceOfKey } from '../machines/runtimeKey.ts'
 
 export type ProjectDestination = ReturnType<typeof useProjectDestination>
 
 /** Where a dialog's new project goes: the runtime, and the parent folder there. */
-export function useProjectDestination(onEdit: () => void) {
-  const [{ runtimeKey, picked }, setChosen] = useState({ runtimeKey: 'native', picked: '' })
+export function useProjectDestination(dialog: 'clone' | 'create', onEdit: () => void) {
+  const [{ runtimeKey, picked }, setChosen] = typedDestination.useTyped(dialog, {
+    runtimeKey: 'native',
+    picked: '',
+  })
   const machineKey = connectionKeyOfRuntimeKey(runtimeKey)
   const choice = runtimeChoiceOfKey(runtimeKey)
   const readHome = useMemo(() => homeReader(runtimeKey), [runtimeKey])

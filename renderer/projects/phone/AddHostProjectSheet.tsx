@@ -11,6 +11,7 @@ import { runProjectCommand } from '../../remote/servers/serverActions.ts'
 import { projectNameFromCloneSource, validateProjectName } from '../create/projectNames.ts'
 import { FolderField } from '../dialogs/FolderField.tsx'
 import { FormError } from '../../frame/controls/FormError.tsx'
+import { typedHostProject, withoutCredentials } from '../dialogs/typedProject.ts'
 import { useSubmission } from '../dialogs/useSubmission.ts'
 import { HostFolderBrowserSheet } from './HostFolderBrowserSheet.tsx'
 
@@ -26,11 +27,19 @@ type Entries = { folder: string; text: string }
 const NO_ENTRIES: Entries = { folder: '', text: '' }
 
 export function AddHostProjectSheet({ desktopId, onClose }: { desktopId: string; onClose: () => void }) {
-  const [mode, setMode] = useState<Mode>()
-  const [entries, setEntries] = useState<Partial<Record<Mode['id'], Entries>>>({})
+  const [typed] = useState(() => typedHostProject.read(desktopId))
+  const [mode, setMode] = useState(() => MODES.find(({ id }) => id === typed?.mode))
+  const [entries, setEntries] = useState<Partial<Record<Mode['id'], Entries>>>(typed?.entries ?? {})
+  const { clone } = entries
+  const kept = clone ? { ...entries, clone: { ...clone, text: withoutCredentials(clone.text) } } : entries
+  typedHostProject.useKept(desktopId, mode && entries[mode.id] ? { mode: mode.id, entries: kept } : undefined)
+  function close() {
+    typedHostProject.forget(desktopId)
+    onClose()
+  }
   const title = t('Add a project')
   return (
-    <MobileSheet label={title} onClose={onClose}>
+    <MobileSheet label={title} onClose={close}>
       <div className="m-sheet-head flex items-center gap-1">
         {mode && (
           <IconButton label={t('Back')} tooltip={false} className="-ml-2" onPress={() => setMode(undefined)}>
@@ -45,7 +54,7 @@ export function AddHostProjectSheet({ desktopId, onClose }: { desktopId: string;
           mode={mode}
           entries={entries[mode.id] ?? NO_ENTRIES}
           onChange={(changed) => setEntries({ ...entries, [mode.id]: changed })}
-          onDone={onClose}
+          onDone={close}
         />
       ) : (
         <SheetMenuList

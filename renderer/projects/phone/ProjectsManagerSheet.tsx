@@ -14,6 +14,7 @@ import { MobileCircleButton } from '../../shell/phone/pageSlots.tsx'
 import { PathText } from '../dialogs/PathText.tsx'
 import { stripDesktopLabelPrefix } from '../machines/machineLabels.ts'
 import { canManageProjects } from '../machines/useManageableMachines.ts'
+import { typedHostProject } from '../dialogs/typedProject.ts'
 import { AddHostProjectSheet } from './AddHostProjectSheet.tsx'
 import { ProjectActionSheet } from './ProjectActionSheet.tsx'
 
@@ -37,7 +38,7 @@ export function ProjectsManagerSheet({
   const connectionKey = remoteServerConnectionKey(server)
   const excludedIds = remoteServers((state) => state.excludedProjectIds[connectionKey])
   const [chosenId, setChosenId] = useState<string>()
-  const [isAdding, setAdding] = useState(false)
+  const [isAdding, setAdding] = useState(() => typedHostProject.read(connectionKey) !== undefined)
   const rows = projects.filter((project) => !isHomeProject(project))
   const chosen = rows.find(({ id }) => id === chosenId)
   const canManage = canManageProjects(server)

@@ -1,4 +1,4 @@
-import { Suspense } from 'react'
+import { Suspense, useEffect } from 'react'
 import {
   DeferredAddRemoteFolderModal,
   DeferredCloneProjectModal,
@@ -7,6 +7,7 @@ import {
   DeferredMoveThreadDialog,
   DeferredThreadForkDialog,
 } from '../deferred/deferredFeatures.ts'
+import { typedClone, typedNewProject } from '../../projects/dialogs/typedProject.ts'
 import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
 import { ThreadDeleteDialogs } from '../../sidebar/dialogs/ThreadDeleteDialogs.tsx'
 import { UsageLoginConfirmationDialog } from '../../usage/signIn/UsageLoginConfirmationDialog.tsx'
@@ -26,6 +27,12 @@ export function WindowDialogs() {
   const hasFolderPicker = useHasBeenTrue(
     usePanelStore((state) => state.remoteFolderPickerConnectionKey !== null),
   )
+  // A page that was thrown away in the middle comes back as it was.
+  useEffect(() => {
+    const { openCloneProjectModal, openCreateProjectModal } = usePanelStore.getState()
+    if (typedClone.read()) openCloneProjectModal()
+    else if (typedNewProject.read()) openCreateProjectModal()
+  }, [])
   return (
     <>
       <Suspense>

@@ -1,7 +1,11 @@
 import { Pencil, Plus, RefreshCw, Trash2 } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { isSameData } from '../../../contracts/helpers/isSameData.ts'
 import type { ProcedureResult } from '../../../contracts/procedures/catalogue.ts'
-import type { AgentEnvironment } from '../../../contracts/records/agents/agentEnvironment.ts'
+import {
+  type AgentEnvironment,
+  agentEnvironmentKey,
+} from '../../../contracts/records/agents/agentEnvironment.ts'
 import {
   type ConfiguredModelProvider,
   type ModelProvider,
@@ -17,6 +21,7 @@ import { TextField } from '../../../frame/controls/TextField.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { useAgentHostAdapter } from '../host/agentHostContext.tsx'
 import { isNotOffered } from './ManageInEnvironmentRow.tsx'
+import { typedModelProvider } from './typedModelProvider.ts'
 import { Hint, LIST_CLASS, PanelForm } from './panelParts.tsx'
 
 type Props = { agentKind: string; env: AgentEnvironment; onChanged: () => void }
@@ -33,7 +38,14 @@ export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props)
   const [list, setList] = useState<ProviderList>()
   const [error, setError] = useState<string>()
   const [isLoading, setLoading] = useState(true)
-  const [edited, setEdited] = useState<ConfiguredModelProvider | 'new'>()
+  const formPlace = [host.connectionKey ?? '', agentKind, agentEnvironmentKey(env)].join(' ')
+  const [editedId, setEditedId] = useState(() => typedModelProvider.read(formPlace)?.of)
+  // Of a list that was read since: another device may have changed or removed it.
+  const edited = editedId === NEW ? NEW : list?.providers.find((provider) => provider.id === editedId)
+  function closeForm() {
+    typedModelProvider.forget(formPlace)
+    setEditedId(undefined)
+  }
   const latest = useRef<Action>(undefined)
   const isBusy = isLoading || !host.isOnline
   const isLocked = isBusy || edited !== undefined
@@ -59,7 +71,7 @@ export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props)
     if (!answer.ok) return false
     setList(answer)
     if (action.action !== 'list') {
-      setEdited(undefined)
+      closeForm()
       onChanged()
     }
     return true
@@ -72,7 +84,7 @@ export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props)
   }, [host.isOnline])
 
   function refresh() {
-    setEdited(undefined)
+    closeForm()
     void run({ action: 'list' })
   }
 
@@ -92,7 +104,7 @@ export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props)
         <IconButton label={t('Refresh')} isDisabled={isBusy} onPress={refresh}>
           <RefreshCw />
         </IconButton>
-        <Button variant="secondary" isDisabled={isLocked || !list} onPress={() => setEdited('new')}>
+        <Button variant="secondary" isDisabled={isLocked || !list} onPress={() => setEditedId(NEW)}>
           <Plus aria-hidden />
           {t('Add provider')}
         </Button>
@@ -113,7 +125,7 @@ export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props)
               <IconButton
                 label={t('Edit {name}', { name: provider.name })}
                 isDisabled={isLocked}
-                onPress={() => setEdited(provider)}
+                onPress={() => setEditedId(provider.id)}
               >
                 <Pencil />
               </IconButton>
@@ -130,19 +142,21 @@ export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props)
       )}
       {list && edited && (
         <CustomModelProviderForm
-          provider={edited === 'new' ? undefined : edited}
+          key={editedId}
+          formPlace={formPlace}
+          provider={edited === NEW ? undefined : edited}
           catalog={list.catalog.filter(({ id }) => !list.providers.some((provider) => provider.id === id))}
           isBusy={isBusy}
           onSave={(provider, apiKey) =>
             run({
               action: 'save',
-              create: edited === 'new',
+              create: edited === NEW,
               revision: list.revision,
               provider,
               ...(apiKey && { apiKey }),
             })
           }
-          onCancel={() => setEdited(undefined)}
+          onCancel={closeForm}
         />
       )}
     </div>
@@ -157,6 +171,7 @@ function describeRefusal({ action }: Action, reason: string): string {
   return action === 'list' ? t("The providers couldn't be loaded.") : t("The change couldn't be saved.")
 }
 
+const NEW = '__new__'
 const CUSTOM = '__custom__'
 const PROVIDER_ID = /^[a-z][a-z0-9]*(?:-[a-z0-9]+)*$/
 const PROTOCOL_LABELS: Record<ModelProvider['protocol'], string> = {
@@ -166,6 +181,7 @@ const PROTOCOL_LABELS: Record<ModelProvider['protocol'], string> = {
 }
 
 type FormProps = {
+  formPlace: string
   provider: ConfiguredModelProvider | undefined
   catalog: ProviderList['catalog']
   isBusy: boolean
@@ -181,12 +197,22 @@ const textsOf = (provider?: ModelProvider) => ({
   apiKey: '',
 })
 
-function CustomModelProviderForm({ provider, catalog, isBusy, onSave, onCancel }: FormProps) {
-  const [choice, setChoice] = useState(provider?.id ?? catalog[0]?.id ?? CUSTOM)
-  const [protocol, setProtocol] = useState<string>(provider?.protocol ?? 'openai-completions')
-  const [texts, setTexts] = useState(textsOf(provider))
-  const entered = JSON.stringify([choice, protocol, texts])
-  const [enteredAtFirst] = useState(entered)
+function CustomModelProviderForm({ formPlace, provider, catalog, isBusy, onSave, onCancel }: FormProps) {
+  const [stored] = useState({
+    choice: provider?.id ?? catalog[0]?.id ?? CUSTOM,
+    protocol: provider?.protocol ?? 'openai-completions',
+    texts: textsOf(provider),
+  })
+  const [typed] = useState(() => typedModelProvider.read(formPlace))
+  const [choice, setChoice] = useState(typed?.choice ?? stored.choice)
+  const [protocol, setProtocol] = useState<string>(typed?.protocol ?? stored.protocol)
+  const [texts, setTexts] = useState({ ...stored.texts, ...typed?.texts })
+  const isEdited = !isSameData({ choice, protocol, texts }, stored)
+  const { apiKey: _secret, ...plainTexts } = texts
+  typedModelProvider.useKept(
+    formPlace,
+    isEdited ? { of: provider?.id ?? NEW, choice, protocol, texts: plainTexts } : undefined,
+  )
   const bound = (key: keyof typeof texts) => ({
     value: texts[key],
     isDisabled: isBusy,
@@ -217,7 +243,8 @@ function CustomModelProviderForm({ provider, catalog, isBusy, onSave, onCancel }
   return (
     <PanelForm
       className="space-y-3 rounded-md border border-border p-3"
-      isEdited={entered !== enteredAtFirst}
+      isEdited={isEdited}
+      onDiscard={onCancel}
       onSubmit={() => isValid && !isBusy && onSave(record, texts.apiKey.trim())}
     >
       {provider ? (

@@ -6,9 +6,12 @@ import { FormError } from '../../../frame/controls/FormError.tsx'
 import { useAskedBeforeLeaving } from '../../../frame/controls/leavePage.ts'
 import { TextField } from '../../../frame/controls/TextField.tsx'
 import { t } from '../../../frame/text/t.ts'
+import { typedEnvironment } from './typedMachines.ts'
 import type { EnvironmentForm } from './useManagedEnvironments.ts'
 
 type Props = {
+  /** Under which it is kept while it is typed. Whoever closes the form forgets it. */
+  formPlace: string
   initial: EnvironmentForm
   submitLabel: string
   isBusy: boolean
@@ -19,9 +22,11 @@ type Props = {
 }
 
 export function ManagedEnvironmentForm(props: Props) {
-  const { initial, submitLabel, isBusy, error, onSubmit, onCancel } = props
-  const [form, setForm] = useState(initial)
-  useAskedBeforeLeaving(!shallow(form, initial))
+  const { formPlace, initial, submitLabel, isBusy, error, onSubmit, onCancel } = props
+  const [form, setForm] = useState(() => typedEnvironment.read(formPlace) ?? initial)
+  const isEdited = !shallow(form, initial)
+  typedEnvironment.useKept(formPlace, isEdited ? form : undefined)
+  useAskedBeforeLeaving(isEdited, () => typedEnvironment.forget(formPlace))
   const canSubmit = !isBusy && form.label.trim() !== '' && form.target.trim() !== ''
   const field = (name: keyof EnvironmentForm) => ({
     value: form[name],

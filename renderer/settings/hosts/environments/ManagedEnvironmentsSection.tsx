@@ -17,6 +17,7 @@ import { SETTINGS_HEADING_CLASS } from '../../../frame/controls/SettingsForm.tsx
 import type { EnvironmentAsk } from './environmentActions.tsx'
 import { ManagedEnvironmentForm } from './ManagedEnvironmentForm.tsx'
 import { ManagedEnvironmentRow } from './ManagedEnvironmentRow.tsx'
+import { typedEnvironment } from './typedMachines.ts'
 import {
   EMPTY_ENVIRONMENT_FORM,
   type EnvironmentController,
@@ -32,14 +33,18 @@ type Place = 'add' | Asked
 export function ManagedEnvironmentsSection({ parent, parentScopes, compact = false }: Props) {
   const controller = useManagedEnvironments(parent, parentScopes)
   const { busy, error, run } = useAsyncOperation()
-  const [isAdding, setAdding] = useState(false)
+  const newPlace = JSON.stringify(parent)
+  const [isAdding, setAdding] = useState(() => typedEnvironment.read(newPlace) !== undefined)
   const [asked, setAsked] = useState<Asked>()
   const [startedIn, setStartedIn] = useState<Place>()
   if (!controller.canRead) return null
 
   const { environments, status } = controller
   const wasLeft = startedIn !== undefined && (startedIn === 'add' ? !isAdding : startedIn !== asked)
+  const formPlaceOf = (place: Place) =>
+    place === 'add' ? newPlace : `${newPlace} ${place.environment.environmentId}`
   function close(place: Place): void {
+    typedEnvironment.forget(formPlaceOf(place))
     if (place === 'add') setAdding(false)
     // Another one may have been opened since.
     else setAsked((now) => (now === place ? undefined : now))
@@ -59,6 +64,7 @@ export function ManagedEnvironmentsSection({ parent, parentScopes, compact = fal
   }
   const addForm = (
     <ManagedEnvironmentForm
+      formPlace={newPlace}
       initial={EMPTY_ENVIRONMENT_FORM}
       submitLabel={t('Create')}
       isBusy={busy}
@@ -118,6 +124,7 @@ export function ManagedEnvironmentsSection({ parent, parentScopes, compact = fal
       {asked && (
         <AskedDialog
           asked={asked}
+          formPlace={formPlaceOf(asked)}
           isBusy={busy}
           error={startedIn === asked ? error : undefined}
           controller={controller}
@@ -131,6 +138,7 @@ export function ManagedEnvironmentsSection({ parent, parentScopes, compact = fal
 
 type AskedProps = {
   asked: Asked
+  formPlace: string
   isBusy: boolean
   error: string | null | undefined
   controller: EnvironmentController
@@ -138,7 +146,8 @@ type AskedProps = {
   onClose: () => void
 }
 
-function AskedDialog({ asked: { what, environment }, isBusy, error, controller, run, onClose }: AskedProps) {
+function AskedDialog({ asked, formPlace, isBusy, error, controller, run, onClose }: AskedProps) {
+  const { what, environment } = asked
   const { environmentId: id, label, target, port, credentialRef } = environment
   const [legacyId, setLegacyId] = useState('')
   switch (what) {
@@ -171,6 +180,7 @@ function AskedDialog({ asked: { what, environment }, isBusy, error, controller, 
             <code className="font-mono text-xs text-muted select-text">{id}</code>
             <p className="text-sm text-muted">{t('Changes take effect with the next connection.')}</p>
             <ManagedEnvironmentForm
+              formPlace={formPlace}
               initial={{ label, target, port: port ? String(port) : '', credentialRef: credentialRef ?? '' }}
               submitLabel={t('Save')}
               isBusy={isBusy}

@@ -10,6 +10,7 @@ import { msg, t } from '../../../frame/text/t.ts'
 import { useAsyncOperation } from '../../../frame/util/useAsyncOperation.ts'
 import { useRemoteServersStore } from '../../../remote/servers/store.ts'
 import { callHost } from '../../../runtime/bridge.ts'
+import { typedSshMachine } from './typedMachines.ts'
 import { requireSshTarget } from './requireSshTarget.ts'
 
 const ALIASES_ID = 'quorvane-ssh-hosts'
@@ -21,18 +22,24 @@ const AUTHENTICATION = [
   { id: 'identity', label: msg('Identity file') },
 ] as const
 
+const EMPTY_FORM = {
+  label: '',
+  target: '',
+  portText: '',
+  authentication: 'default',
+  identityFile: '',
+} as const
+
 type Props = { onConnected: () => void; onCancel: () => void }
 
 /** Adds a machine that this desktop reaches over SSH, where it starts a host. */
 export function SshConnectionForm({ onConnected, onCancel }: Props) {
-  const [label, setLabel] = useState('')
-  const [target, setTarget] = useState('')
-  const [portText, setPortText] = useState('')
-  const [authentication, setAuthentication] = useState<'default' | 'identity'>('default')
-  const [identityFile, setIdentityFile] = useState('')
+  const [form, setForm] = typedSshMachine.useTyped(undefined, EMPTY_FORM)
+  const { label, target, portText, authentication, identityFile } = form
+  const change = (part: Partial<typeof form>) => setForm((before) => ({ ...before, ...part }))
   const [aliases, setAliases] = useState<string[]>([])
   const { busy, error, run } = useAsyncOperation()
-  useAskedBeforeLeaving([label, target, portText, identityFile].some(Boolean))
+  useAskedBeforeLeaving([label, target, portText, identityFile].some(Boolean), () => typedSshMachine.forget())
   useEffect(() => {
     // Without suggestions a name can still be typed.
     ignoreFailure(callHost('sshDiscoverHosts').then((hosts) => setAliases(hosts.map(({ alias }) => alias))))
@@ -54,13 +61,19 @@ export function SshConnectionForm({ onConnected, onCancel }: Props) {
         ...(port !== undefined && { port }),
         ...(usesFile && { identityFile: identityFile.trim() }),
       })
+      typedSshMachine.forget()
       onConnected()
     })
   }
 
+  function cancel(): void {
+    typedSshMachine.forget()
+    onCancel()
+  }
+
   async function browse(): Promise<void> {
     const [file] = (await callHost('pickFiles', { title: t('Choose an identity file') })) ?? []
-    if (file) setIdentityFile(file)
+    if (file) change({ identityFile: file })
   }
 
   return (
@@ -71,7 +84,7 @@ export function SshConnectionForm({ onConnected, onCancel }: Props) {
           placeholder={t('Build machine')}
           maxLength={MAX_LABEL_LENGTH}
           value={label}
-          onChange={setLabel}
+          onChange={(text) => change({ label: text })}
           onEnter={connect}
         />
         <TextField
@@ -81,7 +94,7 @@ export function SshConnectionForm({ onConnected, onCancel }: Props) {
           list={ALIASES_ID}
           isCode
           value={target}
-          onChange={setTarget}
+          onChange={(text) => change({ target: text })}
           onEnter={connect}
         />
         <datalist id={ALIASES_ID}>
@@ -96,7 +109,7 @@ export function SshConnectionForm({ onConnected, onCancel }: Props) {
           placeholder={t('22')}
           inputMode="numeric"
           value={portText}
-          onChange={(text) => setPortText(text.replace(/\D/g, ''))}
+          onChange={(text) => change({ portText: text.replace(/\D/g, '') })}
           onEnter={connect}
         />
       </div>
@@ -108,7 +121,7 @@ export function SshConnectionForm({ onConnected, onCancel }: Props) {
             size="sm"
             variant={authentication === id ? 'secondary' : 'ghost'}
             aria-pressed={authentication === id}
-            onPress={() => setAuthentication(id)}
+            onPress={() => change({ authentication: id })}
           >
             {t(name)}
           </Button>
@@ -121,7 +134,7 @@ export function SshConnectionForm({ onConnected, onCancel }: Props) {
             placeholder={t('Path of the identity file')}
             isCode
             value={identityFile}
-            onChange={setIdentityFile}
+            onChange={(text) => change({ identityFile: text })}
             onEnter={connect}
           />
           <IconButton label={t('Browse')} onPress={() => ignoreFailure(browse())}>
@@ -139,7 +152,7 @@ export function SshConnectionForm({ onConnected, onCancel }: Props) {
           <Plug />
           {t(busy ? 'Connecting…' : 'Connect')}
         </Button>
-        <Button variant="ghost" isDisabled={busy} onPress={onCancel}>
+        <Button variant="ghost" isDisabled={busy} onPress={cancel}>
           <X />
           {t('Cancel')}
         </Button>

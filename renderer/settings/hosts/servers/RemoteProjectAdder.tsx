@@ -1,5 +1,6 @@
 import { FolderGit2, FolderOpen, FolderPlus, X } from 'lucide-react'
 import { useState } from 'react'
+import { shallow } from 'zustand/shallow'
 import type { ProjectCommand } from '../../../contracts/records/projects/projectCommand.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
@@ -11,6 +12,7 @@ import { useRemoteServersStore } from '../../../remote/servers/store.ts'
 import { projectNameFromCloneSource, validateProjectName } from '../../../projects/create/projectNames.ts'
 import { FolderField } from '../../../projects/dialogs/FolderField.tsx'
 import { RemoteHostFolderPicker } from '../../../projects/dialogs/MachineFolderPicker.tsx'
+import { typedHostProjectFields, withoutCredentials } from '../../../projects/dialogs/typedProject.ts'
 import { PageTextField } from './PageTextField.tsx'
 
 type Mode = 'folder' | 'create' | 'clone'
@@ -27,8 +29,14 @@ export function RemoteProjectAdder({
   connectionKey: string
   isOnline: boolean
 }) {
-  const [mode, setMode] = useState<Mode>()
-  const [fields, setFields] = useState(EMPTY)
+  const [typed] = useState(() => typedHostProjectFields.read(connectionKey))
+  const [mode, setMode] = useState<Mode | undefined>(typed?.mode)
+  const [fields, setFields] = useState(typed?.fields ?? EMPTY)
+  const kept = { ...fields, address: withoutCredentials(fields.address) }
+  typedHostProjectFields.useKept(
+    connectionKey,
+    mode && !shallow(fields, EMPTY) ? { mode, fields: kept } : undefined,
+  )
   const [isBrowsing, setBrowsing] = useState(false)
   const { busy, error, run } = useAsyncOperation()
   const command = mode && projectCommandOf(mode, fields)

@@ -5,6 +5,7 @@ import { useRemoteServersStore } from '../../../remote/servers/store.ts'
 import { rowProps } from '../../search/defineRows.ts'
 import { PAGE_ROWS } from '../../search/rows/pages.ts'
 import { SettingsPage } from '../../../frame/controls/SettingsForm.tsx'
+import { typedSshMachine } from '../environments/typedMachines.ts'
 import { AddServerControls, type AddMode } from './AddServerControls.tsx'
 import { RemoteServerRow } from './RemoteServerRow.tsx'
 import { useConnectAllOnce } from './useConnectAllOnce.ts'
@@ -12,7 +13,7 @@ import { useConnectAllOnce } from './useConnectAllOnce.ts'
 /** Every host that this client is paired with. */
 export function RemoteServersPage() {
   const servers = useRemoteServersStore((state) => state.servers)
-  const [mode, setMode] = useState<AddMode>()
+  const [mode, setMode] = useState<AddMode>(() => typedSshMachine.read() && 'ssh')
   useConnectAllOnce()
   return (
     <SettingsPage {...rowProps(PAGE_ROWS.hosts)}>

@@ -9,6 +9,7 @@ import { useRemoteServersStore } from '../../../remote/servers/store.ts'
 import { hasClientCapability } from '../../../runtime/clientRuntime.ts'
 import { MobileCircleButton } from '../../../shell/phone/pageSlots.tsx'
 import { SshConnectionForm } from '../environments/deferred.ts'
+import { typedSshMachine } from '../environments/typedMachines.ts'
 import { PhonePairingSheet } from './PhonePairingSheet.tsx'
 import { RemoteServerPhoneRow } from './RemoteServerPhoneRow.tsx'
 import { useConnectAllOnce } from './useConnectAllOnce.ts'
@@ -21,7 +22,7 @@ export function RemoteServersPhonePage({
   onOpenDesktopSettings?: ((connectionKey: string) => void) | undefined
 }) {
   const servers = useRemoteServersStore((state) => state.servers)
-  const [shown, setShown] = useState<Shown>()
+  const [shown, setShown] = useState<Shown | undefined>(() => typedSshMachine.read() && { sheet: 'ssh' })
   useConnectAllOnce()
   const close = () => setShown(undefined)
   const add = () => setShown({ sheet: hasClientCapability('nativeSsh') ? 'choice' : 'pairing' })
