@@ -37,7 +37,7 @@ export function RailLiveThreadList() {
   }, [])
   const shownCount = threads.length <= capacity ? capacity : capacity - 1
   return (
-    <div ref={list} className="mt-2 flex min-h-0 flex-1 flex-col items-center gap-1">
+    <div ref={list} className="mt-2 flex min-h-9 flex-1 flex-col items-center gap-1">
       {threads.slice(0, shownCount).map((thread) => (
         <RailThreadButton key={thread.id} thread={thread} />
       ))}
