@@ -32,6 +32,14 @@ journey(
     expect(await prompts()).toEqual(['Written on the browser'])
     await save(phone)
     await expect.poll(prompts).toEqual(['Written on the phone'])
+    await phone.press(phone.page.getByRole('button', { name: 'Edit', exact: true }))
+    await phone.page.getByRole('textbox', { name: 'Prompt' }).fill('Written after lunch')
+    const { id } = (await readSchedules(phone.world))[0]!
+    await phone.world.client.post('/api/schedules/command', { kind: 'delete', id })
+    await save(phone)
+    await phone.page.getByText('This schedule was deleted meanwhile.').waitFor()
+    await save(phone)
+    await expect.poll(prompts).toEqual(['Written after lunch'])
 
     for (const app of devices) {
       await openSkills(app)

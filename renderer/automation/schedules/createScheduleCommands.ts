@@ -76,10 +76,13 @@ export function createScheduleCommands({ hostKey, feed, agents, showError }: Opt
         return schedule
       }),
     /** Takes the change to the schedule as it is by now. */
-    update: (id: string, change: (stored: Schedule) => ScheduleTask) =>
+    update: (id: string, change: (stored: Schedule) => ScheduleTask, onGone: () => void) =>
       attempt(async () => {
         const stored = await readSchedule(id)
-        if (!stored) throw new Error(t('This schedule no longer exists.'))
+        if (!stored) {
+          onGone()
+          throw new Error(t('This schedule was deleted meanwhile. Save again to create it anew.'))
+        }
         return update(id, change(stored))
       }),
     /** With the stored fields: the way through the editor's state could drop some of them. */

@@ -66,6 +66,8 @@ export function ScheduleEditorDialog({ initial, stored, hostKey, agents, command
   const [creation, setCreation] = useState<Creation>(
     () => typed?.creation ?? { commandId: crypto.randomUUID(), wasTried: false },
   )
+  /** Deleted elsewhere, as the user has read. */
+  const [isGone, setGone] = useState(false)
   const isEdited = Object.keys(changes).length > 0 || chosenEnabled !== undefined
   const isTried = creation.wasTried || isBusy
   typedSchedule.useKept(
@@ -101,15 +103,16 @@ export function ScheduleEditorDialog({ initial, stored, hostKey, agents, command
 
   async function saveScheduleDraft(): Promise<void> {
     setBusy(true)
-    const saved = await (draft.id
-      ? commands.update(draft.id, (latest) => {
-          requireSeenPrompt(latest)
-          return draftToSchedulePayload({
-            ...scheduleToDraft(latest),
-            ...changes,
-            enabled: chosenEnabled ?? latest.enabled,
-          })
-        })
+    const change = (latest: Schedule) => {
+      requireSeenPrompt(latest)
+      return draftToSchedulePayload({
+        ...scheduleToDraft(latest),
+        ...changes,
+        enabled: chosenEnabled ?? latest.enabled,
+      })
+    }
+    const saved = await (draft.id && !isGone
+      ? commands.update(draft.id, change, () => setGone(true))
       : commands.create(draftToSchedulePayload({ ...draft, enabled }), 'editor', creation))
     if (saved) return onClose()
     setCreation({ ...creation, wasTried: true })
