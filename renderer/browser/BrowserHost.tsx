@@ -8,6 +8,7 @@ import {
   useState,
 } from 'react'
 import { createPortal } from 'react-dom'
+import { useClosedByBack } from '../frame/controls/closedByBack.ts'
 import { t } from '../frame/text/t.ts'
 import { selectBrowserPanelAvailable } from '../remote/browserClient/selectBoundServer.ts'
 import { useRemoteServersStore } from '../remote/servers/store.ts'
@@ -53,6 +54,7 @@ function PlacedBrowser({ mode }: { mode: Exclude<BrowserPlacementMode, 'hidden'>
 
   useLayoutEffect(() => (mode === 'docked' ? followDockSlot(wrapper.current!) : undefined), [mode])
   useEffect(() => (isFloating ? subscribeDismissAll(closeOverlay) : undefined), [isFloating])
+  useClosedByBack(isFloating, closeOverlay)
 
   return (
     <>
@@ -92,7 +94,7 @@ function placeOf(mode: BrowserPlacementMode, drawerWidth: number): CSSProperties
         maxWidth: 'calc(100vw - 4rem)',
       }
     case 'fullscreen':
-      return { ...auto, inset: 0, width: 'auto' }
+      return { ...auto, inset: 0, width: 'auto', padding: 'var(--frame-padding, 0)' }
     case 'background':
       return { ...auto, top: 0, left: 0, width: 1280, height: 800 }
     default:

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { useClosedByBack } from '../frame/controls/closedByBack.ts'
 import { t } from '../frame/text/t.ts'
 import { useFocusWhileVisible } from '../shell/overlays/useFocusWhileVisible.ts'
 import { useAppStore } from '../state/app/store.ts'
@@ -10,6 +11,7 @@ import { forgetReplacedPanel, makeRoomForFile, returnToPanel, uncoverEditor } fr
 /** The editor over the main area, for a quick look at files while sidebar and panels stay. */
 export function FileEditorPanel() {
   const isOpen = useFileEditorStore((state) => state.rootContext !== null && state.overlayMode === 'modal')
+  useClosedByBack(isOpen, close)
   useEffect(() => {
     if (!isOpen) return
     window.addEventListener('keydown', closeOnEscape)
