@@ -8,6 +8,14 @@ import { forgetRemovedThread } from '../threads/actions/removal/deleteThreadComm
 import { worktreeGroupsCoveredBy } from '../threads/actions/removal/worktreeGroups.ts'
 import { cleanupRemovedWorktreeGroups } from '../threads/actions/worktrees/deleteWorktreeGroup.ts'
 
+const REMOVALS: ReadonlySet<ThreadCommand['kind']> = new Set([
+  'delete',
+  'delete-worktree-group',
+  'remove-threads',
+])
+/** By then most commands are answered, and what this window has deleted is gone. */
+const ANSWERED_MS = 1000
+
 /**
  * Does in this window what follows from another one's command. What it changed in a row comes with the host's list; but
  * a list never takes away a thread that is shown, and knows nothing of windows and terminals.
@@ -19,11 +27,14 @@ export function applyIncomingThreadCommand(command: ThreadCommand, connectionKey
       ? command.threadIds
       : [command.threadId],
   )
-  // A pinned thread's command is this window's own, and its sender sees to the rest.
-  const named = threads.filter(
-    ({ id, remoteId = id, remoteServerId }) =>
-      remoteServerId === connectionKey && hostIds.has(remoteId) && !isThreadPinned(id),
+  const meant = threads.filter(
+    ({ id, remoteId = id, remoteServerId }) => remoteServerId === connectionKey && hostIds.has(remoteId),
   )
+  // A pinned thread's command is mostly this window's own, and its sender sees to the rest.
+  const named = meant.filter(({ id }) => !isThreadPinned(id))
+  // It may also have come amid a change of this window's, and a thread that is deleted would stay for as long as it is shown.
+  if (named.length < meant.length && REMOVALS.has(command.kind))
+    setTimeout(() => applyIncomingThreadCommand(command, connectionKey), ANSWERED_MS)
   const [thread] = named
   if (!thread) return
 
