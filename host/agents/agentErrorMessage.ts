@@ -1,6 +1,7 @@
 import { RequestError } from '@agentclientprotocol/sdk/unstable'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import { HostError } from '../http/hostError.ts'
+import { explainDiskFailure } from '../store/diskFailure.ts'
 import type { AgentDefinition } from './agentTable.ts'
 
 /** The next message starts one by itself, which knows all that was said. */
@@ -9,6 +10,9 @@ const NEEDLESS_ADVICE = / Please start a new session\.$/
 /** What an agent's failure says to a person. The protocol's own words for it help nobody. */
 export function agentErrorMessage(error: unknown): string | undefined {
   if (!(error instanceof Error)) return undefined
+  // The host itself failed to note something while the agent started.
+  const ofDisk = explainDiskFailure(error)
+  if (ofDisk) return ofDisk.message
   const words = error.message.replace(/^Internal error(: |$)/, '').replace(NEEDLESS_ADVICE, '')
   const message = messageWithin(words)
   const details = error instanceof RequestError ? detailsOf(error.data) : undefined
