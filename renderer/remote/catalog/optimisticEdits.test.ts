@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { overlayOptimisticPatch, pickPatchedFields } from '../../state/app/pendingEdits.ts'
@@ -62,6 +62,20 @@ it('lays a change over the rows of its host until the host has caught up', async
   expect(receive({ title: 'new', updatedAt: 'there' }).updatedAt).toBe('there')
   // From now on the host decides again.
   expect(receive({ title: 'renamed elsewhere' }).title).toBe('renamed elsewhere')
+})
+
+it('follows another device that changed the same right afterwards', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { write, writes } = host()
+  const starred = edit({ starred: true, updatedAt: 'here' }, write)
+  writes[0]!.succeed()
+  await starred
+  // It may have been read before the change.
+  expect(receive({ done: true, starred: false })).toMatchObject({ done: true, starred: true })
+  await vi.advanceTimersByTimeAsync(6000)
+  expect(shown).toMatchObject({ done: true, starred: false })
+  expect(useAppStore.getState().pendingByThreadId).toEqual({})
 })
 
 it('takes back what the host refuses, and nothing else', async () => {

@@ -1,9 +1,13 @@
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import { addEdit, confirmEdit, type PendingEdits, withdrawEdit } from '../../state/app/pendingEdits.ts'
 import { setOrDrop } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { withPending } from '../../state/threads/pendingThread.ts'
 import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import type { CatalogEdit, CatalogRow, CatalogRowKind } from '../../threads/hostConnectionAdapter.ts'
+
+/** A list that was read before the change has mostly come by then. */
+const LAST_WORD_MS = 5000
 
 interface QueuedWrite {
   coalesceKey: string | undefined
@@ -61,7 +65,9 @@ export function commitOptimisticCatalogEdit<Kind extends CatalogRowKind>(
       throw error
     }
     const edits = current()
-    if (edits) setPendingEdits(kind, row.id, confirmEdit(edits, patch, revision, sent))
+    if (!edits) return
+    setPendingEdits(kind, row.id, confirmEdit(edits, patch, revision, sent))
+    setTimeout(() => followOthers(edit, current(), revision), LAST_WORD_MS)
   }
 
   const run = previous ? previous.settled.then(write) : write()
@@ -74,6 +80,23 @@ export function commitOptimisticCatalogEdit<Kind extends CatalogRowKind>(
     if (latestWrites.get(rowKey) === queued) latestWrites.delete(rowKey)
   })
   return run
+}
+
+/** Somebody changed the same elsewhere, right after this change: the host's row will never look as it does here. */
+function followOthers<Kind extends CatalogRowKind>(
+  { kind, row, restore }: CatalogEdit<Kind>,
+  edits: Edits<Kind>,
+  revision: number,
+): void {
+  if (!edits || edits.revision !== revision) return
+  const { base, patch, serverGeneratedFields } = edits
+  const fields = Object.keys(patch) as (keyof CatalogRow<Kind> & string)[]
+  const isOverruled = fields.some(
+    (field) => !serverGeneratedFields.includes(field) && !isSameData(base[field], patch[field]),
+  )
+  if (!isOverruled) return
+  setPendingEdits(kind, row.id, undefined)
+  restore(base)
 }
 
 function takeBack<Kind extends CatalogRowKind>(
