@@ -6,8 +6,14 @@ import { endLostCommands } from './lostCommands.ts'
 
 const AGENT = `
 const { spawn } = require('node:child_process')
-const run = (script) => spawn('/bin/sh', ['-c', script], { detached: true, stdio: 'ignore' }).pid
-console.log(run('sleep 300; true'), run('sleep 300 & sleep 0.2'))
+const run = (script, output = 'ignore') =>
+  spawn('/bin/sh', ['-c', script], { detached: true, stdio: ['ignore', output, 'ignore'] }).pid
+console.log(
+  run('sleep 300; true'),
+  run(${JSON.stringify(process.platform === 'linux' ? 'exec sleep 300' : 'sleep 300; true')}, 'pipe'),
+  run('sleep 300 & sleep 0.2'),
+  run('exec sleep 300'),
+)
 setInterval(() => undefined, 1000)`
 
 const isRunning = (group: number) => {
@@ -24,17 +30,19 @@ it.skipIf(process.platform === 'win32')(
   async () => {
     const agent = spawn(process.execPath, ['-e', AGENT], { stdio: ['pipe', 'pipe', 'ignore'], ...OWN_GROUP })
     endLostCommands(agent)
-    const [awaited, left] = await new Promise<number[]>((resolve) =>
+    const [awaited, onlyOne, left, update] = await new Promise<number[]>((resolve) =>
       agent.stdout.once('data', (text: Buffer) => resolve(String(text).split(' ').map(Number))),
     )
     try {
       await wait(2500)
-      expect([isRunning(awaited!), isRunning(left!)]).toEqual([true, true])
+      expect([awaited, onlyOne, left, update].map((group) => isRunning(group!))).not.toContain(false)
       agent.kill('SIGKILL')
-      await expect.poll(() => isRunning(awaited!), { timeout: 10_000 }).toBe(false)
-      expect(isRunning(left!)).toBe(true)
+      const areRunning = () => [awaited, onlyOne].map((group) => isRunning(group!))
+      await expect.poll(areRunning, { timeout: 10_000 }).toEqual([false, false])
+      expect([isRunning(left!), isRunning(update!)]).toEqual([true, true])
     } finally {
-      for (const group of [awaited, left]) if (isRunning(group!)) process.kill(-group!, 'SIGKILL')
+      for (const group of [awaited, onlyOne, left, update])
+        if (isRunning(group!)) process.kill(-group!, 'SIGKILL')
     }
   },
 )

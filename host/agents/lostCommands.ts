@@ -1,4 +1,5 @@
 import { type ChildProcess, execFile } from 'node:child_process'
+import { readlinkSync } from 'node:fs'
 
 type Running = { pid: number; parent: number; group: number; startedAt: string; program: string }
 type Command = { shell: Running; agent: Running }
@@ -27,8 +28,9 @@ export function endLostCommands(agent: ChildProcess): void {
     for (const command of known) if (isThere(command.shell) && !isThere(command.agent)) end(command.shell.pid)
     known = [...running.values()].flatMap((shell) => {
       const starter = running.get(shell.parent)
-      const isCommand = shell.pid === shell.group && shell.pid !== agent.pid && SHELL.test(shell.program)
-      return isCommand && starter && starter.group === agent.pid ? { shell, agent: starter } : []
+      const isOwnGroup = shell.pid === shell.group && shell.pid !== agent.pid
+      if (!isOwnGroup || !starter || starter.group !== agent.pid) return []
+      return SHELL.test(shell.program) || isListenedTo(shell) ? { shell, agent: starter } : []
     })
   }
   function lookIn(delayMs: number): void {
@@ -42,6 +44,16 @@ export function endLostCommands(agent: ChildProcess): void {
     agent.stdout?.off('data', hear)
     lookIn(LEAVING_MS)
   })
+}
+
+/** A shell makes way for its only command, which no name tells from an update. To that, nobody listens. */
+function isListenedTo({ pid }: Running): boolean {
+  try {
+    return /^(pipe|socket):/.test(readlinkSync(`/proc/${pid}/fd/1`))
+  } catch {
+    // Only Linux tells.
+    return false
+  }
 }
 
 function end(group: number): void {
