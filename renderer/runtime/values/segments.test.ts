@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
-import { segmentPromptText, segmentsToMessageContent } from './segments.ts'
+import { endQuotes, segmentPromptText, segmentsToMessageContent, segmentsToPromptText } from './segments.ts'
 
 it('words a review comment for the agent', () => {
   const comment = {
@@ -36,4 +36,17 @@ it.each<[string, PromptSegment[], object[]]>([
   ],
 ])('makes a message of the prompt "hi" with %s', (_case, segments, content) => {
   expect(segmentsToMessageContent('hi', segments)).toMatchObject(content)
+})
+
+it.each([
+  ['why?', 'const x\n\nwhy?'],
+  ['\u00a0 why?', 'const x\n\nwhy?'],
+  ['\nwhy?', 'const x\nwhy?'],
+  [' ', 'const x'],
+])('keeps a quote apart from %j behind it', (typed, prompt) => {
+  const segments = [
+    { kind: 'text' as const, content: 'const x', selection: true as const },
+    { kind: 'text' as const, content: typed },
+  ]
+  expect(segmentsToPromptText(endQuotes(segments))).toBe(prompt)
 })

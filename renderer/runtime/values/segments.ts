@@ -132,6 +132,24 @@ function contentPart(segment: PromptSegment): MessageContentPart[] {
 }
 
 /** The prompt as the agent reads it. Attachments travel beside it. */
+const isQuoted = (segment: PromptSegment | undefined) =>
+  segment?.kind === 'diff_comment' || (segment?.kind === 'text' && segment.selection === true)
+
+/** Ends quotes and comments, which the editor shows as chips: an agent would take what is typed behind one for a part of it. */
+export function endQuotes(segments: readonly PromptSegment[]): PromptSegment[] {
+  const ended: PromptSegment[] = []
+  for (const segment of segments) {
+    if (!isQuoted(ended.at(-1))) ended.push(segment)
+    else if (segment.kind !== 'text' || segment.selection)
+      ended.push({ kind: 'text', content: '\n\n' }, segment)
+    else {
+      const typed = segment.content.replace(/^[^\S\n]+/, '')
+      if (typed) ended.push({ ...segment, content: typed.startsWith('\n') ? typed : `\n\n${typed}` })
+    }
+  }
+  return ended
+}
+
 export function segmentsToPromptText(segments: readonly PromptSegment[]): string {
   return segments
     .map((segment) => (segment.kind === 'attachment' ? '' : segmentPromptText(segment)))
