@@ -246,6 +246,25 @@ journey('a worktree takes the news of its source, and is merged into it', { on: 
 })
 
 journey(
+  'a worktree without a remote gets what its source has, as a merge with conflicts advises',
+  {
+    on: WIDE,
+    seed({ projects: { bakery }, worktree }) {
+      bakery.git('remote', 'remove', 'origin')
+      bakery.commit('Close early', { 'docs/hours.md': '8 to 4\n' })
+      worktree.commit('Close late', { 'docs/hours.md': '8 to 8\n' })
+    },
+  },
+  async (app) => {
+    await openReview(app, app.world.threads.inWorktree)
+    await app.press(button(app, 'Merge into main'))
+    await app.page.getByText(/^The merge has conflicts/).waitFor()
+    await app.press(button(app, 'Pull from main (1)'))
+    await button(app, 'Abort merge').waitFor()
+  },
+)
+
+journey(
   'a conflict is resolved in the editor',
   { on: [...WIDE, 'phone'], seed: mergeWithConflict, expectedErrors: [/status of 409/] },
   async (app) => {

@@ -43,7 +43,7 @@ type Props = {
   newPullRequest: NewPullRequest | undefined
 }
 
-/** Commits what has changed; with nothing to commit it brings the branch and its remote together. */
+/** Commits what has changed; with nothing to commit it brings the branch together with its remote, or with its source. */
 export function CommitBox({ review, status, facts, newPullRequest }: Props) {
   const panel = useGitReviewPanelState(review.storeKey)
   const { actionPhase, isCommitting, isSyncing, isPullingFromSource } = panel
@@ -62,6 +62,15 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
         },
       ]
     : []
+
+  if (!facts.hasSomethingToCommit && !status.hasRemote) {
+    const [pullFromSource] = fromSource
+    return (
+      pullFromSource && (
+        <SplitButton main={pullFromSource} variant="secondary" isDisabled={isBusy} busyText={phaseText} />
+      )
+    )
+  }
 
   if (!facts.hasSomethingToCommit) {
     const main = sync(needsPush(status) ? 'push' : 'sync')

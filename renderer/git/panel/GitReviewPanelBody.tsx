@@ -133,9 +133,7 @@ export function GitReviewPanelBody({
               command={status.unfinishedCommand}
             />
           )}
-          {(facts.hasSomethingToCommit || status.hasRemote) && (
-            <CommitBox review={review} status={status} facts={facts} newPullRequest={newPullRequest} />
-          )}
+          <CommitBox review={review} status={status} facts={facts} newPullRequest={newPullRequest} />
           <PullRequestRows review={review} status={status} newPullRequest={newPullRequest} />
           {facts.sourceToMergeInto && (
             <MergeIntoSourceButton
