@@ -6,6 +6,7 @@ import type { AgentSession, SessionListener, SessionStart } from '../agents/agen
 import { testFolder } from '../git/testRepository.ts'
 import type { RuntimeChange } from './threadFeed.ts'
 import { ThreadSession } from './threadSession.ts'
+import { watchSleep } from './watchSleep.ts'
 
 /** An agent that takes its time to be set up. */
 function setUp(more: object = {}) {
@@ -29,6 +30,7 @@ function setUp(more: object = {}) {
   } as Partial<AgentSession> as AgentSession
   const nothing = () => undefined
   const statuses: RuntimeChange['status'][] = []
+  const waits: RuntimeChange['waitedMs'][] = []
   const recordNow = vi.fn<(id: string, events: unknown[]) => void>()
   let listener: SessionListener | undefined
   const options = {
@@ -40,7 +42,10 @@ function setUp(more: object = {}) {
     feed: {
       record: nothing,
       recordNow,
-      update: (_id: string, { status }: RuntimeChange) => statuses.push(status),
+      update(_id: string, { status, waitedMs }: RuntimeChange) {
+        statuses.push(status)
+        if (waitedMs) waits.push(waitedMs)
+      },
     },
     agents: { noteSession: nothing, noteSignIn: nothing },
     usage: { recordTurn: nothing },
@@ -67,6 +72,7 @@ function setUp(more: object = {}) {
     changeGoal,
     recordNow,
     statuses,
+    waits,
     send: (text: string) => session.send({ prompt: text, config: options.config }),
     ask: () => listener!.onElicitation({ mode: 'form', message: 'Which one?' } as never),
     async finishSetup() {
@@ -120,6 +126,25 @@ it('tells an agent anew what was said before once the user has signed in', async
   }
   const isTold = prompt.mock.calls.map((call) => JSON.stringify(call).includes('What was said before'))
   expect(isTold).toEqual([true, true, false])
+})
+
+it('leaves out the night that the computer slept through in the middle of a turn', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { session, prompt, waits, send, finishSetup } = setUp()
+  onTestFinished(watchSleep((since, sleptMs) => session.noteSleep(since, sleptMs)))
+  const opened = session.open()
+  await finishSetup()
+  await opened
+  prompt.mockReturnValueOnce(new Promise(() => {}))
+  send('Go on')
+  await finishSetup()
+  await vi.advanceTimersByTimeAsync(25_000)
+  expect(waits).toEqual([])
+  const night = 14 * 60 * 60_000
+  vi.setSystemTime(Date.now() + night)
+  await vi.advanceTimersByTimeAsync(25_000)
+  expect(waits).toEqual([night])
 })
 
 it('gives an agent its whole time to stop, also soon after an earlier stop', async () => {

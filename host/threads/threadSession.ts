@@ -583,6 +583,15 @@ export class ThreadSession {
     this.#options.feed.update(this.#options.threadId, { status, attention: status, waitedMs })
   }
 
+  /** An agent does nothing while its computer sleeps. */
+  noteSleep(since: number, sleptMs: number): void {
+    const isAtWork = this.#isWorking || this.#ownWork !== undefined
+    // The wait for an answer counts by itself.
+    if (!isAtWork || this.#waitingSince !== undefined || this.#turnStartedAt > since) return
+    this.#waitedMs += sleptMs
+    this.#options.feed.update(this.#options.threadId, { waitedMs: sleptMs })
+  }
+
   #beginClock(): void {
     this.#turnStartedAt = Date.now()
     this.#waitedMs = 0

@@ -37,6 +37,7 @@ import type { ThreadParts } from './threadParts.ts'
 import { turnCutByHost } from './turnCutByHost.ts'
 import { ThreadSession } from './threadSession.ts'
 import { transcriptOf } from './transcript.ts'
+import { watchSleep } from './watchSleep.ts'
 
 export type LaunchInput = Omit<ThreadInput, 'threadId'> &
   SwitchedInput & {
@@ -97,6 +98,9 @@ export function createThreadSupervisor(
   const { host, histories, feed, agents, followUps } = parts
   const { catalog, settings, signals, store, appVersion } = host
   const sessions = new Map<string, ThreadSession>()
+  const stopWatchingSleep = watchSleep((since, sleptMs) => {
+    for (const session of sessions.values()) session.noteSleep(since, sleptMs)
+  })
   /** By thread: the message that its agent has taken and may not have read. */
   const handedOver = new Map<string, string>()
   const memories = createMemories(store)
@@ -465,6 +469,7 @@ export function createThreadSupervisor(
     prewarm: starter.prewarm,
     async closeAll() {
       isEnding = true
+      stopWatchingSleep()
       const stopped = [...sessions].map(async ([threadId, session]) => {
         const thread = catalog.thread(threadId)
         const wasWorking = session.isWorking
