@@ -30,8 +30,10 @@ it('takes a notification back once the agent was answered elsewhere', async () =
     isTerminal: false,
   })
   await expect.poll(() => events).toEqual(['Bake'])
-  become('needs_approval')
+  for (const status of ['needs_approval', 'working', 'needs_approval'] as const) become(status)
+  // It asks again.
+  await new Promise((done) => setTimeout(done, 1200))
   expect(events).toEqual(['Bake'])
   become('working')
-  expect(events).toEqual(['Bake', 'closed'])
+  await expect.poll(() => events, { timeout: 5000 }).toEqual(['Bake', 'closed'])
 })

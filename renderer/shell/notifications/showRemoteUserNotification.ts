@@ -43,18 +43,32 @@ export function showRemoteUserNotification(message: unknown): void {
   onceSettled(notice, () => ignoreFailure(callHost('withdrawNotification', { threadId })))
 }
 
+/** An agent that was answered may ask again at once, and rows can come later than the news of that. */
+const REST_MS = 1000
+
 /** Once the thread was looked at or answered, here or on another device. */
 function onceSettled({ threadId, outcome }: ThreadNotice, settle: () => void): () => void {
   const isNews = () => threadsById(useAppStore.getState().threads).get(threadId)?.status === outcome
   // The news may be here before the row that tells the same.
   let wasNews = isNews()
-  const stop = useAppStore.subscribe(({ threads }, before) => {
-    if (threads === before.threads || wasNews === isNews()) return
-    if (wasNews) {
-      stop()
-      settle()
-    } else wasNews = true
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const unsubscribe = useAppStore.subscribe(({ threads }, before) => {
+    if (threads === before.threads) return
+    if (isNews()) {
+      wasNews = true
+      clearTimeout(timer)
+      timer = undefined
+    } else if (wasNews) {
+      timer ??= setTimeout(() => {
+        stop()
+        settle()
+      }, REST_MS)
+    }
   })
+  function stop(): void {
+    unsubscribe()
+    clearTimeout(timer)
+  }
   return stop
 }
 
