@@ -16,24 +16,31 @@ export type TurnStore = {
   copy(fromThreadId: string, toThreadId: string): void
 }
 
-type Row = { key: number; started_at: string; ended_at: string; anchor_item_id: string | null }
+type Row = {
+  key: number
+  started_at: string
+  ended_at: string
+  anchor_item_id: string | null
+  waited_ms: number
+}
 
 export function createTurnStore(store: Store): TurnStore {
   const add = store.prepare(
-    'INSERT INTO completed_turns (thread_id, started_at, ended_at, anchor_item_id) VALUES (?, ?, ?, ?)',
+    'INSERT INTO completed_turns (thread_id, started_at, ended_at, anchor_item_id, waited_ms) VALUES (?, ?, ?, ?, ?)',
   )
   const older = store.prepare(
-    'SELECT key, started_at, ended_at, anchor_item_id FROM completed_turns WHERE thread_id = ? AND key < ? ORDER BY key DESC LIMIT ?',
+    'SELECT key, started_at, ended_at, anchor_item_id, waited_ms FROM completed_turns WHERE thread_id = ? AND key < ? ORDER BY key DESC LIMIT ?',
   )
   const drop = store.prepare('DELETE FROM completed_turns WHERE key = ?')
   const dropAll = store.prepare('DELETE FROM completed_turns WHERE thread_id = ?')
   const copy = store.prepare(`
-    INSERT INTO completed_turns (thread_id, started_at, ended_at, anchor_item_id)
-    SELECT ?1, started_at, ended_at, anchor_item_id FROM completed_turns
+    INSERT INTO completed_turns (thread_id, started_at, ended_at, anchor_item_id, waited_ms)
+    SELECT ?1, started_at, ended_at, anchor_item_id, waited_ms FROM completed_turns
     WHERE thread_id = ?2 AND anchor_item_id IN (SELECT id FROM items WHERE thread_id = ?1) ORDER BY key`)
   return {
     copy: (from, to) => void copy.run(to, from),
-    add: (threadId, turn) => void add.run(threadId, turn.startedAt, turn.endedAt, turn.anchorItemId),
+    add: (threadId, { startedAt, endedAt, anchorItemId, waitedMs = 0 }) =>
+      void add.run(threadId, startedAt, endedAt, anchorItemId, waitedMs),
     page(threadId, limit, before = Number.MAX_SAFE_INTEGER) {
       const rows = older.all<Row>(threadId, before, limit + 1)
       const shown = rows.slice(0, limit)
@@ -43,6 +50,7 @@ export function createTurnStore(store: Store): TurnStore {
             startedAt: row.started_at,
             endedAt: row.ended_at,
             anchorItemId: row.anchor_item_id,
+            ...(row.waited_ms > 0 && { waitedMs: row.waited_ms }),
           }))
           .reverse(),
         nextCursor: rows.length > limit ? shown.at(-1)!.key : null,

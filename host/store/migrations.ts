@@ -207,4 +207,5 @@ export const migrations: readonly string[] = [
     DELETE FROM message_words WHERE rowid = old.key;
   END;
   `,
+  `ALTER TABLE completed_turns ADD COLUMN waited_ms INTEGER NOT NULL DEFAULT 0`,
 ]

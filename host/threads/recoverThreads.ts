@@ -41,7 +41,7 @@ export function recoverThreads({ host: { catalog, store }, histories, followUps 
       const rested = atRest(thread)
       catalog.saveThread(rested)
       if (rested.interruptedTurn && rested.lastTurnStartedAt && rested.lastTurnEndedAt) {
-        histories.addTurn(thread.id, rested.lastTurnStartedAt, rested.lastTurnEndedAt)
+        histories.addTurn(thread.id, rested.lastTurnStartedAt, rested.lastTurnEndedAt, rested.turnWaitedMs)
       }
     }
     for (const threadId of histories.states.withWaitingInput()) followUps.holdAll(threadId)

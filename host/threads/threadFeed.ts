@@ -7,7 +7,6 @@ import {
   type InterruptedTurn,
   type Thread,
 } from '../../renderer/contracts/records/threads/thread.ts'
-import { turnStartAfterWait } from '../../renderer/contracts/records/threads/turnStartAfterWait.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Histories } from '../history/histories.ts'
 import { explainDiskFailure, isDiskFailure, writeIfRoom } from '../store/diskFailure.ts'
@@ -108,7 +107,7 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
     store.quickTransaction(() => {
       catalog.saveThread(next)
       if (next.lastTurnStartedAt && next.lastTurnEndedAt !== thread.lastTurnEndedAt) {
-        histories.addTurn(threadId, next.lastTurnStartedAt, next.lastTurnEndedAt!)
+        histories.addTurn(threadId, next.lastTurnStartedAt, next.lastTurnEndedAt!, next.turnWaitedMs)
       }
     })
     const { interruptedTurn, ...told } = change
@@ -217,13 +216,13 @@ function changedThread(
     slashCommands: _live,
     sessionConfigOptions: _too,
     launchConfig: _also,
-    waitedMs,
+    waitedMs = 0,
     ...change
   }: RuntimeChange,
 ): Thread {
   const now = new Date().toISOString()
-  const activeTurnStartedAt = turnStartAfterWait(thread.activeTurnStartedAt, waitedMs)
-  const next: Thread = { ...thread, ...change, ...(activeTurnStartedAt && { activeTurnStartedAt }) }
+  const next: Thread = { ...thread, ...change }
+  if (waitedMs > 0) next.turnWaitedMs = (thread.turnWaitedMs ?? 0) + waitedMs
   // Neither agents nor composers know where a thread came from.
   const { importedFrom } = thread.config
   if (importedFrom) next.config = { ...next.config, importedFrom }
@@ -235,11 +234,12 @@ function changedThread(
   if (isActive || wasActive || next.status === 'error') next.updatedAt = now
   if (isActive && !wasActive) {
     next.activeTurnStartedAt = now
+    delete next.turnWaitedMs
     // Work on it goes on, whatever the user had decided before.
     next.done = false
     delete next.doneAt
   } else if (!isActive && wasActive) {
-    next.lastTurnStartedAt = activeTurnStartedAt ?? now
+    next.lastTurnStartedAt = thread.activeTurnStartedAt ?? now
     next.lastTurnEndedAt = now
     delete next.activeTurnStartedAt
     // Clients say `idle` when they show the thread; whoever comes later should find that something ended.

@@ -107,14 +107,12 @@ describe('a turn', () => {
     const thread = await startThread('run true')
     await thread.until('needs_approval')
     const askedAt = Date.now()
-    const { activeTurnStartedAt } = (await thread.history()).thread
     await wait(50)
     const waitedMs = Date.now() - askedAt
     await thread.answer('allow')
     await thread.until('finished')
-    const { lastTurnStartedAt } = (await thread.history()).thread
-    const laterMs = Date.parse(lastTurnStartedAt!) - Date.parse(activeTurnStartedAt!)
-    expect(laterMs).toBeGreaterThanOrEqual(waitedMs)
+    const [turn] = (await thread.history()).completedTurns
+    expect(turn?.waitedMs).toBeGreaterThanOrEqual(waitedMs)
   })
 
   it('leaves things alone when the user refuses', async () => {

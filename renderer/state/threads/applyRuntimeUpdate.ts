@@ -3,7 +3,6 @@ import type { ThreadRuntimeUpdate } from '../../contracts/records/hosts/hostEven
 import type { SessionRef, Thread } from '../../contracts/records/threads/thread.ts'
 import type { ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
 import { threadConfigsEqual } from '../../contracts/records/threads/threadConfigEquality.ts'
-import { turnStartAfterWait } from '../../contracts/records/threads/turnStartAfterWait.ts'
 import { recordTurnFromThreadRow, turnTimesForStatus } from '../conversation/items/turns.ts'
 import { dropKey, setKey, withFields } from '../app/recordKeys.ts'
 import { isSideChatThread } from '../app/sideChats.ts'
@@ -56,8 +55,8 @@ function updateRow(
   const isVisible = isShown(state, thread.id)
   const { standing, pending } = statusAfterUpdate(thread, update, state.pendingByThreadId, isVisible)
   const { status, attention } = standing
-  const activeTurnStartedAt = turnStartAfterWait(thread.activeTurnStartedAt, update.waitedMs)
-  const counted = { ...thread, activeTurnStartedAt }
+  const turnWaitedMs = (thread.turnWaitedMs ?? 0) + (update.waitedMs ?? 0)
+  const counted = { ...thread, turnWaitedMs: turnWaitedMs || undefined }
   const times = turnTimesForStatus(counted, status, { enteredLiveAt: now, nowIso: now })
   const startsWorking = update.status === 'working' && thread.status !== 'working'
   const next = withFields(thread, {

@@ -89,11 +89,14 @@ describe('a runtime report', () => {
     expect(store.getState().threads[0]?.activeTurnStartedAt).toBe(TEST_NOW)
   })
 
-  it("doesn't count the time for which the agent waited for the user", async () => {
+  it('notes for how long a turn has waited for the user, and forgets it with the next', async () => {
     const store = await createTestStore({ threads: [working('t1', { status: 'needs_reply' })] })
-    store.getState().updateThreadRuntime('t1', report({ status: 'working', waitedMs: 1000 }))
-    const startedAt = store.getState().threads[0]?.activeTurnStartedAt ?? ''
-    expect(Date.parse(startedAt) - Date.parse(EARLIER)).toBe(1000)
+    const { updateThreadRuntime } = store.getState()
+    updateThreadRuntime('t1', report({ status: 'working', waitedMs: 1000 }))
+    updateThreadRuntime('t1', report({ status: 'finished' }))
+    expect(store.getState().runtimeCompletedTurnsByThread['t1']).toMatchObject([{ waitedMs: 1000 }])
+    updateThreadRuntime('t1', report({ status: 'working' }))
+    expect(store.getState().threads[0]?.turnWaitedMs).toBeUndefined()
   })
 
   it.each([

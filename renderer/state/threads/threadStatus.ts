@@ -32,8 +32,8 @@ export function reconcileSnapshotThread(
   if (hasHostTakenOver(incoming)) return { thread, pending: withPendingLaunches(pending, local.id, []) }
   if (local.status !== 'working') return { thread, pending }
   const left = evidence ? unconfirmedLaunches(launches, evidence.runtimeItems) : launches
-  const { status, attention, activeTurnStartedAt, lastTurnStartedAt, lastTurnEndedAt } = local
-  const times = { activeTurnStartedAt, lastTurnStartedAt, lastTurnEndedAt }
+  const { status, attention, activeTurnStartedAt, lastTurnStartedAt, lastTurnEndedAt, turnWaitedMs } = local
+  const times = { activeTurnStartedAt, lastTurnStartedAt, lastTurnEndedAt, turnWaitedMs }
   return {
     thread: left.length > 0 ? withFields(thread, { status, attention, ...times }) : thread,
     pending: withPendingLaunches(pending, local.id, left),

@@ -187,7 +187,8 @@ function RunningTurn({ thread }: { thread: Thread }) {
   // The line keeps its room, so that the answer stays where it is when its turn ends.
   const isRunning = isTurnActiveStatus(thread.status) && !isThreadWaking(thread)
   if (!isRunning && !isWaitingForBackground) return <LiveStatusRow>{interruption(thread)}</LiveStatusRow>
-  const turn = { startedAt: Date.parse(thread.activeTurnStartedAt ?? thread.updatedAt), endedAt: null }
+  const startedAt = Date.parse(thread.activeTurnStartedAt ?? thread.updatedAt)
+  const turn = { startedAt, endedAt: null, waitedMs: thread.turnWaitedMs }
   const isPaused = thread.status === 'needs_approval' || thread.status === 'needs_reply'
   return (
     <LiveStatusRow>

@@ -6,18 +6,18 @@ import type { CompletedTurn } from '../../state/conversation/items/types.ts'
 /** Leaves out turns whose times can't be read. */
 export function readCompletedTurns(turns: readonly HostCompletedTurn[]): CompletedTurn[] {
   return turns
-    .map(({ startedAt, endedAt, anchorItemId }) => ({
+    .map(({ startedAt, endedAt, ...turn }) => ({
+      ...turn,
       startedAt: Date.parse(startedAt),
       endedAt: Date.parse(endedAt),
-      anchorItemId,
     }))
     .filter(({ startedAt, endedAt }) => !Number.isNaN(startedAt) && !Number.isNaN(endedAt))
 }
 
 export function writeCompletedTurns(turns: readonly CompletedTurn[]): HostCompletedTurn[] {
-  return turns.map(({ startedAt, endedAt, anchorItemId }) => ({
+  return turns.map(({ startedAt, endedAt, ...turn }) => ({
+    ...turn,
     startedAt: new Date(startedAt).toISOString(),
     endedAt: new Date(endedAt).toISOString(),
-    anchorItemId,
   }))
 }

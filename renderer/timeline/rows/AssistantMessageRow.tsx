@@ -67,7 +67,9 @@ function ActionStrip({ threadId, item, isTurnActive, text }: Props & { text: str
   const offersCopy = finalAnswerStatus === 'confirmed' && item.state === 'completed' && text !== ''
   const isPinned = offersCopy && turn.latestCompletedAnswerId === item.id
   const end = offersCopy && endedAt !== undefined && new Date(endedAt)
-  const elapsed = startedAt !== undefined && endedAt !== undefined && elapsedText(startedAt, endedAt)
+  const waitedMs = turn.completedTurnWaitedMs
+  const elapsed =
+    startedAt !== undefined && endedAt !== undefined && elapsedText({ startedAt, endedAt, waitedMs })
   return (
     <div className="-mt-2 flex h-control items-center gap-3">
       {elapsed && <span className="text-chat-meta text-muted tabular-nums">{elapsed}</span>}

@@ -10,7 +10,7 @@ export function TurnSummaryRow({ threadId, record }: { threadId: string; record:
   if (!anchorItemId || readRuntimeItem(threadId, anchorItemId)?.type === 'assistant_message') return null
   return (
     <div className={`${LINE} mt-[8px] tabular-nums`}>
-      {elapsedText(record.startedAt, record.endedAt)}
+      {elapsedText(record)}
       <ForkFromTurnButton threadId={threadId} itemId={anchorItemId} />
     </div>
   )

@@ -7,7 +7,7 @@ import { LINE } from './RowLine.tsx'
 import { ShimmerLabel } from './ShimmerLabel.tsx'
 
 /** In milliseconds since 1970. */
-export type TurnTiming = { startedAt: number; endedAt: number | null }
+export type TurnTiming = { startedAt: number; endedAt: number | null; waitedMs?: number | undefined }
 
 export function LiveStatusRow({ children }: { children?: ReactNode }) {
   return (
@@ -24,20 +24,16 @@ export function TurnStatusText({ turn, isPaused = false, isWaitingForBackground 
   return <TurnTimer turn={turn} isPaused={isPaused} />
 }
 
-export function TurnTimer({
-  turn: { startedAt, endedAt },
-  isPaused,
-}: {
-  turn: TurnTiming
-  isPaused: boolean
-}) {
+export function TurnTimer({ turn, isPaused }: { turn: TurnTiming; isPaused: boolean }) {
+  const { endedAt, waitedMs = 0 } = turn
+  const startedAt = turn.startedAt + waitedMs
   if (endedAt === null) return <RunningTurnTimer key={startedAt} startedAt={startedAt} isPaused={isPaused} />
-  return <span aria-live="polite">{elapsedText(startedAt, endedAt)}</span>
+  return <span aria-live="polite">{elapsedText({ ...turn, endedAt })}</span>
 }
 
 /** Nothing for a turn of less than a second. */
-export function elapsedText(startedAt: number, endedAt: number): string | undefined {
-  const seconds = Math.floor((endedAt - startedAt) / 1000)
+export function elapsedText(turn: TurnTiming & { endedAt: number }): string | undefined {
+  const seconds = Math.floor((turn.endedAt - turn.startedAt - (turn.waitedMs ?? 0)) / 1000)
   return seconds >= 1 ? t('Worked for {duration}', { duration: formatDurationSeconds(seconds) }) : undefined
 }
 

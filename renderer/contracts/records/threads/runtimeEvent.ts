@@ -175,6 +175,8 @@ export const HostCompletedTurnSchema = lazy(() =>
     startedAt: text,
     endedAt: text,
     anchorItemId: nonEmpty.nullable(),
+    /** For how long it waited for the user. */
+    waitedMs: z.number().optional(),
   }),
 )
 export type HostCompletedTurn = z.infer<typeof HostCompletedTurnSchema>

@@ -87,6 +87,8 @@ export const ThreadSchema = lazy(() =>
     activeTurnStartedAt: text.optional(),
     lastTurnStartedAt: text.optional(),
     lastTurnEndedAt: text.optional(),
+    /** For how long the running turn, or else the last one, has waited for the user. */
+    turnWaitedMs: z.number().optional(),
     sessionRef: SessionRefSchema.optional(),
     slashCommands: z.array(SlashCommandEntrySchema).optional(),
     sessionConfigOptions: z.array(SessionConfigOptionSchema).nullable().optional(),

@@ -5,7 +5,10 @@ import {
 } from '../../../contracts/records/threads/thread.ts'
 import type { CompletedTurn, ThreadRuntimeState } from './types.ts'
 
-export type TurnTimes = Pick<Thread, 'activeTurnStartedAt' | 'lastTurnStartedAt' | 'lastTurnEndedAt'>
+export type TurnTimes = Pick<
+  Thread,
+  'activeTurnStartedAt' | 'lastTurnStartedAt' | 'lastTurnEndedAt' | 'turnWaitedMs'
+>
 
 /** The turn times that go with a new status: a live one starts a turn or keeps it, any other ends it. */
 export function turnTimesForStatus(
@@ -13,18 +16,24 @@ export function turnTimesForStatus(
   status: ThreadStatus,
   { enteredLiveAt, nowIso }: { enteredLiveAt: string; nowIso: string },
 ): TurnTimes {
-  const { activeTurnStartedAt, lastTurnStartedAt, lastTurnEndedAt } = thread
+  const { activeTurnStartedAt, lastTurnStartedAt, lastTurnEndedAt, turnWaitedMs } = thread
   // One whose agent only starts has no turn yet, and may have rested for days.
   const wasLive =
     isTurnActiveStatus(thread.status) && (thread.status !== 'launching' || !!activeTurnStartedAt)
   const runningSince = activeTurnStartedAt || thread.updatedAt
   if (isTurnActiveStatus(status)) {
     const startedAt = wasLive ? runningSince || enteredLiveAt : enteredLiveAt
-    return { activeTurnStartedAt: startedAt, lastTurnStartedAt, lastTurnEndedAt }
+    const waited = wasLive ? turnWaitedMs : undefined
+    return { activeTurnStartedAt: startedAt, lastTurnStartedAt, lastTurnEndedAt, turnWaitedMs: waited }
   }
   return wasLive
-    ? { activeTurnStartedAt: undefined, lastTurnStartedAt: runningSince || nowIso, lastTurnEndedAt: nowIso }
-    : { activeTurnStartedAt, lastTurnStartedAt, lastTurnEndedAt }
+    ? {
+        activeTurnStartedAt: undefined,
+        lastTurnStartedAt: runningSince || nowIso,
+        lastTurnEndedAt: nowIso,
+        turnWaitedMs,
+      }
+    : { activeTurnStartedAt, lastTurnStartedAt, lastTurnEndedAt, turnWaitedMs }
 }
 
 type TurnState = Pick<
@@ -54,7 +63,8 @@ export function recordTurnFromThreadRow(
       (anchorItemId !== null && turn.anchorItemId === anchorItemId),
   )
   if (isRecorded) return {}
-  const merged = mergeCompletedTurns(turns, [{ startedAt, endedAt, anchorItemId }])
+  const turn = { startedAt, endedAt, anchorItemId, waitedMs: times.turnWaitedMs }
+  const merged = mergeCompletedTurns(turns, [turn])
   return { runtimeCompletedTurnsByThread: { ...state.runtimeCompletedTurnsByThread, [threadId]: merged } }
 }
 

@@ -48,7 +48,13 @@ export type RuntimeRequest = {
 }
 
 /** Times in milliseconds since the epoch. The turn's duration is shown after the anchor item. */
-export type CompletedTurn = { startedAt: number; endedAt: number; anchorItemId: string | null }
+export type CompletedTurn = {
+  startedAt: number
+  endedAt: number
+  anchorItemId: string | null
+  /** For how long it waited for the user. */
+  waitedMs?: number | undefined
+}
 
 /** `pending` while a thread's history is being read; absent once it is there or was never asked for. */
 export type RuntimeHydrationStatus = 'pending' | 'failed'

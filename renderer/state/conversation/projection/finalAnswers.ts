@@ -18,6 +18,7 @@ export type FinalAnswerProjection = {
 export type ItemTurnInfo = {
   completedTurnStartedAt?: number
   completedTurnEndedAt?: number
+  completedTurnWaitedMs?: number | undefined
   latestCompletedAnswerId: string | null
   finalAnswerStatus: FinalAnswerStatus
 }
@@ -58,7 +59,11 @@ export function itemTurnInfo(
   const turn = completedTurnsByAnchor.get(item.id)
   const status = finalAnswerStatusByItemId.get(item.id) ?? 'none'
   return {
-    ...(turn && { completedTurnStartedAt: turn.startedAt, completedTurnEndedAt: turn.endedAt }),
+    ...(turn && {
+      completedTurnStartedAt: turn.startedAt,
+      completedTurnEndedAt: turn.endedAt,
+      completedTurnWaitedMs: turn.waitedMs,
+    }),
     latestCompletedAnswerId,
     finalAnswerStatus: status === 'candidate' && !isTurnActive ? 'confirmed' : status,
   }
