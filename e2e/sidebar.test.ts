@@ -167,6 +167,12 @@ journey('offers on a tablet what rows hold, and keeps the keyboard away', { on: 
   await expand.waitFor({ state: 'detached' })
   await chooseInMenu(app, finished, 'Star')
   await expect.poll(async () => (await listedTitles(app))[0]).toBe(finished.title)
+  const row = threadRow(app, finished)
+  const { x, width } = (await row.boundingBox())!
+  await app.swipe(row, { x: 1170 - x - width / 2 })
+  await paneOf(page, finished).waitFor()
+  await press(paneOf(page, world.threads.starred).getByRole('button', { name: 'Close thread' }))
+  await paneOf(page, world.threads.starred).waitFor({ state: 'detached' })
   await openThreadTool(app, 'Changes')
   await actOnFile(app, 'Changes', 'src/discounts.ts', 'Stage')
   await fileRow(app, 'Staged', 'src/discounts.ts').waitFor()

@@ -7,7 +7,7 @@ import {
 } from '@dnd-kit/dom'
 import type { HeldPress } from './dragArea.ts'
 
-/** Rows with a menu, which a resting finger opens: only a pointer drags them. */
+/** Rows with a menu, which a resting finger opens. One that moves sideways drags them. */
 const MENU_ROWS = new Set<unknown>(['thread', 'project', 'worktree-group', 'new-thread'])
 
 export class WindowPointerSensor extends PointerSensor {
@@ -29,16 +29,15 @@ export class WindowPointerSensor extends PointerSensor {
 const grip = ({ handle, element }: Draggable) => handle ?? element
 
 const pointerOptions: PointerSensorOptions = {
-  // A finger that moves at once means to scroll.
-  activationConstraints: ({ pointerType }) => [
-    pointerType === 'touch'
-      ? new PointerActivationConstraints.Delay({ value: 250, tolerance: 5 })
-      : new PointerActivationConstraints.Distance({ value: 5 }),
-  ],
-  // Sensors of its own for such a row would take the options from all other sources.
-  preventActivation: (event, source) =>
-    (event.pointerType === 'touch' && MENU_ROWS.has(source.type)) ||
-    PointerSensor.defaults.preventActivation?.(event, source) === true,
+  activationConstraints({ pointerType }, { type }) {
+    if (pointerType !== 'touch') return [new PointerActivationConstraints.Distance({ value: 5 })]
+    return [
+      MENU_ROWS.has(type)
+        ? new PointerActivationConstraints.Distance({ value: 20, tolerance: { y: 10 } })
+        : // A finger that moves at once means to scroll.
+          new PointerActivationConstraints.Delay({ value: 250, tolerance: 5 }),
+    ]
+  },
 }
 
 /** How every drag begins. */
