@@ -22,6 +22,7 @@ import { RequestBlock } from './RequestBlock.tsx'
 import { PermissionDetailsView, RawDetails, ToolRequestDetails } from './requestDetails.tsx'
 import { answerRequest, usePendingRequestOutcome } from './requestOutcome.ts'
 import {
+  handedTask,
   isAboutOutside,
   outcomeOfOption,
   type ReadRequest,
@@ -170,6 +171,9 @@ export function RuntimeRequestDock({
 
 /** Many agents name a command by the command, and some a change by its file. Both stand below in the type of code. */
 function permissionTitle({ summary, tool }: ReadRequest & { kind: 'permission' }): string {
+  const task = tool && handedTask(tool)
+  if (task?.to) return t('Give this task to {agent}?', { agent: task.to })
+  if (task) return t('Give this task to another agent?')
   if (tool && isAboutOutside(tool)) return t("Leave the project's folder for this?")
   if (tool && summary === tool.input.command) return t('Run this command?')
   const isFile = summary !== '' && tool && `/${toolSubject(tool.input) ?? ''}`.endsWith(`/${summary}`)

@@ -6,6 +6,7 @@ import { toolLabel } from './agentWords.ts'
 import { proposedDiff } from './proposedDiff.ts'
 import {
   detailsText,
+  handedTask,
   isAboutOutside,
   isLongSummary,
   type PermissionDetails,
@@ -28,6 +29,9 @@ export function ToolRequestDetails({
   const { toolName, displayName, input, decisionReason, blockedPath, itemId = '' } = tool
   const item = useRuntimeItem(threadId, itemId)
   const subject = toolSubject(input) ?? (item && toolSubject(item.payload))
+  const task = handedTask(tool)
+  if (task) return <p className="wrap-anywhere whitespace-pre-wrap">{task.prompt}</p>
+
   const isSubjectTold = subject !== undefined && isLongSummary(summary) && summary.includes(subject)
   const label = displayName ?? toolLabel(toolName)
   const shownSubject = isSubjectTold ? undefined : subject

@@ -1,6 +1,7 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { runtimeRequestPayloadSchema } from '../../contracts/records/threads/runtimeEvent.ts'
 import { t } from '../../frame/text/t.ts'
+import { isCrossagentLaunchTool } from '../../state/conversation/items/toolCalls.ts'
 import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
 import { type ElicitationParams, readElicitation } from './elicitation/elicitationParams.ts'
 import { readUserInputForm, type UserInputForm } from './questions/userInputForm.ts'
@@ -121,6 +122,16 @@ export function toolSubject(input: Record<string, unknown>): string | undefined 
 
 /** OpenCode asks before it leaves the project's folder, whatever for, and names only where it wants to go. */
 export const isAboutOutside = ({ input }: ToolDetails): boolean => textOf(input.parentDir) !== undefined
+
+/** What an agent wants to hand to another one. The tool for that has a name for models, and more to fill in. */
+export function handedTask({
+  toolName: name,
+  input,
+}: ToolDetails): { to?: string; prompt: string } | undefined {
+  const prompt = isCrossagentLaunchTool({ name }) ? textOf(input.prompt) : undefined
+  const to = textOf(input.role) ?? textOf(input.agent)
+  return prompt === undefined ? undefined : { prompt, ...(to && { to }) }
+}
 
 export function isLongSummary(summary: string): boolean {
   return summary.length > 160 || summary.includes('\n')

@@ -10,7 +10,7 @@ import { readElicitation } from './elicitation/elicitationParams.ts'
 import { buildPlanFeedbackPrompt } from './planReview/buildPlanFeedbackPrompt.ts'
 import { parsePlanMarkdownBlocks } from './planReview/parsePlanMarkdownBlocks.ts'
 import { buildUserInputResponse, readUserInputForm } from './questions/userInputForm.ts'
-import { denyOptionOf, readRequest, suggestedOption, toolSubject } from './requestReaders.ts'
+import { denyOptionOf, handedTask, readRequest, suggestedOption, toolSubject } from './requestReaders.ts'
 
 const options = (...kinds: string[]) => kinds.map((kind) => ({ optionId: kind, label: kind, kind }))
 const form = (schema: object, more = {}) => ({
@@ -37,6 +37,22 @@ describe('a request', () => {
     ['elicitation', 'permission', { elicitation: form({}) }],
   ])('is a %s for the type %s with %j', (kind, requestType, details) => {
     expect(readRequest({ requestType, payload: { details } }).kind).toBe(kind)
+  })
+
+  it.each([
+    [
+      'mcp__crossagents__spawn_agent',
+      { role: 'Tester', prompt: 'Test it' },
+      { to: 'Tester', prompt: 'Test it' },
+    ],
+    [
+      'crossagents_spawn_agent',
+      { agent: 'codex', role: '', prompt: 'Test it' },
+      { to: 'codex', prompt: 'Test it' },
+    ],
+    ['mcp__mine__spawn_agent', { role: 'Tester', prompt: 'Test it' }, undefined],
+  ])('for %s with %j hands out %j', (toolName, input, task) => {
+    expect(handedTask({ toolName, input })).toEqual(task)
   })
 
   it('that cannot be read still shows its details and can be answered', () => {
