@@ -29,6 +29,9 @@ const OWN_FOLDERS = [ERRAND_FOLDER_PREFIX, PROBE_FOLDER_PREFIX]
 
 export function createSessionFinder(host: HostContext, agents: AgentRegistry): SessionFinder {
   const closing = new AbortController()
+  const ofMembers = host.store.prepare(
+    "SELECT DISTINCT record ->> 'sessionId' AS id FROM usage_events WHERE kind = 'turn' AND record ->> 'member' IS NOT NULL",
+  )
   let last: { found: Promise<Found>; staleAt: number } | undefined
 
   function look(): Promise<Found> {
@@ -40,9 +43,12 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
   async function askAll(): Promise<Found> {
     const ready = agents.report().windows.filter(({ authState }) => authState !== 'missing')
     const answers = await Promise.all(ready.flatMap(({ kind }) => agents.find(kind) ?? []).map(ask))
+    // What a lead handed to other agents has no thread of its own.
+    const memberIds = new Set(ofMembers.all<{ id: string }>().map(({ id }) => id))
     return {
       sessions: answers
         .flatMap(({ sessions }) => sessions)
+        .filter(({ providerSessionId }) => !memberIds.has(providerSessionId))
         .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt)),
       isWhole: answers.every(({ isWhole }) => isWhole),
     }

@@ -8,6 +8,7 @@ import { projectLocationPath } from '../../../contracts/records/projects/locatio
 import { isHomeProject } from '../../../contracts/records/projects/project.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../../frame/controls/CenteredLoader.tsx'
+import { RelativeTime } from '../../../frame/controls/RelativeTime.tsx'
 import { SearchField } from '../../../frame/controls/SearchField.tsx'
 import { Select } from '../../../frame/controls/select/Select.tsx'
 import { t } from '../../../frame/text/t.ts'
@@ -215,12 +216,17 @@ function Tick({
 }
 
 function SessionLines({ session, agent }: { session: ImportableSession; agent: string }) {
-  const { title, preview, cwd, cwdExists } = session
+  const { title, preview, cwd, cwdExists, updatedAt } = session
   return (
     <span className="min-w-0 flex-1 text-xs font-normal text-muted *:block *:truncate">
       <span className="text-sm text-foreground">{sessionTitle(session)}</span>
       {title && preview && <span>{preview}</span>}
       <span className="font-mono">
+        {updatedAt && (
+          <>
+            <RelativeTime iso={updatedAt} /> ·{' '}
+          </>
+        )}
         {agent} · {cwd ?? t('No folder')}
       </span>
       {cwd && !cwdExists && <span className="text-warning">{t('This folder no longer exists.')}</span>}
