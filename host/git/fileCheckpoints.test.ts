@@ -117,10 +117,11 @@ it('takes back what the turn has done in the worktree to which its agent moved',
   await checkpoints.create(folder.path, 't6', 'm1')
   const worktree = join(folder.path, '..', `${basename(folder.path)} moved`)
   folder.git('worktree', 'add', '--quiet', '-b', 'moved', worktree)
-  await checkpoints.moveTurn(worktree, 't6')
+  const moved = checkpoints.moveTurn(worktree, 't6')
+  // It doesn't wait for us.
   writeFileSync(join(worktree, 'code'), 'by the agent\n')
   writeFileSync(join(worktree, 'new'), 'by the agent\n')
-  await checkpoints.endTurn(worktree, 't6')
+  await Promise.all([moved, checkpoints.endTurn(worktree, 't6')])
   expect((await checkpoints.revert(worktree, 't6', 'm1'))?.files).toEqual(['code', 'new'])
   expect(readFileSync(join(worktree, 'code'), 'utf8')).toBe('one\n')
   expect(readdirSync(worktree)).toEqual(['.git', 'code'])

@@ -1,4 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
+import { stat } from 'node:fs/promises'
+import { join } from 'node:path'
 import type {
   FileCheckpoint,
   FileCheckpointTurn,
@@ -23,6 +25,8 @@ export type FilesReverted = { files: string[]; copyItemId: string }
 
 /** By thread. Turns end in one place and are asked about in others. */
 const ending = new Map<string, Promise<unknown>>()
+
+const JUST_MADE_MS = 30_000
 
 type Row = {
   key: number
@@ -82,7 +86,7 @@ export class FileCheckpoints {
     if (!message) return
     const { item_id: itemId, repository } = message
     this.#drop(threadId, 'before', itemId)
-    const move = snapshotFolder(folder).then((snapshot) =>
+    const move = snapshotMovedTo(folder).then((snapshot) =>
       this.#keep(threadId, 'before', { itemId, repository, snapshot }),
     )
     await this.#whileEnding(threadId, move)
@@ -266,6 +270,13 @@ export class FileCheckpoints {
       .prepare('SELECT * FROM file_checkpoints WHERE thread_id = ? ORDER BY key')
       .all<Row>(threadId)
   }
+}
+
+/** The agent goes on at once, so what it has just made for itself must not be read file by file. */
+async function snapshotMovedTo(folder: string): Promise<Snapshot> {
+  const { mtimeMs: madeAt } = await stat(join(folder, '.git'))
+  if (Date.now() - madeAt > JUST_MADE_MS) return snapshotFolder(folder)
+  return { tree: (await git(folder, ['rev-parse', 'HEAD^{tree}'])).trim(), leftOut: [] }
 }
 
 function asSnapshot({ tree, left_out: leftOut }: Row): Snapshot {
