@@ -3,7 +3,6 @@ import { relative } from 'node:path'
 import type {
   CreateElicitationRequest,
   CreateElicitationResponse,
-  PermissionOption,
   RequestPermissionRequest,
   RequestPermissionResponse,
   ToolCallUpdate,
@@ -159,8 +158,7 @@ export function createOpenRequests(
             input: toolCall.rawInput ?? {},
             itemId,
           },
-          // The first key always agrees. Claude puts "No" first when it could not judge a command by itself.
-          options: options.toSorted(refusalsLast).map((option) => ({
+          options: options.map((option) => ({
             optionId: option.optionId,
             label: option.name,
             kind: option.kind,
@@ -244,6 +242,3 @@ function shortTitle({ title, locations }: ToolCallUpdate, cwd: string): string |
   const isPath = locations?.some(({ path }) => path === title)
   return title && isPath ? relative(cwd, title) : (title ?? undefined)
 }
-
-const refusalsLast = (a: PermissionOption, b: PermissionOption) =>
-  Number(a.kind.startsWith('reject')) - Number(b.kind.startsWith('reject'))

@@ -65,16 +65,3 @@ it('tells the question that Claude asks alone, and not its short name only', () 
     payload: { details: { userInputForm: { questions: [{ header: 'Bread', question: 'Which bread?' }] } } },
   })
 })
-
-it('offers to agree first, whatever the agent begins with', () => {
-  const requests = createOpenRequests({ threadId: 't', cwd: '/' }, () => {})
-  const options = [
-    { optionId: 'no', name: 'No', kind: 'reject_once' as const },
-    { optionId: 'yes', name: 'Yes', kind: 'allow_once' as const },
-    { optionId: 'always', name: 'Always', kind: 'allow_always' as const },
-  ]
-  void requests.permission({ sessionId: 's', toolCall: { toolCallId: 'c' }, options })
-  expect(requests.items()[0]!.payload).toMatchObject({
-    payload: { options: [{ optionId: 'yes' }, { optionId: 'always' }, { optionId: 'no' }] },
-  })
-})
