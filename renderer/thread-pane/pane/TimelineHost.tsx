@@ -8,10 +8,10 @@ import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { DeferredItemMarkdownInner } from '../../shell/deferred/deferredFeatures.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { useIsProjectUnreachable } from '../../projects/machines/useProjectMachines.ts'
 import { useAfterTwoFrames } from '../../shell/frame/useAfterTwoFrames.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useThread } from '../../state/selectors/records.ts'
+import { useIsHostAway } from '../compose/notices/useIsHostAway.ts'
 import { useThreadWorkingInBackground } from '../../state/selectors/subAgents.ts'
 import { reloadThreadHistory } from '../../threads/history/hydration.ts'
 import { loadOlderRuntimeHistory } from '../../threads/history/loadOlderRuntimeHistory.ts'
@@ -207,7 +207,7 @@ function interruption({ interruptedTurn: turn }: Thread): string | undefined {
 
 function NothingToShow({ threadId, isExpected }: { threadId: string; isExpected: boolean | undefined }) {
   const hydration = useAppStore((state) => state.runtimeHydrationStatus[threadId])
-  const isHostAway = useIsProjectUnreachable(useThread(threadId))
+  const isHostAway = useIsHostAway(useThread(threadId)?.remoteServerId)
   if (isExpected && hydration !== 'failed') return null
   return (
     <div className="absolute inset-0 flex flex-col">

@@ -1,38 +1,27 @@
-import { useSyncExternalStore } from 'react'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { useLasts } from '../../../frame/util/useLasts.ts'
-import { useRemoteServersStore } from '../../../remote/servers/store.ts'
-import {
-  isManagedLoopbackUnavailable,
-  subscribeManagedLoopbackUnavailable,
-} from '../../../runtime/managed/loopbackHost.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { reloadThreadHistory } from '../../../threads/history/hydration.ts'
 import { ComposerNotice } from './ComposerNotice.tsx'
 import { RemoteConnectionDock } from './RemoteConnectionDock.tsx'
 import { RuntimeHistoryGapNotice, useRuntimeHistoryGapEntry } from './RuntimeHistoryGapNotice.tsx'
+import { useIsHostAway } from './useIsHostAway.ts'
 
 const HISTORY_PATIENCE_MS = 1500
 
 /** One notice at a time, the cause before its effects: without a host, no history can be read. */
 export function ThreadNotice({ thread: { id, remoteServerId } }: { thread: Thread }) {
-  const isOwnHostLost = useSyncExternalStore(
-    subscribeManagedLoopbackUnavailable,
-    isManagedLoopbackUnavailable,
-  )
-  const status = useRemoteServersStore(({ runtime }) => runtime[remoteServerId ?? '']?.status)
+  const isHostAway = useIsHostAway(remoteServerId)
   // Right after a start, connections take each other's place, and the history is read again at once.
   const hasHistoryFailed = useLasts(
     useAppStore((state) => state.runtimeHydrationStatus[id] === 'failed'),
     HISTORY_PATIENCE_MS,
   )
   const gapEntry = useRuntimeHistoryGapEntry(id)
-  if (remoteServerId ? status && status !== 'online' : isOwnHostLost) {
-    return <RemoteConnectionDock connectionKey={remoteServerId} />
-  }
+  if (isHostAway) return <RemoteConnectionDock connectionKey={remoteServerId} />
   if (gapEntry && (gapEntry.gap || gapEntry.needsReview || !hasHistoryFailed)) {
     return <RuntimeHistoryGapNotice threadId={id} entry={gapEntry} />
   }
