@@ -39,9 +39,15 @@ export async function browseDirectory(path: string): Promise<HostDirectoryListin
     path: listed,
     ...(parentPath !== undefined && { parentPath }),
     homePath,
-    entries: inDisplayOrder(entries).slice(0, MAX_ENTRIES),
+    entries: hiddenLast(inDisplayOrder(entries)).slice(0, MAX_ENTRIES),
     truncated: entries.length > MAX_ENTRIES,
   }
+}
+
+/** A home folder has dozens of them, and nobody's project lies in one. */
+function hiddenLast(entries: readonly Entry[]): Entry[] {
+  const isHidden = ({ name }: Entry) => name.startsWith('.')
+  return [...entries.filter((entry) => !isHidden(entry)), ...entries.filter(isHidden)]
 }
 
 /** Only Windows has several tops. */

@@ -147,8 +147,9 @@ describe('trees', () => {
     await host().client.post('/api/projects/command', { kind: 'add-existing', path: folder.path })
     expect(await viewer.call('readProjectFile', file)).toMatchObject({ content: 'text' })
     expect(await call('readAbsoluteFile', payload)).toMatchObject({ status: 'ready', content: 'text' })
+    writeFileSync(join(folder.path, '.a'), '')
     expect(await call('browseHostDirectory', { path: folder.path })).toMatchObject({
-      entries: [{ name: 'a', type: 'file', path: payload.absolutePath }],
+      entries: [{ name: 'a', type: 'file', path: payload.absolutePath }, { name: '.a' }],
       truncated: false,
     })
   })

@@ -139,7 +139,7 @@ function HostPortsView({ server }: { server: RemoteServer }) {
         </div>
       )}
       {isCompact && (
-        <div className="pointer-events-none absolute inset-x-4 bottom-4 flex justify-between *:pointer-events-auto">
+        <div className="pointer-events-none absolute inset-x-4 bottom-[max(1rem,env(safe-area-inset-bottom))] flex justify-between *:pointer-events-auto">
           <MobileCircleButton
             aria-label={t('Refresh')}
             className="quorvane-floating-chrome"

@@ -91,7 +91,7 @@ export function ProjectsManagerSheet({
             {...add}
             variant="primary"
             aria-label={addLabel}
-            className="absolute right-4 bottom-4"
+            className="absolute right-4 bottom-[max(0.75rem,env(safe-area-inset-bottom))]"
           />
         )}
       </div>
