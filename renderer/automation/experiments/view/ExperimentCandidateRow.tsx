@@ -128,6 +128,17 @@ function CandidateStats({ experiment, project, candidate, thread, worktreePath }
       </span>
     )
   }
+  if (thread?.status === 'needs_approval' || thread?.status === 'needs_reply') {
+    return (
+      <button
+        type="button"
+        className={`shrink-0 px-2 py-0.5 text-xs text-warning hover:bg-default-soft ${PRESSABLE}`}
+        onClick={() => navigateToThread(thread.id)}
+      >
+        {t('Waiting for an answer')}
+      </button>
+    )
+  }
   if (stats === 'loading') return null
   // What it has just written may not be counted yet.
   if (stats !== 'unavailable' && stats.files === 0 && (isActive || isRefreshing)) return null
