@@ -2,6 +2,7 @@ import { useShallow } from 'zustand/shallow'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
 import { gitReviewPanelKey, useGitReviewActionStore } from '../../git/useGitReviewActionStore.ts'
+import { useCoarseInput } from '../../runtime/values/viewport.ts'
 import { useProject } from '../../state/selectors/records.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { folderStatus } from '../../state/git/folderStatus.ts'
@@ -24,7 +25,9 @@ export function SidebarSyncButton({ projectId, worktreePath }: Props) {
   // Also while something else runs there, as a commit does: a press would come to nothing.
   const isBusy = useGitReviewActionStore(({ panels }) => Boolean(panels[key]?.actionPhase))
   const watchingReason = useWatchingReason(useProject(projectId)?.remoteServerId)
-  if (!hasRemote || ahead + behind === 0) return null
+  // A finger that means the row must not push what is there. Its menu and git review offer the same.
+  const isTouch = useCoarseInput()
+  if (isTouch || !hasRemote || ahead + behind === 0) return null
 
   const command = chooseGitSyncCommand(Boolean(tracking), ahead, behind)
   const labels = {
