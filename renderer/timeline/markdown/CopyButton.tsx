@@ -2,15 +2,29 @@ import { Check, Copy } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'
+import { memo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { copyText } from '../../frame/util/copyText.ts'
+import { useStableCallback } from '../list/useStableCallback.ts'
 
 const CONFIRMATION_MS = 1200
 /** The tooltip keeps its word while it fades. */
 const FADE_MS = 200
 
-export function CopyButton({ text, label, className }: { text: string; label: string; className?: string }) {
+type Look = { label: string; className?: string }
+
+export function CopyButton({ text, ...look }: Look & { text: string }) {
+  const copyNewest = useStableCallback(() => copyText(text))
+  return <StillButton {...look} onCopy={copyNewest} />
+}
+
+/** Isn't drawn anew with each word of a text that grows: a button and its tooltip cost more than the word. */
+const StillButton = memo(function StillButton({
+  label,
+  className,
+  onCopy,
+}: Look & { onCopy: () => Promise<void> }) {
   const [copy, setCopy] = useState<{ phase: 'confirming' | 'fading' }>()
   const [isHinting, setHinting] = useState(false)
   useEffect(() => {
@@ -35,10 +49,10 @@ export function CopyButton({ text, label, className }: { text: string; label: st
         label={name}
         tooltip={false}
         className={className}
-        onPress={() => void copyText(text).then(() => setCopy({ phase: 'confirming' }), showFailure)}
+        onPress={() => void onCopy().then(() => setCopy({ phase: 'confirming' }), showFailure)}
       >
         {copy ? <Check className="size-3.5 text-success" /> : <Copy className="size-3.5" />}
       </IconButton>
     </Tooltip>
   )
-}
+})
