@@ -346,6 +346,8 @@ journey(
     })
     await openReview(app)
     await openFullReview(app)
+    await page.keyboard.press('Shift+Tab')
+    expect(await page.locator('[data-covered] :focus').count()).toBe(0)
     await page.locator('.diff-line-new-content', { hasText: 'spelt' }).waitFor()
     await page.getByText('This file is binary').waitFor()
     await page.getByText('too large to show: 501 changed lines').waitFor()

@@ -19,7 +19,8 @@ export function findPanelDock(point: Point): PanelDockIndicator | null {
   for (const { zone, element } of dockZones.values()) {
     // A closed panel keeps its content at full size, behind its edge.
     const placement =
-      !element.closest('[inert]') && dockPlacementAt(zone, element.getBoundingClientRect(), point)
+      !element.closest('[inert], [data-covered]') &&
+      dockPlacementAt(zone, element.getBoundingClientRect(), point)
     if (placement) return { zone, placement }
   }
   return null

@@ -9,7 +9,6 @@ import { PaneDndProvider } from '../drag/PaneDndProvider.tsx'
 import { StaticDndProvider } from '../drag/StaticDndProvider.tsx'
 import { OverlayHost } from '../overlays/OverlayHost.tsx'
 import { useIsWorkspaceCovered } from '../overlays/useOverlayStack.ts'
-import { useAfterTwoFrames } from '../frame/useAfterTwoFrames.ts'
 import { CommandPalette } from '../palette/CommandPalette.tsx'
 import { usePhonePage } from '../phone/usePhonePage.ts'
 import { isFullPage, MobileFullPageRoute } from './MobileFullPageRoute.tsx'
@@ -33,14 +32,22 @@ export function MainLayout(readiness: Readiness) {
   )
 }
 
+/**
+ * Content that is skipped takes no focus, is not found and not read out, as if it were inert. But that is inherited, and each
+ * element would be styled anew.
+ */
+const CAN_SKIP_CONTENT = CSS.supports('content-visibility', 'hidden')
+
 function Workspace() {
   const { checked } = useRemoteServerConnection()
   const page = usePhonePage()
   const isCovered = useIsWorkspaceCovered()
-  // Each element is styled anew for it, which what covers them need not wait for.
-  const isInert = useAfterTwoFrames(isCovered)
   return (
-    <div inert={isInert} data-covered={isCovered || undefined} className="h-full">
+    <div
+      inert={isCovered && !CAN_SKIP_CONTENT}
+      data-covered={isCovered || undefined}
+      className={`h-full ${isCovered ? '[content-visibility:hidden]' : ''}`}
+    >
       {isFullPage(page) ? (
         <MobileFullPageRoute page={page} />
       ) : (

@@ -11,7 +11,12 @@ export function useCloseOnEscape(
   const handleKey = useEffectEvent(({ key, target, defaultPrevented, isComposing }: KeyboardEvent) => {
     if (key !== 'Escape' || defaultPrevented || isComposing || !(target instanceof Element)) return
     const surface = ref.current?.closest(surfaceSelector)
-    if (!surface || surface.closest('[inert]') || target.closest('[data-overlay-escape-owner]')) return
+    if (
+      !surface ||
+      surface.closest('[inert], [data-covered]') ||
+      target.closest('[data-overlay-escape-owner]')
+    )
+      return
     if (target === document.body || surface.contains(target)) onClose?.(surface)
   })
   useEffect(() => {

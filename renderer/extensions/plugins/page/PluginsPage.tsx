@@ -64,7 +64,8 @@ export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError
     const page = root.current
     const target = event.target as Element
     // After a press on mere text, something around the page has the focus.
-    if (!page || page.closest('[inert]') || !(page.contains(target) || target.contains(page))) return
+    if (!page || page.closest('[inert], [data-covered]') || !(page.contains(target) || target.contains(page)))
+      return
     event.preventDefault()
     back()
   })
