@@ -36,12 +36,10 @@ const SCROLLER = 'absolute inset-0 overflow-x-hidden overflow-y-auto -outline-of
 
 /** All diffs below each other, or that of the chosen file. The list waits behind it as it was. */
 export function GitDiffContent({ review, status, selected, filter, layout, refreshKey }: Props) {
-  const { batch, error, isDue } = useDiffBatch(review.projectLocation, status, refreshKey)
+  const files = useMemo(() => filesOfFilter(status, filter), [status, filter])
+  const { batch, error, isDue } = useDiffBatch(review.projectLocation, status, refreshKey, files[0])
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
-  const entries = useMemo(
-    () => filesOfFilter(status, filter).map((file) => diffEntryOf(file, batch)),
-    [status, filter, batch],
-  )
+  const entries = useMemo(() => files.map((file) => diffEntryOf(file, batch)), [files, batch])
   const [end, setEnd] = useState<HTMLElement | null>(null)
   const isFinding = useGitFindStore((state) => state.isOpen)
   const drawnCount = useDrawnCount(entries.length, end, isFinding)
@@ -71,13 +69,14 @@ export function GitDiffContent({ review, status, selected, filter, layout, refre
         >
           {entries.length === 0 && <EmptyState title={t('No changes to show.')} />}
           {scroller &&
-            drawn.map((entry) => (
+            drawn.map((entry, index) => (
               <GitDiffFileSection
                 key={entry.key}
                 target={review}
                 entry={entry}
                 layout={layout}
                 scroller={scroller}
+                isFirst={index === 0}
                 isAwaited={entry.rawDiff === undefined && isAwaiting}
               />
             ))}

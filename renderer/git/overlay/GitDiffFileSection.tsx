@@ -24,6 +24,8 @@ type Props = {
   entry: GitDiffEntry
   layout: DiffLayout
   scroller: HTMLElement
+  /** In sight before anything is measured. */
+  isFirst: boolean
   /** The diffs are being read, so one that is missing may still come. */
   isAwaited: boolean
 }
@@ -34,6 +36,7 @@ export const GitDiffFileSection = memo(function GitDiffFileSection({
   entry,
   layout,
   scroller,
+  isFirst,
   isAwaited,
 }: Props) {
   const { file, rawDiff } = entry
@@ -41,7 +44,7 @@ export const GitDiffFileSection = memo(function GitDiffFileSection({
   const section = useRef<HTMLElement>(null)
   const body = useRef<HTMLDivElement>(null)
   const [isCollapsed, setCollapsed] = useState(false)
-  const [isNear, setNear] = useState(false)
+  const [isNear, setNear] = useState(isFirst)
   const [isEditing, setEditing] = useState(false)
   const [height, setHeight] = useState<number>()
   const isActive = (isNear && !isCollapsed) || isEditing

@@ -1,7 +1,8 @@
 import { useEffect, useEffectEvent, useMemo, useState } from 'react'
-import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
+import type { GitFileChange, GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { isTooLarge } from '../diff/diffLimits.ts'
 import { type DiffBatch, gitStatusSignature } from './diffEntries.ts'
 
 /** Hosts take no endless lists from who may only watch. What comes after these is named without its text. */
@@ -11,9 +12,15 @@ type Read = { signature?: string; batch?: DiffBatch; error?: unknown }
 
 /**
  * The texts of all diffs, read again whenever one may have changed. One read runs at a time and always counts: while
- * an agent writes without a pause, dropping the overtaken ones would show nothing at all.
+ * an agent writes without a pause, dropping the overtaken ones would show nothing at all. That of the `first` file is also
+ * asked for by itself: it is there long before those of hundreds.
  */
-export function useDiffBatch(projectLocation: ProjectLocation, status: GitStatusEntry, refreshKey: number) {
+export function useDiffBatch(
+  projectLocation: ProjectLocation,
+  status: GitStatusEntry,
+  refreshKey: number,
+  first: GitFileChange | undefined,
+) {
   const signature = useMemo(() => `${refreshKey}\n${gitStatusSignature(status)}`, [status, refreshKey])
   const [read, setRead] = useState<Read>({})
   const isDue = read.signature !== signature
@@ -30,6 +37,18 @@ export function useDiffBatch(projectLocation: ProjectLocation, status: GitStatus
     )
   })
 
+  const [ahead, setAhead] = useState<DiffBatch>()
+  const readFirst = useEffectEvent(async (): Promise<DiffBatch | undefined> => {
+    if (!first || isTooLarge(first)) return undefined
+    const { path: filePath, staged } = first
+    const { diff } = await callHost('getGitDiff', { projectLocation, filePath, staged })
+    return { staged: {}, unstaged: {}, [staged ? 'staged' : 'unstaged']: { [filePath]: diff } }
+  })
+  useEffect(() => {
+    // Should it fail, the answer for all files says why.
+    void readFirst().then(setAhead, () => undefined)
+  }, [])
+
   useEffect(() => {
     if (!isDue) return undefined
     let isWanted = true
@@ -37,5 +56,5 @@ export function useDiffBatch(projectLocation: ProjectLocation, status: GitStatus
     return () => void (isWanted = false)
   }, [isDue, read])
 
-  return { batch: read.batch, error: read.error, isDue }
+  return { batch: read.batch ?? ahead, error: read.error, isDue }
 }
