@@ -11,7 +11,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { useThreadFileOutputs } from '../../state/docks/threadFileOutputs.ts'
 import { resolveFilesRootContext } from '../../state/files/filesRoot.ts'
 import { useBottomPanelDockSlots } from '../../state/panels/bottomDocks.ts'
-import type { RightPanelTab } from '../../state/panels/panelState.ts'
+import type { PanelState, RightPanelTab } from '../../state/panels/panelState.ts'
 import { useThreadDocksHaveContent } from '../../state/panels/panelVisibility.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useThreadMediaCount } from '../../timeline/media/collection/threadMedia.ts'
@@ -37,9 +37,26 @@ const STRIP_ORDER: readonly RightPanelTab[] = [
   'sideChat',
 ]
 
+/** Of all that opens around the panes, what this panel shows: drawn for the rest too, it held up each screen that opens over it. */
+const selectOwnState = (panels: PanelState) => ({
+  browserPanelOpen: panels.browserPanelOpen,
+  deviceWorkspaceDetached: panels.deviceWorkspaceDetached,
+  deviceWorkspaceThreadId: panels.deviceWorkspaceThreadId,
+  filesPanelContext: panels.filesPanelContext,
+  gitReviewAsPanel: panels.gitReviewAsPanel,
+  gitReviewContext: panels.gitReviewContext,
+  notesPanelOpen: panels.notesPanelOpen,
+  portsPanelOpen: panels.portsPanelOpen,
+  rightPanelSplit: panels.rightPanelSplit,
+  rightPanelTab: panels.rightPanelTab,
+  sideChatPanelOpen: panels.sideChatPanelOpen,
+  subAgentPanelContext: panels.subAgentPanelContext,
+  usagePanelOpen: panels.usagePanelOpen,
+})
+
 /** Which tabs there are, which of them are open and on what, and which one shows. */
 export function useAuxiliaryPanelState(includeTerminal: boolean) {
-  const panels = usePanelStore()
+  const panels = usePanelStore(useShallow(selectOwnState))
   const projects = useAppStore((state) => state.projects)
   const thread = useThread(useFocusedPaneId())
   const threadId = thread?.id ?? null

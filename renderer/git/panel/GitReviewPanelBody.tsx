@@ -36,7 +36,7 @@ export function GitReviewPanelBody({
   onMergeAndRemove,
 }: Props) {
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
-  const drawsRows = useIsAfterFirstFrame()
+  const isAfterFirstFrame = useIsAfterFirstFrame()
   const source = useSourceBranchInfo(review, status, refreshKey)
   const mergeMessage = status && (status.mergeMessage ?? null)
   useEffect(() => {
@@ -98,7 +98,7 @@ export function GitReviewPanelBody({
         <div className={facts.emptyState ? 'h-full' : 'flex flex-col gap-1 py-1'}>
           {sections.map(
             (section) =>
-              drawsRows &&
+              isAfterFirstFrame &&
               section.files.length > 0 && (
                 <ChangedFileSection
                   key={section.kind}
@@ -133,7 +133,9 @@ export function GitReviewPanelBody({
               command={status.unfinishedCommand}
             />
           )}
-          <CommitBox review={review} status={status} facts={facts} newPullRequest={newPullRequest} />
+          {isAfterFirstFrame && (
+            <CommitBox review={review} status={status} facts={facts} newPullRequest={newPullRequest} />
+          )}
           <PullRequestRows review={review} status={status} newPullRequest={newPullRequest} />
           {facts.sourceToMergeInto && (
             <MergeIntoSourceButton
