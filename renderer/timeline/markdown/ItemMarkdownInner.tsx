@@ -7,6 +7,7 @@ import { matchProjectPathRef, readPathCandidate } from '../projectPathRef.ts'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
 import { rewriteMarkdownMediaLinks } from '../media/localMediaUrls.ts'
 import { markdownUrlTransform, MESSAGE_HTML_PLUGINS } from './renderer/htmlPlugins.ts'
+import { MessageBlock } from './renderer/MessageBlock.tsx'
 import { MARKDOWN_ELEMENT_OVERRIDES } from './renderer/messageElements.tsx'
 import { splitMarkdownBlocks } from './renderer/splitMarkdownBlocks.ts'
 import { linkifyPathRefs, MESSAGE_SYNTAX } from './renderer/syntaxPlugins.ts'
@@ -63,6 +64,7 @@ export function ItemMarkdownInner({
       rehypePlugins={MESSAGE_HTML_PLUGINS}
       components={MARKDOWN_ELEMENT_OVERRIDES}
       urlTransform={markdownUrlTransform}
+      BlockComponent={MessageBlock}
       parseMarkdownIntoBlocksFn={isGrowing ? splitGrowingText : splitMarkdownBlocks}
       parseIncompleteMarkdown={false}
       controls={false}

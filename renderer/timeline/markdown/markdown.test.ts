@@ -165,6 +165,17 @@ describe('links', () => {
   })
 })
 
+it('reads code as the parser would, at each of its letters', () => {
+  const shown = (text: string) =>
+    renderToStaticMarkup(createElement(ItemMarkdownInner, { text, isGrowing: true }))
+  const written = '\n  a\tb &amp; <b> \\* `c`\n~~~\n\n ``\n    ```\n````js\n\n   ```` \n\nAfter\n'
+  for (let end = 0; end <= written.length; end++) {
+    const rest = written.slice(0, end)
+    // With more behind the language, the parser is asked.
+    expect(shown(`\`\`\`TS${rest}`)).toBe(shown(`\`\`\`TS x${rest}`))
+  }
+})
+
 it('spreads a burst over frames, ends on the whole text and then rests', () => {
   const reveal = new TextReveal(0)
   reveal.grow(300, 0)
@@ -214,7 +225,7 @@ it('highlights a block that grew as it would have whole, and escapes it', async 
 function shownHtml(text: string): string {
   return renderToStaticMarkup(createElement(ItemMarkdownInner, { text }))
     .replace(/<svg.*?<\/svg>|<\/?(?:div|p|span)\b[^>]*>|\n/g, '')
-    .replace(/ (?!start|value|style)[\w-]+="[^"]*"/g, '')
+    .replace(/ (?!start|value|style)[\w-]+="[^"]*"|;--[\w-]+:[^;"]*/g, '')
 }
 
 const shownText = (text: string) =>
