@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useLayoutEffect, useState } from 'react'
 import * as z from 'zod'
 import { create } from 'zustand'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
@@ -26,7 +26,8 @@ export function createTypedForm<Typed>(kind: string, schema: z.ZodType<Typed>) {
     schema.safeParse(useTypedForms.getState()[keyOf(place)]).data
   /** For the open form; none while it says what is stored anyway. */
   function useKept(place: string | undefined, typed: Typed | undefined): void {
-    useEffect(() => keep(place, typed))
+    // One that is still to run when the form closes would keep again what was just forgotten.
+    useLayoutEffect(() => keep(place, typed))
   }
   return {
     /** None as well where an earlier version wrote something else. */
