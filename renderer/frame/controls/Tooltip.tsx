@@ -25,6 +25,7 @@ export function Tooltip({
   ...props
 }: TooltipProps) {
   const isPlainElement = typeof children.type === 'string'
+  const opensByItself = props.isOpen === undefined
   return (
     <KitTooltip {...props}>
       {isPlainElement ? (
@@ -32,7 +33,12 @@ export function Tooltip({
       ) : (
         children
       )}
-      <KitTooltip.Content placement={placement} offset={offset} className={className}>
+      <KitTooltip.Content
+        placement={placement}
+        offset={offset}
+        className={className}
+        data-opens-by-itself={opensByItself || undefined}
+      >
         {content}
       </KitTooltip.Content>
     </KitTooltip>
