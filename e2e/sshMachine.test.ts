@@ -36,7 +36,7 @@ journeys(
       writeFileSync(join(folder, 'README.md'), '# Far bakery')
       await addMachine(app, machine)
 
-      await press(page.getByRole('button', { name: 'Oven', exact: true }))
+      await press(page.getByRole('button', { name: /Oven/ }))
       await press(page.getByRole('button', { name: 'Add folder' }))
       await press(page.getByText('Choose a folder…'))
       await press(page.getByRole('button', { name: 'far-bakery' }))
@@ -60,7 +60,7 @@ journeys(
       await machine.disconnect()
       await machine.listen({ newKey: true })
       await openSettingsPage(app, 'Hosts')
-      await press(page.getByRole('button', { name: 'Oven', exact: true }))
+      await press(page.getByRole('button', { name: /Oven/ }))
       await press(page.getByRole('dialog').getByRole('button', { name: 'Reconnect' }))
       await page
         .getByText(/shows another host key than before/)
