@@ -64,7 +64,7 @@ export function MobileHomeActions() {
     { id: 'settings', label: t('Settings'), icon: <Settings />, run: () => openSettings() },
   ]
   return (
-    <div className="m-home-actions" data-keep-clear-of-toasts>
+    <div className="m-home-actions">
       <MobileCircleButton
         aria-label={t('Search')}
         className="quorvane-floating-chrome"
