@@ -46,6 +46,11 @@ journey(
     // Elsewhere the composer was there all the time.
     if (app.setting === 'phone') await app.openDraft('bakery')
     await app.enterComposer()
+    // An agent wrote it while the composer was open.
+    writeSkills(world, { '.agents/skills/opening-hours/SKILL.md': skillFile('opening-hours', 'Tells them.') })
+    await page.keyboard.type('/opening')
+    await page.getByRole('option', { name: /opening-hours/ }).waitFor()
+    await page.keyboard.press('Control+A')
     await page.keyboard.type('/release')
     await press(page.getByRole('option', { name: /release-notes/ }))
     await page.keyboard.press('Shift+Enter')

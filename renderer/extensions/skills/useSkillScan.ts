@@ -11,6 +11,9 @@ export type SkillScanRequest = ProcedurePayload<'scanSkills'>
 /** A composer behind the settings looks again when skills were changed there. */
 const shared = createSharedAnswers<SkillScan>({ most: 20 })
 
+/** Agents write skills, too, and nobody tells of them. */
+export const lookForNewSkills = () => shared.invalidate()
+
 /** The skills of a scope. Without a connection's key, a location of a paired host finds its host by itself. */
 export function useSkillScan(
   request: SkillScanRequest,

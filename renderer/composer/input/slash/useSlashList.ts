@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type RefObject, useId, useState } from 'react'
 import type { SlashCommandEntry } from '../../../contracts/records/agents/capabilities.ts'
+import { lookForNewSkills } from '../../../extensions/skills/useSkillScan.ts'
 import type { ComposerInputHandle } from '../../types.ts'
 import { useActiveIndex } from '../useActiveIndex.ts'
 import { handleSlashListKey } from './handleSlashListKey.ts'
@@ -22,6 +23,11 @@ export function useSlashList(
   )
   const isShown = filteredCommands.length > 0
 
+  function changeQuery(query: string | undefined): void {
+    if (slashQuery === undefined && query !== undefined) lookForNewSkills()
+    setSlashQuery(query)
+  }
+
   return {
     isShown,
     close: () => setSlashQuery(undefined),
@@ -37,7 +43,7 @@ export function useSlashList(
       }),
     inputProps: {
       slashCommands: commands,
-      onSlashCommandChange: setSlashQuery,
+      onSlashCommandChange: changeQuery,
       commandListId: isShown ? listId : undefined,
       commandActiveDescendant: isShown ? `${listId}-option-${activeIndex}` : undefined,
     },
