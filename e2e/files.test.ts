@@ -37,7 +37,7 @@ journey('makes, renames, moves and deletes files in the tree', WITH_A_REFUSAL, a
   await expect.poll(() => exists('public/bread.md')).toBe(true)
 
   await page.getByRole('searchbox', { name: 'Search files' }).fill('bread')
-  await press(page.getByTitle('public/bread.md').and(page.getByRole('button')))
+  await page.keyboard.press('Enter') // Sooner than anything is found.
   await treeRow(app, 'shop.css').waitFor() // What was found makes way for the tree.
   await choose('bread.md', 'Delete')
   await press(page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }))

@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useEffectEvent } from 'react'
 import type { ProjectTreeEntry } from '../../contracts/records/projects/projectFile.ts'
 import { t } from '../../frame/text/t.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
@@ -12,9 +12,15 @@ import { ProjectTreeSearchRow, TreeLoadingRow } from './ProjectTreeRows.tsx'
 const TYPING_PAUSE_MS = 120
 const MAX_RESULTS = 50
 
-type Props = { root: FilesRootContext; query: string; onOpen: (entry: ProjectTreeEntry) => void }
+type Props = {
+  root: FilesRootContext
+  query: string
+  /** As soon as it is known. */
+  opensFirst: boolean
+  onOpen: (entry: ProjectTreeEntry) => void
+}
 
-export function ProjectTreeSearchResults({ root, query, onOpen }: Props) {
+export function ProjectTreeSearchResults({ root, query, opensFirst, onOpen }: Props) {
   const { projectLocation, remoteServerId, projectId } = root
   const searchConfig = useSearchConfig(remoteServerId, projectId)
   const { value: entries, error } = useLoaded(
@@ -28,6 +34,11 @@ export function ProjectTreeSearchResults({ root, query, onOpen }: Props) {
     { delayMs: TYPING_PAUSE_MS },
   )
   useEffect(() => () => useProjectTreeStore.getState().setCommittedSearchQuery(''), [])
+  const first = opensFirst ? entries?.[0] : undefined
+  const open = useEffectEvent(onOpen)
+  useEffect(() => {
+    if (first) open(first)
+  }, [first])
 
   if (error !== undefined)
     return (

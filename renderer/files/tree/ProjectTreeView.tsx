@@ -1,11 +1,20 @@
 import { ChevronsDownUp } from 'lucide-react'
-import { type CSSProperties, type FocusEvent, useEffect, useMemo, useRef, useState } from 'react'
+import {
+  type CSSProperties,
+  type FocusEvent,
+  type KeyboardEvent,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { flushSync } from 'react-dom'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { ContextMenuTrigger } from '../../frame/controls/menu/ContextMenuTrigger.tsx'
 import { SearchField } from '../../frame/controls/SearchField.tsx'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { stepThroughResults } from '../../frame/util/stepThroughResults.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { useCoarseInput } from '../../runtime/values/viewport.ts'
 import { useScrollFade } from '../../shell/chrome/useScrollFade.ts'
@@ -55,7 +64,8 @@ function RootTree({
     () => projectTreeActions({ root, isReadOnly, onSelectFile, onPinFile, setDraft }),
     [root, isReadOnly, onSelectFile, onPinFile],
   )
-  const { field, query, setQuery, isSearchOpen, openSearch, closeSearch } = useTreeSearch(visible)
+  const search = useTreeSearch(visible)
+  const { field, query, isSearchOpen, openSearch, closeSearch } = search
   const { setScrollContainer, scrollEl, scrollFadeStyle } = useScrollFade({ maxFadePx: 10 })
   const runOnRoot = (id: string) => void actions.run(id).catch(showFailure)
   const isTouch = useCoarseInput()
@@ -74,6 +84,7 @@ function RootTree({
       className="flex size-full min-h-0 flex-col"
       style={{ '--tree-row': `${rowHeight}px` } as CSSProperties}
       onBlur={handleBlur}
+      onKeyDown={stepThroughResults}
     >
       {(!compact || isSearchOpen) && (
         <div className="flex shrink-0 items-center gap-1 p-2 pb-1">
@@ -82,7 +93,8 @@ function RootTree({
             label={t('Search files')}
             className="flex-1"
             value={query}
-            onChange={setQuery}
+            onChange={search.setQuery}
+            onKeyDown={search.handleKey}
           />
           {!compact && (
             <IconButton
@@ -99,6 +111,7 @@ function RootTree({
         <div
           ref={setScrollContainer}
           tabIndex={-1}
+          data-results={query.trim() ? '' : undefined}
           className={`min-h-0 flex-1 overflow-y-auto rounded-md px-2 py-1 ring-focus outline-none ring-inset ${isDropTarget ? 'ring-1' : ''}`}
           style={scrollFadeStyle}
           {...dropTargetProps('', actions.moveEntry)}
@@ -107,6 +120,7 @@ function RootTree({
             <ProjectTreeSearchResults
               root={root}
               query={query}
+              opensFirst={search.opensFirst}
               onOpen={(entry) => {
                 closeSearch()
                 actions.openSearchResult(entry).catch(showFailure)
@@ -143,8 +157,17 @@ let answeredFocusToken = 0
 function useTreeSearch(isVisible: boolean) {
   const field = useRef<HTMLInputElement>(null)
   const [query, setQuery] = useState('')
+  /** After Enter, which may come before the host's answer. */
+  const [opensFirst, setOpensFirst] = useState(false)
   const [isSearchOpen, setSearchOpen] = useState(false)
   const [controls] = useState(() => ({
+    setQuery(typed: string) {
+      setOpensFirst(false)
+      setQuery(typed)
+    },
+    handleKey({ key, nativeEvent }: KeyboardEvent) {
+      if (key === 'Enter' && !nativeEvent.isComposing) setOpensFirst(true)
+    },
     openSearch() {
       // A phone shows its keyboard only for a focus that comes within the tap.
       flushSync(() => setSearchOpen(true))
@@ -153,6 +176,7 @@ function useTreeSearch(isVisible: boolean) {
     },
     closeSearch() {
       setSearchOpen(false)
+      setOpensFirst(false)
       setQuery('')
     },
   }))
@@ -163,5 +187,5 @@ function useTreeSearch(isVisible: boolean) {
     answeredFocusToken = focusToken
     controls.openSearch()
   }, [isVisible, focusToken, controls])
-  return { field, query, setQuery, isSearchOpen, ...controls }
+  return { field, query, opensFirst, isSearchOpen, ...controls }
 }

@@ -1,6 +1,7 @@
-import { useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { SearchField } from '../../frame/controls/SearchField.tsx'
 import { t } from '../../frame/text/t.ts'
+import { stepThroughResults } from '../../frame/util/stepThroughResults.ts'
 import { scrollColumnClass } from '../../shell/chrome/chromeClasses.ts'
 import { useFindFocusStore } from '../../shell/find/useFindFocusStore.ts'
 import { useSidebarCollapse } from '../../shell/frame/useSidebarCollapse.ts'
@@ -30,18 +31,30 @@ export function SettingsSidebar({ onClose, ...link }: SectionLinkProps & { onClo
     )
     shown?.scrollIntoView({ block: 'nearest' })
   }, [link.activeSection])
+  function openFirst({ key, nativeEvent }: KeyboardEvent): void {
+    if (key === 'Enter' && !nativeEvent.isComposing)
+      nav.current?.querySelector<HTMLElement>('[data-results] button')?.click()
+  }
   return (
     <nav
       ref={nav}
       aria-label={t('Settings')}
+      onKeyDown={stepThroughResults}
       className={`flex h-full min-h-0 flex-col ${isRail ? 'items-center pt-2' : 'min-w-60 px-2'}`}
     >
       {!isRail && (
         <div data-quorvane-find-scope="settings" className="pt-1 pb-2">
-          <SearchField ref={field} label={t('Search settings')} value={query} onChange={setQuery} />
+          <SearchField
+            ref={field}
+            label={t('Search settings')}
+            value={query}
+            onChange={setQuery}
+            onKeyDown={openFirst}
+          />
         </div>
       )}
       <div
+        data-results={query.trim() ? '' : undefined}
         className={`flex scroll-py-8 flex-col gap-px pb-2 ${isRail ? 'min-h-0 flex-1 overflow-y-auto [scrollbar-width:none]' : scrollColumnClass('margin')}`}
       >
         {query.trim() && !isRail ? (
