@@ -66,7 +66,7 @@ function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
       )}
       <UnsentNote threadId={threadId} item={item} />
       {!isCompact && (
-        <div className="quorvane-message-action-strip absolute end-1.5 top-1.5 flex items-center rounded-md bg-content-fill ps-1.5 select-none">
+        <div className="quorvane-message-action-strip absolute end-1.5 top-1.5 flex items-center rounded-md bg-content-fill ps-1.5 select-none pointer-coarse:top-0.5">
           <SendTime threadId={threadId} itemId={item.id} />
           {checkpointRevert && <CheckpointRevertButton {...checkpointRevert} />}
           {text && <CopyButton text={text} label={t('Copy message')} />}
