@@ -1,5 +1,6 @@
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
+import { scripted } from './world/world.ts'
 
 journey(
   'sends what the controls are set to, with a mentioned file',
@@ -37,3 +38,17 @@ journey(
     expect(await editor.innerText()).toBe('')
   },
 )
+
+journey('goes on behind a quote', { on: ['desktop', 'browser'] }, async ({ page, world, openThread }) => {
+  await openThread(
+    await world.addThread({ title: 'Quoted', prompt: scripted('Why?', { say: 'It rained.' }) }),
+  )
+  const answer = page.locator('[data-assistant-message] p')
+  await answer.selectText()
+  await answer.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Add to chat' }).click()
+  const editor = page.locator('[data-quorvane-composer]').getByRole('textbox')
+  await editor.getByText('It rained.').waitFor()
+  await page.keyboard.type('So what?')
+  await expect.poll(() => editor.innerText()).toMatch(/It rained\.\s*So what\?/)
+})

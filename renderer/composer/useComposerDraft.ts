@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { isSameData } from '../contracts/helpers/isSameData.ts'
 import { hasWords } from '../runtime/values/segments.ts'
 import {
@@ -110,7 +110,8 @@ export function useComposerInboxes(
   onPicked: Parameters<typeof useBrowserAttachInboxDrain>[1],
 ): void {
   const inbox = useComposerInputInboxStore((state) => state.itemsByComposer[composerKey])
-  useEffect(() => {
+  // Before a focus that is asked for with it, which puts the caret at the end.
+  useLayoutEffect(() => {
     if (inbox && editor.current) drainComposerInputInbox(editor.current, [composerKey])
   }, [inbox, composerKey, editor])
   useBrowserAttachInboxDrain(composerKey, onPicked)
