@@ -18,7 +18,7 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { useIsProjectUnreachable } from '../../projects/machines/useProjectMachines.ts'
-import { endQuotes, hasPromptContent, segmentsToPromptText } from '../../runtime/values/segments.ts'
+import { hasPromptContent, segmentsToPromptText, setQuotesApart } from '../../runtime/values/segments.ts'
 import { isFastAvailable } from '../../agents/threadConfig/threadConfigFields.ts'
 import { attachmentSegments } from '../../state/drafts/draftAttachments.ts'
 import type { DraftExperimentStart } from '../experiment/startDraftExperiment.ts'
@@ -62,7 +62,7 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
       canPlan: hasPlanMode(agent?.capabilities),
       supportsFast: agent !== undefined && isFastAvailable(agent.capabilities, selection.config.model),
     }
-    const typed = prepareSlashSegments(endQuotes(written.segments), draft.commands, slash)
+    const typed = prepareSlashSegments(setQuotesApart(written.segments), draft.commands, slash)
     const change = resolveLeadingChange(typed, slash)
     const segments = [
       ...attachmentSegments(written.attachments),

@@ -1,6 +1,12 @@
 import { expect, it } from 'vitest'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
-import { endQuotes, segmentPromptText, segmentsToMessageContent, segmentsToPromptText } from './segments.ts'
+import {
+  segmentPromptText,
+  segmentsToMessageContent,
+  segmentsToPromptText,
+  setQuotesApart,
+  trimAroundQuotes,
+} from './segments.ts'
 
 it('words a review comment for the agent', () => {
   const comment = {
@@ -39,14 +45,19 @@ it.each<[string, PromptSegment[], object[]]>([
 })
 
 it.each([
-  ['why?', 'const x\n\nwhy?'],
-  ['\u00a0 why?', 'const x\n\nwhy?'],
-  ['\nwhy?', 'const x\nwhy?'],
-  [' ', 'const x'],
-])('keeps a quote apart from %j behind it', (typed, prompt) => {
+  ['', 'why?', 'const x\n\nwhy?'],
+  ['', '\u00a0 why?', 'const x\n\nwhy?'],
+  ['', ' ', 'const x'],
+  ['why? ', '', 'why?\n\nconst x'],
+  ['rename:\n', 'to y', 'rename:\n\nconst x\n\nto y'],
+])('keeps a quote apart from %j before and %j behind it', (before, behind, prompt) => {
   const segments = [
+    { kind: 'text' as const, content: before },
     { kind: 'text' as const, content: 'const x', selection: true as const },
-    { kind: 'text' as const, content: typed },
+    { kind: 'text' as const, content: behind },
   ]
-  expect(segmentsToPromptText(endQuotes(segments))).toBe(prompt)
+  const apart = setQuotesApart(segments)
+  expect(segmentsToPromptText(apart)).toBe(prompt)
+  // A queued message is edited without the lines between them.
+  expect(trimAroundQuotes(apart)).toEqual(trimAroundQuotes(segments))
 })

@@ -131,25 +131,30 @@ function contentPart(segment: PromptSegment): MessageContentPart[] {
   }
 }
 
-/** The prompt as the agent reads it. Attachments travel beside it. */
 const isQuoted = (segment: PromptSegment | undefined) =>
   segment?.kind === 'diff_comment' || (segment?.kind === 'text' && segment.selection === true)
 
-/** Ends quotes and comments, which the editor shows as chips: an agent would take what is typed behind one for a part of it. */
-export function endQuotes(segments: readonly PromptSegment[]): PromptSegment[] {
-  const ended: PromptSegment[] = []
-  for (const segment of segments) {
-    if (!isQuoted(ended.at(-1))) ended.push(segment)
-    else if (segment.kind !== 'text' || segment.selection)
-      ended.push({ kind: 'text', content: '\n\n' }, segment)
-    else {
-      const typed = segment.content.replace(/^[^\S\n]+/, '')
-      if (typed) ended.push({ ...segment, content: typed.startsWith('\n') ? typed : `\n\n${typed}` })
-    }
-  }
-  return ended
+/** Quotes and comments, which editors show as things of their own, without the blanks around them. */
+export function trimAroundQuotes(segments: readonly PromptSegment[]): PromptSegment[] {
+  return segments.flatMap((segment, index) => {
+    if (segment.kind !== 'text' || segment.selection) return [segment]
+    let { content } = segment
+    if (isQuoted(segments[index - 1])) content = content.trimStart()
+    if (isQuoted(segments[index + 1])) content = content.trimEnd()
+    return content ? [{ ...segment, content }] : []
+  })
 }
 
+/** Gives quotes and comments lines of their own: an agent would take what is typed beside one for a part of it. */
+export function setQuotesApart(segments: readonly PromptSegment[]): PromptSegment[] {
+  return trimAroundQuotes(segments).flatMap((segment, index, all) =>
+    index > 0 && (isQuoted(segment) || isQuoted(all[index - 1]))
+      ? [{ kind: 'text', content: '\n\n' }, segment]
+      : [segment],
+  )
+}
+
+/** The prompt as the agent reads it. Attachments travel beside it. */
 export function segmentsToPromptText(segments: readonly PromptSegment[]): string {
   return segments
     .map((segment) => (segment.kind === 'attachment' ? '' : segmentPromptText(segment)))

@@ -1,6 +1,6 @@
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import { withdrawReports } from '../../runtime/failureReports.ts'
-import { segmentsToPromptText } from '../../runtime/values/segments.ts'
+import { segmentsToPromptText, setQuotesApart } from '../../runtime/values/segments.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { pendingHostThreadCreation } from '../../state/threads/hostThreadCreation.ts'
@@ -49,6 +49,6 @@ async function launchAgain(
   withdrawReports({ name: 'launch', args: [projectId] })
   const { draftContents, clearDraftContent } = useAppStore.getState()
   const draft = draftContents[projectId]
-  if (draft?.attachments.length === 0 && segmentsToPromptText(draft.segments) === prompt)
+  if (draft?.attachments.length === 0 && segmentsToPromptText(setQuotesApart(draft.segments)) === prompt)
     clearDraftContent(projectId)
 }

@@ -13,7 +13,7 @@ import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
 import { crewBindingFromConfig } from '../../contracts/records/agents/crewBinding.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
-import { endQuotes, hasPromptContent, segmentsToPromptText } from '../../runtime/values/segments.ts'
+import { hasPromptContent, segmentsToPromptText, setQuotesApart } from '../../runtime/values/segments.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { isFastAvailable } from '../../agents/threadConfig/threadConfigFields.ts'
 import { getThread } from '../../state/selectors/records.ts'
@@ -53,7 +53,7 @@ export async function submitComposerInput(content: DraftContent, context: Submit
     ...attachmentSegments(content.attachments),
     ...pickedElementSegments(content.attachments, presentationMode),
   ]
-  const typed = prepareSlashSegments(endQuotes(content.segments), availableCommands, slash)
+  const typed = prepareSlashSegments(setQuotesApart(content.segments), availableCommands, slash)
   const change = resolveLeadingChange(typed, slash)
   const deliver = (intent: SubmitIntent, segments: PromptSegment[]) =>
     deliverSubmission(

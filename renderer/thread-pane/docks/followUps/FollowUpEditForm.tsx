@@ -4,7 +4,7 @@ import { Button } from '../../../frame/controls/Button.tsx'
 import { TextArea } from '../../../frame/controls/TextArea.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { pathBasename } from '../../../frame/util/paths.ts'
-import { segmentPromptText, segmentsToPromptText } from '../../../runtime/values/segments.ts'
+import { segmentPromptText, segmentsToPromptText, setQuotesApart } from '../../../runtime/values/segments.ts'
 
 type Props = {
   segments: PromptSegment[]
@@ -32,7 +32,9 @@ export function FollowUpEditForm({
   const segments = withTextSegment(props.segments)
   const form = useRef<HTMLFormElement>(null)
   useEffect(() => {
-    const field = takesFocus && !isPending ? form.current?.querySelector('textarea') : undefined
+    // The last: what was typed, and not a quote before it.
+    const field =
+      takesFocus && !isPending ? [...form.current!.querySelectorAll('textarea')].at(-1) : undefined
     field?.focus()
     field?.setSelectionRange(field.value.length, field.value.length)
   }, [isPending, takesFocus])
@@ -40,7 +42,8 @@ export function FollowUpEditForm({
   useEffect(() => {
     if (notice) form.current?.scrollIntoView({ block: 'nearest' })
   }, [notice])
-  const prompt = segmentsToPromptText(segments)
+  const edited = setQuotesApart(segments)
+  const prompt = segmentsToPromptText(edited)
 
   function handleKeyDown(event: KeyboardEvent) {
     event.stopPropagation()
@@ -54,7 +57,7 @@ export function FollowUpEditForm({
       onSubmit={(event) => {
         event.preventDefault()
         if (notice) onKeep(segments)
-        else onSave(prompt, segments)
+        else onSave(prompt, edited)
       }}
     >
       {notice && (

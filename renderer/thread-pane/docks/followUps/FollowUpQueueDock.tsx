@@ -6,6 +6,7 @@ import type { PromptSegment } from '../../../contracts/records/threads/promptSeg
 import type { FollowUp, FollowUpQueue } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { msg, t } from '../../../frame/text/t.ts'
 import { callHost } from '../../../runtime/bridge.ts'
+import { trimAroundQuotes } from '../../../runtime/values/segments.ts'
 import { reportCommandFailure } from '../../../threads/actions/outcomes/reportCommandFailure.ts'
 import { dropRequestDraft, useRequestDraft } from '../../requests/formKit/useRequestDraft.ts'
 import { ThreadDock } from '../kit/ThreadDock.tsx'
@@ -135,7 +136,7 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
               onEdit={() =>
                 run(async () => {
                   await callHost('pauseThreadFollowUps', { threadId, id: item.id })
-                  changeEdit(() => ({ copy: item, segments: followUpSegments(item) }))
+                  changeEdit(() => ({ copy: item, segments: trimAroundQuotes(followUpSegments(item)) }))
                 })
               }
               onRemove={() => run(() => callHost('removeQueuedThreadFollowUp', { threadId, id: item.id }))}
