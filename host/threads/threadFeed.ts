@@ -15,13 +15,14 @@ import { fitEvents, leftOutNotice, splitIntoFrames } from './fitEvents.ts'
 
 /** A change of what a thread is doing. Null removes a member. */
 export type RuntimeChange = Partial<
-  Pick<Thread, 'status' | 'attention' | 'config' | 'sessionRef' | 'slashCommands' | 'errorMessage'>
+  Pick<
+    Thread,
+    'status' | 'attention' | 'config' | 'sessionRef' | 'slashCommands' | 'errorMessage' | 'turnWaitedMs'
+  >
 > & {
   sessionConfigOptions?: Thread['sessionConfigOptions']
   launchConfig?: Thread['config']
   interruptedTurn?: InterruptedTurn | null
-  /** How long the turn has just waited for the user. */
-  waitedMs?: number
 }
 
 /**
@@ -216,13 +217,11 @@ function changedThread(
     slashCommands: _live,
     sessionConfigOptions: _too,
     launchConfig: _also,
-    waitedMs = 0,
     ...change
   }: RuntimeChange,
 ): Thread {
   const now = new Date().toISOString()
   const next: Thread = { ...thread, ...change }
-  if (waitedMs > 0) next.turnWaitedMs = (thread.turnWaitedMs ?? 0) + waitedMs
   // Neither agents nor composers know where a thread came from.
   const { importedFrom } = thread.config
   if (importedFrom) next.config = { ...next.config, importedFrom }

@@ -30,7 +30,7 @@ function setUp(more: object = {}) {
   } as Partial<AgentSession> as AgentSession
   const nothing = () => undefined
   const statuses: RuntimeChange['status'][] = []
-  const waits: RuntimeChange['waitedMs'][] = []
+  const waits: RuntimeChange['turnWaitedMs'][] = []
   const recordNow = vi.fn<(id: string, events: unknown[]) => void>()
   let listener: SessionListener | undefined
   const options = {
@@ -42,9 +42,9 @@ function setUp(more: object = {}) {
     feed: {
       record: nothing,
       recordNow,
-      update(_id: string, { status, waitedMs }: RuntimeChange) {
+      update(_id: string, { status, turnWaitedMs }: RuntimeChange) {
         statuses.push(status)
-        if (waitedMs) waits.push(waitedMs)
+        if (turnWaitedMs) waits.push(turnWaitedMs)
       },
     },
     agents: { noteSession: nothing, noteSignIn: nothing },

@@ -577,10 +577,13 @@ export class ThreadSession {
     if (!this.#isWorking && !this.#ownWork) return
     const status = this.#requests.status ?? 'working'
     const now = Date.now()
-    const waitedMs = now - (this.#waitingSince ?? now)
-    this.#waitedMs += waitedMs
+    this.#waitedMs += now - (this.#waitingSince ?? now)
     this.#waitingSince = this.#requests.status && now
-    this.#options.feed.update(this.#options.threadId, { status, attention: status, waitedMs })
+    this.#options.feed.update(this.#options.threadId, {
+      status,
+      attention: status,
+      turnWaitedMs: this.#waitedMs,
+    })
   }
 
   /** An agent does nothing while its computer sleeps. */
@@ -589,7 +592,7 @@ export class ThreadSession {
     // The wait for an answer counts by itself.
     if (!isAtWork || this.#waitingSince !== undefined || this.#turnStartedAt > since) return
     this.#waitedMs += sleptMs
-    this.#options.feed.update(this.#options.threadId, { waitedMs: sleptMs })
+    this.#options.feed.update(this.#options.threadId, { turnWaitedMs: this.#waitedMs })
   }
 
   #beginClock(): void {

@@ -55,8 +55,7 @@ function updateRow(
   const isVisible = isShown(state, thread.id)
   const { standing, pending } = statusAfterUpdate(thread, update, state.pendingByThreadId, isVisible)
   const { status, attention } = standing
-  const turnWaitedMs = (thread.turnWaitedMs ?? 0) + (update.waitedMs ?? 0)
-  const counted = { ...thread, turnWaitedMs: turnWaitedMs || undefined }
+  const counted = { ...thread, turnWaitedMs: update.turnWaitedMs ?? thread.turnWaitedMs }
   const times = turnTimesForStatus(counted, status, { enteredLiveAt: now, nowIso: now })
   const startsWorking = update.status === 'working' && thread.status !== 'working'
   const next = withFields(thread, {

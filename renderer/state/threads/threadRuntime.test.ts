@@ -92,7 +92,10 @@ describe('a runtime report', () => {
   it('notes for how long a turn has waited for the user, and forgets it with the next', async () => {
     const store = await createTestStore({ threads: [working('t1', { status: 'needs_reply' })] })
     const { updateThreadRuntime } = store.getState()
-    updateThreadRuntime('t1', report({ status: 'working', waitedMs: 1000 }))
+    const answered = report({ status: 'working', turnWaitedMs: 1000 })
+    updateThreadRuntime('t1', answered)
+    // After a reconnect, a host may tell it again.
+    updateThreadRuntime('t1', answered)
     updateThreadRuntime('t1', report({ status: 'finished' }))
     expect(store.getState().runtimeCompletedTurnsByThread['t1']).toMatchObject([{ waitedMs: 1000 }])
     updateThreadRuntime('t1', report({ status: 'working' }))

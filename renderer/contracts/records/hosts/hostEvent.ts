@@ -33,8 +33,8 @@ export const ThreadRuntimeUpdateSchema = lazy(() =>
     interruptedTurn: InterruptedTurnSchema.nullable().optional(),
     errorMessage: text.optional(),
     updatedAt: text.optional(),
-    /** How long the turn has waited for the user since the last report. */
-    waitedMs: z.number().optional(),
+    /** For how long the turn has waited for the user so far. The thread's row may have told it already. */
+    turnWaitedMs: z.number().optional(),
     forceCloseActiveTurn: flag.optional(),
     threadMentionToolsAvailable: flag.optional(),
   }),
