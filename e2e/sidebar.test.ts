@@ -169,6 +169,11 @@ journey('offers on a tablet what rows hold, and keeps the keyboard away', { on: 
   await expect.poll(async () => (await listedTitles(app))[0]).toBe(finished.title)
   const row = threadRow(app, finished)
   const { x, width } = (await row.boundingBox())!
+  // Where a pointer finds buttons.
+  await row.tap({ position: { x: width - 8, y: 8 } })
+  await paneOf(page, finished).waitFor()
+  await press(threadRow(app, world.threads.starred))
+  await paneOf(page, world.threads.starred).waitFor()
   await app.swipe(row, { x: 1170 - x - width / 2 })
   await paneOf(page, finished).waitFor()
   await press(paneOf(page, world.threads.starred).getByRole('button', { name: 'Close thread' }))
