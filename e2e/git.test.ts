@@ -6,6 +6,7 @@ import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
 import { actOnFile, fileRow, mergeWithConflict, openFullReview, openReview } from './steps/git.ts'
 import { hoverUntil } from './steps/hoverUntil.ts'
+import { addOnScreenKeyboard, keyboardOn } from './steps/onScreenKeyboard.ts'
 import { installStandInAgent } from './world/standInAgent.ts'
 import { scripted } from './world/world.ts'
 
@@ -58,6 +59,31 @@ journey(
     await expect.poll(() => messageField(app).inputValue()).toBe('')
   },
 )
+
+journey("shows a comment's whole form above a phone's keyboard", { on: ['phone'] }, async (app) => {
+  const { page, press } = app
+  await openReview(app)
+  await addOnScreenKeyboard(page)
+  await press(fileRow(app, 'Changes', 'src/pages/[id].tsx'))
+  const line = page.locator('.diff-line').last()
+  const addComment = line.getByRole('button')
+  // The diff forgets which line was touched when it is drawn anew, as with its colours.
+  await expect
+    .poll(async () => {
+      await line.tap({ position: { x: 150, y: 8 } })
+      await addComment.tap({ timeout: 2000 }).catch(() => undefined)
+      return button(app, 'Add to prompt').isVisible()
+    })
+    .toBe(true)
+  await keyboardOn(page).waitFor()
+  await expect
+    .poll(async () => {
+      const [submit, commit] = [button(app, 'Add to prompt'), messageField(app)]
+      const { y, height } = (await submit.boundingBox())!
+      return y + height < (await commit.boundingBox())!.y
+    })
+    .toBe(true)
+})
 
 journey('a comment outlasts a newer diff and goes to the composer', { on: WIDE }, async (app) => {
   const { page, press, world } = app

@@ -38,6 +38,14 @@ export function LineCommentForm({
   useEffect(() => {
     if (takesFocus) form.current!.scrollIntoView({ block: 'nearest' })
   }, [takesFocus])
+  // A phone's keyboard comes later, and makes the list around the form shorter.
+  useEffect(() => {
+    const showWhileWriting = () => {
+      if (form.current!.contains(document.activeElement)) form.current!.scrollIntoView({ block: 'nearest' })
+    }
+    addEventListener('resize', showWhileWriting)
+    return () => removeEventListener('resize', showWhileWriting)
+  }, [])
   useEffect(() => {
     onEditingChange?.(true)
     return () => onEditingChange?.(false)
