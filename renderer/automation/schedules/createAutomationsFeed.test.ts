@@ -90,12 +90,12 @@ it('drops the pages of an earlier filter', async () => {
 })
 
 it('keeps what it has while the host is away, and forgets the error when it is back', async () => {
-  const { host, state } = await setUp('running')
+  const { host, state } = await setUp('succeeded')
   host.isAway = true
-  await pass(3000)
+  await pass(15_000)
   expect([state().runs.length, state().loadError]).toEqual([50, 'Away'])
   host.isAway = false
-  await pass(2000)
+  await pass(2100)
   expect(state().loadError).toBe('')
 })
 

@@ -116,8 +116,9 @@ export function createAutomationsFeed(loaders: AutomationsLoaders) {
     },
     /** Looks at every change that the host tells of, and now and then besides, until the answer is called. */
     poll(): () => void {
-      const paceOf = ({ schedules }: AutomationsState) =>
-        schedules.some(isScheduleLive) ? LIVE_POLL_MS : IDLE_POLL_MS
+      // A host that was away is back sooner than the next look at a quiet one.
+      const paceOf = ({ schedules, loadError }: AutomationsState) =>
+        loadError || schedules.some(isScheduleLive) ? LIVE_POLL_MS : IDLE_POLL_MS
       const tick = () => running === 0 && ignoreFailure(load())
       let timer = setInterval(tick, paceOf(store.getState()))
       const stopListening = store.subscribe((state, before) => {
