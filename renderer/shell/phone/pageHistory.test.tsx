@@ -139,3 +139,25 @@ it('asks before the way back leaves a page with a half-filled form', async () =>
   await expect.element(name).not.toBeInTheDocument()
   await expect.poll(browser.depth).toBe(0)
 })
+
+function Turned({ isSideways }: { isSideways: boolean }) {
+  useMobilePageHistory(!isSideways, true)
+  return (
+    <button type="button" onClick={() => useAppStore.setState({ view: { kind: 'schedules' } })}>
+      Schedules
+    </button>
+  )
+}
+
+it('keeps the way back while a phone is held sideways', async () => {
+  const browser = phoneBrowser()
+  const { rerender } = await render(<Turned isSideways={false} />)
+  await page.getByRole('button').click()
+  await expect.poll(browser.depth).toBe(1)
+  const step = vi.spyOn(history, 'go')
+  await rerender(<Turned isSideways />)
+  await rerender(<Turned isSideways={false} />)
+  expect(step).not.toHaveBeenCalled()
+  browser.goBack()
+  expect(useAppStore.getState().view).toEqual(homeView)
+})

@@ -120,9 +120,14 @@ function handleStep(): void {
 
 function noteScreen(): void {
   if (!isFollowing) return
-  const covers = openDialogs.count()
-  trail = followTrail(trail, hasScreens ? buildMobilePageState() : covers > 0 ? { covers } : {})
+  trail = hasScreens ? followTrail(trail, buildMobilePageState()) : followCovers()
   if (ownStep === undefined) catchUp()
+}
+
+/** A phone that is held sideways keeps its screens: browsers would skip them, were they added when it is turned back. */
+function followCovers(): Trail {
+  const covers = openDialogs.count()
+  return covers > 0 ? followTrail(trail, { covers }) : trail.filter((screen) => !screen.covers)
 }
 
 function catchUp(): void {
