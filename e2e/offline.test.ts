@@ -79,13 +79,16 @@ journey(
 journey(
   'gives back the first message of a thread that never reached its host',
   { on: ['browser'], expectedErrors: [/ERR_|WebSocket connection|404/] },
-  async ({ page, press, restartHost, send }) => {
+  async ({ page, press, send }) => {
     await press(page.getByRole('button', { name: /^New thread/ }).first())
-    // The window doesn't know yet that the host is gone.
+    // The window doesn't know yet that the host is gone, and tries on until it is left.
     await page.route('**/api/threads/**', (route) => route.abort())
+    const attempt = page.waitForEvent('requestfailed', (request) => request.url().endsWith('/command'))
     await send('Did you get this?')
-    await page.getByText('The connection broke while the command was on its way.').first().waitFor()
-    await restartHost(() => page.unrouteAll())
+    await keepsView(page, { id: (await attempt).url().split('/').at(-2)! })
+    await page.goto('about:blank')
+    await page.unrouteAll()
+    await page.goBack()
     await page.getByText("“Did you get this?” didn't reach its host.").waitFor()
     await page.getByRole('textbox', { name: 'Message' }).getByText('Did you get this?').waitFor()
     await press(page.getByRole('button', { name: 'Send', exact: true }))
