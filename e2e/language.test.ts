@@ -20,7 +20,8 @@ journey('changes the language under an open window', { on: ['browser'] }, async 
     SUPPORTED_LOCALES.some((locale) => path.startsWith(`/assets/${locale}-`) && path.endsWith('.js'))
   expect(scripts.filter(isCatalog)).toHaveLength(1)
   expect(await editor!.evaluate((element) => element.isConnected)).toBe(true)
-  expect(await editor!.innerText()).toBe('half a prompt')
+  // Behind the settings it isn't drawn.
+  expect(await editor!.textContent()).toBe('half a prompt')
 
   await page.addInitScript(() => {
     const seen = new Set<string>()
