@@ -127,6 +127,20 @@ it('takes back what the turn has done in the worktree to which its agent moved',
   expect(readdirSync(worktree)).toEqual(['.git', 'code'])
 })
 
+it("keeps the user's own files where an agent comes back from its worktree in the middle of a turn", async () => {
+  const folder = testRepository({ 'part/code': 'one\n' })
+  const part = join(folder.path, 'part')
+  const checkpoints = new FileCheckpoints(openStore(':memory:'))
+  await checkpoints.create(part, 't7', 'm1')
+  folder.write({ 'part/code': 'mine\n', 'part/notes': 'mine\n' })
+  await checkpoints.moveTurn(part, 't7')
+  folder.write({ 'part/new': 'by the agent\n' })
+  await checkpoints.endTurn(part, 't7')
+  await checkpoints.revert(part, 't7', 'm1')
+  expect(readdirSync(part)).toEqual(['code', 'notes'])
+  expect(folder.read('part/code')).toBe('mine\n')
+})
+
 it('leaves what came with a pull, a rebase or another branch while the agent worked', async () => {
   const folder = testRepository({ a: '1', b: '1', c: '1', d: '1' })
   const checkpoints = new FileCheckpoints(openStore(':memory:'))

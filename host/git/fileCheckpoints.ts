@@ -85,10 +85,10 @@ export class FileCheckpoints {
     const message = this.#all(threadId).findLast(({ moment }) => moment === 'before')
     if (!message) return
     const { item_id: itemId, repository } = message
-    this.#drop(threadId, 'before', itemId)
-    const move = snapshotMovedTo(folder).then((snapshot) =>
-      this.#keep(threadId, 'before', { itemId, repository, snapshot }),
-    )
+    const move = snapshotMovedTo(folder).then((snapshot) => {
+      this.#drop(threadId, 'before', itemId)
+      return this.#keep(threadId, 'before', { itemId, repository, snapshot })
+    })
     await this.#whileEnding(threadId, move)
   }
 
@@ -272,10 +272,12 @@ export class FileCheckpoints {
   }
 }
 
-/** The agent goes on at once, so what it has just made for itself must not be read file by file. */
+/** The agent goes on at once, so a worktree that it has just made for itself must not be read file by file. */
 async function snapshotMovedTo(folder: string): Promise<Snapshot> {
-  const { mtimeMs: madeAt } = await stat(join(folder, '.git'))
-  if (Date.now() - madeAt > JUST_MADE_MS) return snapshotFolder(folder)
+  const { gitDir } = await requireRepository(folder)
+  // Written once, with the worktree. What isn't one has none, and may hold work that nobody has committed.
+  const link = await stat(join(gitDir, 'commondir')).catch(() => undefined)
+  if (!link || Date.now() - link.mtimeMs > JUST_MADE_MS) return snapshotFolder(folder)
   return { tree: (await git(folder, ['rev-parse', 'HEAD^{tree}'])).trim(), leftOut: [] }
 }
 

@@ -132,7 +132,7 @@ it('leaves out the night that the computer slept through in the middle of a turn
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const { session, prompt, waits, send, finishSetup } = setUp()
-  onTestFinished(watchSleep((since, sleptMs) => session.noteSleep(since, sleptMs)))
+  onTestFinished(watchSleep((sleptMs) => session.noteSleep(sleptMs)))
   const opened = session.open()
   await finishSetup()
   await opened

@@ -128,9 +128,12 @@ export class ThreadSession {
   /** Runs while the agent works without having been asked. */
   #ownWork: NodeJS.Timeout | undefined
   #turnStartedAt = 0
-  /** How long this turn has waited for the user, and since when it does so now. */
+  /** How long it has waited for the user since the thread was at rest, and since when it does so now. */
   #waitedMs = 0
   #waitingSince: number | undefined
+  /** How much of that was before this turn. */
+  #waitedBefore = 0
+  #isAtRest = true
 
   constructor(options: Options) {
     this.#options = options
@@ -521,6 +524,7 @@ export class ThreadSession {
   }
 
   #showIdle(): void {
+    this.#isAtRest = true
     const status = this.#isClosed ? 'inactive' : 'idle'
     this.#options.feed.update(this.#options.threadId, { status, attention: 'none' })
   }
@@ -587,21 +591,25 @@ export class ThreadSession {
   }
 
   /** An agent does nothing while its computer sleeps. */
-  noteSleep(since: number, sleptMs: number): void {
+  noteSleep(sleptMs: number): void {
     const isAtWork = this.#isWorking || this.#ownWork !== undefined
+    const hasBegunSince = Date.now() - this.#turnStartedAt < sleptMs
     // The wait for an answer counts by itself.
-    if (!isAtWork || this.#waitingSince !== undefined || this.#turnStartedAt > since) return
+    if (!isAtWork || this.#waitingSince !== undefined || hasBegunSince) return
     this.#waitedMs += sleptMs
     this.#options.feed.update(this.#options.threadId, { turnWaitedMs: this.#waitedMs })
   }
 
   #beginClock(): void {
     this.#turnStartedAt = Date.now()
-    this.#waitedMs = 0
+    // For the user, work that goes on by itself is one turn with what came before.
+    if (this.#isAtRest) this.#waitedMs = 0
+    this.#isAtRest = false
+    this.#waitedBefore = this.#waitedMs
     this.#waitingSince = undefined
   }
 
-  #workedMs = () => Date.now() - this.#turnStartedAt - this.#waitedMs
+  #workedMs = () => Date.now() - this.#turnStartedAt - (this.#waitedMs - this.#waitedBefore)
 
   #tellOptions(): void {
     const { threadId, feed, agents, definition } = this.#options
@@ -626,6 +634,7 @@ export class ThreadSession {
       threadId,
       errorItem(threadId, { message, ...(needsSignIn && { reason: 'authentication_required' }) }),
     )
+    this.#isAtRest = true
     feed.update(threadId, { status: 'error', attention: 'error', errorMessage: message })
     onFailed()
   }

@@ -98,8 +98,8 @@ export function createThreadSupervisor(
   const { host, histories, feed, agents, followUps } = parts
   const { catalog, settings, signals, store, appVersion } = host
   const sessions = new Map<string, ThreadSession>()
-  const stopWatchingSleep = watchSleep((since, sleptMs) => {
-    for (const session of sessions.values()) session.noteSleep(since, sleptMs)
+  const stopWatchingSleep = watchSleep((sleptMs) => {
+    for (const session of sessions.values()) session.noteSleep(sleptMs)
   })
   /** By thread: the message that its agent has taken and may not have read. */
   const handedOver = new Map<string, string>()

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useEffect } from 'react'
+import { isComposing } from '../../frame/util/isComposing.ts'
 import { TextArea } from '../../frame/controls/TextArea.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useKeptElement } from '../../frame/util/useKeptElement.ts'
@@ -70,8 +71,7 @@ function PlainPrompt({
 }: ThreadComposerProps) {
   function handleKeyDown(event: KeyboardEvent): void {
     // oxlint-disable-next-line typescript/no-deprecated -- the only sign of a composition that some browsers give
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing || event.keyCode === 229)
-      return
+    if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return
     event.preventDefault()
     onSubmit()
   }

@@ -12,6 +12,7 @@ import {
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import { isComposing } from '../../frame/util/isComposing.ts'
 import { t } from '../../frame/text/t.ts'
 import { hasWords } from '../../runtime/values/segments.ts'
 import type { ComposerInputHandle } from '../types.ts'
@@ -114,7 +115,7 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
     if (!editor || disabled || event.target !== editor.root) return
     const isEnter = event.key === 'Enter'
     // oxlint-disable-next-line typescript/no-deprecated -- the only sign of a composition that some browsers give
-    if (event.nativeEvent.isComposing || event.keyCode === 229) {
+    if (isComposing(event)) {
       if (isEnter) composingEnterAt.current = event.timeStamp || undefined
       return
     }

@@ -62,12 +62,12 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
       canPlan: hasPlanMode(agent?.capabilities),
       supportsFast: agent !== undefined && isFastAvailable(agent.capabilities, selection.config.model),
     }
-    const typed = prepareSlashSegments(setQuotesApart(written.segments), draft.commands, slash)
+    const typed = prepareSlashSegments(written.segments, draft.commands, slash)
     const change = resolveLeadingChange(typed, slash)
     const segments = [
       ...attachmentSegments(written.attachments),
       ...pickedElementSegments(written.attachments, selection.presentationMode),
-      ...(change?.segments ?? typed),
+      ...setQuotesApart(change?.segments ?? typed),
     ]
     const prompt = segmentsToPromptText(segments)
     if (!hasPromptContent(prompt, segments)) return

@@ -9,6 +9,7 @@ import {
   useState,
 } from 'react'
 import { flushSync } from 'react-dom'
+import { isComposing } from '../../frame/util/isComposing.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { ContextMenuTrigger } from '../../frame/controls/menu/ContextMenuTrigger.tsx'
 import { SearchField } from '../../frame/controls/SearchField.tsx'
@@ -165,8 +166,8 @@ function useTreeSearch(isVisible: boolean) {
       setOpensFirst(false)
       setQuery(typed)
     },
-    handleKey({ key, nativeEvent }: KeyboardEvent) {
-      if (key === 'Enter' && !nativeEvent.isComposing) setOpensFirst(true)
+    handleKey(event: KeyboardEvent) {
+      if (event.key === 'Enter' && !isComposing(event)) setOpensFirst(true)
     },
     openSearch() {
       // A phone shows its keyboard only for a focus that comes within the tap.

@@ -61,7 +61,7 @@ function CiPage({
 }: PageProps & { projectSwitch: CiProjectSwitch | undefined }) {
   const isCompact = useCompactLayout()
   const formPlace = data.selectedProject?.id
-  const [typed] = useState(() => typedDispatch.read(formPlace))
+  const [typed] = useState(() => (startsOnRun ? undefined : typedDispatch.read(formPlace)))
   const [wantedPage, setPhonePage] = useState<keyof typeof LEVELS>(
     startsOnRun ? 'run' : typed ? 'runs' : 'workflows',
   )

@@ -63,11 +63,16 @@ export function WorkflowDispatchDialog(props: Props) {
   // Each branch has inputs of its own, so what was typed for another is worth nothing. The same may be read again.
   const form = isSameData(kept.definition, definition) ? kept : start()
   const isEdited = definition && isOpen && !isSameData(form.values, defaultInputValues(definition))
+  const stored = typedDispatch.read(props.projectId)
+  // Until the form for it is there.
+  const isStillToCome = !isOpen || stored?.workflowId !== workflow.id || stored.ref !== definition?.ref
   typedDispatch.useKept(
     props.projectId,
     isEdited
       ? { workflowId: workflow.id, ref: definition.ref, values: form.values }
-      : typedDispatch.read(props.projectId),
+      : isStillToCome
+        ? stored
+        : undefined,
   )
   const change = (part: Partial<Form>) => setKept({ ...form, ...part })
   const isReady = definition !== undefined && !props.isDefinitionLoading

@@ -19,6 +19,19 @@ const taken = new WeakSet<Event>()
 
 const preventDefault = (event: Event) => event.preventDefault()
 
+/** Until the finger leaves: one that has opened a menu must not drag the row beneath it. */
+function holdBackDrags(): void {
+  const hide = (event: Event) => event.stopImmediatePropagation()
+  const end = () => {
+    window.removeEventListener('pointermove', hide, true)
+    window.removeEventListener('pointerup', end, true)
+    window.removeEventListener('pointercancel', end, true)
+  }
+  window.addEventListener('pointermove', hide, true)
+  window.addEventListener('pointerup', end, true)
+  window.addEventListener('pointercancel', end, true)
+}
+
 type Point = { x: number; y: number }
 type OnLongPress = (at: Point) => void
 
@@ -65,12 +78,14 @@ function createLongPress() {
       if (!event.isPrimary || taken.has(event.nativeEvent)) return
       taken.add(event.nativeEvent)
       hasFired = false
-      if (event.pointerType !== 'mouse') release = holdBackSystem()
+      const { pointerType } = event
+      if (pointerType !== 'mouse') release = holdBackSystem()
       const at = { x: event.clientX, y: event.clientY }
       start = at
       timer = setTimeout(() => {
         timer = undefined
         hasFired = true
+        if (pointerType !== 'mouse') holdBackDrags()
         fire?.(at)
       }, HOLD_MS)
     },

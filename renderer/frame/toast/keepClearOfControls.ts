@@ -25,7 +25,7 @@ export function keepClearOfControls(region: HTMLElement | null): (() => void) | 
     if (!controls || popovers.length === 0)
       controls = [
         ...document.querySelectorAll(
-          '[data-keep-clear-of-toasts]:not([data-covered] *, [inert] *, [data-resting] *)',
+          '[data-keep-clear-of-toasts]:not([data-covered] *, [inert] *, [data-resting] *, .invisible *)',
         ),
       ]
     const boxes = [...controls, ...popovers]

@@ -5,11 +5,20 @@
 
 let drawings = new Set<FrameRequestCallback>()
 let frame: number | undefined
+let isTakingIn = false
 
 /** Takes news in with the next frame, ahead of what draws them. Answers what `cancelAnimationFrame` wants. */
 export function takeInNextFrame(takeIn: () => void): number {
-  const taking = requestAnimationFrame(takeIn)
-  if (frame !== undefined) {
+  const taking = requestAnimationFrame(() => {
+    isTakingIn = true
+    try {
+      takeIn()
+    } finally {
+      isTakingIn = false
+    }
+  })
+  // While news are taken in, the drawing that is still due belongs to the same frame.
+  if (frame !== undefined && !isTakingIn) {
     cancelAnimationFrame(frame)
     frame = requestAnimationFrame(drawAll)
   }

@@ -67,7 +67,12 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
     const [pullFromSource] = fromSource
     return (
       pullFromSource && (
-        <SplitButton main={pullFromSource} variant="secondary" isDisabled={isBusy} busyText={phaseText} />
+        <SplitButton
+          main={pullFromSource}
+          variant="secondary"
+          isDisabled={isBusy}
+          busyText={isPullingFromSource && phaseText}
+        />
       )
     )
   }

@@ -48,7 +48,9 @@ it.each([
   ['', 'why?', 'const x\n\nwhy?'],
   ['', '\u00a0 why?', 'const x\n\nwhy?'],
   ['', ' ', 'const x'],
+  ['', ' \n\n  a:\n  b:', 'const x\n\n  a:\n  b:'],
   ['why? ', '', 'why?\n\nconst x'],
+  ['/review ', 'Is it right?', '/review const x\n\nIs it right?'],
   ['rename:\n', 'to y', 'rename:\n\nconst x\n\nto y'],
 ])('keeps a quote apart from %j before and %j behind it', (before, behind, prompt) => {
   const segments = [

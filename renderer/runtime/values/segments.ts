@@ -139,7 +139,8 @@ export function trimAroundQuotes(segments: readonly PromptSegment[]): PromptSegm
   return segments.flatMap((segment, index) => {
     if (segment.kind !== 'text' || segment.selection) return [segment]
     let { content } = segment
-    if (isQuoted(segments[index - 1])) content = content.trimStart()
+    // What begins a line of its own keeps its indentation.
+    if (isQuoted(segments[index - 1])) content = content.replace(/^(?:\s*\n|\s+)/, '')
     if (isQuoted(segments[index + 1])) content = content.trimEnd()
     return content ? [{ ...segment, content }] : []
   })
@@ -147,12 +148,19 @@ export function trimAroundQuotes(segments: readonly PromptSegment[]): PromptSegm
 
 /** Gives quotes and comments lines of their own: an agent would take what is typed beside one for a part of it. */
 export function setQuotesApart(segments: readonly PromptSegment[]): PromptSegment[] {
-  return trimAroundQuotes(segments).flatMap((segment, index, all) =>
-    index > 0 && (isQuoted(segment) || isQuoted(all[index - 1]))
-      ? [{ kind: 'text', content: '\n\n' }, segment]
-      : [segment],
-  )
+  const trimmed = trimAroundQuotes(segments)
+  const first = trimmed.findIndex(({ kind }) => kind !== 'attachment')
+  return trimmed.flatMap((segment, index) => {
+    const before = trimmed[index - 1]
+    if (index <= first || !(isQuoted(segment) || isQuoted(before))) return [segment]
+    // Agents look for a command's name up to the first blank.
+    const isArgument = index === first + 1 && isCommandName(before!)
+    return [{ kind: 'text', content: isArgument ? ' ' : '\n\n' }, segment]
+  })
 }
+
+const isCommandName = (segment: PromptSegment) =>
+  segment.kind === 'skill' || (segment.kind === 'text' && /^\/\S+$/.test(segment.content))
 
 /** The prompt as the agent reads it. Attachments travel beside it. */
 export function segmentsToPromptText(segments: readonly PromptSegment[]): string {

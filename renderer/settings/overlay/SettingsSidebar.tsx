@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { isComposing } from '../../frame/util/isComposing.ts'
 import { SearchField } from '../../frame/controls/SearchField.tsx'
 import { t } from '../../frame/text/t.ts'
 import { stepThroughResults } from '../../frame/util/stepThroughResults.ts'
@@ -31,8 +32,8 @@ export function SettingsSidebar({ onClose, ...link }: SectionLinkProps & { onClo
     )
     shown?.scrollIntoView({ block: 'nearest' })
   }, [link.activeSection])
-  function openFirst({ key, nativeEvent }: KeyboardEvent): void {
-    if (key === 'Enter' && !nativeEvent.isComposing)
+  function openFirst(event: KeyboardEvent): void {
+    if (event.key === 'Enter' && !isComposing(event))
       nav.current?.querySelector<HTMLElement>('[data-results] button')?.click()
   }
   return (

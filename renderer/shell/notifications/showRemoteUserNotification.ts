@@ -45,9 +45,12 @@ export function showRemoteUserNotification(message: unknown): void {
 
 /** An agent that was answered may ask again at once, and rows can come later than the news of that. */
 const REST_MS = 1000
+/** By thread. Its next notification takes the place of the one before, and must not be taken back for that. */
+const watches = new Map<string, () => void>()
 
 /** Once the thread was looked at or answered, here or on another device. */
 function onceSettled({ threadId, outcome }: ThreadNotice, settle: () => void): () => void {
+  watches.get(threadId)?.()
   const isNews = () => threadsById(useAppStore.getState().threads).get(threadId)?.status === outcome
   // The news may be here before the row that tells the same.
   let wasNews = isNews()
@@ -68,7 +71,9 @@ function onceSettled({ threadId, outcome }: ThreadNotice, settle: () => void): (
   function stop(): void {
     unsubscribe()
     clearTimeout(timer)
+    if (watches.get(threadId) === stop) watches.delete(threadId)
   }
+  watches.set(threadId, stop)
   return stop
 }
 

@@ -19,6 +19,7 @@ import { AgentDiscoveryIndicator } from '../firstRun/AgentDiscoveryIndicator.tsx
 import { AnalyticsConsentCard } from '../firstRun/AnalyticsConsentCard.tsx'
 import { WelcomePage } from '../firstRun/WelcomePage.tsx'
 import { WhatsNewDialog } from '../news/WhatsNewDialog.tsx'
+import { useInnerPageStore } from '../phone/innerPages.ts'
 import { usePhonePage } from '../phone/usePhonePage.ts'
 import { CiRunsScreen, ProjectSettingsScreen } from './contextScreens.tsx'
 import { OverlaySurface } from './OverlaySurface.tsx'
@@ -59,7 +60,11 @@ function Surface({ open, close, children }: { open: boolean; close: () => void; 
 function SettingsSurface() {
   const isOpen = usePanelStore((state) => state.settingsOpen)
   const close = usePanelStore((state) => state.closeSettings)
-  useClosedByBack(isOpen, () => leavePage(close))
+  // In a window that became narrow, the settings have levels, as on a phone.
+  useClosedByBack(isOpen, () => {
+    const { inner } = useInnerPageStore.getState()
+    leavePage(inner?.page === 'settings' ? inner.goUp : close)
+  })
   return (
     <Surface open={isOpen} close={close}>
       <DeferredSettingsOverlay onClose={close} />

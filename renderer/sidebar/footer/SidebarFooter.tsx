@@ -78,18 +78,21 @@ export function SidebarFooter() {
   )
 }
 
-/** An icon button and the gap after it. */
-const SLOT_PX = 32
+const GAP_PX = 4
 
 /** Takes the room that the others leave. What doesn't fit goes into a menu. */
 function FittingItems({ items }: { items: readonly FooterItem[] }) {
   const row = useRef<HTMLDivElement>(null)
   const [slots, setSlots] = useState(Infinity)
   useEffect(() => {
-    const observer = new ResizeObserver(
-      ([entry]) => entry?.contentRect.width && setSlots(Math.floor((entry.contentRect.width + 4) / SLOT_PX)),
-    )
-    if (row.current) observer.observe(row.current)
+    const element = row.current
+    if (!element) return
+    const observer = new ResizeObserver(() => {
+      // A button is as wide as it is high, and larger for fingers and with large text.
+      const { clientWidth: width, clientHeight: buttonPx } = element
+      if (width) setSlots(Math.floor((width + GAP_PX) / (buttonPx + GAP_PX)))
+    })
+    observer.observe(element)
     return () => observer.disconnect()
   }, [])
   const inlineCount = items.length <= slots ? items.length : Math.max(0, slots - 1)

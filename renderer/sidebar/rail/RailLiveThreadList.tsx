@@ -17,7 +17,7 @@ import { useThreadTone } from '../rows/SidebarThreadRow.tsx'
 import { ThreadMenu } from '../rows/ThreadMenu.tsx'
 import { projectLabel } from '../../projects/projectLabel.ts'
 
-const SLOT_PX = 32
+const GAP_PX = 4
 
 /** The threads whose agent is running: as many as fit, and the rest behind a number. */
 export function RailLiveThreadList() {
@@ -28,13 +28,18 @@ export function RailLiveThreadList() {
   )
   const list = useRef<HTMLDivElement>(null)
   const [capacity, setCapacity] = useState(1)
+  const isEmpty = threads.length === 0
   useLayoutEffect(() => {
-    const observer = new ResizeObserver(([entry]) =>
-      setCapacity(Math.max(1, Math.floor((entry?.contentRect.height ?? 0) / SLOT_PX))),
-    )
-    if (list.current) observer.observe(list.current)
+    const element = list.current
+    if (!element || isEmpty) return
+    const observer = new ResizeObserver(() => {
+      // As wide as it is high, and larger for fingers and with large text.
+      const buttonPx = element.firstElementChild?.clientWidth ?? 0
+      setCapacity(Math.max(1, Math.floor((element.clientHeight + GAP_PX) / (buttonPx + GAP_PX))))
+    })
+    observer.observe(element)
     return () => observer.disconnect()
-  }, [])
+  }, [isEmpty])
   const shownCount = threads.length <= capacity ? capacity : capacity - 1
   return (
     <div ref={list} className="mt-2 flex min-h-9 flex-1 flex-col items-center gap-1">

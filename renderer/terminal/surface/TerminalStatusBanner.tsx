@@ -15,7 +15,7 @@ export function TerminalStatusBanner({
   const status = useStore(session.status)
   const failedStart = useFailedStarts((reasons) => reasons[terminalId])
   const notice =
-    failedStart && !status.hasStarted
+    failedStart && (!status.hasStarted || status.error)
       ? { text: failedStart, isWarning: true }
       : translated(chooseNotice(status, awaitingStart))
   if (!notice) return null

@@ -8,7 +8,8 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
 import { useKeybindingStore } from '../../shell/keys/useKeybindingStore.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
-import { hasModifier, isComposing, stopKey } from '../requests/formKit/handleOptionKeys.ts'
+import { isComposing } from '../../frame/util/isComposing.ts'
+import { hasModifier, stopKey } from '../requests/formKit/handleOptionKeys.ts'
 import { commandLetter } from '../../runtime/values/commandLetter.ts'
 
 export type ComposerKeyContext = ComposerActionContext & {

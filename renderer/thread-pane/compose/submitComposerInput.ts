@@ -53,7 +53,7 @@ export async function submitComposerInput(content: DraftContent, context: Submit
     ...attachmentSegments(content.attachments),
     ...pickedElementSegments(content.attachments, presentationMode),
   ]
-  const typed = prepareSlashSegments(setQuotesApart(content.segments), availableCommands, slash)
+  const typed = prepareSlashSegments(content.segments, availableCommands, slash)
   const change = resolveLeadingChange(typed, slash)
   const deliver = (intent: SubmitIntent, segments: PromptSegment[]) =>
     deliverSubmission(
@@ -62,14 +62,14 @@ export async function submitComposerInput(content: DraftContent, context: Submit
     )
 
   const sideChat = resolveSideChatCommand(typed, slash)
-  if (sideChat?.prompt) return deliver('side-chat', [...attached, ...sideChat.segments])
+  if (sideChat?.prompt) return deliver('side-chat', [...attached, ...setQuotesApart(sideChat.segments)])
   if (sideChat) {
     const isShown = await revealSideChat(threadId).catch(reportCommandFailure)
     if (isShown) dropCommand(threadId, content)
     return
   }
 
-  const segments = [...attached, ...(change?.segments ?? typed)]
+  const segments = [...attached, ...setQuotesApart(change?.segments ?? typed)]
   const prompt = segmentsToPromptText(segments)
   if (!hasPromptContent(prompt, segments)) return
   if (!context.canSubmit) {

@@ -203,7 +203,11 @@ function CustomModelProviderForm({ formPlace, provider, catalog, isBusy, onSave,
     protocol: provider?.protocol ?? 'openai-completions',
     texts: textsOf(provider),
   })
-  const [typed] = useState(() => typedModelProvider.read(formPlace))
+  const [typed] = useState(() => {
+    const kept = typedModelProvider.read(formPlace)
+    // Another device may have removed the provider for which it was typed.
+    return kept?.of === (provider?.id ?? NEW) ? kept : undefined
+  })
   const [choice, setChoice] = useState(typed?.choice ?? stored.choice)
   const [protocol, setProtocol] = useState<string>(typed?.protocol ?? stored.protocol)
   const [texts, setTexts] = useState({ ...stored.texts, ...typed?.texts })

@@ -44,6 +44,8 @@ export function RemoteProjectAdder({
   const change = (patch: Partial<Fields>) => setFields({ ...fields, ...patch })
 
   function end(): void {
+    // The dialog may be closed by now, and open again as if nothing had been added.
+    typedHostProjectFields.forget(connectionKey)
     setMode(undefined)
     setFields(EMPTY)
   }

@@ -24,7 +24,10 @@ export function RemoteServersPhonePage({
   const servers = useRemoteServersStore((state) => state.servers)
   const [shown, setShown] = useState<Shown | undefined>(() => typedSshMachine.read() && { sheet: 'ssh' })
   useConnectAllOnce()
-  const close = () => setShown(undefined)
+  function close(): void {
+    typedSshMachine.forget()
+    setShown(undefined)
+  }
   const add = () => setShown({ sheet: hasClientCapability('nativeSsh') ? 'choice' : 'pairing' })
   return (
     <div className="relative flex min-h-full flex-col pb-20">

@@ -32,9 +32,11 @@ export function FollowUpEditForm({
   const segments = withTextSegment(props.segments)
   const form = useRef<HTMLFormElement>(null)
   useEffect(() => {
-    // The last: what was typed, and not a quote before it.
-    const field =
-      takesFocus && !isPending ? [...form.current!.querySelectorAll('textarea')].at(-1) : undefined
+    // The last thing that was typed, rather than a quote beside it.
+    const fields = ['textarea:not([data-quote])', 'textarea'].flatMap((selector) =>
+      [...form.current!.querySelectorAll<HTMLTextAreaElement>(selector)].slice(-1),
+    )
+    const field = takesFocus && !isPending ? fields[0] : undefined
     field?.focus()
     field?.setSelectionRange(field.value.length, field.value.length)
   }, [isPending, takesFocus])
@@ -72,6 +74,7 @@ export function FollowUpEditForm({
             fullWidth
             rows={2}
             aria-label={t('Edit the queued message')}
+            data-quote={segment.selection || undefined}
             disabled={isPending}
             value={segment.content}
             onChange={(event) => onChange(segments.with(index, { ...segment, content: event.target.value }))}

@@ -3,7 +3,8 @@ import { useState } from 'react'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { ThreadDockIconButton } from '../../docks/kit/ThreadDockIconButton.tsx'
-import { isComposing, stopKey } from './handleOptionKeys.ts'
+import { isComposing } from '../../../frame/util/isComposing.ts'
+import { stopKey } from './handleOptionKeys.ts'
 import {
   OPTION_INPUT_CLASS,
   OPTION_ROW_CLASS,

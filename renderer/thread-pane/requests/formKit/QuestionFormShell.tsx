@@ -3,7 +3,8 @@ import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState }
 import { Button } from '../../../frame/controls/Button.tsx'
 import { Tooltip } from '../../../frame/controls/Tooltip.tsx'
 import { t } from '../../../frame/text/t.ts'
-import { handleOptionKeys, hasModifier, isComposing, QUESTION_OPTION, stopKey } from './handleOptionKeys.ts'
+import { isComposing } from '../../../frame/util/isComposing.ts'
+import { handleOptionKeys, hasModifier, QUESTION_OPTION, stopKey } from './handleOptionKeys.ts'
 
 type Props = {
   formId: string

@@ -1,3 +1,4 @@
+import { isComposing } from '../../../frame/util/isComposing.ts'
 import type { KeyboardEvent } from 'react'
 
 export const QUESTION_OPTION = '[data-question-option]'
@@ -38,10 +39,6 @@ export const optionShortcut = (index: number): string | undefined =>
 
 export const hasModifier = (event: KeyboardEvent): boolean =>
   event.altKey || event.ctrlKey || event.metaKey || event.shiftKey
-
-/** Safari tells the key that ends a composition only by its code. */
-export const isComposing = ({ nativeEvent }: KeyboardEvent): boolean =>
-  nativeEvent.isComposing || nativeEvent.keyCode === 229
 
 export function stopKey(event: KeyboardEvent): void {
   event.preventDefault()

@@ -4,7 +4,8 @@ import { Button } from '../../../frame/controls/Button.tsx'
 import { TextArea } from '../../../frame/controls/TextArea.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { ThreadDockIconButton } from '../../docks/kit/ThreadDockIconButton.tsx'
-import { isComposing, stopKey } from '../formKit/handleOptionKeys.ts'
+import { isComposing } from '../../../frame/util/isComposing.ts'
+import { stopKey } from '../formKit/handleOptionKeys.ts'
 import type { LineRange, PlanLineComment } from './buildPlanFeedbackPrompt.ts'
 
 export const rangeLabel = ({ startLine, endLine }: LineRange): string =>

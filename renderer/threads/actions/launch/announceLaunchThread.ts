@@ -72,7 +72,11 @@ export async function createOnHost(
   const deletion = watchDeletion(thread.id)
   try {
     const isWanted = () => !deletion.hasHappened()
-    const isTaken = await tryAgain(() => hostTakesFirstMessages(host), isTransientHostError, isWanted)
+    const isTaken = await tryAgain(() => hostTakesFirstMessages(host), isTransientHostError, isWanted).catch(
+      (error: unknown) => {
+        if (isWanted()) throw error
+      },
+    )
     if (deletion.hasHappened()) return 'cancelled'
     const firstMessage = isTaken
       ? definedOnly({ ...message, segments: segments && host.toHostSegments(segments) })
@@ -84,7 +88,10 @@ export async function createOnHost(
       await tryAgain(() => host.sendThreadCommand(command, options), isOutcomeUncertainError, isWanted)
       markHostThreadCreated(thread.id)
     } catch (error) {
-      if (!isOutcomeUncertainError(error)) throw error
+      if (!isOutcomeUncertainError(error)) {
+        if (deletion.hasHappened() && isHostConnectionError(error)) return 'cancelled'
+        throw error
+      }
       const isThere = await findOnHost(host, thread)
       if (!isThere && !deletion.hasHappened()) throw error
     }
