@@ -13,7 +13,7 @@ export async function allowFreeEdit(
   const option = options.find(({ kind }) => kind === 'allow_once')
   const changed = (toolCall.content ?? []).flatMap((part) => (part.type === 'diff' ? part.path : []))
   const isEdit = toolCall.kind ? toolCall.kind === 'edit' : changed.length > 0
-  if (!isEdit || !option) return undefined
+  if (!isEdit || !option || freeEdits.length === 0) return undefined
   const paths = [...changed, ...(toolCall.locations ?? []).map(({ path }) => path)]
   const root = await realpath(cwd)
   // A branch can bring a link in place of a file. What it leads to is somebody else's.

@@ -489,9 +489,8 @@ export class ThreadSession {
   async #askPermission(asked: RequestPermissionRequest): Promise<RequestPermissionResponse> {
     this.#report(this.#mapper.mapQuestion(asked.toolCall, asked.sessionId))
     const request = { ...asked, toolCall: this.#mapper.withKnown(asked.toolCall) }
-    const { cwd } = this.#options
     const answer =
-      (await allowFreeEdit(request, { cwd, freeEdits: this.#config.freeEdits })) ??
+      (await allowFreeEdit(request, { cwd: this.cwd, freeEdits: this.#config.freeEdits })) ??
       (await this.#requests.permission(request, this.#mapper.itemOf(request.toolCall.toolCallId)))
     const isUsersAnswer = this.#cutOffAs === 'cancelled'
     if (isUsersAnswer && !isAllowed(request, answer)) this.#mapper.refuse(request.toolCall.toolCallId)
@@ -659,9 +658,9 @@ export class ThreadSession {
   }
 
   #toBlocks(input: PromptInput): ContentBlock[] {
-    const { cwd, readThread } = this.#options
+    const { readThread } = this.#options
     const capabilities = this.#session?.about.agentCapabilities?.promptCapabilities
-    return toPromptBlocks({ ...input, readThread }, cwd, capabilities)
+    return toPromptBlocks({ ...input, readThread }, this.cwd, capabilities)
   }
 }
 

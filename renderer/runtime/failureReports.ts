@@ -63,8 +63,13 @@ export const withdrawOnceReached = (withdraw: () => void): void => void ofUnreac
 
 /** All hosts can be reached again. */
 export function noteHostsReached(): void {
-  for (const withdraw of ofUnreachable) setTimeout(withdraw, READING_MS)
+  for (const withdraw of ofUnreachable) onceRead(withdraw)
   ofUnreachable.clear()
+}
+
+function onceRead(withdraw: () => void): void {
+  if (globalThis.document?.visibilityState !== 'hidden') setTimeout(withdraw, READING_MS)
+  else document.addEventListener('visibilitychange', () => onceRead(withdraw), { once: true })
 }
 
 /** For a report that stays in sight. It also makes room for one about the same call's next failure. */

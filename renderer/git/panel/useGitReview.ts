@@ -23,6 +23,8 @@ export type GitReviewProps = {
 
 export type GitReviewState = ReturnType<typeof useGitReview>
 
+const RETRY_MS = 5000
+
 /** The checkout's status, read whenever the review comes into sight, and the way to refresh it. */
 export function useGitReview(props: GitReviewProps, isVisible: boolean) {
   const { project, statusKey, worktreePath } = props
@@ -52,6 +54,14 @@ export function useGitReview(props: GitReviewProps, isVisible: boolean) {
     return { ...target, watchingReason, onRefresh }
   }, [project, projectLocation, storeKey, isWorktree, worktreePath, worktreeBranch, watchingReason])
 
+  // It may be mended elsewhere, and then look as it did before: nothing would tell.
+  const [tries, setTries] = useState(0)
+  useEffect(() => {
+    if (!failedRead || !isVisible) return undefined
+    const timer = setTimeout(() => setTries((count) => count + 1), RETRY_MS)
+    return () => clearTimeout(timer)
+  }, [failedRead, isVisible])
+
   useEffect(() => {
     if (!isVisible) return undefined
     let isWanted = true
@@ -66,7 +76,7 @@ export function useGitReview(props: GitReviewProps, isVisible: boolean) {
       (error: unknown) => isWanted && setFailedRead({ error, shown: getTargetStatus(key) }),
     )
     return () => void (isWanted = false)
-  }, [isVisible, projectLocation, storeKey, isWorktree, refreshKey])
+  }, [isVisible, projectLocation, storeKey, isWorktree, refreshKey, tries])
 
   return {
     review,

@@ -83,9 +83,11 @@ function applyRows(
   if (projectRows && !partial) {
     for (const project of missingRows(useAppStore.getState().projects, isOwn, projectRows)) {
       const { id, remoteId = id } = project
-      // Else it is only no longer shown here.
-      if (!projects?.some((row) => row.id === remoteId)) offerTextOfRemovedProject(project)
-      forgetProjectLocally(id)
+      if (projects?.some((row) => row.id === remoteId)) stopShowing(id)
+      else {
+        offerTextOfRemovedProject(project)
+        forgetProjectLocally(id)
+      }
     }
   }
   const before = useAppStore.getState().threads
@@ -149,4 +151,17 @@ function refreshGitStates(key: string): void {
     // Rows come several times at the start, and one read answers for all.
     else if (!status) ignoreFailure(refreshProjectGitStatus(project, 'initial', 'full'))
   }
+}
+
+/** Its host still has it. What was written for it and its threads is there again once it is shown again. */
+function stopShowing(projectId: string): void {
+  const { threads, draftContents, threadDraftContents } = useAppStore.getState()
+  const threadIds = threads.filter((thread) => thread.projectId === projectId).map(({ id }) => id)
+  forgetProjectLocally(projectId, { keepsDrafts: true })
+  const only = <Content>(contents: Record<string, Content>, ids: readonly string[]) =>
+    Object.fromEntries(Object.entries(contents).filter(([id]) => ids.includes(id)))
+  useAppStore.setState((state) => ({
+    draftContents: { ...state.draftContents, ...only(draftContents, [projectId]) },
+    threadDraftContents: { ...state.threadDraftContents, ...only(threadDraftContents, threadIds) },
+  }))
 }

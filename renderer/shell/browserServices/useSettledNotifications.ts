@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { NOTIFIED_OUTCOMES } from '../../contracts/records/hosts/hostEvent.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { shownPanes } from '../../state/view/viewPanes.ts'
 import { parseThreadDeepLink } from './threadDeepLink.ts'
 
 const REST_MS = 1000
@@ -24,8 +25,10 @@ export function useSettledNotifications(isConnected: boolean): void {
     }
     plan()
     const stop = useAppStore.subscribe(({ threads }, before) => threads !== before.threads && plan())
+    window.addEventListener('focus', plan)
     return () => {
       stop()
+      window.removeEventListener('focus', plan)
       clearTimeout(timer)
     }
   }, [isConnected])
@@ -35,8 +38,10 @@ async function closeSettled(workers: ServiceWorkerContainer): Promise<void> {
   const registration = await workers.getRegistration()
   for (const notification of (await registration?.getNotifications()) ?? []) {
     const { threadId } = parseThreadDeepLink(String(notification.data)) ?? {}
-    const { threads } = useAppStore.getState()
+    const { threads, view } = useAppStore.getState()
     const thread = threads.find(({ id, remoteId }) => id === threadId || remoteId === threadId)
-    if (thread && !NOTIFIED_OUTCOMES.some((outcome) => outcome === thread.status)) notification.close()
+    if (!thread || NOTIFIED_OUTCOMES.some((outcome) => outcome === thread.status)) continue
+    // In a pane it counts as seen, also while nobody looks at the page.
+    if (document.hasFocus() || !shownPanes(view).includes(thread.id)) notification.close()
   }
 }

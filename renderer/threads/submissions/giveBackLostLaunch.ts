@@ -12,8 +12,12 @@ import { shownPanes } from '../../state/view/viewPanes.ts'
 import type { ProjectSubmission } from '../actions/launch/submission.ts'
 import { setDraftChoices } from './draftChoices.ts'
 import { discardClientSubmission } from './send.ts'
-import { type ClientSubmission, clientSubmissionRecoveryContent } from './submissionRecord.ts'
-import { setClientSubmissionState } from './submissions.ts'
+import {
+  type ClientSubmission,
+  clientSubmissionRecoveryContent,
+  submissionScope,
+} from './submissionRecord.ts'
+import { listClientSubmissions, setClientSubmissionState } from './submissions.ts'
 
 /**
  * For a launch that no host has. The thread that it has shown goes, and its text is back in the project's draft, as that of
@@ -28,7 +32,13 @@ export async function giveBackLostLaunch(record: ClientSubmission): Promise<void
   const written = draftContents[projectId] ?? emptyDraft
   const isFree = isEmptyDraft(written)
   const text = isFree ? clientSubmissionRecoveryContent(record) : written
-  saveDraftContent(projectId, mergeDraftContent(text, removeItsThread(record)))
+  const later = await takeLaterMessages(record)
+  const since = [...later.map(clientSubmissionRecoveryContent), removeItsThread(record)]
+  saveDraftContent(projectId, since.reduce(mergeDraftContent, text))
+  if (later.length > 0) {
+    await getComposerDraftStore()?.flushDraft('project', projectId)
+    for (const { id } of later) await discardClientSubmission(id)
+  }
   if (!isFree) return
   setDraftChoices(projectId, { worktree: chosenWorktree(configuration as ProjectSubmission) })
   const drafts = getComposerDraftStore()
@@ -37,15 +47,30 @@ export async function giveBackLostLaunch(record: ClientSubmission): Promise<void
   await discardClientSubmission(record.id)
 }
 
+const threadOf = ({ id }: ClientSubmission) =>
+  useAppStore.getState().threads.find((thread) => thread.id === id || thread.remoteId === id)
+
+/** What was sent after it to the same thread, and has come as far: no composer would offer it once the thread is gone. */
+async function takeLaterMessages(record: ClientSubmission): Promise<ClientSubmission[]> {
+  const thread = threadOf(record)
+  if (!thread) return []
+  const scope = submissionScope('thread', thread.id)
+  const all = await listClientSubmissions().catch(() => [])
+  const sent = all.filter((one) => one.scope === scope && one.state !== 'accepted')
+  for (const { id } of sent) await setClientSubmissionState(id, 'failed', { isCertain: true })
+  return sent.toSorted((a, b) => a.revision - b.revision)
+}
+
 /** Answers what was written in it since. */
-function removeItsThread({ id }: ClientSubmission): DraftContent {
-  const { threads, threadDraftContents, view, deleteThread, openDraft } = useAppStore.getState()
-  const row = threads.find((thread) => thread.id === id || thread.remoteId === id)
+function removeItsThread(record: ClientSubmission): DraftContent {
+  const row = threadOf(record)
   if (!row) return emptyDraft
+  const { threadDraftContents, view, deleteThread, openDraft } = useAppStore.getState()
   const later = threadDraftContents[row.id]
-  const isShown = shownPanes(view).includes(row.id)
+  // Beside others its pane closes, and the user may be writing in one of those.
+  const isAlone = shownPanes(view).join() === row.id
   deleteThread(row.id)
-  if (isShown) openDraft(row.projectId)
+  if (isAlone) openDraft(row.projectId)
   toast.warning(
     t("“{title}” didn't reach its host. Its text waits where you start a new thread.", {
       title: row.title,

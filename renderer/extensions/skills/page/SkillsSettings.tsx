@@ -270,7 +270,7 @@ export function SkillsSettings({
           </ul>
         </section>
       ))}
-      {!isLoading && scan && inPlace.length === 0 && (
+      {scan && inPlace.length === 0 && (
         <EmptyState
           icon={BookOpen}
           className="py-10"

@@ -47,9 +47,11 @@ export async function continueThreadInProvider(
   return isInPlace ? runProviderHandoff(source, handoff) : continueInNewThread(source, project, handoff)
 }
 
-async function runProviderHandoff({ id: threadId, agentKind: fromAgentKind }: Thread, handoff: Handoff) {
+async function runProviderHandoff(source: Thread, handoff: Handoff) {
+  const { id: threadId, agentKind: fromAgentKind } = source
   const { agentKind, config, targetLabel } = handoff
-  const { prompt, segments } = await launchInput(threadId, handoff)
+  // The copies of files go with the dialog.
+  const { prompt, segments } = await stageLaunchAttachments(source, await launchInput(threadId, handoff))
   useAppStore.getState().applyProviderSwitch(threadId, { agentKind, config, presentationMode: 'gui' })
   const app = useAppStore.getState()
   const thread = threadsById(app.threads).get(threadId)
@@ -93,7 +95,7 @@ async function continueInNewThread(source: Thread, project: Project, handoff: Ha
     const message = await stageLaunchAttachments(thread, definedOnly({ prompt, segments }))
     const announcement = await announceLaunchThread(thread, project, message, { keepsTitle: true })
     if (announcement === 'cancelled') return source.id
-    if (announcement === 'created') app.queueThreadLaunch(id, prompt, segments)
+    if (announcement === 'created') app.queueThreadLaunch(id, prompt, message.segments)
   } catch (error) {
     app.deleteThread(id)
     throw error

@@ -298,7 +298,9 @@ const HIDDEN_TEXT = { WebkitTextSecurity: 'disc' } as CSSProperties
 function EnvironmentLine({ row, onChange, onRemove }: RowEdits<EnvironmentRow> & { row: EnvironmentRow }) {
   const { key, value, sensitive, storedAs, replacing } = row
   const [isPasted, setPasted] = useState(false)
-  const isMasked = storedAs !== undefined && !replacing
+  // Made plain and secret again, it still has its stored value.
+  const isSealed = sensitive && storedAs !== undefined
+  const isMasked = isSealed && !replacing
   const name = key.trim() || t(msg('the variable', 'in place of its name, as in “Remove {name}”'))
   return (
     <div className="flex flex-wrap items-center gap-2">
@@ -334,7 +336,7 @@ function EnvironmentLine({ row, onChange, onRemove }: RowEdits<EnvironmentRow> &
             className="me-1 flex-1 font-mono"
             value={isMasked ? SECRET_MASK : value}
             onFocus={() => isMasked && onChange({ replacing: true })}
-            onBlur={() => storedAs && !value && onChange({ replacing: false })}
+            onBlur={() => isSealed && !value && onChange({ replacing: false })}
             onChange={({ target }) => onChange({ value: target.value })}
             onPaste={(event) => {
               // This field has one line, and would run the lines of a key or certificate together.
@@ -351,7 +353,7 @@ function EnvironmentLine({ row, onChange, onRemove }: RowEdits<EnvironmentRow> &
         )}
         <IconButton
           label={sensitive ? t('Store {name} in the clear', { name }) : t('Keep {name} secret', { name })}
-          onPress={() => onChange({ sensitive: !sensitive, storedAs: undefined })}
+          onPress={() => onChange({ sensitive: !sensitive })}
         >
           {sensitive ? <Lock /> : <LockOpen />}
         </IconButton>

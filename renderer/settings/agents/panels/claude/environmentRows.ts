@@ -7,7 +7,7 @@ export type EnvironmentRow = {
   key: string
   value: string
   sensitive: boolean
-  /** The row is sealed: the host has its value, under this name. */
+  /** The host has a value for it under this name, which stays for as long as the row is sensitive. */
   storedAs?: string | undefined
   /** The user is typing a new value for a sealed row. */
   replacing: boolean
@@ -42,7 +42,9 @@ export function environmentPayloadFromRows(rows: readonly EnvironmentRow[]): Pro
       // Enter in the emptied field saves before the mask is back.
       .map(({ key, value, sensitive, storedAs }) => [
         key.trim(),
-        storedAs && value === '' ? { value: SECRET_MASK, sensitive: true, storedAs } : { value, sensitive },
+        sensitive && storedAs && value === ''
+          ? { value: SECRET_MASK, sensitive: true, storedAs }
+          : { value, sensitive },
       ]),
   )
 }

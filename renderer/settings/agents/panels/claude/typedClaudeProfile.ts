@@ -40,8 +40,19 @@ export const typedClaudeProfile = createTypedForm<ProfileEdits>(
 /** A secret that was typed is missing then, and a stored one stays as it is. */
 export const withoutSecrets = ({ variables, ...edits }: ProfileEdits): ProfileEdits => ({
   ...edits,
-  ...(variables && { variables: { ...variables, draft: variables.draft.map(rowWithoutSecret) } }),
+  ...(variables && {
+    variables: {
+      ...variables,
+      draft: variables.draft.map((row) =>
+        isStoredPlain(row, variables.opened) ? row : rowWithoutSecret(row),
+      ),
+    },
+  }),
 })
 
+/** It becomes a secret only when the profile is saved, and nobody would type its value again. */
+const isStoredPlain = (row: EnvironmentRow, stored: readonly EnvironmentRow[]) =>
+  stored.some(({ rowId, value, sensitive }) => rowId === row.rowId && value === row.value && !sensitive)
+
 const rowWithoutSecret = (row: EnvironmentRow): EnvironmentRow =>
-  row.sensitive || row.storedAs !== undefined ? { ...row, value: '', replacing: false } : row
+  row.sensitive ? { ...row, value: '', replacing: false } : row
