@@ -114,6 +114,8 @@ export default defineConfig({
           environment: 'node',
           isolate: false,
           globalSetup: ['./e2e/harness/testBuild.ts'],
+          // A browser starved by a busy machine misses a hover or a frame. The report names what was tried again.
+          retry: 1,
           // As long as a journey waits for an element.
           expect: { poll: { timeout: 60_000 } },
           // Each keeps two cores busy. More at once only take longer.

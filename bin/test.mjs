@@ -18,6 +18,8 @@ process.once('exit', () => rmSync(LOGS, { recursive: true, force: true }))
 const totals = { passed: 0, failed: 0 }
 /** Named once more at the end: where only a log's last lines are kept, the first kinds' failures are gone. */
 const failures = []
+/** Passed at the second try. */
+const triedAgain = []
 
 async function check(output) {
   const steps = [
@@ -59,6 +61,7 @@ async function tests(project, output) {
     totals.passed += result.numPassedTests
     totals.failed += result.numFailedTests
     failures.push(...result.testResults.flatMap(failuresOfFile))
+    triedAgain.push(...result.testResults.flatMap((file) => describeTests(file, 'passed')))
   } catch {
     return problem(`${project}: the tests ended without a report`)
   }
@@ -68,13 +71,17 @@ async function tests(project, output) {
 function failuresOfFile({ name, status, message, assertionResults }) {
   const file = relative(root, name)
   const isWholeFile = status === 'failed' && assertionResults.every((test) => test.status !== 'failed')
-  if (isWholeFile) return [`${file}\n${message}`]
+  return isWholeFile ? [`${file}\n${message}`] : describeTests({ name, assertionResults }, 'failed')
+}
+
+/** Those with something to tell: what passed at once has no messages. */
+function describeTests({ name, assertionResults }, status) {
   return assertionResults
-    .filter((test) => test.status === 'failed')
-    .map(
-      ({ fullName, failureMessages: [first = ''] }) =>
-        `${file}: ${fullName}\n${first.slice(0, MESSAGE_LENGTH)}`,
-    )
+    .filter((test) => test.status === status && (status === 'failed' || test.failureMessages.length > 0))
+    .map((test) => {
+      const message = (test.failureMessages[0] ?? '').slice(0, MESSAGE_LENGTH)
+      return `${relative(root, name)}: ${test.fullName}\n${message}`
+    })
 }
 
 /** Alone, none of them keeps all cores busy: the host's tests wait for programs most of the time. */
@@ -121,6 +128,7 @@ if (kind && !kinds[kind]) {
 }
 if (kind !== 'check') ensurePrograms()
 const good = await (kind ? kinds[kind] : all)()
+for (const test of triedAgain) console.log(`\nTried again, then passed: ${test}`)
 for (const failure of failures) console.log(`\nFailed: ${failure}`)
 if (kind !== 'check') console.log(`\n${totals.passed} passed, ${totals.failed} failed`)
 process.exit(good ? 0 : 1)
