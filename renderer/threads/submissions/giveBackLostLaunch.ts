@@ -28,11 +28,12 @@ export async function giveBackLostLaunch(record: ClientSubmission): Promise<void
   if (!(await setClientSubmissionState(record.id, 'failed', { isCertain: true }))) return
   const { checkpoint, configuration } = record.content
   const { ownerId: projectId, selection } = checkpoint
+  const later = await takeLaterMessages(record)
+  // Read last: the user may be writing there meanwhile.
   const { draftContents, saveDraftContent } = useAppStore.getState()
   const written = draftContents[projectId] ?? emptyDraft
   const isFree = isEmptyDraft(written)
   const text = isFree ? clientSubmissionRecoveryContent(record) : written
-  const later = await takeLaterMessages(record)
   const since = [...later.map(clientSubmissionRecoveryContent), removeItsThread(record)]
   saveDraftContent(projectId, since.reduce(mergeDraftContent, text))
   if (later.length > 0) {
