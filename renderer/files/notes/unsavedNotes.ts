@@ -27,8 +27,12 @@ const keyOf = (projectId: string) => `quorvane-unsaved-notes:${projectId}`
 
 /** `base` is what they were made of, so that a later window can join them with what others wrote since. */
 export function keepUnsavedNotes(projectId: string, base: Notes, mine: Notes, sent?: SentNotes): void {
-  const [from, to] = [base, mine].map(({ doc, todos }) => ({ doc, todos }))
-  writeStoredJson(keyOf(projectId), { base: from, mine: to, sent })
+  const plain = ({ doc, todos }: Notes): Notes => ({ doc, todos })
+  writeStoredJson(keyOf(projectId), {
+    base: plain(base),
+    mine: plain(mine),
+    sent: sent && { ...sent, notes: plain(sent.notes) },
+  })
 }
 
 export const readUnsavedNotes = (projectId: string): z.output<typeof UnsavedNotesSchema> =>

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { ProjectTodo } from '../../contracts/records/projects/projectNotes.ts'
+import { hostUnreachableError } from '../../runtime/client/errors.ts'
 import { useProjectNotesStore } from './useProjectNotesStore.ts'
 
 const HOST_MS = 1000
@@ -10,6 +11,9 @@ const host = vi.hoisted(() => ({
   saves: 0,
   isReadable: true,
   writers: {} as Record<string, number>,
+  tries: 0,
+  /** How a save goes wrong, if it does. */
+  fault: undefined as 'refused' | 'away' | 'answer lost' | undefined,
 }))
 vi.mock('../../runtime/bridge.ts', () => ({
   async callHost(
@@ -26,6 +30,9 @@ vi.mock('../../runtime/bridge.ts', () => ({
       if (!host.isReadable) throw new Error('refused')
       return { ...host, revision: String(host.revision) }
     }
+    host.tries++
+    if (host.fault === 'refused') throw new Error('refused')
+    if (host.fault === 'away') throw hostUnreachableError()
     if (save.baseRevision !== String(host.revision))
       return {
         status: 'conflict',
@@ -33,6 +40,10 @@ vi.mock('../../runtime/bridge.ts', () => ({
       }
     host.writers[save.writer.id] = save.writer.save
     Object.assign(host, { ...save.replacement, revision: host.revision + 1, saves: host.saves + 1 })
+    if (host.fault === 'answer lost') {
+      host.fault = 'away'
+      throw hostUnreachableError()
+    }
     return { status: 'saved', notes: { projectId: save.projectId, revision: String(host.revision) } }
   },
 }))
@@ -47,6 +58,7 @@ async function open(isReadable = true) {
     todos: [{ id: 't', text: 'theirs', done: false, createdAt: '2026-01-05' }],
     saves: 0,
     isReadable,
+    fault: undefined,
   })
   notes().refresh((id = crypto.randomUUID()))
   await vi.advanceTimersByTimeAsync(HOST_MS)
@@ -118,6 +130,30 @@ it('takes no offence at its own save, whose answer was lost', async () => {
   notes().addTodo(id, 'more')
   await vi.runAllTimersAsync()
   expect(texts(host.todos)).toBe('theirs mine more')
+})
+
+it('has no paragraph twice when the connection went after a save had arrived', async () => {
+  const paragraph = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] })
+  const doc = (...lines: string[]) => ({ type: 'doc', content: lines.map(paragraph) })
+  await open()
+  host.fault = 'answer lost'
+  notes().setDoc(id, doc('Bread'))
+  await vi.advanceTimersByTimeAsync(5000)
+  notes().setDoc(id, doc('Bread and butter'))
+  host.fault = undefined
+  notes().catchUp(id)
+  await vi.runAllTimersAsync()
+  expect(host.doc).toEqual(doc('Bread and butter'))
+})
+
+it('leaves what its host refuses to the next edit', async () => {
+  await open()
+  Object.assign(host, { fault: 'refused', tries: 0 })
+  notes().addTodo(id, 'mine')
+  await vi.runAllTimersAsync()
+  notes().catchUp(id)
+  await vi.runAllTimersAsync()
+  expect(host.tries).toBe(1)
 })
 
 /** Edits the notes in a window that closes before it hears of its save, and opens them again after `meanwhile`. */

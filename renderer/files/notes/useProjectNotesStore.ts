@@ -1,19 +1,13 @@
 import { create } from 'zustand'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
-import type { ProjectNotes, ProjectTodo } from '../../contracts/records/projects/projectNotes.ts'
+import type { NotesWriter, ProjectNotes, ProjectTodo } from '../../contracts/records/projects/projectNotes.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { isHostConnectionError } from '../../runtime/client/errors.ts'
+import { isHostConnectionError, isTransientHostError } from '../../runtime/client/errors.ts'
 import { mergeNotes } from './mergeNotes.ts'
-import {
-  baseOfUnsaved,
-  forgetUnsavedNotes,
-  keepUnsavedNotes,
-  readUnsavedNotes,
-  type SentNotes,
-} from './unsavedNotes.ts'
+import { baseOfUnsaved, forgetUnsavedNotes, keepUnsavedNotes, readUnsavedNotes } from './unsavedNotes.ts'
 
 const SAVE_DELAY_MS = 600
 const RETRY_DELAY_MS = 500
@@ -84,7 +78,10 @@ type Books = {
   timer?: ReturnType<typeof setTimeout>
   isSaving: boolean
   savesAgain: boolean
-  sent?: SentNotes
+  /** Not answered yet. */
+  sent?: { writer: NotesWriter; notes: ProjectNotesEntry } | undefined
+  /** The host doesn't take it, and the user knows. */
+  refused?: ProjectNotesEntry
   /** The user knows of it. */
   isHostAway?: boolean
 }
@@ -132,39 +129,38 @@ async function saveProjectNotes(projectId: string): Promise<void> {
   const entry = entryOf(projectId)
   clearTimeout(books.timer)
   if (entry?.status !== 'ready' || entry === books.confirmed) return
-  const replacement = { doc: entry.doc, todos: entry.todos }
-  const writer = { id: WRITER_ID, save: ++saves }
-  if (!books.isSaving && !entry.conflict) books.sent = { writer, notes: replacement }
+  // One without an answer goes again as it was: the host tells by its number whether it had arrived.
+  if (!books.isSaving && !entry.conflict)
+    books.sent ??= { writer: { id: WRITER_ID, save: ++saves }, notes: entry }
   keepUnsavedNotes(projectId, books.confirmed ?? NO_NOTES, entry, books.sent)
   if (entry.conflict) return
   books.savesAgain = books.isSaving
-  if (books.isSaving) return
+  if (books.isSaving || !books.sent) return
 
   books.isSaving = true
-  const save = {
-    projectId,
-    baseRevision: books.revision,
-    replacement,
-    writer,
-  }
+  const { writer, notes: sent } = books.sent
+  const replacement = { doc: sent.doc, todos: sent.todos }
+  const save = { projectId, baseRevision: books.revision, replacement, writer }
   try {
     const { status, notes } = await withOneRetry(() => callHost('dbSetProjectNotes', save))
     // The first try may have arrived, and only its answer was lost.
     const isOurs = notes && isSameData({ doc: notes.doc, todos: notes.todos }, save.replacement)
     if (status === 'conflict' && !isOurs) takeOver(projectId, notes)
     else if (notes?.projectId === projectId)
-      Object.assign(books, { confirmed: entry, revision: notes.revision ?? null })
+      Object.assign(books, { confirmed: sent, revision: notes.revision ?? null, sent: undefined })
     else throw new Error(t('The host did not confirm the guarded Notes save.'))
     books.isHostAway = false
   } catch (error) {
-    if (!books.isHostAway) showFailure(error)
-    books.isHostAway = isHostConnectionError(error)
-    if (books.isHostAway && !books.savesAgain)
-      books.timer = setTimeout(() => void saveProjectNotes(projectId), LATER_TRY_MS)
+    const isHostAway = isTransientHostError(error)
+    if (!isHostAway || !books.isHostAway) showFailure(error)
+    books.isHostAway = isHostAway
+    if (!isHostAway) Object.assign(books, { refused: sent, sent: undefined })
+    else if (!books.savesAgain) books.timer = setTimeout(() => void saveProjectNotes(projectId), LATER_TRY_MS)
   }
   books.isSaving = false
   if (entryOf(projectId) === books.confirmed) forgetUnsavedNotes(projectId)
-  if (books.savesAgain) await saveProjectNotes(projectId)
+  const hasNewer = sent !== entry && !books.isHostAway
+  if (books.savesAgain || hasNewer) await saveProjectNotes(projectId)
 }
 
 /** Joins what was written here with what another window has saved. What was written here is saved with it. */
@@ -172,7 +168,9 @@ function takeOver(projectId: string, notes: ProjectNotes | null): void {
   const books = booksOf(projectId)
   const mine = entryOf(projectId)!
   const theirs = entryFrom(notes)
-  const merged = books.confirmed && mergeNotes(books.confirmed, mine, theirs)
+  const base = books.confirmed && baseOfUnsaved({ base: books.confirmed, sent: books.sent }, notes)
+  books.sent = undefined
+  const merged = base && mergeNotes(base, mine, theirs)
   if (!merged) return put(projectId, { ...mine, conflict: true })
   Object.assign(books, { confirmed: theirs, revision: notes?.revision ?? null, savesAgain: true })
   put(
@@ -193,7 +191,10 @@ async function loadProjectNotes(projectId: string, force: boolean): Promise<void
   if (books.isSaving || before?.status === 'loading' || (!force && before && before !== books.confirmed))
     return
   clearTimeout(books.timer)
-  if (force) forgetUnsavedNotes(projectId)
+  if (force) {
+    forgetUnsavedNotes(projectId)
+    books.sent = undefined
+  }
   // Of a window that closed before the host had them.
   const unsaved = before ? undefined : readUnsavedNotes(projectId)
   put(projectId, { status: 'loading', doc: before?.doc ?? null, todos: before?.todos ?? [] })
@@ -223,7 +224,8 @@ async function catchUpWithHost(projectId: string): Promise<void> {
   const notes = await callHost('dbGetProjectNotes', projectId)
   const entry = entryOf(projectId)
   if (entry?.status !== 'ready' || entry.conflict) return
-  if ((notes?.revision ?? null) === revision) return saveProjectNotes(projectId)
+  if ((notes?.revision ?? null) === revision)
+    return entry === books.refused ? undefined : saveProjectNotes(projectId)
   // A save since then has its own answer, and may have overtaken this one.
   if (books.isSaving || books.revision !== revision) return
   takeOver(projectId, notes)
