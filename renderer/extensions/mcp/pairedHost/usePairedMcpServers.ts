@@ -23,7 +23,7 @@ import { remoteOwnerOf } from '../../../runtime/values/remoteIds.ts'
 import { acceptSignInAddress } from '../acceptSignInAddress.ts'
 import { mcpServerOauthUrl } from '../useMcpServerOauth.ts'
 import type { McpRemoteActions } from '../page/serverActions.ts'
-import { type LeftSignIn, leftSignIn } from './leftSignIn.ts'
+import { type LeftSignIn, leftSignIn, readLeftSignIn } from './leftSignIn.ts'
 
 type Options = {
   connectionKey: string
@@ -49,7 +49,7 @@ export function usePairedMcpServers({ connectionKey, workspace, projects }: Opti
   const [signedIn, setSignedIn] = useState<Readonly<Record<string, readonly string[]>>>({})
   const formPlace = `${connectionKey} ${workspace?.id ?? ''}`
   const [flow, setFlow] = useState<SignInFlow | undefined>(() => {
-    const left = leftSignIn.read(formPlace)
+    const left = readLeftSignIn(formPlace)
     return left && { ...left, end: () => undefined }
   })
   leftSignIn.useKept(formPlace, flow && toLeftSignIn(flow))
@@ -185,7 +185,10 @@ export function usePairedMcpServers({ connectionKey, workspace, projects }: Opti
       const authorizationUrl = acceptSignInAddress(result.authorizationUrl, server.name)
       const { flowId } = result
       const { id, name } = server
-      return new Promise((end) => setFlow({ scope, server: { id, name }, flowId, authorizationUrl, end }))
+      const startedAt = Date.now()
+      return new Promise((end) =>
+        setFlow({ scope, server: { id, name }, flowId, authorizationUrl, startedAt, end }),
+      )
     }
     await readSignIns(scope)
     return true
