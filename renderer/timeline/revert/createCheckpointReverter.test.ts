@@ -1,7 +1,13 @@
-import { expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
+import { hostUnreachableError, RemoteRequestError } from '../../runtime/client/errors.ts'
+import { useAppStore } from '../../state/app/store.ts'
 import { createCheckpointReverter, type CheckpointActions } from './createCheckpointReverter.ts'
+import { useDraftRestoreStore } from './useDraftRestoreStore.ts'
 
+const lostAnswer = new RemoteRequestError('Lost', 0, 'network', { requestMayHaveCommitted: true })
 const request = { itemId: 'prompt', userItemId: 'prompt' }
+
+afterEach(() => void vi.useRealTimers())
 
 test('repeats a call that got no answer under its key, and an answered one under a new key', async () => {
   const revertCheckpoint = vi
@@ -28,4 +34,30 @@ test('a double press reverts once', async () => {
   ])
   expect(outcomes).toEqual([true, false])
   expect(revertCheckpoint).toHaveBeenCalledOnce()
+})
+
+test('gives the message back though the answer got lost, and the message left the conversation meanwhile', async () => {
+  vi.useFakeTimers()
+  const app = useAppStore.getState()
+  app.applyRuntimeEvents('thread', [
+    {
+      type: 'item.started',
+      threadId: 'thread',
+      itemId: 'prompt',
+      itemType: 'user_message',
+      payload: { content: [{ kind: 'text', text: 'Build it' }] },
+    },
+  ])
+  const revertCheckpoint = vi
+    .fn<CheckpointActions['revertCheckpoint']>()
+    .mockImplementationOnce(() => {
+      app.removeThreadRuntimeItem('thread', 'prompt')
+      return Promise.reject(lostAnswer)
+    })
+    .mockRejectedValueOnce(hostUnreachableError())
+    .mockResolvedValueOnce({ outcome: 'completed' })
+  const reverted = createCheckpointReverter('thread')(request, { revertCheckpoint })
+  await vi.runAllTimersAsync()
+  expect(await reverted).toBe(true)
+  expect(useDraftRestoreStore.getState().take('thread')).toEqual([{ kind: 'text', text: 'Build it' }])
 })

@@ -1,11 +1,14 @@
 import type { ProcedurePayload, ProcedureResult } from '../../contracts/procedures/catalogue.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import type { MessageContentPart } from '../../contracts/records/threads/promptSegment.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { trackCheckpointReverted } from '../../threads/actions/analytics/trackThreadEvents.ts'
+import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import { itemPayloadOfType } from '../../state/conversation/projection/itemPayload.ts'
 import { readRuntimeItem } from '../useRuntimeItem.ts'
 import { useDraftRestoreStore } from './useDraftRestoreStore.ts'
@@ -26,12 +29,18 @@ const hostActions: CheckpointActions = {
   revertCheckpoint: (request) => callHost('revertCheckpoint', request),
 }
 
+/** So long a lost connection is waited for, and so often the host is asked again. */
+const ANSWER_PATIENCE_MS = 15_000
+const ASK_AGAIN_MS = 1000
+
+type Attempt = { operationKey: string; content: readonly MessageContentPart[] | undefined }
+
 /**
  * Takes one thread back. The function resolves false when another revert still runs, and rejects with the text to
  * show. A call that got no answer is repeated under the same key, so that the host acts only once.
  */
 export function createCheckpointReverter(threadId: string) {
-  const unansweredKeys = new Map<string, string>()
+  const unanswered = new Map<string, Attempt>()
   let isRunning = false
 
   return async function performCheckpointRevert(
@@ -39,17 +48,19 @@ export function createCheckpointReverter(threadId: string) {
     actions = hostActions,
   ): Promise<boolean> {
     if (isRunning) return false
-    // The message leaves the store with the revert.
-    const message = readRuntimeItem(threadId, userItemId)
-    const content = message?.parentItemId ? undefined : itemPayloadOfType(message, 'user_message')?.content
-    const operationKey = unansweredKeys.get(itemId) ?? crypto.randomUUID()
-    unansweredKeys.set(itemId, operationKey)
-    isRunning = true
-    const { outcome, files, copyItemId } = await actions
-      .revertCheckpoint({ threadId, checkpointItemId: itemId, operationKey })
-      .finally(() => (isRunning = false))
-    unansweredKeys.delete(itemId)
+    // The message leaves the store with the revert, also when its answer gets lost.
+    const attempt = unanswered.get(itemId) ?? {
+      operationKey: crypto.randomUUID(),
+      content: contentOf(threadId, userItemId),
+    }
+    unanswered.set(itemId, attempt)
 
+    isRunning = true
+    const { operationKey, content } = attempt
+    const { outcome, files, copyItemId } = await untilAnswered(() =>
+      actions.revertCheckpoint({ threadId, checkpointItemId: itemId, operationKey }),
+    ).finally(() => (isRunning = false))
+    unanswered.delete(itemId)
     if (outcome === 'failed') throw new Error(t("The thread couldn't be reverted."))
     if (outcome === 'ambiguous') {
       throw new Error(
@@ -70,6 +81,27 @@ export function createCheckpointReverter(threadId: string) {
   }
 }
 
+function contentOf(threadId: string, userItemId: string): Attempt['content'] {
+  const message = readRuntimeItem(threadId, userItemId)
+  return message?.parentItemId ? undefined : itemPayloadOfType(message, 'user_message')?.content
+}
+
+/** What the host did without being able to say so took the user's text along, and only its answer brings that back. */
+async function untilAnswered<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
+  let deadline: number | undefined
+  for (;;) {
+    try {
+      return await ask()
+    } catch (error) {
+      const isOpen =
+        isOutcomeUncertainError(error) || (deadline !== undefined && isHostConnectionError(error))
+      deadline ??= Date.now() + ANSWER_PATIENCE_MS
+      if (!isOpen || Date.now() >= deadline) throw error
+    }
+    await new Promise((resolve) => setTimeout(resolve, ASK_AGAIN_MS))
+  }
+}
+
 const MAX_NAMED = 3
 
 /** Stays until it is closed: nothing else brings them back. */
@@ -83,7 +115,11 @@ function offerFilesBack(files: readonly string[], copy: ProcedurePayload<'restor
       timeout: 0,
       actionProps: {
         children: t('Undo'),
-        onPress: () => void callHost('restoreFileCheckpoint', copy).catch(showFailure),
+        onPress: () =>
+          void callHost('restoreFileCheckpoint', copy).catch((error: unknown) => {
+            offerFilesBack(files, copy)
+            showFailure(error)
+          }),
       },
     },
   )

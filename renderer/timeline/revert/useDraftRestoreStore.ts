@@ -1,6 +1,9 @@
+import * as z from 'zod'
 import { create } from 'zustand'
 import type { MessageContentPart } from '../../contracts/records/threads/promptSegment.ts'
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { dropKey } from '../../state/app/recordKeys.ts'
+import { keepTyped } from '../../state/persistence/keepInSession.ts'
 
 /** Messages that were taken back, until the composers of their threads pick them up. */
 export const useDraftRestoreStore = create<{
@@ -16,3 +19,10 @@ export const useDraftRestoreStore = create<{
     return content
   },
 }))
+
+// No conversation has them any more, and the user may have gone to another thread before the host was done.
+keepTyped(
+  useDraftRestoreStore,
+  'quorvane-reverted-messages',
+  z.object({ byThread: z.record(z.string(), z.array(z.custom<MessageContentPart>(isRecord))) }),
+)
