@@ -21,7 +21,8 @@ import { decideByRights, type RunRights } from './runRights.ts'
 /** What a run shares with the thread that it works for. */
 export type RunPlace = {
   threadId: string
-  cwd: string
+  /** Where its agent works now: that may move. */
+  cwd(): string
   userMcpServers: OfferedMcpServers
   appVersion: string
   agents: AgentRegistry
@@ -148,7 +149,7 @@ export class CrossagentRun {
     this.#place.report([{ type: 'item.updated', ...this.#row, payload }])
     const session = await startAgentSession({
       definition,
-      cwd,
+      cwd: cwd(),
       // None: a run cannot hand work on.
       mcpServers: [],
       userMcpServers,

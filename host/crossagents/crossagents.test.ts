@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, realpath, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
@@ -67,6 +67,16 @@ describe("a crew's lead", () => {
       payload: { subAgentType: 'Builder', crossagentStatus: 'completed', progress: { effort: 'low' } },
     })
     expect((await thread.items()).filter(({ parentItemId }) => parentItemId === run!.id)).toHaveLength(2)
+  })
+
+  it('has its crew work in the folder to which it has moved', async () => {
+    const worktreePath = await realpath(await mkdtemp(join(tmpdir(), 'quorvane-worktree-')))
+    const _meta = { claudeCode: { toolName: 'EnterWorktree', toolResponse: { worktreePath } } }
+    const updates = [{ sessionUpdate: 'tool_call' as const, toolCallId: 'move', title: 'Move', _meta }]
+    const thread = await lead(script({ updates }, spawn({ run: 'touch moved' }), wait), {}, 'bypass')
+    await thread.until('finished')
+    expect([folder, worktreePath].map((place) => existsSync(join(place, 'moved')))).toEqual([false, true])
+    await rm(worktreePath, { recursive: true })
   })
 
   it('is given the result that it did not wait for, within its turn', async () => {

@@ -1,4 +1,4 @@
-import { accessSync, constants, statSync } from 'node:fs'
+import { accessSync, constants, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import nodePath, { isAbsolute, resolve, type PlatformPath } from 'node:path'
 import { HostError } from '../http/hostError.ts'
@@ -12,6 +12,18 @@ export function expandHome(path: string): string {
 /** On Windows git prints slashes where the system has backslashes, and case means nothing. */
 export function isSamePath(one: string, other: string, platform: PlatformPath = nodePath): boolean {
   return platform.relative(one, other) === ''
+}
+
+/** Also where one of them leads through a link: programs tell where they really are. */
+export const isSameFolder = (one: string, other: string): boolean =>
+  isSamePath(one, other) || isSamePath(realPathOf(one), realPathOf(other))
+
+function realPathOf(path: string): string {
+  try {
+    return realpathSync.native(path)
+  } catch {
+    return path
+  }
 }
 
 /** A relative path would mean a place below wherever the host was started. */

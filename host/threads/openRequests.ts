@@ -61,7 +61,7 @@ type RequestPayload = {
 }
 
 export function createOpenRequests(
-  { threadId, cwd }: { threadId: string; cwd: string },
+  { threadId, cwd }: { threadId: string; cwd(): string },
   report: (events: RuntimeEvent[]) => void,
 ): OpenRequests {
   const waiting = new Map<string, Waiting>()
@@ -152,7 +152,7 @@ export function createOpenRequests(
       return open<RequestPermissionResponse>(
         isChoice(request) ? 'needs_reply' : 'needs_approval',
         {
-          summary: shortTitle(toolCall, cwd),
+          summary: shortTitle(toolCall, cwd()),
           details: {
             toolName: toolName(mergeToolCall({}, toolCall)),
             input: toolCall.rawInput ?? {},

@@ -141,13 +141,14 @@ export class ThreadSession {
     this.#config = options.config
     const { threadId, feed } = options
     this.#mapper = createUpdateMapper(threadId)
-    this.#requests = createOpenRequests(options, (events) => {
+    this.#requests = createOpenRequests({ threadId, cwd: () => this.cwd }, (events) => {
       feed.record(threadId, events)
       this.#showWaiting()
     })
     if (!getsCrossagents(options.config, options.settings.read())) return
     this.#delegation = new Delegation({
       ...options,
+      cwd: () => this.cwd,
       agentKind: options.definition.kind,
       requests: this.#requests,
       config: () => this.#config,

@@ -20,6 +20,7 @@ import { AgentBrowser } from '../browser/agents/agentBrowser.ts'
 import { AgentDevices } from '../devices/agentDevices.ts'
 import { withLearned } from '../crossagents/learnSelections.ts'
 import { isCandidate, refuseCandidateWithoutWorktree } from '../experiments/experimentStore.ts'
+import { isSameFolder } from '../files/hostPath.ts'
 import { HostError } from '../http/hostError.ts'
 import { showMcpApps } from '../mcp/threadServers.ts'
 import { createMemories } from '../memory/memories.ts'
@@ -175,7 +176,7 @@ export function createThreadSupervisor(
       startAgent: starter.start,
       shownGoal: () => histories.items.latestOf(thread.id, 'goal')?.item,
       browser: isAttached('browser', launch.config.browserMcp, settings.read())
-        ? new AgentBrowser(host, thread.id, cwd)
+        ? new AgentBrowser(host, thread.id, () => session.cwd)
         : undefined,
       devices: starter.lendsDevices() ? new AgentDevices(host.devices, thread.id) : undefined,
       nextInput() {
@@ -260,12 +261,13 @@ export function createThreadSupervisor(
     // A candidate is compared by its worktree.
     if (!project || isCandidate(store, thread)) return undefined
     const { worktreePath: _path, worktreeBranch: _branch, ...row } = thread
-    const worktreeBranch = branch ?? (folder === started.worktreePath ? started.worktreeBranch : undefined)
-    const isWorktree = folder !== locationHostPath(project.location)
+    const isBack = started.worktreePath !== undefined && isSameFolder(folder, started.worktreePath)
+    const worktreeBranch = branch ?? (isBack ? started.worktreeBranch : undefined)
+    const isWorktree = !isSameFolder(folder, locationHostPath(project.location))
     const moved = {
       ...row,
       ...(isWorktree && {
-        worktreePath: projectPartOf(folder, project),
+        worktreePath: isBack ? started.worktreePath : projectPartOf(folder, project),
         ...(worktreeBranch && { worktreeBranch }),
       }),
     }

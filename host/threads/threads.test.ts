@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, realpath, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -45,6 +45,12 @@ afterAll(async () => {
   await rm(folder, { recursive: true })
 })
 
+const claudeMove = (toolName: string, toolResponse: object) => ({
+  sessionUpdate: 'tool_call' as const,
+  toolCallId: 'move',
+  title: 'Move',
+  _meta: { claudeCode: { toolName, toolResponse } },
+})
 const startThread = (prompt: string) => driveThread(host.client, prompt, { projectId })
 
 it('goes on where its project is after that was moved, or in the worktree that it was given', async () => {
@@ -74,20 +80,25 @@ it("follows Claude to its project's part of the worktree that it makes for itsel
   await writeFile(join(worktree, '.git'), '')
   const command = { kind: 'add-existing', path: join(mill, 'shop') }
   const { project } = await host.client.post<{ project: Project }>('/api/projects/command', command)
-  const toolResponse = { worktreePath: worktree, worktreeBranch: 'gifts' }
-  const updates = [
-    {
-      sessionUpdate: 'tool_call' as const,
-      toolCallId: 'move',
-      title: 'Move',
-      _meta: { claudeCode: { toolName: 'EnterWorktree', toolResponse } },
-    },
-  ]
+  const updates = [claudeMove('EnterWorktree', { worktreePath: worktree, worktreeBranch: 'gifts' })]
   const thread = await driveThread(host.client, script({ updates }), { projectId: project.id })
   await thread.until('finished')
   const { worktreePath, worktreeBranch } = (await thread.history()).thread
   expect([worktreePath, worktreeBranch]).toEqual([join(worktree, 'shop'), 'gifts'])
   await rm(worktree, { recursive: true })
+})
+
+it('knows its project again when Claude comes back, also one that was opened through a link', async () => {
+  const place = await realpath(await mkdtemp(join(tmpdir(), 'quorvane-project-')))
+  await symlink(place, `${place}-link`)
+  const command = { kind: 'add-existing', path: `${place}-link` }
+  const { project } = await host.client.post<{ project: Project }>('/api/projects/command', command)
+  const updates = [claudeMove('ExitWorktree', { worktreePath: join(place, 'ovens'), restoredCwd: place })]
+  const thread = await driveThread(host.client, script({ updates }), { projectId: project.id })
+  await thread.until('finished')
+  expect((await thread.history()).thread.worktreePath).toBeUndefined()
+  await rm(place, { recursive: true })
+  await rm(`${place}-link`)
 })
 
 describe('a turn', () => {

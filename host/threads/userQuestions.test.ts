@@ -42,7 +42,7 @@ it.each([
   ],
 ])('asks the questions of a form together, and keeps the answers %j', async (answers, content) => {
   const events: RuntimeEvent[] = []
-  const requests = createOpenRequests({ threadId: 't', cwd: '/' }, (told) => events.push(...told))
+  const requests = createOpenRequests({ threadId: 't', cwd: () => '/' }, (told) => events.push(...told))
   const answered = requests.elicitation(asked)
   const { requestId, payload } = requests.items()[0]!.payload as { requestId: string; payload: object }
   expect(payload).toMatchObject({
@@ -55,7 +55,7 @@ it.each([
 
 it('tells the question that Claude asks alone, and not its short name only', () => {
   const field = { type: 'string', title: 'Bread', oneOf: ['Rye', 'Spelt'].map(choice) }
-  const requests = createOpenRequests({ threadId: 't', cwd: '/' }, () => {})
+  const requests = createOpenRequests({ threadId: 't', cwd: () => '/' }, () => {})
   void requests.elicitation({
     ...asked,
     message: 'Which bread?',

@@ -33,7 +33,7 @@ const originOf = ({ url }: BrowserTab) => (url && url !== 'about:blank' ? new UR
 export class AgentBrowser {
   readonly #host: Pick<HostContext, 'browser' | 'catalog' | 'settings'>
   readonly #threadId: string
-  readonly #folder: string
+  readonly #folder: () => string
   readonly #closing = new AbortController()
   readonly closed = this.#closing.signal
   #currentId: string | undefined
@@ -44,8 +44,12 @@ export class AgentBrowser {
   /** Of tabs that run with the user's sign-ins: the site for which the user has handed them over. */
   readonly #sites = new Map<string, string>()
 
-  /** `folder` is where the thread works. */
-  constructor(host: Pick<HostContext, 'browser' | 'catalog' | 'settings'>, threadId: string, folder: string) {
+  /** `folder` tells where the thread works now. */
+  constructor(
+    host: Pick<HostContext, 'browser' | 'catalog' | 'settings'>,
+    threadId: string,
+    folder: () => string,
+  ) {
     this.#host = host
     this.#threadId = threadId
     this.#folder = folder
@@ -166,7 +170,7 @@ export class AgentBrowser {
 
   /** For a page that wants files: one a line, all of the folder in which the thread works. */
   async projectFiles(lines: string): Promise<string[]> {
-    const root = await realpath(this.#folder)
+    const root = await realpath(this.#folder())
     const names = lines.split('\n').filter((line) => line.trim())
     if (names.length === 0) throw new Error('Name a file, by its path in your working folder.')
     return Promise.all(
