@@ -85,6 +85,21 @@ it('shows the same tab to a mirror, which clicks and types in it, and a window t
   expect((await stateOf(host)).activeTabId).not.toBe(shop!.tabId)
 })
 
+it('loads a page of this machine anew in its tab when its link is followed again', async () => {
+  const [host, site] = [await startTestHost(), await startSite()]
+  const open = (url: string) => host.callAsWindow('browserCreateTab', { url, activate: true })
+  await open(`${site}/cart`)
+  await open(`${site}/shop`)
+  await expect.poll(() => titles(host)).toEqual(['Cart', 'Open shop'])
+  const { tabs, activeTabId } = await stateOf(host)
+  asked.delete('/cart')
+  await open(`${site}/cart`)
+  await expect.poll(() => asked.has('/cart')).toBe(true)
+  const now = await stateOf(host)
+  expect(now.tabs.map(({ tabId }) => tabId)).toEqual(tabs.map(({ tabId }) => tabId))
+  expect(now.activeTabId).not.toBe(activeTabId)
+})
+
 it('has whoever mirrors a page sign in to its site, and copy from it', async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   const socket = await host.client.connect()

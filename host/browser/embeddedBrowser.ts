@@ -317,8 +317,35 @@ export function createEmbeddedBrowser({
     else forget()
   }
 
+  async function navigate(tabId: string, url: string, by: Opener = 'user') {
+    const address = allowedAddress(url, by)
+    const { internalPage } = tabs.require(tabId)
+    // A page of ours makes room for a web page.
+    if (internalPage || !pages.has(tabId) || starting.has(tabId)) {
+      tabs.update(tabId, { internalPage: undefined, url: address, loading: true })
+      await livePage(tabId)
+      return
+    }
+    // A server may take for ever to answer. The user must be able to go elsewhere meanwhile.
+    const page = await livePage(tabId)
+    ignoreFailure(page.navigate(address))
+  }
+
+  /** Who develops a page follows the link to it all day long, and would end up with a row of the same tab. */
+  const findOwnPage = (address: string, { activate, groupId, by }: OpenOptions) =>
+    activate === false || groupId || by === 'agent' || !OWN_SERVER.test(address)
+      ? undefined
+      : tabs.read().tabs.find(({ tabId, url }) => url === address && !threadOf(tabId))
+
   async function open(url: string | undefined, how: OpenOptions) {
-    const tab = { ...emptyTab(allowedAddress(url || 'about:blank', how.by ?? 'user')), loading: true }
+    const address = allowedAddress(url || 'about:blank', how.by ?? 'user')
+    const known = findOwnPage(address, how)
+    if (known) {
+      tabs.change((state) => ({ ...state, activeTabId: known.tabId }))
+      await navigate(known.tabId, address, how.by)
+      return tabs.require(known.tabId)
+    }
+    const tab = { ...emptyTab(address), loading: true }
     tabs.change((state) => {
       const inserted = how.thread
         ? insertAgentTab(state, tab, how.thread)
@@ -369,19 +396,7 @@ export function createEmbeddedBrowser({
     },
     move: (tabId: string, targetTabId: string, position: 'before' | 'after') =>
       tabs.change((state) => moveTab(state, tabId, targetTabId, position)),
-    async navigate(tabId: string, url: string, by: Opener = 'user') {
-      const address = allowedAddress(url, by)
-      const { internalPage } = tabs.require(tabId)
-      // A page of ours makes room for a web page.
-      if (internalPage || !pages.has(tabId) || starting.has(tabId)) {
-        tabs.update(tabId, { internalPage: undefined, url: address, loading: true })
-        await livePage(tabId)
-        return
-      }
-      // A server may take for ever to answer. The user must be able to go elsewhere meanwhile.
-      const page = await livePage(tabId)
-      ignoreFailure(page.navigate(address))
-    },
+    navigate,
     openInternal(page: BrowserInternalPage) {
       tabs.change((state) => {
         const shown = state.tabs.find(({ internalPage }) => internalPage === page)
@@ -469,6 +484,9 @@ export function createEmbeddedBrowser({
     },
   }
 }
+
+/** A program on this machine serves it. */
+const OWN_SERVER = /^https?:\/\/(?:(?:[\w-]+\.)*localhost|127(?:\.\d+){3}|0\.0\.0\.0|\[::1?\])[:/]/
 
 /** Files are for the user at this machine alone: whoever holds a mirror could walk through all of them. */
 function allowedAddress(address: string, by: Opener): string {
