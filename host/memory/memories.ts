@@ -65,8 +65,10 @@ export function createMemories(store: Store) {
         )
       // Words that the user chose are not for an agent to change.
       const lockedByUser = before?.note?.lockedByUser || (before?.note && before.note.body !== note.body)
+      const { repoKey, formerPath } = before ?? {}
       write({
-        ...(before?.repoKey && { repoKey: before.repoKey }),
+        ...(repoKey && { repoKey }),
+        ...(formerPath && projectId === before?.projectId && { formerPath }),
         id,
         projectId: note.scope === 'project' ? projectId : null,
         note: { ...note, lockedByUser: lockedByUser ?? false },
@@ -107,11 +109,18 @@ export function createMemories(store: Store) {
           return !shared || isNewer(memory, shared)
         })
         for (const memory of news) {
-          const own = find(memory.id)?.projectId
+          const { projectId: own, formerPath } = find(memory.id) ?? {}
           // Of two clones of a repository a note stays with the one that it was written in.
           const isSamePlace = own && repoKeys[own] === memory.repoKey
           const projectId = isSamePlace ? own : (projectIds.get(memory.repoKey ?? '') ?? own ?? null)
-          write({ ...memory, ...(memory.note?.scope === 'project' && { projectId }) })
+          const place = { projectId, ...(formerPath && projectId === own && { formerPath }) }
+          write({ ...memory, ...(memory.note?.scope === 'project' && place) })
+        }
+        // Its project may have come here only after the note.
+        for (const { formerPath, ...memory } of all()) {
+          const projectId = projectIds.get(memory.repoKey ?? '')
+          const isHomeless = memory.note?.scope === 'project' && (!memory.projectId || formerPath)
+          if (projectId && isHomeless) write({ ...memory, projectId })
         }
         return news.length > 0
       })

@@ -75,6 +75,15 @@ it('leaves a note in its own clone of a repository when another host changes it'
   expect(a.entries('first').map(({ body }) => body)).toEqual(['wheat'])
 })
 
+it('gives a project the notes that another host had sent before it was added', () => {
+  const [a, b] = [memoriesWith(), memoriesWith()]
+  const repoA = { a: 'forge/bakery' }
+  a.save(draft('rye', { scope: 'project', projectId: 'a' }))
+  b.merge(a.exportState(repoA), {})
+  b.merge(a.exportState(repoA), { b: 'forge/bakery' })
+  expect(b.entries('b').map(({ body }) => body)).toEqual(['rye'])
+})
+
 it('tells the most important within bounds', () => {
   const memories = memoriesWith('new '.repeat(2900))
   memories.save(draft('pinned', { pinned: true }))
