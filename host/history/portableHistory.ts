@@ -22,18 +22,28 @@ const ItemRowSchema = z.tuple([
 const TurnRowSchema = z.tuple([z.literal('turn'), z.string(), z.string(), z.string().nullable()])
 const RowSchema = z.union([ItemRowSchema, TurnRowSchema])
 
-/** `rewrite` gets the contents of each item, which are JSON. */
+/**
+ * `rewrite` gets the contents of each item, which are JSON. Answers how long each turn had waited for the user: hosts of
+ * earlier versions refuse a row that has more members than they know.
+ */
 export async function writeHistoryFile(
   store: Store,
   threadId: string,
   file: string,
   rewrite: (text: string) => string,
-): Promise<void> {
-  const lines = historyLines(store, threadId, rewrite)
+): Promise<{ waitedMs: number[] }> {
+  const waitedMs: number[] = []
+  const lines = historyLines(store, threadId, rewrite, waitedMs)
   await pipeline(Readable.from(lines), createWriteStream(file, { mode: 0o600 }))
+  return { waitedMs }
 }
 
-function* historyLines(store: Store, threadId: string, rewrite: (text: string) => string): Generator<string> {
+function* historyLines(
+  store: Store,
+  threadId: string,
+  rewrite: (text: string) => string,
+  waitedMs: number[],
+): Generator<string> {
   const next = store.prepare(`
     SELECT position, id, type, parent_item_id, payload, streams FROM items
     WHERE thread_id = ? AND position > ? AND state = 'completed' ORDER BY position LIMIT 1`)
@@ -46,8 +56,10 @@ function* historyLines(store: Store, threadId: string, rewrite: (text: string) =
     yield toLine(['item', position, id, type, parent, rewrite(payload), rewrite(streams)])
   }
   const turns = store.prepare(`
-    SELECT started_at, ended_at, anchor_item_id FROM completed_turns WHERE thread_id = ? ORDER BY key`)
-  for (const turn of turns.all<Record<string, string | null>>(threadId)) {
+    SELECT started_at, ended_at, anchor_item_id, waited_ms FROM completed_turns WHERE thread_id = ? ORDER BY key`)
+  type Turn = Record<'started_at' | 'ended_at' | 'anchor_item_id', string | null> & { waited_ms: number }
+  for (const turn of turns.all<Turn>(threadId)) {
+    waitedMs.push(turn.waited_ms)
     yield toLine(['turn', turn.started_at, turn.ended_at, turn.anchor_item_id])
   }
 }
@@ -59,7 +71,7 @@ const toLine = (row: unknown) =>
 /** Reads everything before anything is written: the writing is one step that nothing interrupts. */
 export async function readHistoryFile(
   file: string,
-  rewrite: (text: string) => string,
+  { rewrite, waitedMs }: { rewrite: (text: string) => string; waitedMs: readonly number[] },
 ): Promise<{ lastItemId: string | undefined; insert(store: Store, threadId: string): void }> {
   const rows: z.infer<typeof RowSchema>[] = []
   let lastItemId: string | undefined
@@ -79,9 +91,13 @@ export async function readHistoryFile(
         INSERT INTO items (thread_id, position, id, type, parent_item_id, payload, streams, state)
         VALUES (?, ?, ?, ?, ?, ?, ?, 'completed')`)
       const addTurn = store.prepare(
-        'INSERT INTO completed_turns (thread_id, started_at, ended_at, anchor_item_id) VALUES (?, ?, ?, ?)',
+        'INSERT INTO completed_turns (thread_id, started_at, ended_at, anchor_item_id, waited_ms) VALUES (?, ?, ?, ?, ?)',
       )
-      for (const [kind, ...values] of rows) (kind === 'item' ? addItem : addTurn).run(threadId, ...values)
+      let turns = 0
+      for (const [kind, ...values] of rows) {
+        if (kind === 'item') addItem.run(threadId, ...values)
+        else addTurn.run(threadId, ...values, waitedMs[turns++] ?? 0)
+      }
     },
   }
 }

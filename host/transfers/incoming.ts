@@ -95,7 +95,10 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
     const manifest = await unpackFolder(file, parts)
     const attachments = threadFolder(host.dataDir, threadId)
     const rename = renamePath(manifest.attachmentsFolder, attachments)
-    const history = await readHistoryFile(join(parts, HISTORY), rename)
+    const history = await readHistoryFile(join(parts, HISTORY), {
+      rewrite: rename,
+      waitedMs: manifest.waitedMs,
+    })
     const messages = JSON.stringify({ waiting: manifest.waiting, unheard: manifest.unheard })
     const { waiting, unheard } = JSON.parse(rename(messages)) as Pick<Manifest, 'waiting' | 'unheard'>
     const folder = locationHostPath(project.location)

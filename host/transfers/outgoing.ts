@@ -106,7 +106,7 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
         const attachmentsFolder = threadFolder(host.dataDir, threadId)
         const attachments = new Set<string>()
         const gather = attachmentGatherer(host.dataDir, attachmentsFolder, attachments)
-        await writeHistoryFile(host.store, threadId, join(folder, HISTORY), gather)
+        const { waitedMs } = await writeHistoryFile(host.store, threadId, join(folder, HISTORY), gather)
         const messages = {
           waiting: followUps.queue(threadId)?.items ?? [],
           unheard: createUnheardMessages(histories).all(threadId),
@@ -118,6 +118,7 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
           source: { hostId: hostId(host), hostLabel: hostname(), threadId },
           thread: { title, agentKind, config: transferDestinationConfig(config), starred },
           attachmentsFolder,
+          waitedMs,
           ...JSON.parse(gather(JSON.stringify(messages))),
           ...(work && { git: work }),
         }

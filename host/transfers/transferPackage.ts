@@ -25,6 +25,8 @@ const ManifestSchema = z.object({
   }),
   /** Where the source keeps what the user sent along; the conversation names files in it. */
   attachmentsFolder: z.string().min(1),
+  /** How long each turn of the conversation had waited for the user. */
+  waitedMs: z.array(z.int().nonnegative()).default([]),
   /** What still waits there for the agent. */
   waiting: z.array(MessageSchema).default([]),
   /** What no agent has got, by its item in the conversation. */

@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import type { FollowUpQueue } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
 import type {
   ThreadTransferAnswerTo,
   ThreadTransferStep,
@@ -108,6 +109,11 @@ it('brings conversation, attachments and uncommitted work, and acts once', async
   const { path: attached } = (await response.json()) as { path: string }
   await thread.send(`Read ${attached}`)
   await thread.until('finished')
+  await thread.send('run true')
+  await thread.until('needs_approval')
+  await wait(20)
+  await thread.answer('allow')
+  await thread.until('finished')
   const large = 'x'.repeat(21 * 1024 * 1024)
   repository.write({ 'a.txt': 'two', 'new/b.txt': 'new', 'large.csv': large, ignored: 'stays' })
   rmSync(join(repository.path, 'gone.txt'))
@@ -134,9 +140,10 @@ it('brings conversation, attachments and uncommitted work, and acts once', async
   expect(there.git('log', '-1', '--format=%s')).toBe('ours\n')
   expect(clone.git('status', '--porcelain') + clone.git('for-each-ref', 'refs/quorvane')).toBe('')
 
-  const history = await destination.client.get<{ runtimeItems: unknown[] }>(
-    `/api/threads/${commit.threadId}/history`,
-  )
+  const history = await destination.client.get<ThreadSnapshot>(`/api/threads/${commit.threadId}/history`)
+  const waits = ({ completedTurns }: ThreadSnapshot) => completedTurns.map(({ waitedMs }) => waitedMs)
+  expect(waits(history)).toEqual(waits(await thread.history()))
+  expect(waits(history).at(-1)).toBeGreaterThan(0)
   const moved = /[^\s"]+note\.txt/.exec(JSON.stringify(history.runtimeItems))?.[0] ?? ''
   expect(moved.startsWith(destination.dataDir)).toBe(true)
   expect(readFileSync(moved, 'utf8')).toBe('attached')
