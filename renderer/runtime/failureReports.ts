@@ -1,6 +1,5 @@
 import { isRecord } from '../contracts/helpers/isRecord.ts'
 import { isSameData } from '../contracts/helpers/isSameData.ts'
-import { isHostConnectionError } from './client/errors.ts'
 
 /* What the user reads about a failed call is out of date once the same call has worked. An error doesn't say what was
 asked, so that is noted here. */
@@ -58,7 +57,7 @@ export function withdrawReports(later: Call): void {
 const READING_MS = 8000
 const ofUnreachable = new Set<() => void>()
 
-/** For a report that a host is out of reach. */
+/** For a report that says no more than that a host is out of reach: what it kept from being done stays to be read. */
 export const withdrawOnceReached = (withdraw: () => void): void => void ofUnreachable.add(withdraw)
 
 /** All hosts can be reached again. */
@@ -78,7 +77,6 @@ export function withdrawOnceItWorks(
   withdraw: () => void,
   { identify = subjectsOf, settledBy = [] }: ReportOptions = {},
 ): void {
-  if (isHostConnectionError(error)) withdrawOnceReached(withdraw)
   const call = typeof error === 'object' && error ? callsOfErrors.get(error) : undefined
   if (!call) return
   withdrawReports(call)

@@ -60,6 +60,8 @@ it('says that a host is out of reach until all are back, and long enough to be r
   attachToastQueue({ add: ({ content }) => content.title as string, close })
   showFailure(hostUnreachableError())
   showFailure(new Error('No room'))
+  // What wasn't done stays to be read.
+  showFailure(hostUnreachableError(), { title: "The branch couldn't be made." })
   vi.advanceTimersByTime(60_000)
   expect(close).not.toHaveBeenCalled()
   noteHostsReached()

@@ -1,4 +1,10 @@
-import { type ReportOptions, wasDeclined, withdrawOnceItWorks } from '../../runtime/failureReports.ts'
+import { isHostConnectionError } from '../../runtime/client/errors.ts'
+import {
+  type ReportOptions,
+  wasDeclined,
+  withdrawOnceItWorks,
+  withdrawOnceReached,
+} from '../../runtime/failureReports.ts'
 import { translateErrorMessage } from '../text/describeError.ts'
 import { toast, type ToastOptions } from './toast.ts'
 
@@ -16,5 +22,7 @@ export function showFailure(error: unknown, options?: FailureOptions): void {
   const key = options
     ? toast.danger(title ?? reason, { ...(title && { description: reason }), ...others })
     : toast.danger(reason)
-  withdrawOnceItWorks(error, () => toast.close(key), { identify, settledBy })
+  const withdraw = () => toast.close(key)
+  if (!title && isHostConnectionError(error)) withdrawOnceReached(withdraw)
+  withdrawOnceItWorks(error, withdraw, { identify, settledBy })
 }
