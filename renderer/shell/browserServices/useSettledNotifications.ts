@@ -1,6 +1,8 @@
 import { useEffect } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { NOTIFIED_OUTCOMES } from '../../contracts/records/hosts/hostEvent.ts'
+import { hostAdapterFor } from '../../remote/adapters/hostAdapterFor.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
 import { parseThreadDeepLink } from './threadDeepLink.ts'
@@ -40,8 +42,20 @@ async function closeSettled(workers: ServiceWorkerContainer): Promise<void> {
     const { threadId } = parseThreadDeepLink(String(notification.data)) ?? {}
     const { threads, view } = useAppStore.getState()
     const thread = threads.find(({ id, remoteId }) => id === threadId || remoteId === threadId)
-    if (!thread || NOTIFIED_OUTCOMES.some((outcome) => outcome === thread.status)) continue
+    if (!thread || isNews(thread)) continue
     // In a pane it counts as seen, also while nobody looks at the page.
-    if (document.hasFocus() || !shownPanes(view).includes(thread.id)) notification.close()
+    const isShown = shownPanes(view).includes(thread.id)
+    if (isShown ? document.hasFocus() : await isSettledAtHost(thread)) notification.close()
   }
+}
+
+const isNews = ({ status }: Pick<Thread, 'status'>) => NOTIFIED_OUTCOMES.some((outcome) => outcome === status)
+
+/** Right after a connection came back, the list here may be older than the notification. */
+async function isSettledAtHost(thread: Thread): Promise<boolean> {
+  const host = hostAdapterFor(thread)
+  const read = await host?.withClient((client) =>
+    client.threadHistory(host.hostId, { targetTimelineEntryCount: 1, omitScrollback: true }),
+  )
+  return read !== undefined && !isNews(read.thread)
 }
