@@ -22,8 +22,8 @@ export type HostModule = {
   /** Members that this module adds to the catalog snapshot. */
   snapshot?: () => Record<string, unknown>
   socketClosed?: (socket: HostSocket) => void
-  /** The first socket of a session opened, or one came back. */
-  sessionConnected?: (sessionId: string) => void
+  /** The first socket of a session opened, or one came back. `isAwake` asks whether any of them still takes events. */
+  sessionConnected?: (sessionId: string, isAwake: () => Promise<boolean>) => void
   /** The last socket of a session closed: drop what was counted for its windows. */
   sessionDisconnected?: (sessionId: string) => void
   close?: () => void | Promise<void>

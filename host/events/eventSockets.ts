@@ -30,6 +30,7 @@ const MAX_SOCKETS = 64
 const MAX_TIMER_MS = 2 ** 31 - 1
 const ASK_EVERY_MS = 30_000
 const MAX_UNANSWERED = 3
+const ANSWERS_WITHIN_MS = 5000
 /** What waits for a slow one comes before the question. */
 const MAX_UNANSWERED_WHILE_SLOW = 10
 
@@ -78,7 +79,8 @@ export function serveEventSockets(options: Options): EventSockets {
     sockets.handleUpgrade(request, stream, head, (socket) => {
       const present = perSession.get(session.id) ?? new Set()
       perSession.set(session.id, present.add(socket))
-      if (present.size === 1) for (const module of options.modules) module.sessionConnected?.(session.id)
+      if (present.size === 1)
+        for (const module of options.modules) module.sessionConnected?.(session.id, () => isAnyAwake(present))
       socket.once('close', () => {
         present.delete(socket)
         if (present.size > 0) return
@@ -122,6 +124,20 @@ function endWhenGone(socket: WebSocket): void {
   }, ASK_EVERY_MS).unref()
   socket.on('pong', () => (unanswered = 0))
   socket.once('close', () => clearInterval(timer))
+}
+
+/** A phone in a pocket keeps its sockets for minutes, but its page sleeps. What was sent before comes there first. */
+async function isAnyAwake(sockets: Iterable<WebSocket>): Promise<boolean> {
+  const signal = AbortSignal.timeout(ANSWERS_WITHIN_MS)
+  const answers = [...sockets].map((socket) => {
+    const answer = once(socket, 'pong', { signal })
+    socket.ping()
+    return answer
+  })
+  return Promise.any(answers).then(
+    () => true,
+    () => false,
+  )
 }
 
 function admittedQuery(request: IncomingMessage, names: HostNames): URLSearchParams | undefined {

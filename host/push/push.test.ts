@@ -117,7 +117,10 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   expect(Object.keys(readHostValue(store, 'push-devices') ?? {})).toEqual([session.id, otherId])
   sessions.revoke(otherId)
 
-  module.sessionConnected!(session.id)
+  // A phone in a pocket is connected, but asleep.
+  module.sessionConnected!(session.id, async () => false)
+  await tell()
+  module.sessionConnected!(session.id, async () => true)
   host.events.publish(notice)
   module.sessionDisconnected!(session.id)
   const pairedUntil = (time: number) => store.prepare('UPDATE sessions SET refresh_expires_at = ?').run(time)
@@ -133,7 +136,7 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   // Neither the three before, nor one after the service has forgotten the device.
   host.events.publish(notice)
   await new Promise((resolve) => setTimeout(resolve, 300))
-  expect(received).toHaveLength(4)
+  expect(received).toHaveLength(5)
   store.close()
   rmSync(folder, { recursive: true })
 })

@@ -37,7 +37,7 @@ const OUTCOMES: Record<ThreadNotice['outcome'], string> = {
 /** Tells paired devices that a thread has ended or asks, while none of their pages is connected to hear it. */
 export function createPushModule(host: HostContext, network?: PushNetwork): HostModule {
   const { store, settings, secrets, sessions, events, catalog, log } = host
-  const connected = new Set<string>()
+  const connected = new Map<string, () => Promise<boolean>>()
 
   /** Made once: every subscription is bound to them. */
   function vapidKeys(): PushKeys {
@@ -66,12 +66,13 @@ export function createPushModule(host: HostContext, network?: PushNetwork): Host
     const waiting = Object.entries(readDevices()).filter(
       ([, { sessionId, wishes }]) =>
         // The list of devices no longer shows one whose pairing has run out, so nobody could stop this.
-        sessions.exists(sessionId) && !connected.has(sessionId) && (wishes?.outcomes.includes(news) ?? true),
+        sessions.exists(sessionId) && (wishes?.outcomes.includes(news) ?? true),
     )
     if (waiting.length === 0) return
     const vapid = vapidKeys()
     await Promise.all(
-      waiting.map(async ([id, { subscription, basePath, wishes }]) => {
+      waiting.map(async ([id, { sessionId, subscription, basePath, wishes }]) => {
+        if (await connected.get(sessionId)?.()) return
         const url = `${basePath}thread/${encodeURIComponent(threadId)}`
         const message = { ...describe(notice), threadId, url, ...(wishes?.silent && { silent: true }) }
         const outcome = await sendPush(subscription, message, vapid, network)
@@ -89,7 +90,7 @@ export function createPushModule(host: HostContext, network?: PushNetwork): Host
   sessions.onRevoked((sessionId) => keepDevices((_id, device) => device.sessionId !== sessionId))
 
   return {
-    sessionConnected: (id) => void connected.add(id),
+    sessionConnected: (id, isAwake) => void connected.set(id, isAwake),
     sessionDisconnected: (id) => void connected.delete(id),
     close: unsubscribe,
     routes: [
