@@ -12,13 +12,21 @@ const groups = new Set<ChildProcess>()
 export function endWithHost(child: ChildProcess): void {
   if (groups.size === 0) process.once('exit', endAllGroups)
   groups.add(child)
+  // The system gives its number to other programs later, which must not end with this host.
+  child.once('exit', () => {
+    if (!isGroupAlive(child)) forgetGroup(child)
+  })
   tellWatchdog()
 }
 
 /** Ends the program, if it still runs, and all that it started. */
 export function endGroup(child: ChildProcess): void {
-  signalGroup(child, 'SIGKILL')
-  groups.delete(child)
+  if (groups.has(child)) signalGroup(child, 'SIGKILL')
+  forgetGroup(child)
+}
+
+function forgetGroup(child: ChildProcess): void {
+  if (!groups.delete(child)) return
   if (groups.size === 0) process.removeListener('exit', endAllGroups)
   tellWatchdog()
 }

@@ -1,0 +1,18 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { expect, it, vi } from 'vitest'
+import { endGroup, endWithHost, OWN_GROUP } from './processGroup.ts'
+
+it.runIf(process.platform !== 'win32')(
+  'ends what a program has left behind, but never whoever has its number once all of it has gone',
+  async () => {
+    const [left, gone] = ['sleep 60 & exit', 'exit'].map((script) => spawn('sh', ['-c', script], OWN_GROUP))
+    const children = [left!, gone!]
+    children.forEach(endWithHost)
+    await Promise.all(children.map((child) => once(child, 'exit')))
+    const kill = vi.spyOn(process, 'kill')
+    children.forEach(endGroup)
+    expect(kill.mock.calls).toEqual([[-left!.pid!, 'SIGKILL']])
+    kill.mockRestore()
+  },
+)
