@@ -1,9 +1,9 @@
 import { create } from 'zustand'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { getLaunchedThread } from '../../state/selectors/records.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
 import { isErrorAlreadyShown } from '../../threads/actions/outcomes/shownErrors.ts'
 import { subscribeVoiceEvents } from '../../threads/events/voiceEvents.ts'
@@ -100,17 +100,12 @@ function onEnd({ ended: { signal } }: Conversation, release: () => void): void {
   else signal.addEventListener('abort', release)
 }
 
-/** A thread of a paired host goes by another id here than the one that it was launched with. */
-function findThread(id: string): Thread | undefined {
-  return useAppStore.getState().threads.find((thread) => thread.id === id || thread.remoteId === id)
-}
-
 /** Nobody talks to a thread that they don't see. One that isn't there yet has time until the view changes. */
 function watchView(threadId: string, end: () => void): () => void {
   const startView = useAppStore.getState().view
   return useAppStore.subscribe(({ view, threads }, before) => {
     if (view === before.view && threads === before.threads) return
-    const thread = findThread(threadId)
+    const thread = getLaunchedThread(threadId)
     if (thread ? !shownPanes(view).includes(thread.id) : view !== startView) end()
   })
 }
@@ -130,7 +125,7 @@ async function converse(
 
   await request.prepare?.()
   signal.throwIfAborted()
-  const thread = findThread(request.threadId)
+  const thread = getLaunchedThread(request.threadId)
   if (!thread) throw new Error(t('voice.unavailable'))
   useThreadVoiceStore.setState({ threadId: thread.id })
   const connection = { threadId: thread.id, connectionId: crypto.randomUUID() }

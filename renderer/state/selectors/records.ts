@@ -18,6 +18,11 @@ export function getThread(threadId: string): Thread | undefined {
   return threadsById(useAppStore.getState().threads).get(threadId)
 }
 
+/** A thread of a paired host goes by another id here than the one that it was launched with. */
+export function getLaunchedThread(launchId: string): Thread | undefined {
+  return useAppStore.getState().threads.find(({ id, remoteId }) => id === launchId || remoteId === launchId)
+}
+
 export function getProject(projectId: string): Project | undefined {
   return projectsById(useAppStore.getState().projects).get(projectId)
 }

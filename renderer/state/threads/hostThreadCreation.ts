@@ -9,8 +9,8 @@ export type PendingHostThreadCreation = {
   /** Makes a repeated start a replay instead of a second one. */
   commandId: string
   isNewWorktree?: boolean
-  /** The worktree that its host is to make with the first message. */
-  newWorktree?: FirstMessage['newWorktree']
+  /** As last sent together with the thread, to a host that takes both at once. */
+  firstMessage?: FirstMessage
   /** The host holds the thread's row. */
   metadataCreated?: boolean
   metadataCreationUncertain?: boolean
@@ -67,8 +67,8 @@ export function markHostThreadCreationUncertain(threadId: string): void {
   update(threadId, { metadataCreationUncertain: true })
 }
 
-export function noteWantedWorktree(threadId: string, newWorktree: FirstMessage['newWorktree']): void {
-  if (newWorktree) update(threadId, { newWorktree })
+export function noteFirstMessage(threadId: string, firstMessage: FirstMessage): void {
+  update(threadId, { firstMessage })
 }
 
 /** The start failed for certain. The next one is a new command with a payload of its own. */

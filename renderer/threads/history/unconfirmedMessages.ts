@@ -12,7 +12,8 @@ export function unconfirmedMessages(threadId: string): RuntimeItem[] {
     pendingGuiLaunches(pendingByThreadId, threadId).map((launch) => launch.userMessageItemId),
   )
   // The answer to a first start was lost: the next message sends that start again, with this one.
-  onTheirWay.add(pendingHostThreadCreation(threadId)?.replay?.userMessageItemId)
+  const { replay, firstMessage } = pendingHostThreadCreation(threadId) ?? {}
+  onTheirWay.add((replay ?? firstMessage)?.userMessageItemId)
   return (runtimeItemIdsByThread[threadId] ?? [])
     .map((id) => items[id]!)
     .filter(({ id, type, payload: { clientInputDelivery: delivery } }) => {

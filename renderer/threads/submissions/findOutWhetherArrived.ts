@@ -2,7 +2,10 @@ import { parseJson } from '../../contracts/helpers/parseJson.ts'
 import { HISTORY_PROBE_LIMITS } from '../../contracts/wire/readLimits.ts'
 import { hostAdapterFor } from '../../remote/adapters/hostAdapterFor.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
-import { getThread } from '../../state/selectors/records.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { getLaunchedThread, getThread } from '../../state/selectors/records.ts'
+import { pendingGuiLaunches } from '../../state/threads/pendingLaunches.ts'
+import type { ProjectSubmission } from '../actions/launch/submission.ts'
 import { hostTakesFirstMessages } from '../actions/outcomes/startThreadOnHost.ts'
 import type { HostConnectionAdapter } from '../hostConnectionAdapter.ts'
 import { type ClientSubmission, submissionMessageId } from './submissionRecord.ts'
@@ -24,6 +27,11 @@ export async function findOutWhetherArrived(record: ClientSubmission): Promise<b
   }
 }
 
+function isOnItsWay(submissionId: string): boolean {
+  const thread = getLaunchedThread(submissionId)
+  return Boolean(thread && pendingGuiLaunches(useAppStore.getState().pendingByThreadId, thread.id).length)
+}
+
 /** A launch gives its thread the id of its record. */
 function hostOf({ id, target, content }: ClientSubmission): HostConnectionAdapter | undefined {
   const [server, ownerId] = (parseJson(target) ?? []) as unknown[]
@@ -34,11 +42,15 @@ function hostOf({ id, target, content }: ClientSubmission): HostConnectionAdapte
 
 async function hasMessage(
   host: HostConnectionAdapter,
-  { id, content: { intent } }: ClientSubmission,
+  { id, content: { intent, configuration } }: ClientSubmission,
 ): Promise<boolean | undefined> {
+  const isLaunch = intent === 'launch'
+  // Such a thread has no history.
+  const isInTerminal =
+    isLaunch && (configuration as Partial<ProjectSubmission> | undefined)?.presentationMode === 'terminal'
   const read = host.withClient(async (client) => {
     const { prompts } = await client.threadPromptIndex(host.hostId)
-    if (intent === 'launch') return prompts.length > 0
+    if (isLaunch) return isInTerminal || prompts.length > 0
     const itemId = submissionMessageId(id)
     if (prompts.some((prompt) => prompt.itemId === itemId)) return true
     const { page } = await client.boundedThreadHistory(host.hostId, {
@@ -55,8 +67,10 @@ async function hasMessage(
     throw error
   })
   if (!host.isCurrent()) return undefined
-  // Older hosts gave an id of their own to what waited for the agent.
-  if (!isThere && intent !== 'launch' && intent !== 'send' && !(await hostTakesFirstMessages(host)))
-    return undefined
+  // Older hosts gave an id of their own to what waited for the agent, and had a thread before its start.
+  const isOpenOnOlder = isLaunch ? isThere && isInTerminal : !isThere && intent !== 'send'
+  if (isOpenOnOlder && !(await hostTakesFirstMessages(host))) return undefined
+  // This window is bringing it there once more.
+  if (!isThere && isLaunch && isOnItsWay(id)) return undefined
   return isThere
 }

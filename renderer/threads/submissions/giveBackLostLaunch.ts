@@ -8,6 +8,7 @@ import {
   mergeDraftContent,
 } from '../../state/drafts/draftContent.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
+import { getLaunchedThread } from '../../state/selectors/records.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
 import type { ProjectSubmission } from '../actions/launch/submission.ts'
 import { setDraftChoices } from './draftChoices.ts'
@@ -48,12 +49,9 @@ export async function giveBackLostLaunch(record: ClientSubmission): Promise<void
   await discardClientSubmission(record.id)
 }
 
-const threadOf = ({ id }: ClientSubmission) =>
-  useAppStore.getState().threads.find((thread) => thread.id === id || thread.remoteId === id)
-
 /** What was sent after it to the same thread, and has come as far: no composer would offer it once the thread is gone. */
 async function takeLaterMessages(record: ClientSubmission): Promise<ClientSubmission[]> {
-  const thread = threadOf(record)
+  const thread = getLaunchedThread(record.id)
   if (!thread) return []
   const scope = submissionScope('thread', thread.id)
   const all = await listClientSubmissions().catch(() => [])
@@ -64,7 +62,7 @@ async function takeLaterMessages(record: ClientSubmission): Promise<ClientSubmis
 
 /** Answers what was written in it since. */
 function removeItsThread(record: ClientSubmission): DraftContent {
-  const row = threadOf(record)
+  const row = getLaunchedThread(record.id)
   if (!row) return emptyDraft
   const { threadDraftContents, view, deleteThread, openDraft } = useAppStore.getState()
   const later = threadDraftContents[row.id]

@@ -9,7 +9,7 @@ import {
   clearPendingHostThreadCreation,
   markHostThreadCreated,
   markHostThreadCreationUncertain,
-  noteWantedWorktree,
+  noteFirstMessage,
 } from '../../../state/threads/hostThreadCreation.ts'
 import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
 import { ports } from '../../ports.ts'
@@ -65,7 +65,7 @@ export async function createOnHost(
   const unpin = pinThread(thread.id)
   // Until the host has the message, its empty history must not take the place of it.
   const { segments, userMessageItemId: itemId } = message
-  noteWantedWorktree(thread.id, message.newWorktree)
+  noteFirstMessage(thread.id, message)
   const { holdPendingInput, noteOptimisticUserMessage } = useAppStore.getState()
   const release = itemId ? holdPendingInput(thread.id) : () => undefined
   if (itemId) noteOptimisticUserMessage(thread.id, itemId)
@@ -113,13 +113,16 @@ async function tryAgain<Answer>(
   isWanted: () => boolean,
 ): Promise<Answer> {
   const patience = Date.now() + TUNNEL_MS
+  let uncertain: unknown
   for (let tries = 0; ; tries += 1) {
     try {
       return await ask()
     } catch (error) {
       const isAway = isHostConnectionError(error)
+      if (isOutcomeUncertainError(error)) uncertain = error
       const isInTime = tries < AGAIN_AFTER_MS.length || (isAway && Date.now() < patience)
-      if (!isInTime || !isWanted() || !(isAway || mayHelp(error))) throw error
+      // That the last try never left says nothing about the first.
+      if (!isInTime || !isWanted() || !(isAway || mayHelp(error))) throw isAway ? (uncertain ?? error) : error
     }
     await new Promise((resolve) => setTimeout(resolve, AGAIN_AFTER_MS[tries] ?? LOOK_OUT_MS))
   }

@@ -250,6 +250,30 @@ describe('a thread on another host', () => {
     expect(typesOf('lost')).toEqual(['user_message', 'error'])
   })
 
+  it('gets its first message before the next when nobody knows whether that has arrived', async () => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    startFakeHost()
+    const environment = async () => ({ capabilities: { firstMessages: { versions: [1] } } })
+    const inputs: unknown[] = []
+    const client = { environment, sendThreadInput: (input: object) => inputs.push(input) }
+    const sendThreadCommand = vi.fn<(command: object) => Promise<undefined>>(async () => hostGone())
+    sendThreadCommand.mockImplementationOnce(async () => lostAnswer())
+    startOwningHost(client, { sessionKey: 'in a tunnel', sendThreadCommand })
+    recordHostThreadCreation('new', { commandId: 'c1' })
+    const lost = outcomeOf(launchProjectSubmission(project, inWorktree))
+    await vi.advanceTimersByTimeAsync(180_000)
+    expect(await lost).toBe('Connection lost.')
+
+    sendThreadCommand.mockClear()
+    sendThreadCommand.mockImplementation(async () => undefined)
+    expect(await launch('And the logout page')).toBeUndefined()
+    expect(sendThreadCommand.mock.calls).toMatchObject([
+      [{ firstMessage: { prompt: 'Fix the login page', newWorktree: { createBranch: true } } }, {}],
+    ])
+    expect(inputs).toMatchObject([{ threadId: 'host-new', prompt: 'And the logout page' }])
+  })
+
   it('gets its worktree with the next message when its host refused it at first', async () => {
     startFakeHost()
     const environment = async () => ({ capabilities: { firstMessages: { versions: [1] } } })

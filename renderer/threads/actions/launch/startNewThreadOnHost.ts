@@ -32,14 +32,20 @@ export async function startNewThreadOnHost(
   creation: PendingHostThreadCreation,
 ): Promise<StartOutcome> {
   const { thread } = launch
-  const { commandId, isNewWorktree, metadataCreated = false, newWorktree } = creation
-  // An earlier try has not reached the host, which makes the worktree only with the first message.
-  if (newWorktree && !thread.worktreePath && !metadataCreated && (await hostTakesFirstMessages(host))) {
+  const { commandId, isNewWorktree, metadataCreated = false, metadataCreationUncertain } = creation
+  const newWorktree = thread.worktreePath ? undefined : creation.firstMessage?.newWorktree
+  const comesWithThread = metadataCreationUncertain === true || newWorktree !== undefined
+  if (creation.firstMessage && comesWithThread && !metadataCreated && (await hostTakesFirstMessages(host))) {
     const { prompt, segments, userMessageItemId, clientContext } = launch
-    const message = definedOnly({ prompt, segments, userMessageItemId, clientContext, newWorktree })
+    // What may have arrived goes out as it was, or the host would get the thread without it.
+    const message = metadataCreationUncertain
+      ? creation.firstMessage
+      : definedOnly({ prompt, segments, userMessageItemId, clientContext, newWorktree })
     const announcement = await createOnHost(host, thread, message)
     clearPendingHostThreadCreation(thread.id)
-    return announcement === 'cancelled' ? 'cancelled' : 'started'
+    if (announcement === 'cancelled') return 'cancelled'
+    await sendWhatCameLater(host, launch, message)
+    return 'started'
   }
   const replay = creation.replay as HostThreadStart | undefined
   const start = replay ?? (await firstStart(host, launch, creation))
@@ -69,7 +75,7 @@ export async function startNewThreadOnHost(
 async function sendWhatCameLater(
   host: HostConnectionAdapter,
   launch: LaunchRequest,
-  replay: HostThreadStart,
+  replay: Pick<HostThreadStart, 'prompt' | 'userMessageItemId'>,
 ): Promise<void> {
   const { thread, prompt, segments, userMessageItemId, modelSwitchItemId } = launch
   const isSameInput = userMessageItemId
