@@ -86,6 +86,12 @@ journey(
     await openThread({ title: 'Explain the cart' })
     await openDraft('bakery')
     await expect.poll(async () => (await enterComposer()).innerText()).toMatch(/A low tone\s+A high tone\s*$/)
+
+    // What was still being said when the message went belongs to its thread, not to the project's next one.
+    await dictate(440, 600)
+    await page.getByText('Recording 0:01').waitFor()
+    await press(page.getByRole('button', { name: 'Send', exact: true }))
+    await expect.poll(async () => (await enterComposer()).innerText()).toMatch(/^A low tone\s*$/)
     const elsewhere = asked.filter((url) => url.startsWith('https:')).map((url) => new URL(url).host)
     expect(new Set(elsewhere)).toEqual(new Set(['huggingface.co']))
   },

@@ -12,13 +12,14 @@ type Props = {
   show: boolean
   isDisabled?: boolean
   unavailableHint?: string
-  composerKey: string
+  /** Of the composer that gets what is written down only when this one is gone. Asked for then. */
+  heirKey: () => string
   mentionRef: RefObject<ComposerInputHandle | null>
   voiceInputRef?: Ref<VoiceInputHandle>
 }
 
 /** The dictation button's place in the bar. Transcripts go to whichever editor is there when they arrive. */
-export function VoiceInputSlot({ show, composerKey, mentionRef, voiceInputRef, ...props }: Props) {
+export function VoiceInputSlot({ show, heirKey, mentionRef, voiceInputRef, ...props }: Props) {
   if (!show) return null
   return (
     <Suspense>
@@ -29,7 +30,7 @@ export function VoiceInputSlot({ show, composerKey, mentionRef, voiceInputRef, .
         onTranscriptPreview={(text) => mentionRef.current?.previewVoiceTranscript(text)}
         onTranscriptCancel={() => mentionRef.current?.clearVoiceTranscriptPreview()}
         onLateTranscript={(content) =>
-          useComposerInputInboxStore.getState().enqueue(composerKey, [{ kind: 'text', content }])
+          useComposerInputInboxStore.getState().enqueue(heirKey(), [{ kind: 'text', content }])
         }
       />
     </Suspense>

@@ -240,7 +240,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
             <VoiceInputSlot
               show={showsVoiceInput}
               isDisabled={isPending}
-              composerKey={composerKey}
+              heirKey={() => launch.startedThreadId() ?? composerKey}
               mentionRef={editor}
               voiceInputRef={voiceInput}
             />

@@ -50,6 +50,8 @@ export type ThreadDraftViewProps = Pick<ProjectAgentStatuses, 'agentStatuses' | 
       composerId: string
       initialContent?: DraftContent | undefined
       onChange: (content: DraftContent) => void
+      /** The thread that it has become, by its own id. */
+      startedThreadId?: () => string | undefined
     }
     quickComposer?: boolean
     submissionPending?: boolean

@@ -20,6 +20,7 @@ import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { useIsProjectUnreachable } from '../../projects/machines/useProjectMachines.ts'
 import { hasPromptContent, segmentsToPromptText, setQuotesApart } from '../../runtime/values/segments.ts'
 import { isFastAvailable } from '../../agents/threadConfig/threadConfigFields.ts'
+import { getLaunchedThread } from '../../state/selectors/records.ts'
 import { attachmentSegments } from '../../state/drafts/draftAttachments.ts'
 import type { DraftExperimentStart } from '../experiment/startDraftExperiment.ts'
 import type { DraftExperimentCandidate } from '../experiment/useDraftExperiment.ts'
@@ -47,6 +48,7 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
   const [isSubmitting, setSubmitting] = useState(false)
   /** A second Enter may come before the next render. */
   const isRunning = useRef(false)
+  const startedId = useRef<string>(undefined)
   const choiceReason = useBlockedReason(props, choice)
   const blockedReason = candidates ? experimentBlockedReason(candidates, draft.worktree) : choiceReason
 
@@ -119,7 +121,10 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
       },
       content: content.read(),
       isOffRecord: props.isolatedDraft !== undefined || message.threadId !== undefined,
-      onStart,
+      onStart(request) {
+        startedId.current = request.threadId
+        return onStart(request)
+      },
       captureClientContext,
     }).finally(() => {
       isRunning.current = false
@@ -134,6 +139,11 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
     canTalk && (voice.isActive || !content.hasContent) ? choice.agent?.capabilities.liveVoice : undefined
   return {
     isSubmitting,
+    /** The thread that has taken the place of this view, unless that is in another window. */
+    startedThreadId(): string | undefined {
+      if (props.isolatedDraft) return props.isolatedDraft.startedThreadId?.()
+      return props.quickComposer ? undefined : getLaunchedThread(startedId.current ?? '')?.id
+    },
     blockedReason,
     isChoiceReady: choiceReason === undefined,
     submit: () => void submit().catch(showFailure),

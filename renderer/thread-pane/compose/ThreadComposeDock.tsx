@@ -253,7 +253,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
           <VoiceInputSlot
             show={showsVoiceInput && !collapsed && !isTalking}
             isDisabled={submit.isBlocked}
-            composerKey={threadId}
+            heirKey={() => threadId}
             mentionRef={editor}
             voiceInputRef={voiceInput}
           />

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { useMemo, useRef, useState } from 'react'
 import { isSameData } from '../../../contracts/helpers/isSameData.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
@@ -46,6 +46,7 @@ export function ProviderSwitchDialog(props: Props) {
     typed?.selection ?? { agentKind: others[0]?.kind ?? '', config: { model: '' } },
   )
   const [mode, setMode] = useState<Handoff['mode']>(typed?.mode ?? 'switch')
+  const continuedId = useRef<string>(undefined)
   const [isPending, setPending] = useState(false)
   const [error, setError] = useState<string>()
   const labelOf = (agentKind: string) =>
@@ -74,10 +75,11 @@ export function ProviderSwitchDialog(props: Props) {
       const extracted = await readHandoffContext(source, config.contextSize)
       const target = { agentKind, targetLabel: labelOf(agentKind), config, presentationMode }
       const handoff = { ...target, prompt, segments, mode, extracted }
-      const continuedId = await continueThreadInProvider(thread, project, handoff)
+      const startedId = await continueThreadInProvider(thread, project, handoff)
+      continuedId.current = startedId
       onClose()
       // Together with the dialog's end, or that gives the focus back to the button which opened it.
-      useAppStore.getState().requestComposerFocus(continuedId)
+      useAppStore.getState().requestComposerFocus(startedId)
       return 'accepted'
     } catch (failure) {
       setError(translateErrorMessage(failure))
@@ -123,7 +125,13 @@ export function ProviderSwitchDialog(props: Props) {
           submitLabel={mode === 'switch' ? t('Switch') : t('Fork')}
           // What is picked here is not remembered for the project's next thread.
           draftSelection={{ initial: selection, onChange: setSelection }}
-          isolatedDraft={{ composerId: `switch:${thread.id}`, initialContent: draft, onChange: change }}
+          isolatedDraft={{
+            // After a discard nobody wants what was still being written down.
+            composerId: `switch:${draftId}`,
+            initialContent: draft,
+            onChange: change,
+            startedThreadId: () => continuedId.current,
+          }}
           onStart={continueInProvider}
         />
         <FormError text={error} />
