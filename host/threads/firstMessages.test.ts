@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import type { BackgroundTask } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
 import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
 import { hostForFolders, testRepository } from '../git/testRepository.ts'
+import { openStore } from '../store/openStore.ts'
 import { config as quick, script } from '../testing/driveThread.ts'
 import { readConversation } from '../testing/readHistory.ts'
 
@@ -40,7 +42,7 @@ async function create(projectId: string, prompt: string, newWorktree?: object, m
       (await history()).runtimeItems.find(({ id }) => id === 'first')?.payload.isUnsent === true,
     post: (action: string, input: object) => client.post(`${path}/${action}`, input),
     sendAgain: (from = threadId) =>
-      client.post('/api/threads/start', {
+      host().client.post('/api/threads/start', {
         ...common,
         threadId: from,
         prompt: '',
@@ -107,7 +109,17 @@ it('keeps a first message that has no place yet as not sent, and goes on where i
   expect(await thread.isUnsent()).toBe(false)
 })
 
-it('sends from a fork what no agent got in the thread, and tells nothing there of why', async () => {
+it.each([
+  ['a fork', () => undefined],
+  [
+    'a fork that an earlier version made, without what was written,',
+    (dataDir: string) => {
+      const store = openStore(join(dataDir, 'quorvane.sqlite'))
+      store.prepare("UPDATE thread_states SET record = json_remove(record, '$.unheard')").run()
+      store.close()
+    },
+  ],
+])('sends from %s what no agent got in the thread, and tells nothing there of why', async (_name, age) => {
   const { folder, projectId } = await openProject()
   folder.git('branch', 'bake')
   const thread = await create(projectId, script({ say: 'Done' }), newBranch)
@@ -120,8 +132,9 @@ it('sends from a fork what no agent got in the thread, and tells nothing there o
   expect(runtimeItems.map(({ payload }) => [payload.isUnsent, payload.unsentReason])).toEqual([
     [true, undefined],
   ])
+  await host().restart(() => age(host().dataDir))
   await thread.sendAgain(fork)
-  await expect.poll(async () => (await readConversation(client, fork)).at(-1)).toBe('agent: Done')
+  await expect.poll(async () => (await readConversation(host().client, fork)).at(-1)).toBe('agent: Done')
 })
 
 it('keeps a message for an agent that is missing as not sent', async () => {

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
+import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
 import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { threadConfigsEqual } from '../../renderer/contracts/records/threads/threadConfigEquality.ts'
 import type { ActivityLog } from '../profile/activityLog.ts'
 import { writeIfRoom } from '../store/diskFailure.ts'
-import { toMessageContent } from './promptInput.ts'
+import { toMessageContent, toSegments } from './promptInput.ts'
 import { switchMarkers } from './switchMarkers.ts'
 import type { ThreadParts } from './threadParts.ts'
 import type { LaunchInput } from './threadSupervisor.ts'
@@ -26,6 +27,18 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
   function isKnown(threadId: string, { userMessageItemId: itemId }: LaunchInput): boolean {
     if (itemId === undefined) return false
     return histories.items.get(threadId, itemId) !== undefined || followUps.holds(threadId, itemId)
+  }
+
+  /** Copies of conversations that earlier versions made know of an unsent message only what the history shows. */
+  function recall(threadId: string, { userMessageItemId: itemId, config }: LaunchInput) {
+    const shown = itemId === undefined ? undefined : histories.items.get(threadId, itemId)?.item
+    if (shown?.payload.isUnsent !== true) return undefined
+    const segments = toSegments(shown.payload.content as MessageContentPart[] | undefined)
+    unheard.adopt(threadId, [
+      ...unheard.all(threadId),
+      { itemId: shown.id, input: { prompt: '', segments, config } },
+    ])
+    return unheard.find(threadId, itemId)
   }
 
   return {
@@ -58,7 +71,7 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
     },
     /** One that no agent got goes out as it was written. Whatever else is known was sent before. */
     toLaunch(threadId: string, asked: LaunchInput, hasAgent: boolean): LaunchInput {
-      const waiting = unheard.find(threadId, asked.userMessageItemId)
+      const waiting = unheard.find(threadId, asked.userMessageItemId) ?? recall(threadId, asked)
       if (waiting && (waiting.isGivenUp || !hasAgent)) {
         return { ...waiting.input, userMessageItemId: waiting.itemId, config: asked.config }
       }

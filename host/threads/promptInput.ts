@@ -257,3 +257,25 @@ function toContentPart(segment: PromptSegment): MessageContentPart[] {
       return segment satisfies never
   }
 }
+
+/** A message of the timeline as input, as far as the timeline tells. */
+export function toSegments(content: readonly MessageContentPart[] = []): PromptSegment[] {
+  return content.flatMap((part): PromptSegment[] => {
+    switch (part.kind) {
+      case 'text':
+        return [{ kind: 'text', content: part.text }]
+      case 'image':
+      case 'file': {
+        const { path, mimeType, source } = part
+        if (!path) return []
+        return source === 'mention'
+          ? [{ kind: 'file', path }]
+          : [{ kind: 'attachment', path, ...(mimeType && { mimeType }) }]
+      }
+      case 'mcp':
+        return [{ ...part, id: part.name }]
+      default:
+        return [part]
+    }
+  })
+}
