@@ -9,6 +9,7 @@ import { GitStateFeed } from './gitStateFeed.ts'
 import { GitWatches } from './gitWatches.ts'
 import { recoverInterruptedPulls } from './interruptedPulls.ts'
 import { loadAllowedPrograms } from './repositoryPrograms.ts'
+import { createWaitingStashes } from './waitingStashes.ts'
 
 /** How long a session's watches outlive its last socket: long enough for a reload or a lost connection. */
 const KEEP_WATCHES_MS = 2 * 60_000
@@ -20,6 +21,7 @@ export function createGitModule(host: HostContext): HostModule {
   const checkpoints = new FileCheckpoints(store)
   const watches = new GitWatches()
   const feed = new GitStateFeed(host)
+  const waitingStashes = createWaitingStashes(host)
   const leaving = new Map<string, NodeJS.Timeout>()
   const recovered = recoverInterruptedPulls(host).catch((error: Error) => host.log('git', error.message))
   const stopListening = [
@@ -41,7 +43,7 @@ export function createGitModule(host: HostContext): HostModule {
 
   return {
     procedures: onKnownFolders(host, [
-      ...createGitProcedures(host, checkpoints, feed.reads),
+      ...createGitProcedures(host, checkpoints, feed.reads, waitingStashes),
       procedure('gitWatchProject', ({ projectId, projectLocation }, { session }) => {
         watches.watchProject(session.id, projectId, locationHostPath(projectLocation))
         feed.watch(watches.targets())
@@ -70,6 +72,7 @@ export function createGitModule(host: HostContext): HostModule {
     },
     async close() {
       for (const stop of stopListening) stop()
+      waitingStashes.close()
       for (const timer of leaving.values()) clearTimeout(timer)
       await Promise.all([feed.close(), recovered])
     },

@@ -18,9 +18,11 @@ import { readContents, readDiff, readDiffs } from './readDiffs.ts'
 import { readProjectSnapshot, readSourceBranches, readStatuses } from './readMany.ts'
 import { readSourceBranch } from './sourceBranches.ts'
 import { allowPrograms } from './repositoryPrograms.ts'
-import { findWaitingStash, putChangesBack } from './stash.ts'
+import { findWaitingStash, isStashed, putChangesBack } from './stash.ts'
 import { ownWorktreeRoot } from './ownWorktreeRoot.ts'
+import { unfinishedCommand } from './unfinished.ts'
 import { readBranchNote } from './worktreeOwner.ts'
+import type { WaitingStashes } from './waitingStashes.ts'
 import { addWorktree, removeWorktree } from './worktrees.ts'
 
 /** What clients can ask of git: reading, changing, the network, worktrees and checkpoints. */
@@ -28,6 +30,7 @@ export function createGitProcedures(
   host: HostContext,
   checkpoints: FileCheckpoints,
   reads: CheckoutReads,
+  waitingStashes: WaitingStashes,
 ): Procedure[] {
   const { signals, store } = host
 
@@ -110,9 +113,11 @@ export function createGitProcedures(
     ),
     procedure('gitCommit', ({ projectLocation, reapplyStashCommit, ...options }) =>
       change(projectLocation, async (folder) => {
-        const stash = checkStash(reapplyStashCommit) ?? (await findWaitingStash(folder))
+        const stash = (await heldStash(folder, reapplyStashCommit)) ?? (await findWaitingStash(folder))
         await commit(folder, options)
-        return stash === undefined ? {} : putChangesBack(folder, stash)
+        if (stash === undefined) return {}
+        waitingStashes.forget(folder)
+        return putChangesBack(folder, stash)
       }),
     ),
     procedure('gitInit', ({ projectLocation }) =>
@@ -162,11 +167,14 @@ export function createGitProcedures(
 
     procedure('gitAddWorktree', ({ projectLocation, ...options }) =>
       change(projectLocation, async (folder) => {
-        const worktree = await addWorktree(folder, {
-          ...options,
-          // Only a window of this machine names the place. For all others the settings here decide.
-          ...(!options.worktreeRoot && ownWorktreeRoot(host, projectLocation)),
-        })
+        const preserveLocalChanges = options.transferUncommitted && !options.keepChangesInSource
+        const worktree = await withPullNoted(store, folder, { preserveLocalChanges }, () =>
+          addWorktree(folder, {
+            ...options,
+            // Only a window of this machine names the place. For all others the settings here decide.
+            ...(!options.worktreeRoot && ownWorktreeRoot(host, projectLocation)),
+          }),
+        )
         bindWaitingThread(host, folder, worktree)
         return worktree
       }),
@@ -185,17 +193,28 @@ export function createGitProcedures(
       ),
     ),
     procedure('gitPullFromSource', ({ worktreeLocation, ...options }) =>
-      change(worktreeLocation, (folder) =>
-        withPullNoted(store, folder, options, () => pullFromSource(folder, options)),
-      ),
+      change(worktreeLocation, async (folder) => {
+        const result = await withPullNoted(store, folder, options, () => pullFromSource(folder, options))
+        if (result.stashCommit) waitingStashes.add(worktreeLocation, result.stashCommit)
+        return result
+      }),
     ),
     procedure('gitAbortMerge', ({ worktreeLocation, reapplyStashCommit }) =>
-      change(worktreeLocation, async (folder) =>
-        abortMerge(folder, checkStash(reapplyStashCommit) ?? (await findWaitingStash(folder))),
-      ),
+      change(worktreeLocation, async (folder) => {
+        const stash = (await heldStash(folder, reapplyStashCommit)) ?? (await findWaitingStash(folder))
+        const outcome = await abortMerge(folder, stash)
+        if (stash !== undefined) waitingStashes.forget(folder)
+        return outcome
+      }),
     ),
     procedure('gitFinishMerge', ({ worktreeLocation, reapplyStashCommit }) =>
-      change(worktreeLocation, (folder) => finishMerge(folder, checkStash(reapplyStashCommit))),
+      change(worktreeLocation, async (folder) => {
+        const stash = await heldStash(folder, reapplyStashCommit)
+        const outcome = await finishMerge(folder, stash)
+        if (stash !== undefined && (await unfinishedCommand(folder)) !== 'merge')
+          waitingStashes.forget(folder)
+        return outcome
+      }),
     ),
     procedure('cloneRepo', async ({ parentLocation, name, source }) => ({
       path: await cloneRepository(host, { parentPath: locationHostPath(parentLocation), name, source }),
@@ -224,7 +243,10 @@ export function createGitProcedures(
   ]
 }
 
-const checkStash = (commit: string | undefined) => (commit === undefined ? undefined : checkRef(commit))
+/** What a client remembers may have been put back since, in a terminal say. */
+async function heldStash(folder: string, commit: string | undefined): Promise<string | undefined> {
+  return commit !== undefined && (await isStashed(folder, checkRef(commit))) ? commit : undefined
+}
 
 const at = (location: ProjectLocation, signal: AbortSignal) => ({
   folder: locationHostPath(location),

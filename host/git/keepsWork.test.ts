@@ -156,6 +156,30 @@ describe('an unfinished merge', () => {
     },
   )
 
+  it.each([
+    ['committed', ['commit', '--quiet', '--all', '--message=merged'], 'draft'],
+    ['committed, and they are back already', ['commit', '--quiet', '--all', '--message=merged'], 'newer'],
+    ['given up', ['merge', '--abort'], 'draft'],
+  ])('gives back what was set aside for it when it is %s in a terminal', async (_how, command, text) => {
+    const folder = conflicting('merge')
+    folder.git('merge', '--abort')
+    folder.write({ new: 'draft' })
+    const { location: worktreeLocation } = folder
+    const pull = { worktreeLocation, sourceBranch: 'feature', preserveLocalChanges: true }
+    const { stashCommit: reapplyStashCommit } = await call('gitPullFromSource', pull)
+    folder.write({ a: 'resolved\n' })
+    folder.git(...command)
+    if (text === 'newer') {
+      folder.git('stash', 'pop')
+      folder.write({ new: text })
+      // By a window that has heard of neither.
+      const again = { projectLocation: worktreeLocation, message: 'm', addAll: true, reapplyStashCommit }
+      expect(await call('gitCommit', again)).toEqual({})
+    }
+    await expect.poll(() => folder.read('new'), { timeout: 15_000 }).toBe(text)
+    await expect.poll(() => folder.git('stash', 'list')).toBe('')
+  })
+
   it('keeps its conflicts while all else is unstaged and staged, also where no markers show them', async () => {
     const folder = testRepository({ text: '1\n', picture: '\0one', gone: '1\n', b: '1\n' })
     const commitAll = (files: Record<string, string>) => {

@@ -150,9 +150,15 @@ export async function findWaitingStash(folder: string): Promise<string | undefin
   return waiting?.split(' ')[0]
 }
 
+const listStashes = async (folder: string) =>
+  (await git(folder, ['stash', 'list', '--format=%H'])).split('\n')
+
+/** Git still finds the commit of one that was put back, and would do so once more. */
+export const isStashed = async (folder: string, stash: string): Promise<boolean> =>
+  (await listStashes(folder)).includes(stash)
+
 async function dropStash(folder: string, stash: string): Promise<void> {
-  const stashes = (await git(folder, ['stash', 'list', '--format=%H'])).split('\n')
-  const position = stashes.indexOf(stash)
+  const position = (await listStashes(folder)).indexOf(stash)
   if (position >= 0) await git(folder, ['stash', 'drop', '--quiet', `stash@{${position}}`])
 }
 

@@ -125,7 +125,11 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
   const otherModes = availableCommitModes(possible).filter((other) => other !== mode)
   return (
     <>
-      <CommitMessageField review={review} onSubmit={() => !isBusy && commitChoice(mode).run()} />
+      <CommitMessageField
+        review={review}
+        isMerging={status.mergeInProgress === true}
+        onSubmit={() => !isBusy && commitChoice(mode).run()}
+      />
       <SplitButton
         main={commitChoice(mode)}
         others={[...otherModes.map(commitChoice), ...fromSource]}

@@ -16,7 +16,9 @@ import { useGitReviewPanelState } from '../useGitReviewActionStore.ts'
 
 const CLEAR_OF_ICONS = ['', 'pe-10', 'pe-18']
 
-export function CommitMessageField({ review, onSubmit }: { review: Review; onSubmit: () => void }) {
+type Props = { review: Review; isMerging: boolean; onSubmit: () => void }
+
+export function CommitMessageField({ review, isMerging, onSubmit }: Props) {
   const { project, projectLocation } = review
   const { commitMessage, isCommitting, isGenerating, actionPhase, pullStashCommit } = useGitReviewPanelState(
     review.storeKey,
@@ -26,6 +28,8 @@ export function CommitMessageField({ review, onSubmit }: { review: Review; onSub
     projectLocation,
   )
   const provider = useSharedSettingsStore((all) => getCommitGenSettings(projectLocation.kind, all).provider)
+  // The host gives them back also when somebody else ends the merge.
+  const hasStash = isMerging && pullStashCommit !== null
   const canGenerateMessage = commitGenCandidates(agents, provider).length > 0
   const isCompact = useCompactLayout()
   const label = t('Commit message')
@@ -46,7 +50,7 @@ export function CommitMessageField({ review, onSubmit }: { review: Review; onSub
         maxRows={8}
         aria-label={label}
         placeholder={canGenerateMessage && !isCompact ? t('Message, or empty to generate') : label}
-        className={`content-center ${CLEAR_OF_ICONS[Number(canGenerateMessage) + Number(pullStashCommit !== null)]}`}
+        className={`content-center ${CLEAR_OF_ICONS[Number(canGenerateMessage) + Number(hasStash)]}`}
         value={commitMessage}
         // Unlike a disabled field it keeps the focus, for another try after a failure.
         readOnly={isCommitting || isGenerating}
@@ -54,7 +58,7 @@ export function CommitMessageField({ review, onSubmit }: { review: Review; onSub
         onKeyDown={handleKeyDown}
       />
       <div className="absolute end-0.5 top-0 flex h-control items-center gap-1">
-        {pullStashCommit && (
+        {hasStash && (
           <Tooltip content={stashNote}>
             <span role="img" tabIndex={0} aria-label={stashNote} className="p-1 text-warning">
               <Archive className="size-4" />

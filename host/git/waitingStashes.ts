@@ -1,0 +1,74 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
+import { isTurnActiveStatus } from '../../renderer/contracts/records/threads/thread.ts'
+import { isSamePath } from '../files/hostPath.ts'
+import type { HostContext } from '../hostContext.ts'
+import { readHostValue, writeHostValue } from '../store/hostValues.ts'
+import { inCheckoutQueue } from './checkoutQueue.ts'
+import { isStashed, putChangesBack } from './stash.ts'
+import { unfinishedCommand } from './unfinished.ts'
+
+/*
+ * Changes that were set aside for a merge with conflicts come back when it is over. Mostly a client ends it, and gets them with
+ * the same call. But agents commit merges too, and people do in terminals: then nobody would ask for them.
+ */
+
+type Waiting = { location: ProjectLocation; stash: string }
+
+const NAME = 'stashesOfMerges'
+const LOOK_EVERY_MS = 2500
+
+export type WaitingStashes = ReturnType<typeof createWaitingStashes>
+
+export function createWaitingStashes({ store, catalog, signals, log }: HostContext) {
+  const end = new AbortController()
+  const read = () => readHostValue<Record<string, Waiting>>(store, NAME) ?? {}
+  const write = (folder: string, waiting: Waiting | undefined) =>
+    writeHostValue(store, NAME, { ...read(), [folder]: waiting })
+
+  /** Files must not change under its hands, nor count as its work: the end of its turn is looked at for a moment. */
+  const hasAgentAtWork = (folder: string) =>
+    catalog.threads().some(({ status, projectId, worktreePath }) => {
+      if (!isTurnActiveStatus(status)) return false
+      const project = catalog.project(projectId)
+      const place = worktreePath ?? (project && locationHostPath(project.location))
+      return place !== undefined && isSamePath(place, folder)
+    })
+
+  async function follow(folder: string, { location, stash }: Waiting): Promise<void> {
+    const isWaiting = () => read()[folder]?.stash === stash
+    for (let quietLooks = 0; quietLooks < 2;) {
+      await wait(LOOK_EVERY_MS, undefined, { signal: end.signal, ref: false })
+      if (!isWaiting()) return
+      const isOver = (await unfinishedCommand(folder)) !== 'merge' && !hasAgentAtWork(folder)
+      quietLooks = isOver ? quietLooks + 1 : 0
+    }
+    await inCheckoutQueue(folder, async () => {
+      // A client may have ended it while this waited.
+      if (!isWaiting()) return
+      write(folder, undefined)
+      if (await isStashed(folder, stash)) await putChangesBack(folder, stash)
+    })
+    signals.filesChanged(location)
+  }
+
+  function start(folder: string, waiting: Waiting): void {
+    follow(folder, waiting).catch((error: Error) => {
+      if (end.signal.aborted) return
+      write(folder, undefined)
+      log('git', `Your changes of before a merge in ${folder} are still in the stash there. ${error.message}`)
+    })
+  }
+  for (const [folder, waiting] of Object.entries(read())) start(folder, waiting)
+
+  return {
+    add(location: ProjectLocation, stash: string): void {
+      const folder = locationHostPath(location)
+      write(folder, { location, stash })
+      start(folder, { location, stash })
+    },
+    /** Whoever has ended the merge has seen to them. */
+    forget: (folder: string) => read()[folder] && write(folder, undefined),
+    close: () => end.abort(),
+  }
+}
