@@ -57,7 +57,8 @@ function secretsOf(transport: McpServerTransport): Record<string, string> {
   return secrets
 }
 
-const recipientOf = (transport: McpServerTransport) =>
+/** Who gets the secrets. */
+export const recipientOf = (transport: McpServerTransport): string | undefined =>
   transport.type === 'stdio' ? `command ${transport.command}` : parseUrl(transport.url)?.origin
 
 type Change = (value: string, name: string) => string

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { MCP_SECRET_MASK } from '../../../contracts/records/extensions/mcpSecrets.ts'
 import type { McpServerConfig } from '../../../contracts/records/extensions/mcpServer.ts'
 import { changeMcpServer, type McpRemoteActions, removeMcpServer, saveMcpServer } from './serverActions.ts'
 
@@ -58,3 +59,19 @@ it.each(['this machine', 'a paired host'])(
     ])
   },
 )
+
+it('gives another command the secrets that the editor has shown', async () => {
+  const withCommand = (command: string, key: string): McpServerConfig => ({
+    ...server('notes'),
+    transport: { type: 'stdio', command, args: [], env: { API_KEY: key } },
+  })
+  let servers = [withCommand('npx', MCP_SECRET_MASK)]
+  const source = {
+    servers,
+    loadServers: async () => servers,
+    saveServers: async (changed: McpServerConfig[]) => void (servers = changed),
+  }
+  const edited = { server: withCommand('npx', 'abc'), origin: source }
+  await saveMcpServer({ server: withCommand('bunx', 'abc'), destination: source, edited })
+  expect(servers).toEqual([withCommand('bunx', 'abc')])
+})

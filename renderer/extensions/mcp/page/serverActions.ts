@@ -2,6 +2,7 @@ import { isSameData } from '../../../contracts/helpers/isSameData.ts'
 import { mergeEdit } from '../../../contracts/helpers/mergeEdit.ts'
 import { formatMcpServersExport } from '../../../contracts/records/extensions/mcpJson.ts'
 import type { McpProbeResult } from '../../../contracts/records/extensions/mcpProbe.ts'
+import { recipientOf, unmaskMcpSecrets } from '../../../contracts/records/extensions/mcpSecrets.ts'
 import type { McpServerConfig, McpServerTransport } from '../../../contracts/records/extensions/mcpServer.ts'
 import { rebaseChange } from '../../../contracts/settings/rebaseChange.ts'
 import { t } from '../../../frame/text/t.ts'
@@ -82,7 +83,10 @@ function keepOtherChanges(
   known: readonly McpServerConfig[],
 ): McpServerConfig {
   if (!edited) return server
-  const latest = known.find(({ id }) => id === edited.id) ?? edited
+  const stored = known.find(({ id }) => id === edited.id) ?? edited
+  // A host takes no mask for another command or address, and the editor has shown what it stands for.
+  const isMoved = recipientOf(server.transport) !== recipientOf(stored.transport)
+  const latest = (isMoved && unmaskMcpSecrets(stored, [edited])) || stored
   // Tools are switched in a place of their own.
   const { disabledTools } = edited
   const merged = mergeEdit(edited, { ...server, ...(disabledTools && { disabledTools }) }, latest)
