@@ -116,11 +116,15 @@ export class PluginCatalogs {
         : { ...wanted, url: withoutPassword(wanted.url) }
     const signedInUrl =
       wanted.type === 'git' && source.type === 'git' && source.url !== wanted.url && wanted.url
-    const known = this.#catalogs().find((each) => JSON.stringify(each.source) === JSON.stringify(source))
+    const isSameSource = (other: PluginCatalogSource | undefined) =>
+      JSON.stringify(other) === JSON.stringify(source)
+    const known = this.#catalogs().find((each) => isSameSource(each.source))
     // With a new password it is worth another look.
     if (known && !signedInUrl)
       throw new HostError(409, 'catalog_exists', 'This source is in the list already.')
-    const catalog = known ?? { id: randomUUID(), name: '', source, refreshedAt: 0, entries: [] }
+    // One that was removed takes its packages back, or they would stand in the way of their own updates.
+    const former = this.#installations().find(({ catalogSource }) => isSameSource(catalogSource))?.catalogId
+    const catalog = known ?? { id: former ?? randomUUID(), name: '', source, refreshedAt: 0, entries: [] }
     await this.#refresh(catalog, signedInUrl || undefined)
     if (signedInUrl) this.#keepAddress(catalog.id, signedInUrl)
   }

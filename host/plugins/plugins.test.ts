@@ -104,6 +104,17 @@ it('leaves no trace of a catalog’s password but among the secrets', async () =
   expect(holders()).toEqual([])
 })
 
+it('updates a plugin from its source also when that was removed and added again', async () => {
+  const { repository, catalogId, entry } = await addCatalog()
+  const reviewed = await call('pluginCatalog', { action: 'inspect', ...entry })
+  await call('pluginCatalog', { action: 'install', ...entry, reviewDigest: digestOf(reviewed) })
+  await call('pluginCatalog', { action: 'remove-source', catalogId })
+  const source = { type: 'git', url: repository.path } as const
+  const { catalogs, installations } = await call('pluginCatalog', { action: 'add', source })
+  expect(catalogs.at(-1)!.id).toBe(installations[0]!.catalogId)
+  await call('pluginCatalog', { action: 'remove-package', pluginName: 'oven' })
+})
+
 it('has agents use what was installed, also after an update that has changed its name', async () => {
   const pluginSkills = async () =>
     (await call('scanSkills', {})).effectiveSkillIds.filter((id) => id.startsWith('plugin:'))
