@@ -2,7 +2,10 @@ import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
 import type { Project } from '../contracts/records/projects/project.ts'
 import { lookupByProviderKind } from './lookupByProviderKind.ts'
 
-type SignIn = { status: AgentStatus; project?: Pick<Project, 'remoteServerId'>; onAuthenticated: () => void }
+type SignIn = { status: SigningIn; project?: Pick<Project, 'remoteServerId'>; onAuthenticated: () => void }
+
+/** What a watch needs to know of its agent. */
+export type SigningIn = Pick<AgentStatus, 'kind' | 'envKind' | 'envDistro' | 'authState'>
 
 /** For agents whose sign-in command does not end by itself. Returns the end of the watch. */
 export type ProviderLoginWatcher = (signIn: SignIn) => () => void

@@ -2,7 +2,6 @@ import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { startProviderLoginWatcher } from '../providerLoginWatchers.ts'
 import { prefixCommandEnv } from './runCommandLines.ts'
 import { resolveLoginProject, startTerminalRun } from './startTerminalRun.ts'
 import { watchSignInUrls } from './watchSignInUrls.ts'
@@ -32,18 +31,16 @@ export function runAgentLoginCommand(request: AgentLoginRequest): boolean {
   const run = startTerminalRun({
     label,
     project,
+    agent: status,
     purpose: 'login',
     command: `${kind === 'windows' ? 'Clear-Host' : 'clear'}; ${prefixCommandEnv(request.command, env, kind === 'windows')}`,
     startFailure: t("The sign-in to {label} couldn't start.", { label }),
     onSettled(exitCode) {
       stopOpeningLinks?.(exitCode !== -1)
-      stopProviderWatcher?.()
       request.onCommandComplete?.(exitCode)
     },
   })
   const isGemini = label.trim().toLowerCase() === 'gemini' || /^\s*gemini(\s|$)/.test(request.command)
   const stopOpeningLinks = kind === 'wsl' && !isGemini ? watchSignInUrls(run.shellId, run.hostKey) : undefined
-  const stopProviderWatcher =
-    status && startProviderLoginWatcher({ status, project, onAuthenticated: () => run.end(0) })
   return true
 }

@@ -4,24 +4,39 @@ import {
   setRemoteTerminalSocketSender,
 } from '../../terminal/feed/terminalFeeds.ts'
 import { startFakeHost, stopFakeHosts } from '../../threads/actions/testActions.ts'
+import { useLeftRun } from '../../terminal/sign-in/leftRun.ts'
+import { useLoginTerminalStore } from '../../terminal/sign-in/useLoginTerminalStore.ts'
+import { registerProviderLoginWatcher } from '../providerLoginWatchers.ts'
 import { runAgentInstallCommand } from './runAgentInstallCommand.ts'
+import { resumeTerminalRun } from './startTerminalRun.ts'
 
 afterEach(stopFakeHosts)
 
-it('has failed when the host was started anew meanwhile', async () => {
-  startFakeHost()
-  const sender = vi.fn(() => true)
-  const answer = (result: object) => {
-    const [{ id, cursorSync }] = sender.mock.lastCall as unknown as [
-      { id: string; cursorSync: { watchId: string } },
-    ]
-    const { watchId } = cursorSync
-    const frame = { type: 'terminal-watch-result', id, cursorSync: { version: 1, watchId, result } }
-    handleRemoteTerminalServerMessage('host', frame as never)
-  }
-  const connect = () => setRemoteTerminalSocketSender('host', sender, { cursorSyncVersion: 1 })
-  connect()
+const sender = vi.fn(() => true)
+const connect = () => setRemoteTerminalSocketSender('host', sender, { cursorSyncVersion: 1 })
+const disconnect = () => setRemoteTerminalSocketSender('host', null)
+function answer(result: object) {
+  const [{ id, cursorSync }] = sender.mock.lastCall as unknown as [
+    { id: string; cursorSync: { watchId: string } },
+  ]
+  const { watchId } = cursorSync
+  const frame = { type: 'terminal-watch-result', id, cursorSync: { version: 1, watchId, result } }
+  handleRemoteTerminalServerMessage('host', frame as never)
+}
+const data = '$ \x1b]133;B\x07'
+const atPrompt = {
+  status: 'ready',
+  generation: 1,
+  fromCursor: 0,
+  toCursor: data.length,
+  data,
+  processState: 'running',
+}
+const gone = { status: 'error', code: 'not-found', retryable: true }
 
+it('has failed when the host was started anew meanwhile', () => {
+  startFakeHost()
+  connect()
   const onCommandComplete = vi.fn()
   runAgentInstallCommand({
     label: 'Qwen',
@@ -36,11 +51,32 @@ it('has failed when the host was started anew meanwhile', async () => {
     },
     onCommandComplete,
   })
-  const data = '$ \x1b]133;B\x07'
-  const cursors = { generation: 1, fromCursor: 0, toCursor: data.length }
-  answer({ status: 'ready', ...cursors, data, processState: 'running' })
-  setRemoteTerminalSocketSender('host', null)
+  answer(atPrompt)
+  disconnect()
   connect()
-  answer({ status: 'error', code: 'not-found', retryable: true })
+  answer(gone)
   expect(onCommandComplete).toHaveBeenCalledExactlyOnceWith(-1)
+})
+
+it('is followed after a reload as before: by its agent, and when the host is started anew', async () => {
+  startFakeHost()
+  connect()
+  const stopWatching = vi.fn()
+  const watchSignIn = vi.fn(() => stopWatching)
+  registerProviderLoginWatcher('deepseek', watchSignIn)
+  const agent = { kind: 'deepseek', envKind: 'posix' as const, authState: 'missing' as const }
+  const projectLocation = { kind: 'posix' as const, path: '/', remoteServerId: 'host' }
+  const left = { shellId: 'login:1', label: 'DeepSeek', purpose: 'login' as const, nonce: 'n' }
+  useLeftRun.setState({ run: { ...left, agent, projectLocation } })
+
+  const resumed = resumeTerminalRun()
+  answer(atPrompt)
+  await resumed
+  expect(watchSignIn).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ status: agent }))
+  answer(atPrompt)
+  disconnect()
+  connect()
+  answer(gone)
+  expect(useLoginTerminalStore.getState().active?.failedExitCode).toBe(-1)
+  expect(stopWatching).toHaveBeenCalledOnce()
 })

@@ -18,11 +18,14 @@ import {
   type LoginTerminalSession,
   useLoginTerminalStore,
 } from '../../terminal/sign-in/useLoginTerminalStore.ts'
+import { type SigningIn, startProviderLoginWatcher } from '../providerLoginWatchers.ts'
 import { detectAgents } from '../statuses/detectAgents.ts'
 import { loginMarkerPrefix, wrapCommandWithCompletionMarker } from './runCommandLines.ts'
 
 type TerminalRun = Pick<LoginTerminalSession, 'label' | 'purpose'> & {
   project: Project
+  /** Some agents' sign-ins are seen by their status alone. */
+  agent?: SigningIn | undefined
   command: string
   /** For a start that fails without saying why. */
   startFailure: string
@@ -34,20 +37,19 @@ const TIME_LIMIT_MS = 600_000
 const CLOSE_AFTER_MS = 1200
 
 /** Runs a command in a shell of its own, in the overlay unless it is an update. That closes by itself only on success. */
-export function startTerminalRun({ label, purpose, project, command, startFailure, onSettled }: TerminalRun) {
+export function startTerminalRun(asked: TerminalRun) {
+  const { label, purpose, project, agent, command, startFailure, onSettled } = asked
   const shellId = `${purpose}:${crypto.randomUUID()}`
   const hostKey = projectConnectionKey(project)
   const projectLocation = { ...project.location, ...(hostKey && { remoteServerId: hostKey }) }
   const nonce = newShellCompletionToken('xv')
-  const run = followRun({ shellId, label, purpose, projectLocation, nonce }, onSettled)
+  const run = followRun({ shellId, label, purpose, projectLocation, nonce, agent }, onSettled)
   const data = `${wrapCommandWithCompletionMarker(command, projectLocation.kind === 'windows', nonce)}\r`
   writeWhenPromptReady({
     shellId,
     data,
     remoteServerId: hostKey,
     onWriteError: () => run.complete(-1),
-    // A host that was started anew has no such shell, and would never tell of its end.
-    onLost: () => run.complete(-1),
   })
   run.show()
   requestShellStart({ shellId, projectLocation, startInHome: true, windowsShellRuntime: 'powershell' }).catch(
@@ -82,16 +84,19 @@ export async function resumeTerminalRun(): Promise<void> {
 type Followed = Omit<LeftRun, 'purpose'> & Pick<TerminalRun, 'purpose'>
 
 function followRun(run: Followed, onSettled: TerminalRun['onSettled']) {
-  const { shellId, label, purpose, projectLocation, nonce } = run
+  const { shellId, label, purpose, projectLocation, nonce, agent } = run
+  const { remoteServerId } = projectLocation
   const matcher = new ShellCompletionMarkerMatcher(loginMarkerPrefix(nonce))
   const overlay = useLoginTerminalStore.getState
   let isSettled = false
+  let hasStarted = false
 
   function settle(exitCode: number) {
     if (isSettled) return
     isSettled = true
     clearTimeout(timeLimit)
     stopWatching()
+    stopAwaitingSignIn?.()
     onSettled(exitCode)
   }
   function end(exitCode: number) {
@@ -114,16 +119,28 @@ function followRun(run: Followed, onSettled: TerminalRun['onSettled']) {
     shellId,
     {
       onOutput: (chunk) => complete(matcher.push(chunk)),
-      onSnapshot: ({ data }) => complete(matcher.replace(data)),
+      onSnapshot({ data }) {
+        hasStarted = true
+        complete(matcher.replace(data))
+      },
       onReset: () => matcher.reset(),
       onExited: () => complete(-1),
+      // A host that was started anew has no such shell, and would never tell of its end.
+      onWatchError: ({ code }) => complete(hasStarted && code === 'not-found' ? -1 : null),
     },
-    projectLocation.remoteServerId,
+    remoteServerId,
   )
+  const stopAwaitingSignIn =
+    agent &&
+    startProviderLoginWatcher({
+      status: agent,
+      project: { remoteServerId },
+      onAuthenticated: () => end(0),
+    })
   function show() {
     if (purpose === 'update') return
     overlay().open({ shellId, label, purpose, projectLocation, onForceClose: () => end(-1) })
-    useLeftRun.setState({ run: { shellId, label, purpose, projectLocation, nonce } })
+    useLeftRun.setState({ run: { shellId, label, purpose, projectLocation, nonce, agent } })
   }
   return { end, complete, show, isSettled: () => isSettled }
 }

@@ -81,7 +81,10 @@ export function parseAgentStatusSnapshot(snapshot: unknown): ParsedSnapshot {
 export const agentStatusListsEqual = (a: readonly AgentStatus[], b: readonly AgentStatus[]): boolean =>
   isSameData(a, b)
 
-export function sameAgentEnvironment(a: AgentStatus, b: AgentStatus): boolean {
+/** Which agent a status is of, and where. */
+export type PlacedAgent = Pick<AgentStatus, 'kind' | 'envKind' | 'envDistro'>
+
+export function sameAgentEnvironment(a: PlacedAgent, b: PlacedAgent): boolean {
   if (a.kind !== b.kind || (a.envKind === 'wsl') !== (b.envKind === 'wsl')) return false
   return a.envKind !== 'wsl' || a.envDistro === b.envDistro
 }

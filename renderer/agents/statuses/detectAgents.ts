@@ -9,7 +9,7 @@ import { withClient } from '../../remote/clients/withClient.ts'
 import { setAgentStatuses } from '../../remote/connect/agentStatuses.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { connectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
-import { sameAgentEnvironment, upsertAgentStatus } from './agentStatusRecords.ts'
+import { type PlacedAgent, sameAgentEnvironment, upsertAgentStatus } from './agentStatusRecords.ts'
 import { getHostAgentStatusLists } from './hostAgentStatuses.ts'
 import { useAgentDiscoveryStore } from './useAgentDiscoveryStore.ts'
 
@@ -27,7 +27,7 @@ export function detectAgents(
 
 /** Looks at one agent again, as after a sign-in, and keeps what was found. */
 export async function refreshAgentStatusOn(
-  status: AgentStatus,
+  status: PlacedAgent,
   hostId?: string,
 ): Promise<AgentStatus | undefined> {
   const environment = agentStatusEnvironment(status)

@@ -1,6 +1,7 @@
 import * as z from 'zod'
 import { create } from 'zustand'
 import { lazy, nonEmpty, text } from '../../contracts/kit.ts'
+import { AgentStatusSchema } from '../../contracts/records/agents/agentStatus.ts'
 import { ProjectLocationSchema } from '../../contracts/records/projects/location.ts'
 import { keepInSession } from '../../state/persistence/keepInSession.ts'
 
@@ -12,6 +13,8 @@ const RunSchema = lazy(() =>
     projectLocation: ProjectLocationSchema,
     /** Marks the end of its command in the output. */
     nonce: nonEmpty,
+    /** Whose sign-in is watched besides. */
+    agent: AgentStatusSchema.pick({ kind: true, envKind: true, envDistro: true, authState: true }).optional(),
   }),
 )
 export type LeftRun = z.infer<typeof RunSchema>

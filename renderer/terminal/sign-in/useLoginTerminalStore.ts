@@ -10,6 +10,7 @@ export type LoginTerminalSession = {
   purpose: 'login' | 'install' | 'update'
   /** Ends the run and its shell. Called when the overlay lets go of it, for whatever reason. */
   onForceClose: () => void
+  /** -1 when it was cut off. */
   failedExitCode?: number
 }
 
