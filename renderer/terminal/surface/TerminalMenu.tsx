@@ -2,7 +2,6 @@ import type { Terminal } from '@xterm/xterm'
 import { ClipboardPaste, Copy, MessageSquareQuote } from 'lucide-react'
 import { cloneElement, type ReactElement, useState } from 'react'
 import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
-import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { ContextMenuTrigger } from '../../frame/controls/menu/ContextMenuTrigger.tsx'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
@@ -24,7 +23,7 @@ export function TerminalMenu({ widget, readOnly, children }: Props) {
     if (!widget) return
     if (id === 'paste-in-input') return moveToComposer(widget, selection)
     if (id === 'copy') copySelection(widget, selection)
-    else ignoreFailure(pasteClipboard(widget))
+    else void pasteClipboard(widget)
     widget.focus()
   }
 

@@ -1,20 +1,32 @@
 import type { Terminal } from '@xterm/xterm'
-import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { settleFailure, tellFailure } from '../../frame/toast/subjectFailure.ts'
 import { copyText } from '../../frame/util/copyText.ts'
 import { isMacPlatform } from '../../runtime/bridge.ts'
 import { commandLetter } from '../../runtime/values/commandLetter.ts'
 
 /** A second Control+C this soon after a copy is meant for the program. */
 const INTERRUPT_WITHIN_MS = 500
+const CLIPBOARD = 'clipboard'
 
 export function copySelection(widget: Terminal, text = widget.getSelection()): void {
-  ignoreFailure(copyText(text))
+  copyText(text).catch(showFailure)
   widget.clearSelection()
 }
 
+/** Browsers refuse it for good once the user has said no, and over plain HTTP they have no clipboard to read. */
 export async function pasteClipboard(widget: Terminal): Promise<void> {
-  const text = await navigator.clipboard.readText()
-  if (text) widget.paste(text)
+  try {
+    const text = await navigator.clipboard.readText()
+    settleFailure(CLIPBOARD)
+    if (text) widget.paste(text)
+  } catch {
+    tellFailure(
+      CLIPBOARD,
+      t('The browser keeps the clipboard closed. Allow it for this site, or paste with the keyboard.'),
+    )
+  }
 }
 
 /** Answers false for the keys that the widget must not see. */
