@@ -19,13 +19,17 @@ export const openDialogs = {
   },
 }
 
-/** `close` may do nothing, where something typed would be lost for example. */
-export function useClosedByBack(isOpen: boolean, close: () => void): void {
+/**
+ * `close` may do nothing, where something typed would be lost for example. `isBeneath`: another screen covers it already as
+ * it opens, and is to close first.
+ */
+export function useClosedByBack(isOpen: boolean, close: () => void, isBeneath = () => false): void {
   const closeNow = useEffectEvent(close)
+  const opensBeneath = useEffectEvent(isBeneath)
   useLayoutEffect(() => {
     if (!isOpen) return
     const closer = () => closeNow()
-    replaceClosers([...closers, closer])
+    replaceClosers(opensBeneath() ? [closer, ...closers] : [...closers, closer])
     return () => replaceClosers(closers.filter((other) => other !== closer))
   }, [isOpen])
 }

@@ -6,9 +6,9 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { isTelemetryHardDisabled } from '../../frame/telemetry/consent.ts'
 import { t } from '../../frame/text/t.ts'
+import { keepClearOfControls } from '../../frame/toast/keepClearOfControls.ts'
 import { WELCOME_SEEN_KEY } from './useBackgroundWorkStore.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
-import { useAppStore } from '../../state/app/store.ts'
 import { type ConsentChoices, NO_CONSENT, PrivacyConsentSwitches } from './PrivacyConsentSwitches.tsx'
 
 /** Asks at every start until the user has decided. On the first start the welcome page asks instead. */
@@ -28,7 +28,6 @@ export function AnalyticsConsentCard() {
 function Card({ onDismiss }: { onDismiss: () => void }) {
   const [choices, setChoices] = useState<ConsentChoices>(() => useSharedSettingsStore.getState().privacy)
   const decide = useSharedSettingsStore((settings) => settings.decidePrivacyConsent)
-  const isAboveComposer = useAppStore(({ view }) => view.kind === 'thread')
   function dismissOnEscape(event: KeyboardEvent) {
     if (event.key !== 'Escape') return
     event.stopPropagation()
@@ -36,11 +35,12 @@ function Card({ onDismiss }: { onDismiss: () => void }) {
   }
   return (
     <div
+      ref={keepClearOfControls}
       role="dialog"
       aria-live="polite"
       aria-labelledby="telemetry-consent-heading"
       aria-describedby="telemetry-consent-description"
-      className={`fixed right-4 z-30 flex w-95 max-w-[calc(100vw-2rem)] flex-col gap-3 rounded-panel bg-overlay p-4 shadow-overlay ${isAboveComposer ? 'bottom-40' : 'bottom-4'}`}
+      className="fixed right-4 bottom-4 z-30 flex w-95 max-w-[calc(100vw-2rem)] flex-col gap-3 rounded-panel bg-overlay p-4 shadow-overlay"
       onKeyDownCapture={dismissOnEscape}
     >
       <div className="flex items-start gap-2">

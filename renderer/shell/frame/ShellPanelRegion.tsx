@@ -25,7 +25,12 @@ export function ShellPanelRegion({ kind, isOpen, ariaLabel, mainRef, overlay, ch
   const regionRef = useCloseOnEscape(isOpen ? overlay?.dismiss : undefined, '[data-overlay]')
   const contentRef = useRef<HTMLDivElement>(null)
   const dismiss = overlay?.dismiss
-  useClosedByBack(isOpen && dismiss !== undefined, () => dismiss?.())
+  useClosedByBack(
+    isOpen && dismiss !== undefined,
+    () => dismiss?.(),
+    // A tablet that is turned under an open page lets the panel float that was docked.
+    () => regionRef.current?.closest('[data-covered]') != null,
+  )
   const { size, handleProps } = useShellPanelResize(kind, [regionRef, contentRef], {
     mainRef,
     overlayRange: overlay?.range,

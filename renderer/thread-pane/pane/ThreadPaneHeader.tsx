@@ -45,7 +45,8 @@ export function ThreadPaneHeader(props: Props) {
         <div className="flex min-w-0 flex-1 items-baseline gap-2">
           <Title title={thread.title} />
           {projectName && (
-            <span className="max-w-40 shrink-[4] truncate text-xs text-muted">{projectName}</span>
+            // Beside a long title it would shrink to a letter.
+            <span className="max-w-[min(10rem,35%)] shrink-0 truncate text-xs text-muted">{projectName}</span>
           )}
           {props.isWsl && (
             <span className="shrink-0 rounded-sm bg-default-soft px-1 text-2xs text-muted">WSL</span>
