@@ -1,6 +1,9 @@
+/** A phone reads the file only once its user has agreed to the download. */
+const KEPT_MS = 5 * 60_000
+
 /** Hands the browser a file to save. */
 export function offerDownload(content: BlobPart, name: string, type = ''): void {
   const url = URL.createObjectURL(new Blob([content], { type }))
   Object.assign(document.createElement('a'), { href: url, download: name }).click()
-  URL.revokeObjectURL(url)
+  setTimeout(() => URL.revokeObjectURL(url), KEPT_MS)
 }

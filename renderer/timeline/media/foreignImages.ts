@@ -18,6 +18,9 @@ const FAILED: Shown = { src: '', hasFailed: true }
 const useFetchedImages = create<Record<string, Shown>>(() => ({}))
 const reads = new Map<string, Promise<void>>()
 
+/** Until then, whoever shows the image anew doesn't ask for it again. */
+const TRY_AGAIN_MS = 10_000
+
 const isForeign = (address: string) =>
   isWebUrl(address) && parseUrl(address)?.origin !== globalThis.location?.origin
 
@@ -46,8 +49,9 @@ async function readImage(address: string): Promise<void> {
   try {
     const { dataUrl } = await askHost(address)
     shown = { src: URL.createObjectURL(await (await fetch(dataUrl)).blob()) }
-  } catch {
-    // The card says that there is none.
+  } catch (error) {
+    // The card says that there is none. On a train that is true for a while only; what the user has refused stays so.
+    if (!isOnOwnNetwork(error)) setTimeout(() => reads.delete(address), TRY_AGAIN_MS)
   }
   useFetchedImages.setState({ [address]: shown })
 }
@@ -66,8 +70,10 @@ async function askHost(url: string): Promise<{ dataUrl: string }> {
       status: 'warning',
     } as const
     // Nobody is asked about what a screen shows by itself, such as people's pictures.
-    const isOwnNetwork = isRecord(error) && error.code === 'own_network' && wanted.has(url)
+    const isOwnNetwork = isOnOwnNetwork(error) && wanted.has(url)
     if (!isOwnNetwork || !(await askToConfirm(question))) throw error
     return callHost('fetchImage', { url, isOwnNetwork })
   }
 }
+
+const isOnOwnNetwork = (error: unknown) => isRecord(error) && error.code === 'own_network'
