@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import * as z from 'zod'
 import type { PrMergeMethod } from '../../../renderer/contracts/records/git/pullRequest.ts'
 import { type ForgeReach, refuse } from '../reachForge.ts'
@@ -31,6 +32,25 @@ export async function mutate(forge: ForgeReach, mutation: string, input: object)
   await forge.query(text, { input }, z.unknown())
 }
 
+const LOOKS = 5
+const BETWEEN_LOOKS_MS = 1000
+
+/**
+ * What stands in the way of a merge is worked out only when somebody asks, and anew after each merge into the same base. Until
+ * then the forge says that it doesn't know, and would let an administrator past every rule.
+ */
+async function findWithObstacles(forge: ForgeReach, number: number) {
+  let found = await findPullRequest(forge, number)
+  for (let looks = 1; looks < LOOKS && isUnknown(found); looks += 1) {
+    await wait(BETWEEN_LOOKS_MS)
+    found = await findPullRequest(forge, number)
+  }
+  return found
+}
+
+const isUnknown = ({ state, mergeStateStatus }: z.infer<typeof PullRequestSchema>) =>
+  state === 'OPEN' && mergeStateStatus === 'UNKNOWN'
+
 type Merge = { method: PrMergeMethod; admin: boolean; expectedHeadSha?: string }
 
 /**
@@ -42,7 +62,7 @@ export async function mergePullRequest(
   number: number,
   { method, admin, expectedHeadSha }: Merge,
 ) {
-  const { id, state, headRefOid, mergeable, mergeStateStatus } = await findPullRequest(forge, number)
+  const { id, state, headRefOid, mergeable, mergeStateStatus } = await findWithObstacles(forge, number)
   if (expectedHeadSha && headRefOid !== expectedHeadSha) refuseOldHead()
   if (state === 'MERGED') return
   const obstacle = mergeable === 'CONFLICTING' ? OBSTACLES.DIRTY : OBSTACLES[mergeStateStatus]

@@ -72,6 +72,8 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
 
     const newest = { expectedHeadSha: world.shop.resolve('fix')! }
     world.shop.rules.needsReview = true
+    // As right after another merge.
+    world.shop.rules.looksUntilKnown = 2
     await expect(merge(newest)).rejects.toThrow(/base branch policy/)
     await merge({ ...newest, admin: true })
     expect(world.shop.git('show', 'main:total.txt')).toBe('43\n')

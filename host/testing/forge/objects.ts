@@ -112,6 +112,10 @@ export function pullRequestObject(
 
   function mergeStateStatus(): string {
     if (pullRequest.state !== 'OPEN') return 'UNKNOWN'
+    if (rules.looksUntilKnown) {
+      rules.looksUntilKnown -= 1
+      return 'UNKNOWN'
+    }
     if (!repository.mergedTree(pullRequest)) return 'DIRTY'
     const rollup = checksState(repository, pullRequest.headOid)
     const isUnchecked = rollup !== undefined && rollup !== 'SUCCESS'

@@ -113,6 +113,8 @@ export type ForgeRules = {
   needsReview?: boolean
   needsChecks?: boolean
   needsNewestBase?: boolean
+  /** How often it is asked before it has worked out what stands in the way of a merge. */
+  looksUntilKnown?: number
   /** For tokens that were only given some rights. */
   hidesChecks?: boolean
 }
