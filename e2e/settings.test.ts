@@ -137,8 +137,11 @@ journey(
     await settings.waitFor({ state: 'hidden' })
     await page.keyboard.press('Alt+S')
     await press(settings.getByRole('button', { name: 'Shortcuts' }))
+    const written = readFileSync(shortcutsFile(world), 'utf8')
+    writeFileSync(shortcutsFile(world), written.replace('"mine"', '"later"'))
     await press(row.getByRole('button', { name: 'Reset to default' }))
     await row.getByRole('button', { name: 'Ctrl+,', exact: true }).waitFor()
+    await expect.poll(() => readFileSync(shortcutsFile(world), 'utf8')).toMatch(/"later"[^]*"ctrl\+,"/i)
   },
 )
 

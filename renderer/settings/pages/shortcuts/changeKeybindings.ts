@@ -5,16 +5,20 @@ import {
 import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
+import { runKeyedAction } from '../../../remote/keyedActions.ts'
 import { useKeybindingStore } from '../../../shell/keys/useKeybindingStore.ts'
 
-/** Changes the user's own list: while that can't be read, the store holds the defaults, and nothing is saved. */
+/** Changes the user's own list, as its file has it now: while that can't be read, nothing is written over it. */
 export async function changeKeybindings(
   change: (bindings: readonly KeybindingEntry[]) => KeybindingEntry[],
 ): Promise<void> {
   const store = useKeybindingStore.getState
   try {
-    if (!store().loaded) await store().load()
-    await store().save(change(store().keybindings))
+    const work = async () => {
+      await store().load()
+      await store().save(change(store().keybindings))
+    }
+    await runKeyedAction('keybindings', work, { queue: true })
   } catch (error) {
     const isTaken = error instanceof Error && error.message.includes(QUICK_COMPOSER_SHORTCUT_UNAVAILABLE)
     if (isTaken)
