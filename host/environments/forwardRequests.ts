@@ -2,6 +2,7 @@ import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:
 import { Socket } from 'node:net'
 import type { Duplex } from 'node:stream'
 import { createProxyServer } from 'httpxy'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { HEADERS, PARENT_TICKET_QUERY } from '../../renderer/contracts/wire/names.ts'
 import type { PassThrough } from '../hostModule.ts'
 import { sendError } from '../http/requestHandler.ts'
@@ -30,7 +31,7 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
   })
 
   /** Answers where the request goes, and leaves nothing of ours in it. */
-  function admit(request: IncomingMessage): { target: string; sessionId: string } {
+  function admit(request: IncomingMessage): { id: string; target: string; sessionId: string } {
     const url = requestUrl(request)
     // As it came: a parsed address hides what was encoded twice.
     const asked = parseEnvironmentProxyPath(request.url ?? '')
@@ -66,22 +67,26 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
     for (const header of PROXY_HEADERS) delete request.headers[header]
     request.headers[HEADERS.throughParent] = '1'
     request.url = rawChildPath + url.search
-    return { target: `http://127.0.0.1:${port}`, sessionId }
+    return { id, target: `http://127.0.0.1:${port}`, sessionId }
   }
 
   return {
     claims: (path) => parseEnvironmentProxyPath(path) !== undefined,
     async answer(request, response) {
-      let target
+      let admitted
       try {
-        target = admit(request).target
+        admitted = admit(request)
       } catch (error) {
         if (error instanceof HostError && error.status === 401) {
           response.setHeader(HEADERS.environmentAuthority, 'parent')
         }
         throw error
       }
-      await proxy.web(request, response, { target }).catch(() => tellUnreachable(response))
+      const { id, target } = admitted
+      await proxy.web(request, response, { target }).catch(() => {
+        ignoreFailure(environments.check(id))
+        tellUnreachable(response)
+      })
     },
     async upgrade(request, stream, head) {
       const { target, sessionId } = admit(request)

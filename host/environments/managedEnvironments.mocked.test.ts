@@ -16,12 +16,15 @@ vi.mock('node:timers/promises', () => ({ setTimeout: async (ms: number) => void 
 vi.mock('./farHost.ts', () => ({ startFarHost: vi.fn(), stopFarHost: vi.fn() }))
 vi.mock('./hostKeys.ts', () => ({ trustHostKey: vi.fn() }))
 vi.mock('./tunnel.ts', () => ({
-  openTunnel: async (_to: unknown, port: number) => ({
-    localPort: port,
-    isOpen: true,
-    ended: new Promise(() => undefined),
-    close: () => undefined,
-  }),
+  openTunnel: async (_to: unknown, port: number) => {
+    const tunnel = {
+      localPort: port,
+      isOpen: true,
+      ended: new Promise(() => undefined),
+      close: () => undefined,
+    }
+    return { ...tunnel, check: async () => undefined }
+  },
 }))
 
 let dataDir: string

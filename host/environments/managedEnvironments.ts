@@ -180,6 +180,7 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
 
   async function connectAnew(id: string): Promise<ManagedEnvironment> {
     const stored = find(id)
+    await check(id)
     const { tunnel, opening, attempt: before } = liveOf(id)
     if (tunnel?.isOpen) return describe(stored)
     if (!existsSync(knownHosts(id))) {
@@ -204,6 +205,9 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
     }
     return describe(find(id))
   }
+
+  /** The host there may have been started anew. It is then found again like a lost one. */
+  const check = async (id: string) => liveOf(id).tunnel?.check()
 
   function disconnect(id: string): ManagedEnvironment {
     const { attempt, tunnel } = liveOf(id)
@@ -264,6 +268,7 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
       await rm(dirname(knownHosts(id)), { recursive: true, force: true })
     },
     connect,
+    check,
     disconnect,
     async upgrade(id: string, expectedRevision: unknown): Promise<ManagedEnvironment> {
       // What can't be upgraded stays connected.

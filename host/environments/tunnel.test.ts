@@ -34,6 +34,8 @@ it.skipIf(!hasSshServer)(
       await trustHostKey(to, (await probeHostKey(to)).fingerprint)
       const tunnel = await openTunnel(to, taken)
       expect(await (await fetch(`http://127.0.0.1:${tunnel.localPort}`)).text()).toBe('{}')
+      await tunnel.check()
+      expect(tunnel.isOpen).toBe(true)
       await expect(fetch(`http://127.0.0.1:${wished}`)).rejects.toMatchObject({
         cause: { code: 'ECONNREFUSED' },
       })
@@ -47,9 +49,9 @@ it.skipIf(!hasSshServer)(
       setTimeout(() => holder.close(), 500)
       const next = await openTunnel(to, taken, tunnel.localPort)
       expect(next.localPort).toBe(tunnel.localPort)
-      next.close()
-      await next.ended
-      server.close()
+      server.close().closeAllConnections()
+      await next.check()
+      expect(next.isOpen).toBe(false)
       vi.unstubAllEnvs()
     }),
 )

@@ -16,6 +16,8 @@ export type Tunnel = {
   /** Resolves with the reason once the connection is gone. */
   readonly ended: Promise<Error>
   close(): void
+  /** Ends it when nobody is at its end any more: a host that is started anew there has another port. */
+  check(): Promise<void>
 }
 
 const OPEN_LIMIT_MS = 30_000
@@ -52,6 +54,11 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
     },
     ended,
     close: () => endGroup(child),
+    async check() {
+      if (!isOpen || !(await isDeserted(localPort))) return
+      endGroup(child)
+      await ended
+    },
   }
   const limit = Date.now() + OPEN_LIMIT_MS
   let isForwarded = !control
@@ -85,10 +92,18 @@ const canBeControlled = process.platform !== 'win32'
 /** Only this account may enter it. The path of a socket must be short. */
 const controlPlace = () => join(mkdtempSync(join(tmpdir(), 'quorvane-')), 'ssh')
 
-async function answers(port: number): Promise<boolean> {
-  const question = fetch(`http://127.0.0.1:${port}${DISCOVERY_PATH}`, { signal: AbortSignal.timeout(5000) })
-  return question.then(
+const ask = (port: number) =>
+  fetch(`http://127.0.0.1:${port}${DISCOVERY_PATH}`, { signal: AbortSignal.timeout(5000) })
+
+const answers = (port: number): Promise<boolean> =>
+  ask(port).then(
     (answer) => answer.ok,
     () => false,
   )
-}
+
+/** One that is only slow may have much to do. */
+const isDeserted = (port: number): Promise<boolean> =>
+  ask(port).then(
+    () => false,
+    (error: unknown) => !(error instanceof Error && error.name === 'TimeoutError'),
+  )
