@@ -55,3 +55,26 @@ it('has the row of a new project as soon as its command is answered', async () =
   const paths = client.servers().runtime[connectionKey]?.projects.map(({ location }) => location)
   expect(paths).toContainEqual({ kind: 'posix', path: realpathSync(host.dataDir) })
 })
+
+it('reads on in a long list when the connection broke between its pages', async () => {
+  const { host, proxy, client, projectId } = world
+  await settle()
+  proxy.eventsToSkip = Infinity
+  const create = { kind: 'create', projectId, agentKind: PRACTICE_AGENT_KIND, config, title: 'One of many' }
+  for (let count = 0; count < 250; count++) {
+    await host.client.post(`/api/threads/${randomUUID()}/command`, create)
+  }
+  proxy.eventsToSkip = 0
+  proxy.answerDelayMs = 200
+  const known = proxy.requests.length
+  await host.client.post(`/api/threads/${randomUUID()}/command`, create)
+  const isReadingOn = () => proxy.requests.slice(known).some((request) => request.includes('cursor='))
+  await expect.poll(isReadingOn, { interval: 10, timeout: 10_000 }).toBe(true)
+  proxy.isDown = true
+  proxy.cutSockets()
+  await wait(300)
+  Object.assign(proxy, { isDown: false, answerDelayMs: 0 })
+  await expect
+    .poll(() => client.rows().filter((row) => row.includes('One of many')).length, { timeout: 20_000 })
+    .toBe(251)
+}, 60_000)

@@ -22,6 +22,7 @@ import { forgetProjectLocally, forgetVisualThread } from '../rows/forgetRows.ts'
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
+import { noteOwedRefresh } from './refresh.ts'
 import { threadStateSequence } from './rowSequences.ts'
 import { setHostRows } from './setHostRows.ts'
 
@@ -85,7 +86,15 @@ const deps: CatalogSyncDeps = {
     }
   },
 
-  withClient,
+  async withClient(key, operation) {
+    try {
+      return await withClient(key, operation)
+    } catch (error) {
+      // The rest of a list: a refresh reads on where this stopped.
+      noteOwedRefresh(key)
+      throw error
+    }
+  },
   reportProtocolError: (key, error) =>
     reportRemoteServerError(
       key,

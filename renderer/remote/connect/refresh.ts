@@ -62,8 +62,10 @@ export function scheduleServerRefresh(key: string, options?: RefreshOptions): vo
   scheduleRefresh(key, GATHER_MS, options)
 }
 
-/** Hosts whose last read failed: nobody will tell again what was new in it. */
+/** Hosts of which something wasn't read because that failed: nobody will tell again what was new in it. */
 const owed = new PerHost<true>()
+
+export const noteOwedRefresh = (key: string): void => owed.set(key, true)
 
 /** When the host is there again. */
 export function scheduleOwedRefresh(key: string): void {
@@ -141,7 +143,7 @@ async function readHost(
         ? t("The host sent data that this client can't read. Update both to the same version.")
         : failure.message // The host sent data that …
     applyHostFailure(key, { ...failure, message })
-    owed.set(key, true)
+    noteOwedRefresh(key)
     // Otherwise the next socket sees to it.
     if (isTransientHostError(error) && isConnectionLive(key)) scheduleRefresh(key, RETRY_MS)
   }

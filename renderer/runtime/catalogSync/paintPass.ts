@@ -55,6 +55,8 @@ async function runCatalogPaintPass(pass: CatalogPass): Promise<void> {
   while (pass.isCurrent()) {
     if (list.needsRepaint) {
       list.needsRepaint = false
+      // Should this fail, the next snapshot begins anew instead of going on with what was read before.
+      list.paint = undefined
       await paintPage(pass, { generation: orderGenerationOf(pass), orderedIds: [] })
     } else if (list.paint?.cursor) {
       await paintPage(pass, list.paint)
