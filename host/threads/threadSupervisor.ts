@@ -102,6 +102,8 @@ export function createThreadSupervisor(
   const stopWatchingSleep = watchSleep((sleptMs) => {
     for (const session of sessions.values()) session.noteSleep(sleptMs)
   })
+  /** By thread: the end of an agent that has yet to save its session. */
+  const ending = new Map<string, Promise<void>>()
   /** By thread: the message that its agent has taken and may not have read. */
   const handedOver = new Map<string, string>()
   const memories = createMemories(store)
@@ -289,11 +291,12 @@ export function createThreadSupervisor(
     try {
       session = startSession(thread, launch, transcript)
     } finally {
-      if (!session) ignoreFailure(earlier?.close())
+      if (!session && earlier) ignoreFailure(end(thread.id, earlier))
     }
     if (!session) return stopWaiting(thread.id)
     if (toMessageContent(launch).length > 0) session.send(launch)
-    const opened = earlier ? openAfter(earlier, session, thread.id) : session.open()
+    const isAlone = !earlier && !ending.has(thread.id)
+    const opened = isAlone ? session.open() : openAfter(earlier, session, thread.id)
     opened.then(
       () => session.wake(),
       // The thread shows why.
@@ -306,12 +309,26 @@ export function createThreadSupervisor(
   }
 
   /** Two agents at once would disturb each other's work, and the thread would show the end of the first as its own. */
-  async function openAfter(earlier: ThreadSession, session: ThreadSession, threadId: string): Promise<void> {
+  async function openAfter(
+    earlier: ThreadSession | undefined,
+    session: ThreadSession,
+    threadId: string,
+  ): Promise<void> {
     const before = catalog.thread(threadId)
-    await earlier.close().catch(() => undefined)
+    await (earlier ? end(threadId, earlier) : ending.get(threadId))?.catch(() => undefined)
     if (!before || sessions.get(threadId) !== session) return
     feed.update(threadId, { status: before.status, attention: before.attention })
     await session.open()
+  }
+
+  function end(threadId: string, session: ThreadSession): Promise<void> {
+    // One that was to open after it is at its end at once.
+    const earlier = ending.get(threadId)?.catch(() => undefined)
+    const ended = session.close().finally(() => earlier)
+    ending.set(threadId, ended)
+    const forget = () => ending.get(threadId) === ended && ending.delete(threadId)
+    ended.then(forget, forget)
+    return ended
   }
 
   async function steerNow(session: ThreadSession, threadId: string, input: WaitingInput): Promise<void> {
@@ -345,7 +362,7 @@ export function createThreadSupervisor(
       feed.update(threadId, { status: 'inactive', attention: 'none', sessionConfigOptions: null })
       host.events.publish({ type: 'thread-exited', threadId, exitCode: 0 })
     }
-    await session?.close()
+    if (session) await end(threadId, session)
     if (catalog.thread(threadId) && !sessions.has(threadId)) stopWaiting(threadId)
   }
 
@@ -362,7 +379,7 @@ export function createThreadSupervisor(
   function unload(threadId: string): void {
     const session = sessions.get(threadId)
     sessions.delete(threadId)
-    ignoreFailure(session?.close())
+    if (session) ignoreFailure(end(threadId, session))
   }
 
   function makeRoomForAgent(): void {

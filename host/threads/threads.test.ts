@@ -358,6 +358,28 @@ describe('a session', () => {
     expect((await thread.history()).thread.sessionRef?.providerSessionId).toBe(sessionRef?.providerSessionId)
   })
 
+  it('opens once the last one is saved, when a message follows on the heels of a close', async () => {
+    const thread = await startThread(script({ saves: 2000 }, { say: 'Half a' }, { silence: true }))
+    await expect.poll(thread.lines).toContain('agent: Half a')
+    const closed = thread.post('close')
+    await thread.until('inactive')
+    const known = socket.frames.length
+    await host.client.post('/api/threads/start', {
+      threadId: thread.threadId,
+      projectLocation: { kind: 'posix', path: folder },
+      agentKind: PRACTICE_AGENT_KIND,
+      config,
+      prompt: script({ ask: 'May I?' }),
+    })
+    await closed
+    const told = JSON.stringify(socket.frames.slice(known))
+    expect(told).toContain('session.exited')
+    expect(told).not.toContain('session.started')
+    await thread.until('needs_approval')
+    await thread.answer('reject')
+    await thread.until('finished')
+  })
+
   it('takes conversation and files back to before a message', async () => {
     const thread = await startThread('files')
     await thread.until('finished')

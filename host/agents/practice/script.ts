@@ -46,6 +46,8 @@ export type ScriptStep =
   | { fail: string }
   | { signIn: true }
   | { crash: number }
+  /** However it is asked to end, it first takes so long to save its session. */
+  | { saves: number }
   /** Its program ends, and its adapter goes on without the conversation. */
   | { lose: string }
   /** Answers nothing any more, not even when it is asked to stop. */
@@ -92,6 +94,12 @@ async function playStep(
     )
   if ('run' in step) return turn.run(step.run)
   if ('wait' in step) return turn.pause(step.wait)
+  if ('saves' in step) {
+    const pause = new Int32Array(new SharedArrayBuffer(4))
+    process.on('SIGTERM', () => undefined)
+    process.once('exit', () => Atomics.wait(pause, 0, 0, step.saves))
+    return
+  }
   if ('listen' in step) {
     const heard: string[] = (turn.session.heard = [])
     await turn.show({ title: 'Listen', kind: 'other' }, {}, step.listen)
