@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
+import type { PromptSegment } from '../../renderer/contracts/records/threads/promptSegment.ts'
 import type { BackgroundTask } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
 import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
@@ -194,13 +195,13 @@ it('brings a thread back from the archive to which a message was on its way', as
   await thread.post('command', { kind: 'archive' })
   await startAgain(projectId, thread.threadId, '')
   expect((await thread.row()).archived).toBe(true)
-  await startAgain(projectId, thread.threadId, script({ say: 'More' }))
+  await startAgain(projectId, thread.threadId, '', [{ kind: 'attachment', path: 'bread.png' }])
   expect((await thread.row()).archived).toBe(false)
 })
 
 /** As a client does for a message to a thread whose agent isn't running. */
-function startAgain(projectId: string, threadId: string, prompt: string) {
+function startAgain(projectId: string, threadId: string, prompt: string, segments?: PromptSegment[]) {
   const projectLocation = { kind: 'posix', path: '/' }
   const start = { projectId, projectLocation, agentKind: PRACTICE_AGENT_KIND, config, title: 'Bake' }
-  return host().client.post('/api/threads/start', { ...start, threadId, prompt })
+  return host().client.post('/api/threads/start', { ...start, threadId, prompt, segments })
 }

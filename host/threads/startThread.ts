@@ -9,7 +9,7 @@ export function startThread({ host, threads }: ThreadParts, start: Start): { thr
   const { threadId, agentKind, agentInstanceId, config, presentationMode, providerSwitch } = start
   const tellWindows = () =>
     host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
-  if (requireThread(host, threadId).archived && start.prompt) {
+  if (requireThread(host, threadId).archived && (start.prompt || start.segments?.length)) {
     // Archived while the message was on its way. An agent must not work where nobody sees it.
     applyThreadCommand(host, { kind: 'unarchive', threadId })
     tellWindows()
