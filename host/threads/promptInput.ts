@@ -156,11 +156,11 @@ function toBlocks(segment: PromptSegment, cwd: string, { image }: PromptCapabili
     case 'attachment': {
       const path = placeOf(segment.path, cwd)
       const mimeType = ('mimeType' in segment && segment.mimeType) || IMAGE_TYPES[extname(path).toLowerCase()]
-      const isPicture = mimeType !== undefined && MODEL_IMAGE_TYPES.has(mimeType)
-      if (segment.kind === 'attachment' && image && isPicture && canEmbed(path)) {
-        return [{ type: 'image', mimeType, data: readFileSync(path).toString('base64') }]
+      if (segment.kind === 'file' || !image || !mimeType || !MODEL_IMAGE_TYPES.has(mimeType)) {
+        return [fileLink(path)]
       }
-      return [fileLink(path)]
+      const picture = readPicture(path)
+      return [picture ? { type: 'image', mimeType, data: picture.toString('base64') } : fileLink(path)]
     }
     case 'skill':
       // An agent that is asked in words may never have heard of the skill.
@@ -187,12 +187,17 @@ function toBlocks(segment: PromptSegment, cwd: string, { image }: PromptCapabili
 }
 
 /**
- * Reading a pipe or a device never ends, and the whole host would wait for it. A picture that is gone by now is for the
- * agent to miss: its message still counts.
+ * Reading a pipe or a device never ends, and the whole host would wait for it. A picture that is gone by now, or that the
+ * system keeps from us, is for the agent to miss: its message still counts.
  */
-function canEmbed(path: string): boolean {
+function readPicture(path: string): Buffer | undefined {
   const found = lookAt(path)
-  return found !== undefined && found.isFile() && found.size <= MAX_IMAGE_BYTES
+  if (!found?.isFile() || found.size > MAX_IMAGE_BYTES) return undefined
+  try {
+    return readFileSync(path)
+  } catch {
+    return undefined
+  }
 }
 
 const text = (value: string): ContentBlock => ({ type: 'text', text: value })
