@@ -107,8 +107,12 @@ export function DraftComposer(props: ThreadDraftViewProps) {
   /** The user may have gone elsewhere while the picker was open, or the files were copied. */
   function attach(paths: readonly string[] | null | undefined): void {
     if (!paths?.length) return
-    if (editor.current || isolatedDraft) attachments.addFiles(paths)
-    else useAppStore.getState().appendDraftAttachments(project.id, draftAttachmentsFromPaths(paths))
+    const files = draftAttachmentsFromPaths(paths)
+    const { appendDraftAttachments, appendThreadDraftAttachments } = useAppStore.getState()
+    const startedId = editor.current ? undefined : launch.startedThreadId()
+    if (startedId) appendThreadDraftAttachments(startedId, files)
+    else if (editor.current || isolatedDraft) attachments.addFiles(paths)
+    else appendDraftAttachments(project.id, files)
   }
   const pick = props.pickFiles ?? (readBridge()?.pickFiles && (() => callHost('pickFiles', {})))
   const offers = (mode: 'gui' | 'terminal') =>
