@@ -12,7 +12,7 @@ import type { HostAdapter } from '../../remote/adapters/types.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { withAttachmentSources } from '../../state/drafts/draftAttachments.ts'
-import { archiveThreadCommand } from '../actions/catalog/threadCommands.ts'
+import { archiveThreadAtOnce } from '../actions/catalog/threadCommands.ts'
 import { sendPromptToThread } from '../actions/input/sendPromptToThread.ts'
 import { navigateToThread } from '../actions/navigation/navigateToThread.ts'
 import { isOutcomeUncertainError } from '../actions/outcomes/isOutcomeUncertainError.ts'
@@ -97,7 +97,7 @@ async function transfer(request: TransferRequest) {
       (busy) => !busy,
       () => false,
     ))
-  if (isLeft) archiveThreadCommand(thread.id)
+  if (isLeft) archiveThreadAtOnce(thread.id)
   const prompt = request.continuePrompt?.trim() || (wasStopped ? t('Continue where you left off.') : '')
   const outcome = {
     targetLabel: target.label,
