@@ -17,7 +17,11 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
-import { failureDetails, OUTDATED_GIT_ERROR } from '../../threads/actions/git/gitErrors.ts'
+import {
+  failureDetails,
+  OUTDATED_GIT_ERROR,
+  withdrawMergeFailure,
+} from '../../threads/actions/git/gitErrors.ts'
 import {
   commitGenCandidates,
   generateCommitMessageWithFallback,
@@ -118,6 +122,8 @@ export function generateMessage(review: ReviewTarget): Promise<void> {
 export function takeMergeMessage(review: ReviewTarget, template: string | null): void {
   const { commitMessage, mergeMessageTemplate } = getGitReviewPanelState(review.storeKey)
   if (template === mergeMessageTemplate) return
+  // Nobody need resolve its conflicts any more.
+  if (template === null) withdrawMergeFailure()
   const isUntouched = commitMessage === '' || commitMessage === mergeMessageTemplate
   patchPanel(review, {
     mergeMessageTemplate: template,

@@ -3,14 +3,13 @@ import type { ProcedureResult } from '../../contracts/procedures/catalogue.ts'
 import { ConfirmDialog } from '../../frame/controls/ConfirmDialog.tsx'
 import { translateKnownMessage } from '../../frame/text/knownMessages.ts'
 import { t } from '../../frame/text/t.ts'
-import { toast } from '../../frame/toast/toast.ts'
 import { showConflicts, warnOfStash } from '../../git/actions/merges.ts'
 import { patchPanel, withActionPhase } from '../../git/actions/runPanelAction.ts'
 import { rereadCheckouts, rereadGitStatus } from '../../git/rereadGitStatus.ts'
 import { findReviewTarget } from '../../git/reviewTarget.ts'
 import { type StashDialogRequest, useStashDialogStore } from '../../git/useStashDialogStore.ts'
 import { useProject } from '../../state/selectors/records.ts'
-import { showGitError } from '../../threads/actions/git/gitErrors.ts'
+import { showGitError, tellMergeFailure } from '../../threads/actions/git/gitErrors.ts'
 import { pullFromSource } from '../../threads/actions/git/gitSync.ts'
 
 export function PullFromSourceStashDialog() {
@@ -80,5 +79,5 @@ function showOutcome(result: ProcedureResult<'gitPullFromSource'>): void {
     conflictFiles.length > 0 && t('Conflicts:\n{files}', { files: conflictFiles.join('\n') }),
     stashCommit ? t('git.pull.reapplyAfterMerge') : stashPreserved && t('git.pull.stashPreserved'),
   ]
-  toast.danger(title, { description: lines.filter(Boolean).join('\n') })
+  tellMergeFailure(title, lines.filter(Boolean).join('\n'))
 }

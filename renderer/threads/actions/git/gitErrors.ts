@@ -64,6 +64,12 @@ export function failureDetails(error: unknown): ToastOptions {
 
 let mergeFailure: string | undefined
 
+/** Stays until the merge is over, or the next one begins. */
+export function tellMergeFailure(title: string, description: ToastOptions['description']): void {
+  withdrawMergeFailure()
+  mergeFailure = toast.danger(title, { description })
+}
+
 /** What was in the way of the last merge may be gone by the next one. */
 export function withdrawMergeFailure(): void {
   if (mergeFailure) toast.close(mergeFailure)
@@ -80,5 +86,5 @@ export function showMergeFailure({
 }): void {
   const description =
     conflictFiles.length > 0 && t('Conflicts:\n{files}', { files: conflictFiles.join('\n') })
-  mergeFailure = toast.danger(error ? translateKnownMessage(error) : t('git.merge.failed'), { description })
+  tellMergeFailure(error ? translateKnownMessage(error) : t('git.merge.failed'), description)
 }
