@@ -13,7 +13,9 @@ import { basename, join } from 'node:path'
 import { Readable } from 'node:stream'
 import { text } from 'node:stream/consumers'
 import { describe, expect, it } from 'vitest'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { hostForFolders, testFolder, testRepository, type TestFolder } from '../git/testRepository.ts'
+import { driveThread } from '../testing/driveThread.ts'
 import { createTestClient } from '../testing/testClient.ts'
 import { fileAnswer } from './fileAnswer.ts'
 
@@ -366,13 +368,24 @@ it('follows a project to its new folder, with its worktrees', async () => {
   await add(other.path)
   const worktree = join(testFolder().path, 'worktree')
   folder.git('worktree', 'add', '--quiet', worktree)
+  folder.git('worktree', 'add', '--quiet', '-b', 'inner', '.quorvane/worktrees/inner one')
+  const inner = (place: string) => join(place, '.quorvane/worktrees/inner one')
+  const { threadId } = await driveThread(host().client, '', {
+    kind: 'create',
+    title: 'Work',
+    projectId,
+    worktreePath: inner(folder.path),
+  })
   const path = `${folder.path}-moved`
   renameSync(folder.path, path)
   const moved = testFolder(path)
   expect(await call('relocateProject', { projectId, path })).toMatchObject({ location: moved.location })
-  expect(await call('getGitStatus', { projectLocation: { kind: 'posix', path: worktree } })).toMatchObject({
-    isRepo: true,
-  })
+  for (const place of [worktree, inner(path)])
+    expect(await call('getGitStatus', { projectLocation: { kind: 'posix', path: place } })).toMatchObject({
+      isRepo: true,
+    })
+  const { threads } = await host().client.get<{ threads: Thread[] }>('/api/threads')
+  expect(threads.find(({ id }) => id === threadId)?.worktreePath).toBe(inner(path))
   await expect(call('relocateProject', { projectId, path: other.path })).rejects.toMatchObject({
     status: 409,
   })

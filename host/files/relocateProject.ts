@@ -1,3 +1,5 @@
+import { existsSync, realpathSync } from 'node:fs'
+import { basename, dirname, join, relative } from 'node:path'
 import {
   projectLocationPath,
   type ProjectLocation,
@@ -7,6 +9,7 @@ import { runGit } from '../git/git.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { isSamePath, requireFolder } from './hostPath.ts'
+import { isInside } from './projectPath.ts'
 
 /** Lets a project go on in the folder to which its files were moved. */
 export async function relocateProject(
@@ -14,7 +17,7 @@ export async function relocateProject(
   projectId: string,
   folder: string,
 ): Promise<Project> {
-  const { catalog, events, signals } = host
+  const { catalog, events, signals, store } = host
   const project = catalog.project(projectId)
   if (!project) throw notFound('This project no longer exists.')
   const path = requireFolder(folder)
@@ -26,10 +29,33 @@ export async function relocateProject(
 
   const location: ProjectLocation = { kind: process.platform === 'win32' ? 'windows' : 'posix', path }
   const moved = { ...project, location }
-  catalog.saveProject(moved)
-  // Worktrees know where the main checkout was. Where there are none, this does nothing.
-  await runGit(path, ['worktree', 'repair'])
+  const placeNow = followFolder(projectLocationPath(project.location), path)
+  store.transaction(() => {
+    catalog.saveProject(moved)
+    for (const thread of catalog.threadsOf(projectId)) {
+      const worktreePath = thread.worktreePath && placeNow(thread.worktreePath)
+      if (worktreePath) catalog.saveThread({ ...thread, worktreePath })
+    }
+  })
+  // Worktrees know where the main checkout was, and it knows them by their old places. Where there are none, this does
+  // nothing.
+  const { output } = await runGit(path, ['worktree', 'list', '--porcelain'])
+  const listed = [...output.toString().matchAll(/^worktree (.+)$/gm)].flatMap(([, place]) => place ?? [])
+  await runGit(path, ['worktree', 'repair', ...listed.flatMap((place) => placeNow(place) ?? [])])
   events.publish({ type: 'remote-projects-changed' })
+  events.publish({ type: 'remote-threads-changed' })
   signals.filesChanged(location)
   return moved
+}
+
+/** Where something is that lay in a folder which has moved. Nothing for what lay elsewhere, or didn't come along. */
+function followFolder(former: string, folder: string) {
+  const parent = dirname(former)
+  // Git tells where a folder really is.
+  const names = [former, ...(existsSync(parent) ? [join(realpathSync(parent), basename(former))] : [])]
+  return (place: string): string | undefined => {
+    const name = names.find((each) => isInside(each, place))
+    const now = name && join(folder, relative(name, place))
+    return now && existsSync(now) ? now : undefined
+  }
 }
