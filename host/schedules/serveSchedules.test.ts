@@ -107,17 +107,19 @@ it.each([
   expect([run.status, run.result?.stopReason]).toEqual([status, stopReason])
 })
 
-it('leaves a question open until the next run', async () => {
+const lastWordIn = async (threadId: string | undefined) =>
+  (await readConversation(host.client, threadId!)).at(-1)
+
+it('leaves a question open until the next run, and then says why it is gone', async () => {
   const schedule = await create({ prompt: 'question' })
   const { threadId } = await schedule.run()
   expect(await statusOf(threadId)).toBe('needs_reply')
   await schedule.run()
   expect(await statusOf(threadId)).toBe('inactive')
+  await expect.poll(() => lastWordIn(threadId)).toMatch(/^error: The schedule ran again/)
 })
 
 it('ends an agent that answers nothing any more at the time limit, or with its schedule, and says so there', async () => {
-  const lastWordIn = async (threadId: string | undefined) =>
-    (await readConversation(host.client, threadId!)).at(-1)
   const silent = { prompt: script({ silence: true }) }
   const automation = normalizeScheduleAutomation({ maxRuntimeSeconds: 3 })
   const run = await (await create({ ...silent, automation })).run()

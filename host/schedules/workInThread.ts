@@ -33,8 +33,15 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     const status = host.catalog.thread(last.threadId)?.status
     if (status !== 'needs_approval' && status !== 'needs_reply')
       return threads.closeIdle(Date.now(), last.threadId)
-    threads.close(last.threadId).catch((error: unknown) => host.log('schedules', String(error)))
+    threads
+      .close(last.threadId)
+      // The run's result sends the user here to answer.
+      .then(() => warn(last.threadId, 'The schedule ran again before it had an answer. Write to go on here.'))
+      .catch((error: unknown) => host.log('schedules', String(error)))
   }
+
+  const warn = (threadId: string, message: string) =>
+    feed.record(threadId, errorItem(threadId, { message, severity: 'warning' }))
 
   /** By thread that a heartbeat is in now: what the user's own messages go by. A run's rights must not outlast it. */
   const usualConfigs = () => readHostValue<Record<string, ThreadConfig>>(host.store, USUAL_CONFIGS) ?? {}
@@ -52,7 +59,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
   /** Nobody was there to see it, and the prompt may stand without an answer. */
   function sayWhyStopped(threadId: string, { status, error }: RunEnd): void {
     const message = status === 'cancelled' ? 'The scheduled run was stopped.' : error
-    if (message) feed.record(threadId, errorItem(threadId, { message, severity: 'warning' }))
+    if (message) warn(threadId, message)
   }
 
   // The last host may have been killed during a run.
