@@ -275,6 +275,20 @@ describe('an unfinished merge', () => {
   })
 })
 
+it('keeps branches that were never pushed when it fetches into a mirror', async () => {
+  const folder = testRepository({ a: '1\n' })
+  const [mirror, worktree] = [testFolder(), testFolder()]
+  mirror.git('clone', '--quiet', '--mirror', folder.path, '.')
+  mirror.git('branch', 'mine', 'main')
+  mirror.git('worktree', 'add', '--quiet', '-b', 'work', worktree.path)
+  folder.git('commit', '--quiet', '--allow-empty', '--message=more')
+  await call('gitFetch', { projectLocation: worktree.location, remote: 'origin', prune: true })
+  const [branches, news] = ['refs/heads', 'refs/remotes'].map((places) =>
+    worktree.git('for-each-ref', '--format=%(refname:short) %(subject)', places),
+  )
+  expect([branches, news]).toEqual(['main first\nmine first\nwork first\n', 'origin/main more\n'])
+})
+
 it('says that a worktree is merged only when its work is', async () => {
   const folder = testRepository({ a: '1\n' })
   const worktree = testFolder()

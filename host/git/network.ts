@@ -26,8 +26,14 @@ export async function fetchRemote(
 ): Promise<void> {
   const from = await chooseRemote(folder, remote)
   const prune = options.prune ? ['--prune'] : []
+  const remotes = await readRemotes(await requireRepository(folder))
+  const isMirror = remotes.some(({ name, isMirror: isOne }) => isOne && name === from)
+  // Windows fetch by themselves, and must never write over branches.
+  const ownPlace = isMirror ? ['--refmap='] : []
+  const refs = isMirror ? [`+refs/heads/*:refs/remotes/${from}/*`] : []
   // A pull that runs meanwhile reads there what it has fetched itself.
-  await git(folder, ['fetch', '--progress', '--no-write-fetch-head', ...prune, '--', from])
+  const how = ['--progress', '--no-write-fetch-head', ...ownPlace, ...prune]
+  await git(folder, ['fetch', ...how, '--', from, ...refs])
 }
 
 type PullOptions = {

@@ -9,6 +9,8 @@ type Remote = {
   url: string
   /** What the user told `gh` about where pull requests go: `base` for here, or a repository by name. */
   ghResolved?: string
+  /** Fetches into the user's own branches, as `git clone --mirror` sets it up: whatever isn't pushed would go. */
+  isMirror?: boolean
 }
 
 /** Reads them from the repository's settings: asking git would be a good part of the time that a status takes. */
@@ -19,7 +21,9 @@ export async function readRemotes({ commonDir }: Repository): Promise<Remote[]> 
     const [, name] = /^\[remote "((?:[^"\\]|\\.)+)"\]/i.exec(section) ?? []
     const [, url] = /^\s*url\s*=\s*"?(.*?)"?\s*$/im.exec(section) ?? []
     const [, ghResolved] = /^\s*gh-resolved\s*=\s*"?([^"\s]+)/im.exec(section) ?? []
-    return name && url ? [{ name: name.replace(/\\(.)/g, '$1'), url, ...(ghResolved && { ghResolved }) }] : []
+    const isMirror = /^\s*fetch\s*=\s*"?\+?\S*:refs\/(heads\/|\*)/im.test(section)
+    if (!name || !url) return []
+    return { name: name.replace(/\\(.)/g, '$1'), url, isMirror, ...(ghResolved && { ghResolved }) }
   })
 }
 
