@@ -79,18 +79,17 @@ it('has side chats in the panel again after a restart, where none starts by itse
   })
 })
 
-it.each<[string, string[], object[]]>([
-  ['ends a side chat with its window', ['main'], []],
-  ['keeps one whose window was only the first to close as the browser ended', [], [{ id: 'one' }]],
-])('%s', async (_name, openKinds, panels) => {
+it.each<[string, string[], string[]]>([
+  ['keeps a side chat whose window closes, and its panel hidden', ['main'], []],
+  ['has one out in its window still when that was only the first to close as the browser ended', [], ['one']],
+])('%s', async (_name, openKinds, detachedIds) => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  const file = savedFile()
   const find = (kind: string) => (openKinds.includes(kind) ? {} : undefined)
   const windows = { all: () => [], find, show: () => Promise.resolve() }
-  const sideChats = createSideChats(() => windows as unknown as Windows, file)
+  const sideChats = createSideChats(() => windows as unknown as Windows, savedFile())
   await sideChats.open({ ...chat('one', 'a'), existingThreadId: 'child' }, 'window')
   sideChats.windowClosed({ kind: 'sideChat', key: 'one', link: {} } as ShellWindow)
   vi.runAllTimers()
-  expect(panelStateOf(readSideChats(file))).toMatchObject({ panels })
+  expect(sideChats.state()).toMatchObject({ panel: null, panels: [{ id: 'one' }], detachedIds })
 })

@@ -60,6 +60,11 @@ export function bindSideChat(
   return { ...table, entries: table.entries.map((entry) => (entry.id === id ? bind(entry) : entry)) }
 }
 
+/** Its thread's row of buttons brings it back. */
+export function hideSideChat(table: SideChatTable, id: string): SideChatTable {
+  return { ...table, detachedIds: table.detachedIds.filter((each) => each !== id) }
+}
+
 export function closeSideChat(table: SideChatTable, id: string | undefined): SideChatTable {
   const ended = table.entries.filter((entry) => entry.id === id && entry.existingThreadId)
   return {

@@ -12,6 +12,7 @@ import type { ShellWindow } from './shellWindow.ts'
 import {
   bindSideChat,
   closeSideChat,
+  hideSideChat,
   panelStateOf,
   placeSideChat,
   type SideChatTable,
@@ -73,14 +74,14 @@ export function createSideChats(windows: () => Windows, file: string) {
       const ofSource = table.entries.find(({ source }) => source.id === sourceThreadId)
       change(closeSideChat(table, sourceThreadId ? ofSource?.id : table.shownId))
     },
-    /** Closing its window ends a side chat. One whose window never came up goes back to the panel. */
+    /** Who closes a window hasn't ended what was said in it. One that never came up gives its side chat to the panel. */
     windowClosed(window: ShellWindow) {
       const end = () => {
         const entry = entryOf(window)
         if (!entry || !table.detachedIds.includes(entry.id)) return
         const isOpenAgain = windows().find('sideChat', entry.id) !== undefined
         if (isOpenAgain || !windows().find('main')) return
-        change(window.link ? closeSideChat(table, entry.id) : placeSideChat(table, entry, 'panel'))
+        change(window.link ? hideSideChat(table, entry.id) : placeSideChat(table, entry, 'panel'))
       }
       setTimeout(end, QUIT_MS).unref()
     },

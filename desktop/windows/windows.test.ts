@@ -61,7 +61,7 @@ it('lets a window that objects to closing decide for itself', async () => {
   await untilClosed(window, () => window.evaluate(() => close()))
 })
 
-it('takes a side chat out into a window and back with its draft, and ends it with its window', async () => {
+it('takes a side chat out into a window and back with its draft, and keeps it when its window closes', async () => {
   const source = { id: 'source' } as Thread
   const entry: SideChatEntry = {
     id: 'chat',
@@ -96,7 +96,7 @@ it('takes a side chat out into a window and back with its draft, and ends it wit
   await again.evaluate(() => shell.bindSideChatThread({ prompt: 'Sent', threadId: 'child' }))
   expect(await test.page.evaluate(() => shell.getSideChatThreadIds())).toEqual(['child'])
   await again.close()
-  await expect.poll(state).toMatchObject({ panels: [], threadIds: [], closedThreadId: 'child' })
+  await expect.poll(state).toMatchObject({ panel: null, detachedIds: [], threadIds: ['child'] })
 })
 
 it('holds what the quick composer sends until the main window is ready, and hides and shows it', async () => {
