@@ -12,6 +12,7 @@ export const DOCUMENT_ELEMENTS = {
   ...Object.fromEntries(Object.keys(defaultComponents).map((tag) => [tag, tag])),
   pre: CodeCopyFrame,
   table: ScrollingTable,
+  th: TableCell,
   td: TableCell,
   input: TaskMark,
 } as Components
@@ -62,9 +63,10 @@ function ScrollingTable({ dir, children }: ElementProps<'table'>) {
 }
 
 /** Beside a long path, a sentence would else be left a column as wide as its longest word. */
-function TableCell({ node, ...props }: ElementProps<'td'>) {
+function TableCell({ node, ...props }: ElementProps<'th' | 'td'>) {
+  const Cell = node?.tagName === 'th' ? 'th' : 'td'
   const style = { ...props.style, '--text-length': textOfNode(node).length } as CSSProperties
-  return <td {...props} style={style} />
+  return <Cell {...props} style={style} />
 }
 
 /** The sanitiser lets no other input through than the box of a task. */
