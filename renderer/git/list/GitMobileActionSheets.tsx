@@ -49,8 +49,14 @@ export function GitMobileActionSheets({ review, children }: { review: Review; ch
       {children}
       <MobileSheet isOpen={sheet.isOpen} label={sheet.label} onClose={close}>
         <div className="m-sheet-head">{sheet.label}</div>
-        <SheetMenuList entries={sheet.actions()} onChoose={choose} />
+        <SheetMenuList entries={dangerousLast(sheet.actions())} onChoose={choose} />
       </MobileSheet>
     </GitMobileActionSheetContext>
   )
 }
+
+/** Beside a row the order is that of its buttons. Under a finger, what can't be undone keeps away from the rest. */
+const dangerousLast = (actions: RowAction[]) => [
+  ...actions.filter(({ variant }) => variant !== 'danger'),
+  ...actions.filter(({ variant }) => variant === 'danger'),
+]
