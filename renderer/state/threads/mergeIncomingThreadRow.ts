@@ -44,10 +44,14 @@ export function isSnapshotBeforeProviderSwitch(
   )
 }
 
-/** The host notes the start of a turn later than this window saw it: the clock on screen must not jump back. */
+/**
+ * The host notes the start of a turn later than this window saw it, and none while a new thread's agent starts: the clock on
+ * screen must not jump back.
+ */
 function preserveActiveTurnStart(local: Thread, incoming: Thread): Thread {
   const { activeTurnStartedAt } = local
-  const isEarlier = Date.parse(activeTurnStartedAt ?? '') < Date.parse(incoming.activeTurnStartedAt ?? '')
+  const told = incoming.activeTurnStartedAt
+  const isEarlier = !told || Date.parse(activeTurnStartedAt ?? '') < Date.parse(told)
   return activeTurnStartedAt && isEarlier && isSameLiveTurn(local, incoming)
     ? { ...incoming, activeTurnStartedAt }
     : incoming
