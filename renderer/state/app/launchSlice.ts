@@ -7,6 +7,8 @@ export type LaunchProviderSwitch = {
   fromAgentKind: string
   handoffItemId?: string
   contextStrategy?: string
+  /** The thread stays with its last agent. */
+  onRefused?: () => void
 }
 
 /** A launch that a thread's pane performs once. An empty prompt resumes the session. */

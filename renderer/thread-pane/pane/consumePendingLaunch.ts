@@ -5,6 +5,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { locateThread } from '../../threads/actions/input/locateThread.ts'
 import { launchThread } from '../../threads/actions/launch/launchThread.ts'
 import { reportThreadLaunchError } from '../../threads/actions/launch/reportThreadLaunchError.ts'
+import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import { isErrorAlreadyShown } from '../../threads/actions/outcomes/shownErrors.ts'
 
 /**
@@ -21,6 +22,7 @@ export async function consumePendingLaunch(threadId: string, initialSize: Termin
     const providerSwitch = ProviderSwitchSchema.optional().parse(launch.providerSwitch)
     await launchThread({ ...located, ...launch, providerSwitch, initialSize })
   } catch (error) {
+    if (!isOutcomeUncertainError(error)) launch.providerSwitch?.onRefused?.()
     if (!isErrorAlreadyShown(error)) startTransition(() => reportThreadLaunchError(threadId, error))
   } finally {
     if (connection) finishThreadConnecting(threadId, connection)

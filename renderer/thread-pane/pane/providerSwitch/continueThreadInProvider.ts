@@ -8,8 +8,10 @@ import { setThreadGroupsOnHost } from '../../../remote/catalog/intents.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { definedOnly } from '../../../runtime/client/apiPath.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import { emptyDraft, mergeDraftContent } from '../../../state/drafts/draftContent.ts'
 import { threadsById } from '../../../state/selectors/records.ts'
 import { insertLaunchUserMessage } from '../../../threads/actions/launch/insertLaunchUserMessage.ts'
+import { draftContentFromSideChatEntry } from '../../side-chat/sideChatDraft.ts'
 import { assembleTransferredContextPrompt } from './assembleTransferredContextPrompt.ts'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
@@ -51,7 +53,8 @@ async function runProviderHandoff(source: Thread, handoff: Handoff) {
   const { id: threadId, agentKind: fromAgentKind } = source
   const { agentKind, config, targetLabel } = handoff
   // The copies of files go with the dialog.
-  const { prompt, segments } = await stageLaunchAttachments(source, await launchInput(threadId, handoff))
+  const typed = await stageLaunchAttachments(source, handoff)
+  const { prompt, segments } = await launchInput(threadId, typed)
   useAppStore.getState().applyProviderSwitch(threadId, { agentKind, config, presentationMode: 'gui' })
   const app = useAppStore.getState()
   const thread = threadsById(app.threads).get(threadId)
@@ -62,10 +65,25 @@ async function runProviderHandoff(source: Thread, handoff: Handoff) {
     { type: 'item.started', threadId, itemId, itemType: 'provider_handoff', payload },
     { type: 'item.completed', threadId, itemId },
   ])
-  app.queueThreadLaunch(threadId, prompt, segments, insertLaunchUserMessage(thread, prompt, segments), {
-    providerSwitch: { fromAgentKind, handoffItemId: itemId, contextStrategy: 'context-file' },
+  const messageId = insertLaunchUserMessage(thread, prompt, segments)
+  const notice = toast.success(t('Switched to {targetLabel}', { targetLabel }))
+  function undo(): void {
+    toast.close(notice)
+    const { threadDraftContents, saveThreadDraftContent, removeThreadRuntimeItem } = useAppStore.getState()
+    // What was written for the new agent is nowhere else. A copy, for the composer to notice.
+    const draft = threadDraftContents[threadId] ?? emptyDraft
+    saveThreadDraftContent(threadId, { ...mergeDraftContent(draftContentFromSideChatEntry(typed), draft) })
+    for (const shownId of [messageId, itemId]) if (shownId) removeThreadRuntimeItem(threadId, shownId)
+    hostAdapterFor(source)?.refreshCatalog()
+  }
+  app.queueThreadLaunch(threadId, prompt, segments, messageId, {
+    providerSwitch: {
+      fromAgentKind,
+      handoffItemId: itemId,
+      contextStrategy: 'context-file',
+      onRefused: undo,
+    },
   })
-  toast.success(t('Switched to {targetLabel}', { targetLabel }))
   return threadId
 }
 
