@@ -2,12 +2,11 @@ import type { FollowUp } from '../../contracts/records/threads/runtimeEvent.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useThreadFollowUpQueue } from '../../state/threads/followUpQueue.ts'
 import { applyThreadConfigChange } from '../../threads/actions/input/applyThreadConfigChange.ts'
-import { requireAccepted } from '../../threads/actions/input/deliverThreadInput.ts'
-import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
 import { clearThreadPendingSteer } from '../../threads/actions/input/stageForRunningAgent.ts'
 import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
 import type { DockSurroundings } from '../compose/dockSurroundings.ts'
 import { MessageReplies } from '../requests/MessageReplyForm.tsx'
+import { sendPlanFeedback } from '../requests/planReview/sendPlanFeedback.ts'
 import { RuntimeRequestDock } from '../requests/RuntimeRequestDock.tsx'
 import { DepartingMessagesDock } from './followUps/DepartingMessagesDock.tsx'
 import { useUnsentAnswers } from '../requests/unsentAnswers.ts'
@@ -52,9 +51,7 @@ export function ThreadActionDocks(props: DockSurroundings & { pendingSteer: Foll
             applyThreadConfigChange(threadId, { ...config, mode: 'agent', approvalPolicy })
           }
           onOpenPlanFile={onOpenProjectRelativePath ?? openInEditor}
-          onSubmitPlanFeedback={
-            onSubmitInput ?? ((prompt) => requireAccepted(sendPromptToThread(threadId, prompt)))
-          }
+          onSubmitPlanFeedback={onSubmitInput ?? ((prompt) => sendPlanFeedback(thread, prompt))}
         />
       )}
     </>

@@ -1,9 +1,14 @@
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import { page } from 'vitest/browser'
 import { cleanup, render } from 'vitest-browser-react'
 import '../../../theme/theme.css'
+import { useComposerInputInboxStore } from '../../../composer/inbox/useComposerInputInboxStore.ts'
+import { RemoteRequestError } from '../../../runtime/client/errors.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { showChat, startFakeHost, stopFakeHosts, threadOf } from '../../../threads/actions/testActions.ts'
 import { readTypedAnswer } from '../formKit/useRequestDraft.ts'
 import { PlanReview } from './PlanReview.tsx'
+import { sendPlanFeedback } from './sendPlanFeedback.ts'
 import { usePlanReviewNotes } from './usePlanReviewNotes.ts'
 
 const nothing = () => {}
@@ -66,4 +71,22 @@ it('keeps a comment that was still being written when the review went away', asy
   await page.getByRole('button', { name: 'Add comment' }).click()
   await expect.element(page.getByText('1 comment')).toBeVisible()
   expect(readTypedAnswer('t1', 'r1').match(/After lunch/g)).toHaveLength(1)
+})
+
+it('hands to the composer what turns out never to have reached the host', async () => {
+  onTestFinished(stopFakeHosts)
+  showChat()
+  const broken = new RemoteRequestError('The line broke.', 0, 'network', { requestMayHaveCommitted: true })
+  startFakeHost({ sendThreadInput: () => Promise.reject(broken) })
+  await expect(sendPlanFeedback(threadOf('t1')!, 'Rye first')).rejects.toBe(broken)
+  const items = () => Object.values(useAppStore.getState().runtimeItemsByIdByThread.t1 ?? {})
+  const drain = () => useComposerInputInboxStore.getState().drain('t1')
+  const [message] = items()
+  expect(drain()).toEqual([])
+
+  const payload = { clientInputDelivery: 'failed' }
+  const lost = { type: 'item.updated', threadId: 't1', itemId: message!.id, payload } as const
+  useAppStore.getState().applyRuntimeEvent('t1', lost)
+  expect(items()).toEqual([])
+  expect(drain()).toEqual([[{ kind: 'text', content: 'Rye first' }]])
 })
