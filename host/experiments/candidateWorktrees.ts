@@ -2,7 +2,7 @@ import type { ProcedurePayload } from '../../renderer/contracts/procedures/catal
 import type { WorktreeInfo } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { hasBranch, deleteBranch } from '../git/branches.ts'
 import { checkRef } from '../git/checkNames.ts'
-import { git, runGit } from '../git/git.ts'
+import { runGit } from '../git/git.ts'
 import { noteOnBranch, readBranchNote, requireOwner } from '../git/worktreeOwner.ts'
 import { addWorktree, findWorktree, listWorktrees, removeWorktree } from '../git/worktrees.ts'
 import { HostError } from '../http/hostError.ts'
@@ -46,7 +46,6 @@ export async function removeCandidateWorktree(folder: string, candidate: Candida
   const branch = checkRef(candidate.branch)
   const worktree = await findCandidateWorktree(folder, candidate)
   if (worktree) await removeWorktree(folder, { path: worktree.path, force: true, deleteBranch: false })
-  else await git(folder, ['worktree', 'prune'])
   if ((await readBranchNote(folder, branch, 'owner')) !== candidate.ownerToken) return
   if (await hasBranch(folder, branch)) await deleteBranch(folder, { branch, force: true })
   else await runGit(folder, ['config', '--local', '--remove-section', `branch.${branch}`])

@@ -522,6 +522,10 @@ describe('worktrees', () => {
     await call('gitAddWorktree', { ...on('two'), createBranch: false, worktreeRoot: testFolder().path })
     loseWorktreeOf('three')
     await call('gitDeleteBranch', { ...on('three'), force: true })
+    const gone = { path: '/gone', force: true, deleteBranch: false }
+    await expect(
+      call('gitRemoveWorktree', { projectLocation: folder.location, ...gone }),
+    ).rejects.toMatchObject({ status: 404 })
     expect(folder.git('worktree', 'list')).toContain('[unplugged]')
     await expect(call('gitDeleteBranch', { ...on('two'), force: true })).rejects.toMatchObject({
       message: expect.stringContaining('two') as string,

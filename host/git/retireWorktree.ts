@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs'
 import { inCheckoutQueue } from './checkoutQueue.ts'
-import { runGit } from './git.ts'
 import { isKeptElsewhere } from './keptElsewhere.ts'
 import { runProjectScript } from './runProjectScript.ts'
 import { takeBranch } from './takeBranch.ts'
@@ -22,10 +21,7 @@ const CLEANUP_LIMIT_MS = 30_000
  */
 export async function retireWorktree(folder: string, options: Options): Promise<void> {
   const { path, cleanupScript, windowsShellPath } = options
-  if (!existsSync(path)) {
-    if (existsSync(folder)) await runGit(folder, ['worktree', 'prune'])
-    return
-  }
+  if (!existsSync(path)) return
   const worktree = await findWorktree(folder, path)
   if (!worktree || worktree.isMain) return
   const script = { cwd: path, limitMs: CLEANUP_LIMIT_MS, windowsShellPath }

@@ -175,11 +175,7 @@ export async function removeWorktree(
 ): Promise<void> {
   const { path, force, expectedBranch, expectedOwnerToken } = options
   const worktree = await findWorktree(folder, path)
-  if (!worktree) {
-    // Its folder may have been deleted by hand; git must forget it before the branch can go.
-    await git(folder, ['worktree', 'prune'])
-    throw notFound(`Worktree not found: ${path}`)
-  }
+  if (!worktree) throw notFound(`Worktree not found: ${path}`)
   const { branch, isMain } = worktree
   if (isMain) throw new HostError(409, 'main_worktree', "This is the project's own folder, not a worktree.")
   if (expectedBranch !== undefined && branch !== expectedBranch) {

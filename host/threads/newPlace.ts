@@ -202,8 +202,6 @@ async function worktreeOn(folder: string, branch: string) {
 async function clearAttempt(folder: string, branch: string, isNewBranch: boolean): Promise<void> {
   const left = await worktreeOn(folder, branch)
   if (left) await removeWorktree(folder, { path: left.path, force: true, deleteBranch: isNewBranch })
-  else {
-    await git(folder, ['worktree', 'prune'])
-    if (isNewBranch && (await hasBranch(folder, branch))) await deleteBranch(folder, { branch, force: true })
-  }
+  else if (isNewBranch && (await hasBranch(folder, branch)))
+    await deleteBranch(folder, { branch, force: true })
 }
