@@ -14,9 +14,14 @@ interface RelativeTimeLabel {
 const labels = new Set<RelativeTimeLabel>()
 let timer: ReturnType<typeof setInterval> | undefined
 let period = 0
-i18n.on('change', () => {
+
+function refreshIfAny() {
   if (labels.size > 0) refreshLabels()
-})
+}
+i18n.on('change', refreshIfAny)
+// Timers stand still while the computer sleeps: in the morning, last night's threads would seem an hour old.
+globalThis.addEventListener?.('focus', refreshIfAny)
+globalThis.document?.addEventListener('visibilitychange', refreshIfAny)
 
 /** Fills a label with its relative time and keeps it current. Returns its removal. */
 export function registerRelativeTime(element: Element, iso: string): () => void {
