@@ -118,6 +118,18 @@ journey('a comment outlasts a newer diff and goes to the composer', { on: WIDE }
   await page.locator('.quorvane-git-review-panel .diff-table-scroll-container').focus()
   for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
   await page.getByRole('textbox', { name: 'Comment on line 2' }).and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('Escape')
+
+  // Here the composer is out of sight.
+  await press(button(app, 'Open in full window'))
+  await button(app, 'Close review').waitFor()
+  await press(fileRow(app, 'Changes', 'src/discounts.ts').filter({ visible: true }))
+  const line = diffLine(app, 'More to come').filter({ visible: true })
+  await hoverUntil(line, line.getByRole('button'), { position: { x: 100, y: 8 } })
+  await line.getByRole('button').click()
+  await page.keyboard.type('What?')
+  await page.keyboard.press('Control+Enter')
+  await page.getByText('Added to the message').waitFor()
 })
 
 journey(

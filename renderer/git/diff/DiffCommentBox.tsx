@@ -52,7 +52,7 @@ export const DiffCommentBox = memo(function DiffCommentBox(props: Props) {
   )
 })
 
-/** A phone has the composer on another page, and a panel may show another folder than the thread beside it. */
+/** A phone has the composer on another page, a review in the full window covers it, and a panel may show another folder. */
 function tellWhereUnseen(composer: string): void {
   const state = useAppStore.getState()
   const { view, threads } = state
@@ -61,7 +61,7 @@ function tellWhereUnseen(composer: string): void {
       ? composer === `draft:${view.projectId}`
       : selectIsThreadShown(state, composer) &&
         !useThreadWindowsStore.getState().ownWindowThreadIds.has(composer)
-  if (isSeen && !isCompactLayout()) return
+  if (isSeen && !isCompactLayout() && !usePanelStore.getState().gitOverlayOpen) return
   const title = isSeen ? undefined : threads.find(({ id }) => id === composer)?.title
   toast.success(
     title ? t('Added to the message in “{thread}”', { thread: title }) : t('Added to the message'),

@@ -5,6 +5,7 @@ import {
 } from '../../automation/experiments/askToDiscardExperiment.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { InlineRenameField } from '../../frame/controls/InlineRenameField.tsx'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
@@ -143,14 +144,18 @@ export function ThreadGroupRow({ group, project, isTagged }: Props) {
                     {icon}
                   </RowControl>
                 ))}
-                <TimeSlot iso={lastUpdateOf(threads)}>
-                  <RemoveButton
-                    name={groupName}
-                    hostKey={project.remoteServerId}
-                    deletes={deletes || experiment !== undefined}
-                    onClick={() => void remove(deletes)}
-                  />
-                </TimeSlot>
+                {isDiscarding ? (
+                  <PixelLoader size="xs" />
+                ) : (
+                  <TimeSlot iso={lastUpdateOf(threads)}>
+                    <RemoveButton
+                      name={groupName}
+                      hostKey={project.remoteServerId}
+                      deletes={deletes || experiment !== undefined}
+                      onClick={() => void remove(deletes)}
+                    />
+                  </TimeSlot>
+                )}
               </>
             )
           }
