@@ -44,6 +44,16 @@ export async function fetchForeignImage(address: string): Promise<string> {
   return useFetchedImages.getState()[address]?.src ?? ''
 }
 
+/** What the user has refused is asked for once more when they trust its site after all. */
+useImageSitesStore.subscribe(({ sites }, before) => {
+  for (const site of sites.filter((each) => !before.sites.includes(each)))
+    for (const [address, { hasFailed }] of Object.entries(useFetchedImages.getState()))
+      if (hasFailed && imageSiteOf(address) === site) {
+        reads.delete(address)
+        ignoreFailure(fetchForeignImage(address))
+      }
+})
+
 async function readImage(address: string): Promise<void> {
   let shown = FAILED
   try {
