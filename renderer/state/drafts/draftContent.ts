@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import { flag, lazy, text } from '../../contracts/kit.ts'
 import { type PromptSegment, PromptSegmentSchema } from '../../contracts/records/threads/promptSegment.ts'
 import { isClientDraftAssetPath } from './clientDraftDatabase.ts'
@@ -79,5 +80,21 @@ export function mergeDraftContent(kept: DraftContent, merged: DraftContent): Dra
   return {
     segments: [...kept.segments, ...blankLine, ...merged.segments],
     attachments: [...attachments, ...merged.attachments.filter(({ id }) => !known.has(id))],
+  }
+}
+
+/** What was written behind a text, and attached to it, since it was sent. None when the text itself was changed. */
+export function draftContentAfter(sent: DraftContent, now: DraftContent): DraftContent | undefined {
+  const sentIds = new Set(sent.attachments.map(({ id }) => id))
+  const attachments = now.attachments.filter(({ id }) => !sentIds.has(id))
+  const count = sent.segments.length
+  const [last, grown] = [sent.segments[count - 1], now.segments[count - 1]]
+  const isLonger = last?.kind === 'text' && grown?.kind === 'text' && grown.content.startsWith(last.content)
+  const kept = isLonger ? now.segments.with(count - 1, { ...grown, content: last.content }) : now.segments
+  if (!isSameData(kept.slice(0, count), sent.segments)) return undefined
+  const more = isLonger ? grown.content.slice(last.content.length).trimStart() : ''
+  return {
+    segments: [...(more ? [{ kind: 'text' as const, content: more }] : []), ...now.segments.slice(count)],
+    attachments,
   }
 }

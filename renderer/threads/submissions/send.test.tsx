@@ -124,6 +124,27 @@ it.each([
 })
 
 it.each([
+  ['Bake and eat', 'and eat', undefined],
+  ['Boil and eat', undefined, 'Boil and eat'],
+])('takes along to the new thread what was added meanwhile: %s', async (written, inThread, left) => {
+  const sent = request(undefined, { kind: 'project', intent: 'launch' })
+  const { ownerId, content } = sent
+  const { saveDraftContent, createThread } = useAppStore.getState()
+  saveDraftContent(ownerId, content)
+  const submission = await createClientSubmission(sent)
+  const taken = takeDraftAlong(ownerId, content)
+  saveDraftContent(ownerId, draftOf(written))
+  const config = { model: 'quick' }
+  const { id } = createThread({ threadId: submission.id, projectId: ownerId, agentKind: 'chat', config })
+  taken.leave(submission)
+  await retireClientSubmission(submission)
+  const { draftContents, threadDraftContents } = useAppStore.getState()
+  expect(threadDraftContents[id]).toEqual(inThread && draftOf(inThread))
+  expect(draftContents[ownerId]).toEqual(left && draftOf(left))
+  expect(drafts().currentDraft('project', ownerId)).toEqual(left ? draftOf(left) : null)
+})
+
+it.each([
   ['accepted', undefined],
   ['failed', "couldn't be sent"],
   ['uncertain', "isn't known"],

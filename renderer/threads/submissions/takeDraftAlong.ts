@@ -1,11 +1,13 @@
 import { useAppStore } from '../../state/app/store.ts'
 import {
   type DraftContent,
+  draftContentAfter,
   emptyDraft,
   isEmptyDraft,
   mergeDraftContent,
 } from '../../state/drafts/draftContent.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
+import { getLaunchedThread } from '../../state/selectors/records.ts'
 import { draftChoices, forgetDraftChoices, setDraftChoices } from './draftChoices.ts'
 import { discardClientSubmission, type PreparedSubmission, settleClientSubmission } from './send.ts'
 import { isPendingLaunchSubmission } from './submissionRecord.ts'
@@ -21,10 +23,21 @@ export function takeDraftAlong(projectId: string, content: DraftContent) {
   const choices = draftChoices(projectId)
   let leaving: Promise<boolean> | undefined
   return {
-    leave({ checkpoint }: PreparedSubmission): void {
+    leave({ id, checkpoint }: PreparedSubmission): void {
       const clear = () => {
         useAppStore.getState().clearDraftContent(projectId)
         forgetDraftChoices(projectId)
+      }
+      const { draftContents, saveThreadDraftContent } = useAppStore.getState()
+      const added = draftContentAfter(content, draftContents[projectId] ?? content)
+      const thread = getLaunchedThread(id)
+      if (thread && added && !isEmptyDraft(added)) {
+        // Whoever wrote on while the message was on its way now does so in its thread.
+        saveThreadDraftContent(thread.id, added)
+        drafts?.remove('project', projectId, true)
+        clear()
+        leaving = Promise.resolve(true)
+        return
       }
       leaving = drafts?.acknowledge(checkpoint, clear).catch(() => false)
     },
