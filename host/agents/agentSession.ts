@@ -272,12 +272,15 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
 
   async function open(resume: string | undefined): Promise<Opened> {
     isReplaying = resume !== undefined
-    const opened = await openSession(process, { ...start, resume })
-    process.named(opened.id)
-    isReplaying = false
-    state.choices = readSessionChoices(opened.answer)
-    models = opened.answer.models
-    return opened
+    try {
+      const opened = await openSession(process, { ...start, resume })
+      process.named(opened.id)
+      state.choices = readSessionChoices(opened.answer)
+      models = opened.answer.models
+      return opened
+    } finally {
+      isReplaying = false
+    }
   }
 
   try {

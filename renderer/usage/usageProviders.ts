@@ -1,3 +1,4 @@
+import { agentLabel } from '../agents/agentLabel.ts'
 import { getProviderManifest } from '../agents/providerManifest.ts'
 import { type AgentProfile, agentProfileKind } from '../contracts/records/agents/agentProfile.ts'
 import { parseClaudeProfileConfig } from '../contracts/records/agents/agentProfileConfig.ts'
@@ -148,7 +149,10 @@ export function usageRowsFromSnapshots(
       ({ id, label }) => [id, label],
     ),
   )
-  const rows = snapshots.map(({ providerId: id }) => ({ id, label: labels.get(id) ?? id }))
+  const rows = snapshots.map(({ providerId: id }) => ({
+    id,
+    label: agentLabel(id, (kind) => labels.get(kind)),
+  }))
   return sortByStoredOrder(rows, order)
 }
 

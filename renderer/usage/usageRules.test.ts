@@ -130,6 +130,7 @@ it('names the agents of another host as it does', () => {
     fetchedAt: 0,
   })
   const agents = { windows: [{ kind: 'acp-generic:goose', label: 'Goose' }] } as never
-  const rows = usageRowsFromSnapshots(['acp-generic:goose', 'new', 'codex'].map(snapshot), ['codex'], agents)
-  expect(rows.map(({ label }) => label)).toEqual(['Codex', 'Goose', 'new'])
+  const ids = ['acp-generic:goose', 'new', 'codex', 'codex:removed']
+  const rows = usageRowsFromSnapshots(ids.map(snapshot), ['codex'], agents)
+  expect(rows.map(({ label }) => label)).toEqual(['Codex', 'Goose', 'new', 'Codex · removed'])
 })

@@ -7,6 +7,7 @@ import {
   FoldVertical,
   ListChecks,
 } from 'lucide-react'
+import { agentLabel } from '../../agents/agentLabel.ts'
 import { usePulsingPathsRef } from '../../agents/icon/useAnimationClock.ts'
 import { resolvePresentationCapabilities } from '../../agents/presentationStatus.ts'
 import { useHostAgentStatusLists } from '../../agents/statuses/hostAgentStatuses.ts'
@@ -156,7 +157,7 @@ export function ProviderHandoffRow({ threadId, item }: Props & { threadId: strin
     <SwitchRow
       item={item}
       fields={['fromAgentKind', 'toAgentKind']}
-      labelOf={(kind) => agentOf(kind)?.label}
+      labelOf={(kind) => agentLabel(kind, (one) => agentOf(one)?.label)}
     />
   )
 }
