@@ -220,7 +220,7 @@ describe('an unfinished merge', () => {
         folder.git('commit', '--quiet', '--all', `--message=${text}`)
       }
       folder.git('switch', '--quiet', '--create', 'work')
-      for (const text of ['one', 'two', 'three']) commitAs(text)
+      for (const text of ['one', '#2 two', 'three']) commitAs(text)
       folder.git('switch', '--quiet', 'main')
       commitAs('main')
       if (command === 'rebase') folder.git('switch', '--quiet', 'work')
@@ -237,13 +237,13 @@ describe('an unfinished merge', () => {
         await call('gitCommit', { projectLocation, message: `${text}, settled`, addAll: false })
       }
       await expect(resolve('one')).rejects.toMatchObject({ code: 'sequence_stopped' })
-      await expect(resolve('two')).rejects.toMatchObject({ code: 'sequence_stopped' })
+      await expect(resolve('#2 two')).rejects.toMatchObject({ code: 'sequence_stopped' })
       await resolve('three')
       expect(folder.git('status', '--branch', '--porcelain')).toBe(
         `## ${command === 'rebase' ? 'work' : 'main'}\n`,
       )
       expect(folder.git('log', '-4', '--format=%s')).toBe(
-        'three, settled\ntwo, settled\none, settled\nmain\n',
+        'three, settled\n#2 two, settled\none, settled\nmain\n',
       )
     },
   )

@@ -23,8 +23,8 @@ export async function unfinishedCommand(folder: string): Promise<(typeof SIGNS)[
 /** For the next commit, as git would put it into an editor. */
 export function unfinishedMessage({ gitDir }: Repository): string | undefined {
   const file = ['MERGE_MSG', 'rebase-merge/message'].map((name) => join(gitDir, name)).find(existsSync)
-  // Git appends the list of conflicts as comments, which belong to an editor.
-  const message = file && readFileSync(file, 'utf8').replace(/^#.*\n?/gm, '')
+  // Git appends the list of conflicts as comments, which belong to an editor. But "#12" at the start names an issue.
+  const message = file && readFileSync(file, 'utf8').replace(/^#(?:[ \t].*)?(?:\n|$)/gm, '')
   return message?.trim() || undefined
 }
 
