@@ -16,6 +16,7 @@ import type {
   ProjectCommandResult,
 } from '../../renderer/contracts/records/projects/projectCommand.ts'
 import { removeProjectExperiments } from '../experiments/experimentStore.ts'
+import { leaveNotes, takeNotesBack } from '../files/formerNotes.ts'
 import { isSamePath, requireFolder } from '../files/hostPath.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
@@ -89,6 +90,7 @@ export function addFolder(
     createdAt: new Date().toISOString(),
   })
   createMemories(host.store).joinProject(project.id, path)
+  takeNotesBack(host.store, project.id, path)
   return { project, created: true }
 }
 
@@ -134,7 +136,11 @@ function removeProject(host: HostContext, projectId: string): void {
     signals.threadRemoved(thread.id)
   }
   const project = catalog.project(projectId)
-  if (project) createMemories(store).leaveProject(projectId, projectLocationPath(project.location))
+  if (project) {
+    const path = projectLocationPath(project.location)
+    createMemories(store).leaveProject(projectId, path)
+    leaveNotes(store, projectId, path)
+  }
   forgetSecrets(host, { kind: 'project', projectId })
   catalog.removeProject(projectId)
 }

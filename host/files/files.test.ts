@@ -408,6 +408,22 @@ it('names projects so that two folders of the same name are told apart', async (
   ]).toEqual(['api', 'api (blue)', 'api (green)', 'Mine', 'Mine'])
 })
 
+it('gives a project its notes back when it is removed and added again', async () => {
+  const folder = testFolder()
+  const command = (body: object) =>
+    host().client.post<{ project: { id: string } }>('/api/projects/command', body)
+  const add = async () => (await command({ kind: 'add-existing', path: folder.path })).project.id
+  const projectId = await add()
+  const replacement = { doc: 'Rye, at 220°', todos: [] }
+  await host().client.post(`/api/projects/${projectId}/notes`, { baseRevision: null, replacement })
+  await command({ kind: 'remove', projectId })
+  await host().restart()
+  const again = await add()
+  expect(await host().client.get(`/api/projects/${again}/notes`)).toMatchObject({
+    notes: { ...replacement, projectId: again },
+  })
+})
+
 it("guards a project's notes against writers who saw an older state", async () => {
   const folder = testFolder()
   const command = { kind: 'add-existing', path: folder.path }

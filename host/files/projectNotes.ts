@@ -10,6 +10,7 @@ import {
 import type { HostContext } from '../hostContext.ts'
 import { notFound } from '../http/hostError.ts'
 import { get, post, type Route } from '../http/route.ts'
+import { forgetLostNotes } from './formerNotes.ts'
 
 const SaveSchema = z.object({
   /** Null when the writer saw no notes yet. */
@@ -23,7 +24,7 @@ const WRITERS_KEPT = 50
 
 /** A project's notes. A save against an older revision is refused, so no window overwrites another's work. */
 export function createNotesRoutes({ store, catalog }: HostContext): Route[] {
-  store.prepare('DELETE FROM project_notes WHERE project_id NOT IN (SELECT id FROM projects)').run()
+  forgetLostNotes(store)
   const find = store.prepare('SELECT record FROM project_notes WHERE project_id = ?')
   const put = store.prepare(`
     INSERT INTO project_notes (project_id, revision, record) VALUES (?, ?, ?)

@@ -1,0 +1,31 @@
+import type { Store } from '../store/openStore.ts'
+
+/* The notes of a project that was removed wait for it. Added again, it has another id. */
+
+export function leaveNotes(store: Store, projectId: string, formerPath: string): void {
+  store
+    .prepare(`UPDATE project_notes SET record = json_set(record, '$.formerPath', ?) WHERE project_id = ?`)
+    .run(formerPath, projectId)
+}
+
+export function takeNotesBack(store: Store, projectId: string, path: string): void {
+  store
+    .prepare(
+      `UPDATE project_notes
+       SET project_id = ?1, record = json_remove(json_set(record, '$.projectId', ?1), '$.formerPath')
+       WHERE rowid = (
+         SELECT rowid FROM project_notes WHERE record ->> 'formerPath' = ?2
+         ORDER BY record ->> 'updatedAt' DESC LIMIT 1)`,
+    )
+    .run(projectId, path)
+}
+
+/** Of projects that are gone in another way. */
+export function forgetLostNotes(store: Store): void {
+  store
+    .prepare(
+      `DELETE FROM project_notes
+       WHERE record ->> 'formerPath' IS NULL AND project_id NOT IN (SELECT id FROM projects)`,
+    )
+    .run()
+}
