@@ -14,6 +14,7 @@ interface RelativeTimeLabel {
 const labels = new Set<RelativeTimeLabel>()
 let timer: ReturnType<typeof setInterval> | undefined
 let period = 0
+let isRefreshDue = false
 
 function refreshIfAny() {
   if (labels.size > 0) refreshLabels()
@@ -29,13 +30,23 @@ export function registerRelativeTime(element: Element, iso: string): () => void 
   element.textContent = label.text
   labels.add(label)
   if (period === 0) startTimer(MINUTE_MS)
-  else reschedule()
+  else refreshSoon()
   return () => {
     labels.delete(label)
-    if (labels.size > 0) return reschedule()
+    if (labels.size > 0) return refreshSoon()
     clearInterval(timer)
     period = 0
   }
+}
+
+/** One thread may stand in two lists: an older label must not tell another age than a new one. */
+function refreshSoon() {
+  if (isRefreshDue) return
+  isRefreshDue = true
+  queueMicrotask(() => {
+    isRefreshDue = false
+    refreshIfAny()
+  })
 }
 
 function startTimer(next: number) {

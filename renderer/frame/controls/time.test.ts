@@ -34,6 +34,17 @@ it.each([
   expect(formatDurationSeconds(seconds)).toBe(text)
 })
 
+it('tells the same age in an older label as in a new one', async () => {
+  const labels = [{}, {}] as Element[]
+  const removeFirst = registerRelativeTime(labels[0]!, ago(1.5))
+  vi.advanceTimersByTime(0.75 * MINUTE)
+  const removeSecond = registerRelativeTime(labels[1]!, ago(1.5))
+  await Promise.resolve()
+  expect(labels.map(({ textContent }) => textContent)).toEqual(['2m', '2m'])
+  removeFirst()
+  removeSecond()
+})
+
 it('keeps all labels current with one timer, which slows down once they are old', () => {
   const writes: string[] = []
   const label = () =>
