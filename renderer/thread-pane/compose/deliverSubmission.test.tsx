@@ -217,3 +217,17 @@ it.each([
   await deliver('Third')
   expect(prompts()).toEqual([...sent, 'Third'])
 })
+
+it('leaves only what was added in the composer of a terminal once its message has arrived', async () => {
+  showChat({ presentationMode: 'terminal' })
+  const { saveThreadDraftContent } = useAppStore.getState()
+  const draftOf = (content: string) => ({ segments: [{ kind: 'text' as const, content }], attachments: [] })
+  const content = draftOf('Rye')
+  saveThreadDraftContent('t1', content)
+  startFakeHost({ sendThreadInput: () => saveThreadDraftContent('t1', draftOf('Rye and salt')) })
+  await deliverSubmission(
+    { content, intent: 'send', prompt: 'Rye', segments: content.segments },
+    { thread: threadOf('t1')!, clearComposer: () => undefined },
+  )
+  expect(useAppStore.getState().threadDraftContents.t1).toEqual(draftOf('and salt'))
+})

@@ -22,7 +22,13 @@ import { noteFailedCall, withdrawReports } from '../../runtime/failureReports.ts
 import { yieldToOtherWork } from '../../runtime/yieldToOtherWork.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
-import { type DraftContent, emptyDraft, mergeDraftContent } from '../../state/drafts/draftContent.ts'
+import {
+  type DraftContent,
+  draftContentAfter,
+  emptyDraft,
+  isEmptyDraft,
+  mergeDraftContent,
+} from '../../state/drafts/draftContent.ts'
 import { trackThreadInputSubmitted } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { type InputOutcome, outcomeOf } from '../../threads/actions/input/deliverThreadInput.ts'
 import { composerLine, inSendOrder } from '../../threads/actions/input/inSendOrder.ts'
@@ -130,6 +136,7 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
     if (outcome.kind !== 'accepted') return await recover(outcome, submission, content, thread, progress)
     withdrawReports(messageTo(thread.id))
     await retire(thread.id, submission)
+    if (!clearsAtOnce(thread)) keepAddition(thread.id, content)
     if (!clearsAtOnce(thread) && !useAppStore.getState().threadDraftContents[thread.id])
       context.onSubmitSuccess?.()
   } catch (error) {
@@ -286,4 +293,12 @@ async function giveBack(
 function dropDraft(threadId: string, content: DraftContent): void {
   const { threadDraftContents, clearThreadDraftContent } = useAppStore.getState()
   if (isSameData(threadDraftContents[threadId], content)) clearThreadDraftContent(threadId)
+}
+
+/** Whoever writes on before a message has arrived has not written that one again. */
+function keepAddition(threadId: string, sent: DraftContent): void {
+  const { threadDraftContents, saveThreadDraftContent } = useAppStore.getState()
+  const draft = threadDraftContents[threadId]
+  const added = draft && draftContentAfter(sent, draft)
+  if (added && !isEmptyDraft(added)) saveThreadDraftContent(threadId, added)
 }
