@@ -1,5 +1,4 @@
 import { useEffect, useRef } from 'react'
-import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { NOTIFIED_OUTCOMES } from '../../contracts/records/hosts/hostEvent.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
@@ -19,6 +18,7 @@ export function useWebPushRegistration(server: RemoteServer | undefined, isConne
   const silent = useSharedSettingsStore((settings) => !settings.notificationSound)
   const revision = useNotificationPermissionRevision()
   const registered = useRef<Registration>(undefined)
+  const earlier = useRef(Promise.resolve())
   const desktopId = server && remoteServerConnectionKey(server)
   const { endpoint, accessToken } = server ?? {}
 
@@ -46,8 +46,8 @@ export function useWebPushRegistration(server: RemoteServer | undefined, isConne
         if (isTold && isCurrent) registered.current = { desktopId, endpoint, accessToken, deviceId }
       }
     }
-    // Without it, open pages still tell.
-    ignoreFailure(update())
+    // One after the other: the end of the last registration must not take down the next. Without any, open pages still tell.
+    earlier.current = earlier.current.then(() => (isCurrent ? update() : undefined)).catch(() => undefined)
     return () => {
       isCurrent = false
     }
