@@ -1,4 +1,3 @@
-import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { parseUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
@@ -17,6 +16,7 @@ import { followPageLog } from './agents/pageLog.ts'
 import { createBrowserLife } from './browserLife.ts'
 import { createBrowsingRecords } from './browsingRecords.ts'
 import { capturePicture } from './capturePicture.ts'
+import { downloadFolder } from './downloadFolder.ts'
 import { createDownloads } from './downloads.ts'
 import type { Cookie } from './import/importData.ts'
 import { keepPdf } from './keepPdf.ts'
@@ -94,7 +94,7 @@ export function createEmbeddedBrowser({
   })
   const downloads = createDownloads({
     unfinishedDir: join(dataDir, 'browser', 'unfinished'),
-    folder: process.env.XDG_DOWNLOAD_DIR ?? join(homedir(), 'Downloads'),
+    folder: downloadFolder(),
     tell(event) {
       tell(event)
       stopWhenUnused()

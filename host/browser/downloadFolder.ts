@@ -1,0 +1,21 @@
+import { readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+
+/** A Linux desktop gives the folder a name in its user's language, and keeps that in a file. */
+export function downloadFolder(home = homedir(), env = process.env) {
+  if (env.XDG_DOWNLOAD_DIR) return env.XDG_DOWNLOAD_DIR
+  const named =
+    process.platform === 'linux' && namedFolder(home, env.XDG_CONFIG_HOME || join(home, '.config'))
+  return named || join(home, 'Downloads')
+}
+
+function namedFolder(home: string, configFolder: string) {
+  try {
+    const names = readFileSync(join(configFolder, 'user-dirs.dirs'), 'utf8')
+    const [, path] = /^\s*XDG_DOWNLOAD_DIR="((?:\$HOME)?\/.*)"\s*$/m.exec(names) ?? []
+    return path?.replace(/^\$HOME(?=\/)/, () => home).replace(/\\(.)/g, '$1')
+  } catch {
+    return undefined
+  }
+}
