@@ -75,6 +75,7 @@ export class LiveTerminal {
       onReplayed: () => this.fitter.nudge(),
       onExited: (exitCode) => this.#options.onExited?.(exitCode),
       onGone: () => {
+        if (this.#options.onGone) this.session.keepPast()
         this.#options.onGone?.()
         this.fitter.refit()
       },

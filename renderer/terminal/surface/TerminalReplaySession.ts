@@ -2,7 +2,10 @@ import type { IFunctionIdentifier, Terminal } from '@xterm/xterm'
 import type { ReplayPiece } from './splitReplayByColumns.ts'
 import { writeInPieces } from './writeInPieces.ts'
 
-export type ReplayWidget = Pick<Terminal, 'write' | 'reset' | 'resize' | 'cols' | 'rows' | 'parser'>
+export type ReplayWidget = Pick<
+  Terminal,
+  'write' | 'reset' | 'resize' | 'cols' | 'rows' | 'parser' | 'buffer'
+>
 
 /** Sequences that a terminal answers. */
 const CSI_QUERIES: IFunctionIdentifier[] = [

@@ -70,6 +70,8 @@ export class TerminalSession {
   #phase: Phase = { name: 'live' }
   #recoveries = 0
   #hasHadOutput = false
+  /** What a program that the host has lost had shown. It stays above all that comes after. */
+  #past = ''
   #stopWatching = () => {}
 
   constructor(widget: ReplayWidget, link: TerminalLink) {
@@ -96,6 +98,12 @@ export class TerminalSession {
 
   type(data: string): void {
     if (!this.replay.shouldDropReply(data)) this.input.enqueue(data)
+  }
+
+  /** For a terminal whose next program is another one: the host no longer has this one's output. */
+  keepPast(): void {
+    const notice = t('This shell ended with its host. A new one follows.')
+    this.#past = `${readText(this.#widget)}\r\n\r\n\x1b[2m${notice}\x1b[22m\r\n\r\n`
   }
 
   dispose(): void {
@@ -174,7 +182,7 @@ export class TerminalSession {
   }
 
   #draw(pieces: readonly ReplayPiece[], phase = this.#holdOutput()): void {
-    this.replay.begin(pieces, () => {
+    this.replay.begin(this.#past ? [{ data: this.#past }, ...pieces] : pieces, () => {
       if (phase.hasOverflowed) this.#recover()
       else {
         this.#phase = { name: 'live' }
@@ -232,4 +240,16 @@ export class TerminalSession {
     })
     stopWatching()
   }
+}
+
+/** Without its colours, and without the lines that a program draws over the whole screen. */
+function readText({ buffer: { normal } }: ReplayWidget): string {
+  const lines: string[] = []
+  for (let row = 0; row < normal.length; row++) {
+    const line = normal.getLine(row)
+    const text = line?.translateToString(!normal.getLine(row + 1)?.isWrapped) ?? ''
+    if (line?.isWrapped) lines.push((lines.pop() ?? '') + text)
+    else lines.push(text)
+  }
+  return lines.join('\r\n').trimEnd()
 }

@@ -31,7 +31,11 @@ function openSession(readScrollback = (): Promise<string> | undefined => undefin
   } as const
   const snapshot = (data: string) => watches.at(-1)?.onSnapshot?.({ ...facts, data, toCursor: data.length })
   const line = () => widget.buffer.active.getLine(0)?.translateToString(true)
-  return { session, watches, sent, snapshot, line, host: watches[0]! }
+  const lines = () =>
+    Array.from({ length: widget.buffer.active.length }, (_, row) =>
+      widget.buffer.active.getLine(row)?.translateToString(true),
+    )
+  return { session, watches, sent, snapshot, line, lines, host: watches[0]! }
 }
 
 it('draws live output behind the old, answers only its questions, and tells the exit last', async () => {
@@ -59,6 +63,18 @@ it('shows nothing of a process that was replaced while its output was drawn', as
   host.onReset?.()
   host.onOutput?.('new')
   await expect.poll(line).toBe('new')
+})
+
+it('leaves what a lost program had shown above the next one', async () => {
+  const { session, host, snapshot, lines } = openSession()
+  snapshot('$ make\r\n\x1b[31mso long that it wraps')
+  await expect.poll(lines).toContain('s')
+  session.listener = { onGone: () => session.keepPast() }
+  host.onWatchError?.({ status: 'error', code: 'not-found', retryable: false })
+  snapshot('$ ')
+  snapshot('$ ls')
+  await expect.poll(lines).toContain('$ ls')
+  expect(lines().slice(0, 5)).toEqual(['$ make', 'so long that it wrap', 's', '', 'This shell ended wit'])
 })
 
 it('watches anew after a flood', async () => {
