@@ -33,6 +33,9 @@ const PAGES: Record<string, string> = {
     <div id="card"></div><script>
       card.attachShadow({ mode: 'open' }).innerHTML = '<div id="end" style="height: 400px; background: blue"></div>'
       scrollTo(0, 3000)</script>`,
+  '/log': `<title>Log</title><pre>${'baked\n'.repeat(900)}burnt</pre><script>addEventListener('scroll', () => {
+      if (scrollY + innerHeight > document.documentElement.scrollHeight - 50) document.title = 'At the end'
+    })</script>`,
   '/order': `<title>Order</title><script>setTimeout(() => (document.title = confirm('Buy it all?') ? 'Bought' : 'Kept'), 50)</script>`,
   '/choice': `<title>Choice</title><body style="margin: 0"><select style="width: 200px; height: 40px"
     onchange="document.title = this.value"><option>Rye<option>Oat<option>Spelt</select>`,
@@ -290,6 +293,16 @@ it('finds text across elements, and steps through the matches', async () => {
     { result: { activeMatchOrdinal: 2, matches: 2 } },
     { result: { activeMatchOrdinal: 1, matches: 1 } },
   ])
+})
+
+it('scrolls to what it found in a long log', async () => {
+  const [host, site] = [await startTestHost(), await startSite()]
+  const tab = await host.callAsWindow('browserCreateTab', { url: `${site}/log` })
+  await expect.poll(() => titles(host)).toEqual(['Log'])
+  const { tabId } = tab as { tabId: string }
+  const request = { tabId, text: 'burnt', matchCase: false, forward: true, findNext: true }
+  await host.callAsWindow('browserFindInPage', request)
+  await expect.poll(() => titles(host)).toEqual(['At the end'])
 })
 
 it('opens a page while the browser of the last one is still ending', async () => {

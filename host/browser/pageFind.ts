@@ -12,7 +12,8 @@ const FIND = `async (text, forward, isNew, matchCase) => {
   const isFirst = isNew || !globalThis.quorvaneFind
   const state = (globalThis.quorvaneFind ??= { ranges: [], index: -1 })
   if (isFirst) {
-    const fold = (value) => (matchCase ? value : value.toLowerCase())
+    // A small İ would be two letters, and all places after it would be wrong.
+    const fold = (value) => (matchCase ? value : value.replaceAll('İ', 'i').toLowerCase())
     const blocks = new Map()
     const walker = document.createTreeWalker(document.body ?? document, NodeFilter.SHOW_TEXT)
     const blockOf = (node) => {
@@ -55,7 +56,13 @@ const FIND = `async (text, forward, isNew, matchCase) => {
     state.sheet.replaceSync('::highlight(quorvane-find){background:#ffe08a;color:#000}::highlight(quorvane-found){background:#ff9632;color:#000}')
     document.adoptedStyleSheets.push(state.sheet)
   }
-  current?.startContainer.parentElement?.scrollIntoView({ block: 'center', inline: 'nearest' })
+  // A log is one element, and its middle says nothing of where the match is.
+  for (let box = current?.startContainer.parentElement; box; box = box.parentElement) {
+    const view = box === document.scrollingElement ? new DOMRect(0, 0, innerWidth, innerHeight) : box.getBoundingClientRect()
+    const found = current.getBoundingClientRect()
+    const left = found.left < view.left ? found.left - view.left : Math.max(0, found.right - view.right)
+    box.scrollBy({ top: (found.top + found.bottom - view.top - view.bottom) / 2, left, behavior: 'instant' })
+  }
   return [state.index + 1, state.ranges.length]
 }`
 
