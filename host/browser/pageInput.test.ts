@@ -79,6 +79,28 @@ it('selects a text, and drags a thing to another, as a hand does', async () => {
     .toBe('paid')
 })
 
+it("takes the caret to an end, and undoes, with a Mac's keys", async () => {
+  const { page } = await openPage()
+  await page.navigate('data:text/html,<textarea autofocus></textarea>')
+  const press = (key: string, code: string, modifiers: number) =>
+    sendPageInput(page, { kind: 'key', action: 'down', key, code, keyCode: 0, isRepeat: false, modifiers })
+  const field = () =>
+    page.call('() => { const { value, selectionStart: at } = document.activeElement; return [value, at] }')
+  await expect
+    .poll(async () => {
+      await sendPageInput(page, { kind: 'text', text: 'Rye\nOat' })
+      return field()
+    })
+    .toEqual(['Rye\nOat', 7])
+  await press('ArrowLeft', 'ArrowLeft', 4)
+  expect(await field()).toEqual(['Rye\nOat', 4])
+  await press('ArrowUp', 'ArrowUp', 4)
+  expect(await field()).toEqual(['Rye\nOat', 0])
+  // On a Russian keyboard.
+  await press('я', 'KeyZ', 4)
+  expect(await field()).toEqual(['', 0])
+})
+
 const CLIPBOARD_PAGE = `<title>Recipe</title><body style="margin: 0">
   <button style="height: 50px; width: 200px" onclick="navigator.clipboard.writeText('flour\\nwater').then(() => (document.title = 'Copied'))">Copy</button>
   <script>

@@ -1,5 +1,6 @@
 import type { PageInput } from '../../renderer/contracts/shell/pageView.ts'
 import type { BrowserInput } from '../../renderer/contracts/wire/frames.ts'
+import { commandLetter } from '../../renderer/contracts/helpers/commandLetter.ts'
 import type { LivePage } from './livePage.ts'
 import { PASTE_PICTURE, READ_SELECTION } from './pageClipboard.ts'
 
@@ -61,11 +62,26 @@ export async function sendPageInput(
   }
 }
 
+/** Of a Mac, where Command takes the caret to an end. */
+const END_COMMANDS: Readonly<Record<string, string>> = {
+  ArrowLeft: 'moveToLeftEndOfLine',
+  ArrowRight: 'moveToRightEndOfLine',
+  ArrowUp: 'moveToBeginningOfDocument',
+  ArrowDown: 'moveToEndOfDocument',
+}
+
 /** The system turns these chords into commands, and no system looks at a browser without windows. */
-function editingCommands({ action, key, modifiers }: Extract<PageInput, { kind: 'key' }>): string[] {
+function editingCommands(input: Extract<PageInput, { kind: 'key' }>): string[] {
+  const { action, key, modifiers } = input
   if (action === 'up' || (modifiers & 6) === 0) return []
-  const command = { a: 'selectAll', z: modifiers & 8 ? 'redo' : 'undo', y: 'redo', x: 'cut' }[
-    key.toLowerCase()
+  const isShifted = (modifiers & 8) > 0
+  if (modifiers & 4) {
+    const end = END_COMMANDS[key]
+    if (end) return [isShifted ? `${end}AndModifySelection` : end]
+    if (key === 'Backspace') return ['deleteToBeginningOfLine']
+  }
+  const command = { a: 'selectAll', z: isShifted ? 'redo' : 'undo', y: 'redo', x: 'cut' }[
+    commandLetter(input)
   ]
   return command ? [command] : []
 }

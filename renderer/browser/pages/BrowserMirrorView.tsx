@@ -18,7 +18,7 @@ import { isCharacter } from './keyInput.ts'
 import { createMirrorTyping, MIRROR_KEY_NAMES } from './mirrorTyping.ts'
 import { PageQuestionDialog } from './PageQuestionDialog.tsx'
 import { mirrorPointToPage, wheelPixels } from './pagePoint.ts'
-import { commandLetter } from '../../runtime/values/commandLetter.ts'
+import { commandLetter } from '../../contracts/helpers/commandLetter.ts'
 
 const MIRROR_TAP_SLOP = 8
 const MIRROR_TAP_MAX_MS = 600

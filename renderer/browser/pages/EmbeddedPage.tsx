@@ -10,7 +10,7 @@ import { browserShortcut } from '../panel/browserShortcut.ts'
 import { keyInput, modifierBits } from './keyInput.ts'
 import { mirrorPointToPage, type PagePoint, wheelPixels } from './pagePoint.ts'
 import { PageQuestionDialog } from './PageQuestionDialog.tsx'
-import { commandLetter } from '../../runtime/values/commandLetter.ts'
+import { commandLetter } from '../../contracts/helpers/commandLetter.ts'
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const
 

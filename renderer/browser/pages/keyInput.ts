@@ -1,5 +1,5 @@
 import type { PageInput } from '../../contracts/shell/pageView.ts'
-import { commandLetter } from '../../runtime/values/commandLetter.ts'
+import { commandLetter } from '../../contracts/helpers/commandLetter.ts'
 
 type Modifiers = Pick<KeyboardEvent, 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKey'>
 
@@ -11,7 +11,7 @@ export function keyInput(event: KeyboardEvent): Extract<PageInput, { kind: 'key'
   const { key, code, keyCode, repeat, type } = event
   const isCommand = event.ctrlKey || event.metaKey
   if (event.isComposing || key === 'Process' || key === 'Dead' || key === 'Unidentified') return undefined
-  if (isCommand && commandLetter(event) === 'v') return undefined
+  if ((isCommand && commandLetter(event) === 'v') || (event.shiftKey && key === 'Insert')) return undefined
   const typed = key === 'Enter' ? '\r' : isCharacter(key) ? key : undefined
   return {
     kind: 'key',

@@ -1,4 +1,4 @@
-import { commandLetter } from '../../runtime/values/commandLetter.ts'
+import { commandLetter } from '../../contracts/helpers/commandLetter.ts'
 
 type Keys = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
 

@@ -26,7 +26,7 @@ import { insertMentionResult } from './mentions/insertMentionResult.ts'
 import { MentionPopoverList } from './mentions/MentionPopoverList.tsx'
 import { useMentionResults } from './mentions/useMentionResults.ts'
 import { pasteIntoEditor } from './pasteIntoEditor.ts'
-import { commandLetter } from '../../runtime/values/commandLetter.ts'
+import { commandLetter } from '../../contracts/helpers/commandLetter.ts'
 
 export type ComposerInputProps = MentionCandidates & {
   ref?: Ref<ComposerInputHandle>

@@ -10,7 +10,7 @@ import {
 } from './FileEditorToolbar.tsx'
 import { saveOpenFile } from './saveOpenFile.ts'
 import { closeEditorTab, guardUnsavedChanges } from './unsavedChanges.ts'
-import { commandLetter } from '../../runtime/values/commandLetter.ts'
+import { commandLetter } from '../../contracts/helpers/commandLetter.ts'
 
 export type FileEditorPaneProps = FileEditorToolbarProps & {
   /** In place of the row of tabs. */

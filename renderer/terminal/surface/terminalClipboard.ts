@@ -4,7 +4,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { settleFailure, tellFailure } from '../../frame/toast/subjectFailure.ts'
 import { copyText } from '../../frame/util/copyText.ts'
 import { isMacPlatform } from '../../runtime/bridge.ts'
-import { commandLetter } from '../../runtime/values/commandLetter.ts'
+import { commandLetter } from '../../contracts/helpers/commandLetter.ts'
 
 /** A second Control+C this soon after a copy is meant for the program. */
 const INTERRUPT_WITHIN_MS = 500

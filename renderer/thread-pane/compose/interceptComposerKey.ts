@@ -10,7 +10,7 @@ import { useKeybindingStore } from '../../shell/keys/useKeybindingStore.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 import { isComposing } from '../../frame/util/isComposing.ts'
 import { hasModifier, stopKey } from '../requests/formKit/handleOptionKeys.ts'
-import { commandLetter } from '../../runtime/values/commandLetter.ts'
+import { commandLetter } from '../../contracts/helpers/commandLetter.ts'
 
 export type ComposerKeyContext = ComposerActionContext & {
   thread: Thread
