@@ -1,6 +1,6 @@
 import { ChartSpline } from 'lucide-react'
 import { useState } from 'react'
-import type { CostTotals, ProfileCostStats } from '../../../contracts/records/usage/profile.ts'
+import type { CostDay, CostTotals, ProfileCostStats } from '../../../contracts/records/usage/profile.ts'
 import { EmptyState } from '../../../frame/controls/EmptyState.tsx'
 import { SegmentedTabs } from '../../../frame/controls/SegmentedTabs.tsx'
 import { t } from '../../../frame/text/t.ts'
@@ -21,6 +21,7 @@ import { chartTitle } from './chartTitle.ts'
 import { type CostBasis, listCostBases } from './costBasis.ts'
 import { CostStatTile } from './CostStatTile.tsx'
 import { groupIntoWeeks, isShownByWeeks } from './groupIntoWeeks.ts'
+import { withQuietDays } from './withQuietDays.ts'
 import { InfoPopoverButton } from '../../InfoPopoverButton.tsx'
 import { ModelUsageDialog } from './ModelUsageDialog.tsx'
 import { ProfileCostSkeleton } from './ProfileCostSkeleton.tsx'
@@ -70,7 +71,7 @@ function Costs({
   const amount = basis.amountOf(totals)
   const measure = amount === undefined ? 'tokens' : 'cost'
   const byWeeks = isShownByWeeks(stats)
-  const charted = byWeeks ? groupIntoWeeks(stats) : stats
+  const charted = byWeeks ? withQuietDays(groupIntoWeeks(stats), 7) : withQuietDays(stats, 1)
   return (
     <div className="flex flex-col gap-6">
       <header className="flex flex-wrap items-start justify-between gap-3">
@@ -195,7 +196,7 @@ function CostHero({
           )}
         </header>
         <UsageLineChart
-          points={chartPoints(stats, basis, measure)}
+          points={chartPoints(stats, basis, measure, locale)}
           series={canSplit && split === 'providers' ? series : []}
           metric={measure}
           title={chartTitle(measure, byWeeks)}
@@ -208,24 +209,34 @@ function CostHero({
 }
 
 function chartPoints(
-  { days, dayProviders = [] }: ProfileCostStats,
+  { days, providers, dayProviders = [] }: ProfileCostStats,
   basis: CostBasis,
   measure: Measure,
+  locale: string,
 ): ChartPoint[] {
   const valueOf = (totals: CostTotals) => (measure === 'tokens' ? totals.tokens : basis.amountOf(totals))
-  const byDay = new Map<string, Record<string, number>>()
-  for (const { day, provider, totals } of dayProviders) {
-    const value = valueOf(totals)
-    if (value !== undefined) byDay.set(day, { ...byDay.get(day), [provider]: value })
+  function splitOf({ day, totals }: CostDay): Record<string, number> {
+    const told = dayProviders.filter((each) => each.day === day)
+    // Where they make up the whole day, the others had nothing; else one of them may be missing.
+    const isWhole = sumBy(told, (each) => each.totals.tokens) === totals.tokens
+    const others = isWhole
+      ? providers.filter(({ key }) => !told.some(({ provider }) => provider === key))
+      : []
+    const values = told.map((each) => [each.provider, valueOf(each.totals)] as const)
+    return Object.fromEntries([
+      ...others.map(({ key }) => [key, 0] as const),
+      ...values.flatMap(([key, value]) => (value === undefined ? [] : [[key, value] as const])),
+    ])
   }
-  return days.map(({ day, totals }) => {
-    const written = measure === 'tokens' ? formatTokenCount(totals.tokens) : basis.formatCost(totals)
-    const byProvider = byDay.get(day)
+  return days.map((each) => {
+    const { day, totals } = each
+    const isQuiet = totals.tokens === 0 && !valueOf(totals)
+    const money = isQuiet ? formatStatsMoney(0, basis.currency, locale) : basis.formatCost(totals)
     return {
       day,
-      amount: valueOf(totals),
-      label: `${formatDayLabel(day)}: ${written}`,
-      ...(byProvider && { byProvider }),
+      amount: isQuiet ? 0 : valueOf(totals),
+      label: `${formatDayLabel(day)}: ${measure === 'tokens' ? formatTokenCount(totals.tokens) : money}`,
+      byProvider: splitOf(each),
     }
   })
 }

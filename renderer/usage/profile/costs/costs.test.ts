@@ -9,6 +9,7 @@ import {
 import { buildRuns, findHover } from './chartLayout.ts'
 import { listCostBases } from './costBasis.ts'
 import { groupIntoWeeks } from './groupIntoWeeks.ts'
+import { withQuietDays } from './withQuietDays.ts'
 import { smoothLinePath } from './linePath.ts'
 import { buildModelPoints } from './modelDays.ts'
 import { modelProviderKind, providerColor } from './providerColor.ts'
@@ -95,4 +96,15 @@ it('sums the days of a week under its Monday', () => {
     ['2025-02-24', 1],
     ['2025-03-03', 2],
   ])
+})
+
+it.each([
+  [1, ['2025-02-27', '2025-03-02'], ['2025-02-27 5', '2025-02-28 0', '2025-03-01 0', '2025-03-02 5']],
+  [7, ['2025-02-24', '2025-03-10'], ['2025-02-24 5', '2025-03-03 0', '2025-03-10 5']],
+  [1, [], []],
+] as const)('shows days without work, too (by %i)', (step, told, shown) => {
+  const days = told.map((day) => ({ day, totals: costTotals(5) }))
+  expect(withQuietDays({ days }, step).days.map(({ day, totals }) => `${day} ${totals.tokens}`)).toEqual(
+    shown,
+  )
 })
