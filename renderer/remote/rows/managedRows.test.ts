@@ -81,6 +81,7 @@ it('does not set back the clock of a turn that this window saw begin', () => {
   expect(merge({ activeTurnStartedAt: at(3) }).activeTurnStartedAt).toBe(at(3))
   expect(merge({ activeTurnStartedAt: at(8), lastTurnEndedAt: at(7) }).activeTurnStartedAt).toBe(at(8))
   expect(merge({ status: 'launching' }).activeTurnStartedAt).toBe(at(5))
+  expect(merge({ status: 'needs_reply', activeTurnStartedAt: at(8) }).activeTurnStartedAt).toBe(at(5))
 })
 
 describe("a host's own order", () => {

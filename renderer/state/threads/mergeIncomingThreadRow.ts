@@ -1,6 +1,5 @@
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
-import type { Thread } from '../../contracts/records/threads/thread.ts'
-import { isActiveThreadStatus } from '../../contracts/records/threads/threadStatus.ts'
+import { isTurnActiveStatus, type Thread } from '../../contracts/records/threads/thread.ts'
 import { overlayOptimisticPatch } from '../app/pendingEdits.ts'
 import type { AppState } from '../app/types.ts'
 import { applyPendingThreadConfig } from './pendingConfig.ts'
@@ -60,8 +59,8 @@ function preserveActiveTurnStart(local: Thread, incoming: Thread): Thread {
 function isSameLiveTurn(local: Thread, incoming: Thread): boolean {
   const session = local.sessionRef
   return (
-    isActiveThreadStatus(local.status) &&
-    isActiveThreadStatus(incoming.status) &&
+    isTurnActiveStatus(local.status) &&
+    isTurnActiveStatus(incoming.status) &&
     local.agentKind === incoming.agentKind &&
     local.presentationMode === incoming.presentationMode &&
     local.lastTurnStartedAt === incoming.lastTurnStartedAt &&
