@@ -1,5 +1,6 @@
 import { isSortable } from '@dnd-kit/dom/sortable'
 import { DragDropProvider } from '@dnd-kit/react'
+import { spokenDrags } from './dragAnnouncements.ts'
 import type { DragArea } from './dragArea.ts'
 import { DRAG_SENSORS } from './dragSensors.ts'
 import { OpenArea } from './OpenArea.tsx'
@@ -15,6 +16,7 @@ export function ListSorting({
   return (
     <DragDropProvider
       sensors={DRAG_SENSORS}
+      plugins={(defaults) => [...defaults, spokenDrags()]}
       onDragEnd={({ canceled, operation: { source } }) => {
         if (canceled || !isSortable(source) || source.index === source.initialIndex) return
         onSort(source.initialIndex, source.index)

@@ -10,6 +10,7 @@ import { onNextPaint } from '../../threads/actions/navigation/onNextPaint.ts'
 import { DRAG_SENSORS } from './dragSensors.ts'
 import { findPanePath, type PaneLayout } from '../../state/view/paneLayout.ts'
 import { resolvePaneLayout } from '../../state/view/rowLayout.ts'
+import { spokenDrags } from './dragAnnouncements.ts'
 import type { DragArea } from './dragArea.ts'
 import {
   type DragSource,
@@ -29,9 +30,10 @@ import { redrawSortableLists } from './useSortEpoch.ts'
 type ProviderProps = ComponentProps<typeof DragDropProvider>
 type Operation = Parameters<NonNullable<ProviderProps['onDragEnd']>>[0]['operation']
 
-const withoutDropAnimation: ProviderProps['plugins'] = (defaults) => [
+const plugins: ProviderProps['plugins'] = (defaults) => [
   ...defaults,
   Feedback.configure({ dropAnimation: null }),
+  spokenDrags(),
 ]
 
 const NO_PANES: PaneLayout = { kind: 'leaf', paneId: '__placeholder__' }
@@ -98,7 +100,7 @@ export function PaneDragDrop({ area }: { area: DragArea }) {
   return (
     <DragDropProvider
       sensors={DRAG_SENSORS}
-      plugins={withoutDropAnimation}
+      plugins={plugins}
       onDragStart={({ operation }, manager) => handleStart(operation, manager)}
       onDragMove={({ operation, to, by }) => {
         // The operation learns of the move only after this event.

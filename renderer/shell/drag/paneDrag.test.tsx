@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { DeferredListSorting } from '../deferred/deferredFeatures.ts'
 import { LateDragArea } from './LateDragArea.tsx'
@@ -68,4 +68,5 @@ it('sorts a list of its own', async () => {
   await expect.element(first).toHaveAttribute('aria-roledescription', 'draggable')
   await userEvent.dragAndDrop(first, screen.getByText('Third'))
   await expect.poll(() => onSort.mock.calls).toEqual([[0, 2]])
+  await expect.element(page.getByRole('status').getByText('First dropped')).toBeInTheDocument()
 })

@@ -5,6 +5,7 @@ import { unique } from '../../contracts/settings/collections.ts'
 import { reorderVisibleSubset } from '../../contracts/settings/reorderVisibleSubset.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
+import { spokenDrags } from '../../shell/drag/dragAnnouncements.ts'
 import { DRAG_SENSORS } from '../../shell/drag/dragSensors.ts'
 import { fetchRemoteProviderUsage } from '../reads/remoteUsage.ts'
 import type { RemoteHostUsageView } from '../reads/useRemoteHostUsage.ts'
@@ -53,6 +54,7 @@ export function UsageProviderList({ rows, compact, pairedHost }: Props) {
     <div ref={list} className="flex flex-col gap-2">
       <DragDropProvider
         sensors={DRAG_SENSORS}
+        plugins={(defaults) => [...defaults, spokenDrags()]}
         onDragEnd={({ canceled, operation: { source } }) => {
           if (canceled || !isSortable(source) || source.index === source.initialIndex) return
           storeOrder(rows, rest, source.initialIndex, source.index)
