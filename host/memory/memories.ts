@@ -119,7 +119,9 @@ export function createMemories(store: Store) {
         // Its project may have come here only after the note.
         for (const { formerPath, ...memory } of all()) {
           const projectId = projectIds.get(memory.repoKey ?? '')
-          const isHomeless = memory.note?.scope === 'project' && (!memory.projectId || formerPath)
+          const isHomeless =
+            memory.note?.scope === 'project' &&
+            (!memory.projectId || formerPath || isOfAnotherHost(memory.projectId))
           if (projectId && isHomeless) write({ ...memory, projectId })
         }
         return news.length > 0
@@ -134,5 +136,8 @@ export function createMemories(store: Store) {
       }),
   }
 }
+
+/** Clients know the projects of other hosts by such ids. Earlier ones had notes filed under them here. */
+const isOfAnotherHost = (projectId: string) => projectId.startsWith('remote:')
 
 export type Memories = ReturnType<typeof createMemories>

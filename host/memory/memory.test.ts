@@ -75,11 +75,14 @@ it('leaves a note in its own clone of a repository when another host changes it'
   expect(a.entries('first').map(({ body }) => body)).toEqual(['wheat'])
 })
 
-it('gives a project the notes that another host had sent before it was added', () => {
+it.each([
+  ['before it was added', {}],
+  ['while it was taken for one of that host', { 'remote:a:project:a': 'forge/bakery' }],
+])('gives a project the notes that another host had sent %s', (_when, homes) => {
   const [a, b] = [memoriesWith(), memoriesWith()]
   const repoA = { a: 'forge/bakery' }
   a.save(draft('rye', { scope: 'project', projectId: 'a' }))
-  b.merge(a.exportState(repoA), {})
+  b.merge(a.exportState(repoA), homes)
   b.merge(a.exportState(repoA), { b: 'forge/bakery' })
   expect(b.entries('b').map(({ body }) => body)).toEqual(['rye'])
 })
@@ -129,6 +132,28 @@ it('reaches the agent of a new thread, once, and another host of the user', asyn
     action: 'entries',
   })
   expect(result).toMatchObject([{ body: 'Bakes with rye' }])
+})
+
+it('files a note of another host under its own project, not under that host’s', async () => {
+  const [host] = hosts
+  const path = mkdtempSync(join(tmpdir(), 'quorvane-memory-'))
+  onTestFinished(() => rmSync(path, { recursive: true }))
+  const { project } = await host.client.post<{ project: { id: string } }>('/api/projects/command', {
+    kind: 'add-existing',
+    path,
+  })
+  const other = memoriesWith()
+  other.save(draft('rye', { scope: 'project', projectId: 'theirs' }))
+  await host.callAsWindow('memoryCommand', {
+    action: 'sync-merge',
+    state: other.exportState({ theirs: 'forge/bakery' }),
+    projectRepoKeys: { [project.id]: 'forge/bakery', 'remote:desk:project:theirs': 'forge/bakery' },
+  })
+  const { result } = await host.client.post<{ result: { body: string }[] }>('/api/memory/catalog', {
+    action: 'entries',
+    projectId: project.id,
+  })
+  expect(result.map(({ body }) => body)).toContain('rye')
 })
 
 it('has an agent join what is noted twice, but not what the user pinned, and can undo that', async () => {

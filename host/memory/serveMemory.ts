@@ -89,15 +89,20 @@ export function serveMemory(
       case 'suggestion':
         throw new HostError(404, 'suggestion_not_found', 'This host has made no such suggestion.')
       case 'sync-export':
-        return memories.exportState(command.projectRepoKeys)
+        return memories.exportState(ownKeys(command.projectRepoKeys))
       case 'sync-merge': {
-        const changed = memories.merge(MemoryStateSchema.parse(command.state), command.projectRepoKeys)
-        return { changed, state: memories.exportState(command.projectRepoKeys) }
+        const keys = ownKeys(command.projectRepoKeys)
+        const changed = memories.merge(MemoryStateSchema.parse(command.state), keys)
+        return { changed, state: memories.exportState(keys) }
       }
       default:
         return command satisfies never
     }
   }
+
+  /** Windows name the projects of paired hosts as well. A note must not be filed under one of those here. */
+  const ownKeys = (keys: ProjectRepoKeys): ProjectRepoKeys =>
+    Object.fromEntries(Object.entries(keys).filter(([id]) => host.catalog.project(id)))
 
   async function projectRepoKeys(): Promise<ProjectRepoKeys> {
     const pairs = host.catalog.projects().map(async ({ id, location }) => {
