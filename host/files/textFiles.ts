@@ -79,7 +79,11 @@ async function checkAndWrite(place: string, { content, baseModifiedAtMs }: Save)
   try {
     // Other names of the same file would keep the old text.
     if (found.nlink > 1) await writeFile(place, text)
-    else await replaceFile(place, text, found.mode)
+    else
+      await replaceFile(place, text, found.mode).catch((error: NodeJS.ErrnoException) => {
+        if (!STAYS_IN_PLACE.has(error.code)) throw error
+        return writeFile(place, text)
+      })
   } catch (error) {
     throw fileError(error, place)
   }
@@ -89,6 +93,9 @@ async function checkAndWrite(place: string, { content, baseModifiedAtMs }: Save)
   }
   return { modifiedAtMs: (await stat(place)).mtimeMs }
 }
+
+/** It may be written, but not moved: another program reads it, it is mounted by itself, or its folder is someone else's. */
+const STAYS_IN_PLACE = new Set<string | undefined>(['EACCES', 'EBUSY', 'EPERM'])
 
 /** A full disk or a crash leaves the old text in place. */
 async function replaceFile(place: string, text: Buffer, mode: number): Promise<void> {
