@@ -174,7 +174,10 @@ function BranchPickerFooter(
   function handleNameKey(event: KeyboardEvent): void {
     if (event.key !== 'Tab') event.stopPropagation()
     const branch = newName?.trim()
-    if (event.key === 'Escape') props.onLeave()
+    if (event.key === 'Escape') {
+      setNewName(undefined)
+      props.onLeave()
+    }
     if (event.key !== 'Enter' || event.nativeEvent.isComposing || !branch) return
     event.preventDefault()
     props.onWorktreeModeChange?.(false)
@@ -218,7 +221,8 @@ function BranchPickerFooter(
           className="h-row w-full rounded-md bg-field px-2 ring-1 ring-focus outline-none placeholder:text-muted"
           value={newName}
           onChange={(event) => setNewName(event.target.value)}
-          onBlur={() => setNewName(undefined)}
+          // Who looks something up for it comes back to it.
+          onBlur={() => newName.trim() || setNewName(undefined)}
           onKeyDown={handleNameKey}
         />
       )}
