@@ -7,11 +7,13 @@ import {
   isEmptyDraft,
   mergeDraftContent,
 } from '../../state/drafts/draftContent.ts'
+import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { getLaunchedThread } from '../../state/selectors/records.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
 import type { ProjectSubmission } from '../actions/launch/submission.ts'
-import { setDraftChoices } from './draftChoices.ts'
+import { draftChoices, setDraftChoices } from './draftChoices.ts'
 import { discardClientSubmission } from './send.ts'
 import {
   type ClientSubmission,
@@ -78,7 +80,18 @@ function removeItsThread(record: ClientSubmission): DraftContent {
   return later ?? emptyDraft
 }
 
-function chosenWorktree({ existingWorktreePath, ...submission }: ProjectSubmission) {
+/** For a text that comes back from a launch: it was meant for that worktree, not for the project's folder. */
+export function restoreChosenWorktree({ content }: ClientSubmission): void {
+  const { intent, configuration, checkpoint } = content
+  const projectId = checkpoint.ownerId
+  if (intent !== 'launch' || draftChoices(projectId).worktree) return
+  const worktree = chosenWorktree(configuration as ProjectSubmission)
+  const known = useGitStatusStore.getState().worktrees[projectId]
+  const isThere = known?.some(({ path }) => path === worktree.worktreePath) ?? true
+  if (worktree.worktreePath && isThere) setDraftChoices(projectId, { worktree })
+}
+
+function chosenWorktree({ existingWorktreePath, ...submission }: ProjectSubmission): DraftWorktreeSelection {
   const { worktreeBranch: branch, worktreeBaseBranch: baseBranch, worktreeIsNewBranch } = submission
   if (existingWorktreePath)
     return { isWorktree: true, worktreePath: existingWorktreePath, ...(branch && { branch }) }

@@ -19,6 +19,7 @@ import {
   type SubmissionRequest,
 } from './send.ts'
 import { startDraftStorage } from './startDraftStorage.ts'
+import { restoreChosenWorktree } from './giveBackLostLaunch.ts'
 import { takeDraftAlong } from './takeDraftAlong.ts'
 import type { ClientSubmissionState } from './submissionRecord.ts'
 import { deleteClientSubmission, listClientSubmissions, readClientSubmission } from './submissions.ts'
@@ -142,6 +143,18 @@ it.each([
   expect(threadDraftContents[id]).toEqual(inThread && draftOf(inThread))
   expect(draftContents[ownerId]).toEqual(left && draftOf(left))
   expect(drafts().currentDraft('project', ownerId)).toEqual(left ? draftOf(left) : null)
+})
+
+it('brings a text back with the worktree that it was meant for, unless another one was chosen since', async () => {
+  const configuration = { existingWorktreePath: '/wt/login', worktreeBranch: 'login' }
+  const sent = request(undefined, { kind: 'project', intent: 'launch', configuration })
+  const record = (await readClientSubmission((await createClientSubmission(sent)).id))!
+  restoreChosenWorktree(record)
+  const worktree = { isWorktree: true, worktreePath: '/wt/login', branch: 'login' }
+  expect(draftChoices(sent.ownerId)).toEqual({ worktree })
+  setDraftChoices(sent.ownerId, { worktree: { isWorktree: false } })
+  restoreChosenWorktree(record)
+  expect(draftChoices(sent.ownerId)).toEqual({ worktree: { isWorktree: false } })
 })
 
 it.each([
