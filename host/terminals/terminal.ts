@@ -28,6 +28,8 @@ export class Terminal {
   /** Tells the output of this process from that of an earlier one under the same id, also after a restart. */
   readonly generation = (lastGeneration += 1)
   readonly output = new OutputTail(KEPT_OUTPUT)
+  /** What is to stand under the output of a program that has ended by itself. */
+  epilogue: (() => string) | undefined
   readonly #columns = new TerminalColumnHistory()
   readonly #pty: IPty
   readonly #listeners: { output(): void; exit(exitCode: number): void }
@@ -52,6 +54,7 @@ export class Terminal {
       const killedBy = this.#isClosing ? 0 : signal
       // Who pressed Control+C knows.
       if (killedBy && killedBy !== constants.signals.SIGINT) this.#append(lastWords(killedBy))
+      if (!this.#isClosing) this.#append(this.epilogue?.() ?? '')
       this.#exited = true
       listeners.exit(killedBy ? KILLED + killedBy : exitCode)
     })

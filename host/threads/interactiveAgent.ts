@@ -18,6 +18,10 @@ const SETTLING_MS = 500
 const BEFORE_ENTER_MS = 150
 /** Some programs send a notification and ring the bell, or ring it with every wrong key. */
 const QUIET_MS = 2000
+/** A program that tells nothing of what it does, and ran for longer, will have read its message. */
+const LONGEST_UNREAD_MS = 60_000
+/** An escape character could end the paste, and what follows would count as keys. */
+const CONTROLS = /[\0-\x08\x0b-\x1f\x7f]/g
 
 const settle = () => wait(SETTLING_MS, undefined, { ref: false })
 
@@ -29,6 +33,8 @@ export class InteractiveAgent {
   #typing: Promise<unknown>
   #state: State | undefined
   #hasBegun = false
+  readonly #startedAt = Date.now()
+  #submitted: string[] = []
   #awaiting: ((state: State) => void)[] = []
 
   constructor(
@@ -65,7 +71,10 @@ export class InteractiveAgent {
         env: { ...userEnvironment(), ...env, COLORTERM: 'truecolor' },
         size: DEFAULT_TERMINAL_SIZE,
       },
-      onStarted: (terminal) => (this.#terminal = terminal),
+      onStarted: (terminal) => {
+        this.#terminal = terminal
+        terminal.epilogue = () => this.#giveBack()
+      },
       onExit,
       onOutput: ({ output }) => {
         if (output.read(readTo - TAKES_PASTES.length).includes(TAKES_PASTES)) markReady()
@@ -89,12 +98,12 @@ export class InteractiveAgent {
 
   paste(text: string, { submit }: { submit: boolean }): void {
     if (text === '') return
+    if (submit && !this.#hasBegun) this.#submitted.push(text)
     this.#typing = this.#typing.then(async () => {
       // As in a chat, who writes in place of an answer says no. Before the first message, that would end the program.
       if (submit && this.#state === 'blocked' && this.#hasBegun) this.interrupt()
       await this.#whenNothingIsAsked()
-      // An escape character could end the paste, and what follows would count as keys.
-      this.#terminal?.write(`\x1b[200~${text.replace(/[\0-\x08\x0b-\x1f\x7f]/g, '')}\x1b[201~`)
+      this.#terminal?.write(`\x1b[200~${text.replace(CONTROLS, '')}\x1b[201~`)
       if (submit) await wait(BEFORE_ENTER_MS).then(() => this.#terminal?.write('\r'))
     })
   }
@@ -111,6 +120,19 @@ export class InteractiveAgent {
   }
 
   #nextState = () => new Promise<State>((resolve) => this.#awaiting.push(resolve))
+
+  /** Messages that the program can't have read, such as where it ended since nobody was signed in. No other place has them. */
+  get unread(): string {
+    const isSilent = this.#state === undefined && Date.now() - this.#startedAt > LONGEST_UNREAD_MS
+    return this.#hasBegun || isSilent ? '' : this.#submitted.join('\n\n')
+  }
+
+  #giveBack(): string {
+    const { unread } = this
+    if (!unread) return ''
+    const text = unread.replace(CONTROLS, '').replaceAll('\n', '\r\n')
+    return `\x1b[0m\x1b[999B\r\n\r\nThe program ended. You had written:\r\n\r\n${text}\r\n`
+  }
 
   /** Escape, since Control+C ends most of these programs. */
   interrupt(): void {

@@ -42,6 +42,15 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
   const host = await startTestHost({ agentPath: bin })
   try {
     const start = { agentKind: 'claude', presentationMode: 'terminal' }
+    const refused = await driveThread(host.client, 'A long\nmessage', start)
+    await refused.until('needs_approval')
+    await refused.post('terminal/write', { data: 'no\r' })
+    await refused.until('error')
+    const { threadId } = refused
+    const shown = await host.client.call('readTerminalScrollback', { threadId })
+    expect(shown).toContain('You had written:\r\n\r\nA long\r\nmessage')
+    rmSync(join(bin, 'starts'))
+
     const thread = await driveThread(host.client, '>working<', start)
     await thread.until('needs_approval')
     await new Promise((done) => setTimeout(done, 1000)) // Long after it would have been typed.

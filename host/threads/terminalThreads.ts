@@ -72,14 +72,16 @@ export function withTerminalThreads(
         {
           onExit(exitCode) {
             if (running.get(threadId) !== agent) return
-            const isCutOff = host.catalog.thread(threadId)?.status === 'working' && !USERS_ENDS.has(exitCode)
+            // The session was deleted, or belongs to a folder that the thread has left.
+            const startsAnew = known !== undefined && !hasBegun
+            const hasWork = host.catalog.thread(threadId)?.status === 'working' || agent.unread !== ''
+            const isCutOff = hasWork && !startsAnew && !USERS_ENDS.has(exitCode)
             stop(threadId)
             if (isCutOff) {
               const errorMessage = `${label} ended unexpectedly (exit code ${exitCode}).`
               feed.update(threadId, { status: 'error', attention: 'error', errorMessage })
             }
-            // The session was deleted, or belongs to a folder that the thread has left.
-            if (known && !hasBegun) run(undefined)
+            if (startsAnew) run(undefined)
           },
           onState(state) {
             hasBegun = true
