@@ -1,4 +1,4 @@
-import { utimesSync, writeFileSync } from 'node:fs'
+import { rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it } from 'vitest'
@@ -40,3 +40,15 @@ it.each([
     expect((await snapshotFolder(folder.path)).tree).toBe(tree)
   },
 )
+
+it('keeps files whose line ends git would refuse, and does without those that have just gone', async () => {
+  const folder = testRepository({ 'old.txt': 'Rye\n' })
+  folder.git('config', 'core.autocrlf', 'input')
+  folder.git('config', 'core.safecrlf', 'true')
+  folder.write({ 'old.txt': 'Rye\r\nOat\r\n', 'new.txt': 'Spelt\r\n', 'gone.txt': '' })
+  const { tree } = await snapshotFolder(folder.path, undefined, async (path) => {
+    if (path === 'gone.txt') rmSync(join(folder.path, path))
+    return false
+  })
+  expect(folder.git('ls-tree', '--name-only', tree)).toBe('new.txt\nold.txt\n')
+})

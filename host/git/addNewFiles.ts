@@ -7,6 +7,9 @@ const MOST_REPOSITORIES = 4
 /** What was written at about the time of the look may change again without a trace in the file's times. */
 const SETTLED_MS = 2000
 
+/** With this setting, users keep mixed ones out of their commits. What is only kept for them has to be taken all the same. */
+export const ANY_LINE_ENDS = ['-c', 'core.safecrlf=false'] as const
+
 type Known = { mark: string; entry: string }
 
 /** By folder, with the one that was used last at the end. */
@@ -47,8 +50,11 @@ async function add(
     await git(folder, ['update-index', '-z', '--index-info'], { env, input })
   }
   const others = [...files.keys()].filter((path) => !unchanged.has(path))
-  if (others.length > 0)
-    await git(folder, [LITERAL, 'update-index', '--add', '-z', '--stdin'], { env, input: others.join('\0') })
+  if (others.length > 0) {
+    // Some have gone since they were listed.
+    const args = [LITERAL, ...ANY_LINE_ENDS, 'update-index', '--add', '--remove', '-z', '--stdin']
+    await git(folder, args, { env, input: others.join('\0') })
+  }
 
   knownFiles.delete(folder)
   if (files.size < MANY_FILES) return

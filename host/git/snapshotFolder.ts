@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { lstatSync, type Stats } from 'node:fs'
+import { accessSync, constants, lstatSync, type Stats } from 'node:fs'
 import { copyFile, rm, stat, utimes } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { addNewFiles, forgetNewFiles } from './addNewFiles.ts'
+import { addNewFiles, ANY_LINE_ENDS, forgetNewFiles } from './addNewFiles.ts'
 import { git } from './git.ts'
 import { requireRepository } from './repository.ts'
 
@@ -39,7 +39,7 @@ function takeSnapshot(
   isOfLater: (path: string, changedAt: number) => Promise<boolean>,
 ): Promise<Snapshot> {
   return withPrivateIndex(folder, async (env) => {
-    await git(folder, ['add', '--update', '--', '.'], { env, isPrivate: true })
+    await git(folder, [...ANY_LINE_ENDS, 'add', '--update', '--', '.'], { env, isPrivate: true })
     const list = async (...options: string[]) => {
       const args = ['ls-files', '--others', '--exclude-standard', '-z', ...options]
       return (await git(folder, args, { env })).split('\0').filter(Boolean)
@@ -92,8 +92,13 @@ function findFile(folder: string, path: string, maxBytes: number): Stats | undef
   // A repository inside this one ends with a slash and keeps its own history.
   if (path.endsWith('/')) return undefined
   try {
-    const found = lstatSync(join(folder, path))
-    return found.isSymbolicLink() || (found.isFile() && found.size <= maxBytes) ? found : undefined
+    const place = join(folder, path)
+    const found = lstatSync(place)
+    if (found.isSymbolicLink()) return found
+    if (!found.isFile() || found.size > maxBytes) return undefined
+    // One of another user, as containers leave them, would keep git from taking any.
+    accessSync(place, constants.R_OK)
+    return found
   } catch {
     return undefined
   }
