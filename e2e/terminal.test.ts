@@ -74,14 +74,14 @@ journey(
 )
 
 journey(
-  'starts a new shell in the terminal of one that ended with its host',
+  'starts a new shell beneath what one had shown that ended with its host',
   { env: { SHELL: '/bin/bash' }, expectedErrors: [/Failed to load resource|WebSocket connection/] },
   async (app) => {
     const { screen, run } = await openTerminal(app)
     await run('KEPT=$((6 * 7)); echo "in $KEPT"')
     await expect.poll(screen).toContain('in 42')
     await app.restartHost(undefined, 'SIGKILL')
-    await expect.poll(screen).not.toContain('in 42')
+    await expect.poll(screen).toMatch(/in 42[^]*A new one follows/)
     await run('echo "now ${KEPT:-another}"')
     await expect.poll(screen).toContain('now another')
   },

@@ -123,7 +123,11 @@ function TerminalLayer({ stack, tab, shellId, isShown }: LayerProps) {
         onTitleChange={(title) => !isAction && stack.onTitleChange(shellId, title)}
         onTerminalResize={(size) => stack.onTerminalResize(shellId, size)}
         onExited={() => stack.onTerminalExited(shellId)}
-        onGone={() => forgetShellStart(shellId)}
+        onGone={() => {
+          forgetShellStart(shellId)
+          // After a reload nobody else waits for the end of an action.
+          useShellTabStore.getState().markShellExited(shellId)
+        }}
         {...(stack.mobile && {
           preferDomRenderer: true,
           touchScrollEnabled: true,
