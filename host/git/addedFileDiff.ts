@@ -17,7 +17,9 @@ export async function addedFileDiff(folder: string, path: string, maxBytes = Inf
   const unreadable = `${header}Binary files /dev/null and ${to} differ\n`
   if (!isLink && (!found.isFile() || found.size > Math.min(maxBytes, MAX_SHOWN_BYTES))) return unreadable
 
-  const bytes = isLink ? Buffer.from(await readlink(place)) : await readFile(place)
+  // One file of another user, or one that has just gone, must not hide all other changes.
+  const bytes = isLink ? Buffer.from(await readlink(place)) : await readFile(place).catch(() => undefined)
+  if (!bytes) return unreadable
   if (bytes.length === 0) return header
   if (bytes.subarray(0, 8000).includes(0)) return unreadable
   const text = decodeLines(bytes)

@@ -2,6 +2,7 @@ import { chmodSync, rmSync, symlinkSync, unlinkSync, writeFileSync } from 'node:
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
+import { addedFileDiff } from './addedFileDiff.ts'
 import { readStatus } from './readStatus.ts'
 import { hostForFolders, testFolder, testRepository, type TestFolder } from './testRepository.ts'
 
@@ -431,4 +432,8 @@ it('waits for a lock that somebody else holds for a moment', async () => {
   setTimeout(() => unlinkSync(lock), 300)
   await call('gitStage', { projectLocation: folder.location, filePath: 'a' })
   expect(await status(folder)).toMatchObject({ staged: ['M a +1 -1'] })
+})
+
+it.runIf(process.platform === 'linux')('names a new file that nobody can read', async () => {
+  expect(await addedFileDiff('/proc/self', 'mem')).toMatch(/^Binary files .* differ$/m)
 })

@@ -58,6 +58,9 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
       }),
     )
     watcher.on('error', (error) => {
+      const { code, path } = error as NodeJS.ErrnoException
+      // What git can't see either, such as the data of a container, is no loss.
+      if (code === 'EACCES' && path !== folder) return
       if (!hasFailed) options.failed(error instanceof Error ? error.message : String(error))
       hasFailed = true
     })
