@@ -1,4 +1,7 @@
-import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import type {
+  HostCompletedTurn,
+  RuntimeEvent,
+} from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { Store } from '../store/openStore.ts'
 import { createItemStore, type ItemStore } from './itemStore.ts'
 import { createThreadStateStore, type ThreadStateStore } from './threadStateStore.ts'
@@ -12,7 +15,7 @@ export type Histories = {
   /** Folds events into a thread's history, in the way clients fold them into their timelines. */
   apply(threadId: string, events: readonly RuntimeEvent[]): void
   /** Notes when the agent worked. The time is shown after the newest item. */
-  addTurn(threadId: string, startedAt: string, endedAt: string, waitedMs?: number): void
+  addTurn(threadId: string, startedAt: string, endedAt: string, waitedMs?: number): HostCompletedTurn
   /** Copies a conversation up to a place in it. */
   copy(fromThreadId: string, toThreadId: string, throughPosition: number): void
   remove(threadId: string): void
@@ -92,8 +95,11 @@ export function createHistories(store: Store): Histories {
         for (const event of events) applyEvent(threadId, event)
         states.touch(threadId)
       }),
-    addTurn: (threadId, startedAt, endedAt, waitedMs = 0) =>
-      turns.add(threadId, { startedAt, endedAt, waitedMs, anchorItemId: items.newest(threadId) ?? null }),
+    addTurn(threadId, startedAt, endedAt, waitedMs = 0) {
+      const turn = { startedAt, endedAt, waitedMs, anchorItemId: items.newest(threadId) ?? null }
+      turns.add(threadId, turn)
+      return turn
+    },
     copy: (from, to, throughPosition) =>
       store.transaction(() => {
         items.copy(from, to, throughPosition)

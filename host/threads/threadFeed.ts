@@ -105,11 +105,12 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
     const thread = catalog.thread(threadId)
     if (!thread) return
     const next = changedThread(thread, change)
-    store.quickTransaction(() => {
+    const completedTurn = store.quickTransaction(() => {
       catalog.saveThread(next)
-      if (next.lastTurnStartedAt && next.lastTurnEndedAt !== thread.lastTurnEndedAt) {
-        histories.addTurn(threadId, next.lastTurnStartedAt, next.lastTurnEndedAt!, next.turnWaitedMs)
-      }
+      const { lastTurnStartedAt, lastTurnEndedAt, turnWaitedMs } = next
+      if (!lastTurnStartedAt || !lastTurnEndedAt || lastTurnEndedAt === thread.lastTurnEndedAt)
+        return undefined
+      return histories.addTurn(threadId, lastTurnStartedAt, lastTurnEndedAt, turnWaitedMs)
     })
     const { interruptedTurn, ...told } = change
     store.afterCommit(() => {
@@ -123,6 +124,8 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
         ...told,
         // Clients clear it themselves when work begins; a null would tell them of an interruption.
         ...(interruptedTurn && { interruptedTurn }),
+        // By their own clocks they would count from when they heard of it.
+        ...(completedTurn && { completedTurn }),
         status: change.status ?? thread.status,
         attention: change.attention ?? thread.attention,
       })

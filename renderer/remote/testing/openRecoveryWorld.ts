@@ -7,6 +7,8 @@ import type { HostSnapshot } from '../../contracts/records/hosts/catalogPages.ts
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
+import type { CompletedTurn } from '../../state/conversation/items/types.ts'
+import { readCompletedTurns } from '../../threads/history/completedTurnTimes.ts'
 import type { ThreadHistoryLease } from '../../threads/history/retainThreadHistory.ts'
 import type { HostAdapter } from '../adapters/types.ts'
 import type { RemoteServersStore } from '../servers/store.ts'
@@ -28,7 +30,7 @@ export interface RecoveryWorld {
   folder: string
   /** The host comes back with everything it had, and counts its events anew. */
   restartHost: () => Promise<void>
-  /** What the host has, in the form that the client's rows and items are told. */
+  /** What the host has, in the form that the client's rows and items are told. Turns come after the items. */
   hostRows: () => Promise<string[]>
   hostItems: (threadId: string) => Promise<string[]>
   close: () => Promise<void>
@@ -70,8 +72,8 @@ export async function openRecoveryWorld(setting: 'browser' | 'desktop' = 'browse
     },
     hostRows: async () => (await host.client.get<HostSnapshot>('/api/snapshot')).threads.map(tellRow),
     async hostItems(id) {
-      const { runtimeItems } = await host.client.get<ThreadSnapshot>(`/api/threads/${id}/history`)
-      return runtimeItems.map(tellItem)
+      const page = await host.client.get<ThreadSnapshot>(`/api/threads/${id}/history`)
+      return [...page.runtimeItems.map(tellItem), ...readCompletedTurns(page.completedTurns).map(tellTurn)]
     },
     async close() {
       await closeProxy()
@@ -106,11 +108,13 @@ async function watchClient(connectionKey: string): Promise<PairedClient> {
     host: () => hostAdapterFor(anyRow)!,
     rows: () => useAppStore.getState().threads.map((row) => tellRow({ ...row, id: row.remoteId ?? row.id })),
     items(threadId) {
-      const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()
+      const state = useAppStore.getState()
       const id = localId(threadId)
-      return (runtimeItemIdsByThread[id] ?? []).map((itemId) =>
-        tellItem(runtimeItemsByIdByThread[id]![itemId]!),
+      const items = (state.runtimeItemIdsByThread[id] ?? []).map(
+        (itemId) => state.runtimeItemsByIdByThread[id]![itemId]!,
       )
+      const turns = state.runtimeCompletedTurnsByThread[id] ?? []
+      return [...items.map(tellItem), ...turns.map(tellTurn)]
     },
     toggleThread(threadId) {
       const lease = shown.get(threadId)
@@ -135,4 +139,8 @@ function tellItem(item: {
 }): string {
   const { content } = item.payload as { content?: unknown }
   return JSON.stringify([item.type, item.id, item.state, item.streams, content])
+}
+
+function tellTurn({ startedAt, endedAt, anchorItemId }: CompletedTurn): string {
+  return JSON.stringify(['turn', startedAt, endedAt, anchorItemId])
 }

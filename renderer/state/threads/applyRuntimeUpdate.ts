@@ -3,7 +3,11 @@ import type { ThreadRuntimeUpdate } from '../../contracts/records/hosts/hostEven
 import type { SessionRef, Thread } from '../../contracts/records/threads/thread.ts'
 import type { ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
 import { threadConfigsEqual } from '../../contracts/records/threads/threadConfigEquality.ts'
-import { recordTurnFromThreadRow, turnTimesForStatus } from '../conversation/items/turns.ts'
+import {
+  recordReportedTurn,
+  recordTurnFromThreadRow,
+  turnTimesForStatus,
+} from '../conversation/items/turns.ts'
 import { dropKey, setKey, withFields } from '../app/recordKeys.ts'
 import { isSideChatThread } from '../app/sideChats.ts'
 import type { AppState } from '../app/types.ts'
@@ -78,8 +82,10 @@ function updateRow(
     }),
   })
   const statements = state.interruptedTurnStatementsByThreadId
+  const { completedTurn } = update
   const stated: Partial<AppState> = {
     pendingByThreadId: pending,
+    ...(completedTurn && recordReportedTurn(state, thread.id, completedTurn)),
     ...(update.interruptedTurn !== undefined && {
       interruptedTurnStatementsByThreadId: setKey(statements, thread.id, (statements[thread.id] ?? 0) + 1),
     }),
@@ -87,7 +93,7 @@ function updateRow(
   if (next === thread) return stated
   return {
     ...stated,
-    ...recordTurnFromThreadRow(state, thread.id, thread, times),
+    ...(!completedTurn && recordTurnFromThreadRow(state, thread.id, thread, times)),
     threads: state.threads.map((held) => (held === thread ? next : held)),
   }
 }

@@ -124,7 +124,7 @@ describe('a runtime report', () => {
       lastTurnEndedAt: TEST_NOW,
     })
     expect(store.getState().threads[0]).not.toHaveProperty('activeTurnStartedAt')
-    expect(store.getState().runtimeCompletedTurnsByThread.t1).toEqual([
+    expect(store.getState().runtimeCompletedTurnsByThread.t1).toMatchObject([
       { startedAt: Date.parse(EARLIER), endedAt: Date.parse(TEST_NOW), anchorItemId: 'a' },
     ])
   })

@@ -14,8 +14,12 @@ export function createStateCatchUp(
   const reports = new Map<string, HostEventOf<'thread-state'>>()
   return {
     note(report: HostEventOf<'thread-state'>) {
-      if (hasWaitingEvents(report.threadId)) reports.set(report.threadId, report)
-      else reports.delete(report.threadId)
+      const { threadId } = report
+      // The last report of several may not be the one that told of the turn.
+      const completedTurn = report.completedTurn ?? reports.get(threadId)?.completedTurn
+      if (hasWaitingEvents(threadId))
+        reports.set(threadId, { ...report, ...(completedTurn && { completedTurn }) })
+      else reports.delete(threadId)
     },
     /** After events of the thread were applied. */
     repeat(threadId: string) {
@@ -25,8 +29,13 @@ export function createStateCatchUp(
       const { threads, updateThreadRuntime } = store.getState()
       const thread = threads.find(({ id }) => id === threadId)
       if (!thread || isTurnActiveStatus(report.status) || !isTurnActiveStatus(thread.status)) return
-      const { status, attention, canResumeWithConfig } = report
-      updateThreadRuntime(threadId, { status, attention, canResumeWithConfig })
+      const { status, attention, canResumeWithConfig, completedTurn } = report
+      updateThreadRuntime(threadId, {
+        status,
+        attention,
+        canResumeWithConfig,
+        ...(completedTurn && { completedTurn }),
+      })
     },
     /** After events of the thread were dropped: its history has them. */
     forgetSettled(threadId: string) {

@@ -3,7 +3,12 @@ import { JudgeProgressEventSchema } from '../automation/experiment.ts'
 import { flag, lazy, nonEmpty, text } from '../../kit.ts'
 import { SlashCommandEntrySchema } from '../agents/capabilities.ts'
 import { GitSummarySchema } from '../git/gitStatus.ts'
-import { FollowUpQueueSchema, FollowUpSchema, RuntimeEventSchema } from '../threads/runtimeEvent.ts'
+import {
+  FollowUpQueueSchema,
+  FollowUpSchema,
+  HostCompletedTurnSchema,
+  RuntimeEventSchema,
+} from '../threads/runtimeEvent.ts'
 import {
   InterruptedTurnSchema,
   SessionConfigOptionSchema,
@@ -35,6 +40,8 @@ export const ThreadRuntimeUpdateSchema = lazy(() =>
     updatedAt: text.optional(),
     /** For how long the turn has waited for the user so far. The thread's row may have told it already. */
     turnWaitedMs: z.number().optional(),
+    /** The turn that has just ended, as the history has it. */
+    completedTurn: HostCompletedTurnSchema.optional(),
     forceCloseActiveTurn: flag.optional(),
     threadMentionToolsAvailable: flag.optional(),
   }),

@@ -103,7 +103,7 @@ export const HistoryResumeSchema = lazy(() =>
           events: z.array(z.looseObject({ threadId: nonEmpty, type: nonEmpty })),
         }),
       ),
-      /** The newest: no event tells when a turn began and ended. */
+      /** The newest: no event of a batch tells when a turn began and ended. */
       completedTurns: z.array(HostCompletedTurnSchema).optional(),
       runtimeResumeCursor: nonEmpty.optional(),
       runtimeNotice,

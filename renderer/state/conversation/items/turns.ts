@@ -1,3 +1,4 @@
+import type { HostCompletedTurn } from '../../../contracts/records/threads/runtimeEvent.ts'
 import {
   isTurnActiveStatus,
   type Thread,
@@ -63,9 +64,21 @@ export function recordTurnFromThreadRow(
       (anchorItemId !== null && turn.anchorItemId === anchorItemId),
   )
   if (isRecorded) return {}
-  const turn = { startedAt, endedAt, anchorItemId, waitedMs: times.turnWaitedMs }
+  const turn = { startedAt, endedAt, anchorItemId, waitedMs: times.turnWaitedMs, isEstimated: true } as const
   const merged = mergeCompletedTurns(turns, [turn])
   return { runtimeCompletedTurnsByThread: { ...state.runtimeCompletedTurnsByThread, [threadId]: merged } }
+}
+
+/** Adds the turn of which the host says that it has just ended. After a break in the connection it may say so again. */
+export function recordReportedTurn(
+  { runtimeCompletedTurnsByThread: byThread }: Pick<TurnState, 'runtimeCompletedTurnsByThread'>,
+  threadId: string,
+  { startedAt, endedAt, ...rest }: HostCompletedTurn,
+): Partial<TurnState> {
+  const turn = { ...rest, startedAt: Date.parse(startedAt), endedAt: Date.parse(endedAt) }
+  const told = (byThread[threadId] ?? []).filter(({ isEstimated }) => !isEstimated)
+  const isNews = told.every((known) => known.endedAt < turn.endedAt)
+  return isNews ? { runtimeCompletedTurnsByThread: { ...byThread, [threadId]: [...told, turn] } } : {}
 }
 
 /** Joins two lists by start and end, sorted. A turn that knows its anchor wins; the old list when nothing is new. */

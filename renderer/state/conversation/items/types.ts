@@ -54,6 +54,8 @@ export type CompletedTurn = {
   anchorItemId: string | null
   /** For how long it waited for the user. */
   waitedMs?: number | undefined
+  /** This window made it out itself, by its own clock: the host's word takes its place. */
+  isEstimated?: true
 }
 
 /** `pending` while a thread's history is being read; absent once it is there or was never asked for. */

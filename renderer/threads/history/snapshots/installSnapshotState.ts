@@ -7,7 +7,7 @@ import {
   steerReportCount,
   useFollowUpQueueStore,
 } from '../../../state/threads/followUpQueue.ts'
-import type { RuntimeRequest } from '../../../state/conversation/items/types.ts'
+import type { CompletedTurn, RuntimeRequest } from '../../../state/conversation/items/types.ts'
 import { readCompletedTurns } from '../completedTurnTimes.ts'
 import type { InstallOptions } from './installThreadSnapshot.ts'
 import { isAwaitingUser, reconcileOpenRequests } from './snapshotRequests.ts'
@@ -42,9 +42,12 @@ function installCompletedTurns({ thread, completedTurns }: ThreadSnapshot, readi
   const turns = readCompletedTurns(completedTurns)
   if (!reading.fromServer) return useAppStore.getState().hydrateThreadCompletedTurns(thread.id, turns)
   if (reading.isStale) return
-  useAppStore.setState(({ runtimeCompletedTurnsByThread: byThread }) => ({
-    runtimeCompletedTurnsByThread: setUnlessSame(byThread, thread.id, turns),
-  }))
+  useAppStore.setState(({ runtimeCompletedTurnsByThread: byThread }) => {
+    // A report doesn't wait for the history, which may have been read while the turn went on.
+    const isNewer = ({ endedAt }: CompletedTurn) => endedAt > (turns.at(-1)?.endedAt ?? 0)
+    const since = reading.isBehind ? (byThread[thread.id] ?? []).filter(isNewer) : []
+    return { runtimeCompletedTurnsByThread: setUnlessSame(byThread, thread.id, [...turns, ...since]) }
+  })
 }
 
 function installBackgroundTasks({ thread, backgroundTasks = [] }: ThreadSnapshot): void {
