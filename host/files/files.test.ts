@@ -283,6 +283,12 @@ describe('search', () => {
     })
     expect(entries).toEqual([{ name: 'file', path: 'a/b/file', type: 'file' }])
   })
+
+  it('still finds something where git refuses the folder', async () => {
+    const folder = testRepository({ 'src/oven.ts': '' })
+    folder.write({ '.git/config': '[' })
+    expect(await search(folder, 'oven')).toEqual(['src/oven.ts'])
+  })
 })
 
 describe('bytes', () => {

@@ -38,24 +38,31 @@ async function listPart(folder: string, path: string, options: Options): Promise
   const found = await readdir(place, { withFileTypes: true }).catch(() => [])
   const isRoot = found.some(({ name }) => name === '.git')
   const root = isRoot ? place : path === '' ? (await findRepository(place))?.root : undefined
-  if (options.useIgnoreFiles && root !== undefined) {
-    const [listed, submodules] = await Promise.all([
-      git(place, ['ls-files', '--cached', '--others', '--exclude-standard', '-z'], options),
-      existsSync(join(root, '.gitmodules')) ? listSubmodules(place, options) : new Set<string>(),
-    ])
-    const paths = listed.split('\0').filter(Boolean)
-    const isFile = (name: string) => !name.endsWith('/') && !submodules.has(name)
-    return {
-      files: paths.filter(isFile).map(below),
-      // Repositories within this one list their files themselves.
-      folders: paths.filter((name) => !isFile(name)).map((name) => below(name.replace(/\/$/, ''))),
-    }
-  }
+  const listed =
+    options.useIgnoreFiles && root !== undefined
+      ? // Without git, or where it refuses a folder of another user, there is still something to find.
+        await listFollowed(place, root, options).catch(() => undefined)
+      : undefined
+  if (listed) return { files: listed.files.map(below), folders: listed.folders.map(below) }
   return {
     files: found.filter((entry) => !entry.isDirectory()).map(({ name }) => below(name)),
     folders: found
       .filter((entry) => entry.isDirectory() && entry.name !== '.git')
       .map(({ name }) => below(name)),
+  }
+}
+
+async function listFollowed(place: string, root: string, options: Options): Promise<Part> {
+  const [listed, submodules] = await Promise.all([
+    git(place, ['ls-files', '--cached', '--others', '--exclude-standard', '-z'], options),
+    existsSync(join(root, '.gitmodules')) ? listSubmodules(place, options) : new Set<string>(),
+  ])
+  const paths = listed.split('\0').filter(Boolean)
+  const isFile = (name: string) => !name.endsWith('/') && !submodules.has(name)
+  return {
+    files: paths.filter(isFile),
+    // Repositories within this one list their files themselves.
+    folders: paths.filter((name) => !isFile(name)).map((name) => name.replace(/\/$/, '')),
   }
 }
 

@@ -54,6 +54,16 @@ fatal: Could not read from remote repository.`,
   expect(failure.sentence.trim()).toBe(sentence)
 })
 
+it('tells how to trust a folder of another user', () => {
+  const errors = `fatal: detected dubious ownership in repository at '/mnt/shop'
+To add an exception for this directory, call:
+
+\tgit config --global --add safe.directory /mnt/shop
+`
+  const { sentence } = new GitFailure(['status'], { exitCode: 128, output: Buffer.alloc(0), errors })
+  expect(sentence).toContain('run git config --global --add safe.directory /mnt/shop in a terminal')
+})
+
 it("leaves out git's advice where there is better", () => {
   const errors = `To https://github.com/team/shop.git
  ! [rejected]        main -> main (fetch first)

@@ -23,7 +23,12 @@ export class GitFailure extends HostError {
     const locked =
       lock && `Git is locked. If no git command is at work there, delete ${lock}, then try again.`
     const sentence =
-      locked ?? known?.[1] ?? remoteRefusal(errors) ?? mainSentence(printed) ?? `git ${command} failed.`
+      locked ??
+      ownerRefusal(errors) ??
+      known?.[1] ??
+      remoteRefusal(errors) ??
+      mainSentence(printed) ??
+      `git ${command} failed.`
     // Git's advice is for who types commands, and says otherwise than our sentence.
     const details = known ? printed.replace(/^hint:.*\n?/gm, '').trim() : printed
     super(isBusy ? 409 : 422, code, locked ?? withDetails(sentence, details))
@@ -76,6 +81,15 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     'Git doesn\'t know your name yet. Run git config --global user.name "Your Name", the same with user.email, then try again.',
   ],
 ]
+
+/** So it is with folders of containers, of WSL and on many external disks. The way out stands below git's own sentence. */
+function ownerRefusal(errors: string): string | undefined {
+  const command = /^\s*(git config --global --add safe\.directory .*\S)/m.exec(errors)?.[1]
+  return (
+    command &&
+    `This folder belongs to another user, so git doesn't touch it. If you trust what is in it, run ${command} in a terminal, then try again.`
+  )
+}
 
 const MAX_REASONS = 3
 
