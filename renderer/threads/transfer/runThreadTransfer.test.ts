@@ -98,6 +98,15 @@ it('stops an agent at work, which goes on at the other side', async () => {
   expect(sendPromptToThread).toHaveBeenCalledWith(thread.id, 'Continue where you left off.')
 })
 
+it('leaves in the moved thread what its agent was to go on with, when that is refused', async () => {
+  vi.mocked(sendPromptToThread).mockResolvedValueOnce({ kind: 'refused', error: new Error('No room.') })
+  const { thread, continueFailed } = await move({ continuePrompt: 'Bake on' })
+  expect(continueFailed).toBe(true)
+  const segments = [{ kind: 'text', content: 'Bake on' }]
+  expect(useAppStore.getState().threadDraftContents[thread.id]?.segments).toEqual(segments)
+  useAppStore.getState().clearThreadDraftContent(thread.id)
+})
+
 it('takes along what was not sent yet', async () => {
   const content = { segments: [{ kind: 'text' as const, content: 'And then' }], attachments: [] }
   useAppStore.getState().saveThreadDraftContent('t', content)

@@ -11,6 +11,7 @@ import { t } from '../../frame/text/t.ts'
 import type { HostAdapter } from '../../remote/adapters/types.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { type DraftContent, emptyDraft, mergeDraftContent } from '../../state/drafts/draftContent.ts'
 import { withAttachmentSources } from '../../state/drafts/draftAttachments.ts'
 import { archiveThreadAtOnce } from '../actions/catalog/threadCommands.ts'
 import { sendPromptToThread } from '../actions/input/sendPromptToThread.ts'
@@ -98,22 +99,34 @@ async function transfer(request: TransferRequest) {
       () => false,
     ))
   if (isLeft) archiveThreadAtOnce(thread.id)
-  const prompt = request.continuePrompt?.trim() || (wasStopped ? t('Continue where you left off.') : '')
+  const typed = request.continuePrompt?.trim()
+  const prompt = typed || (wasStopped ? t('Continue where you left off.') : '')
   const outcome = {
     targetLabel: target.label,
     branch: committed.branch ?? undefined,
     branchRenamed: committed.branchRenamed ?? false,
   }
   if (!destination.isCurrent()) {
+    if (typed) keepPrompt(destination.projectThreadRow(committed.thread.id).threadId, typed)
     return { ...outcome, thread: committed.thread, continueFailed: prompt !== '' }
   }
   const moved = destination.adoptThreadRow(committed.thread)
   if (isLeft) moveUnsentText(thread, moved)
   if (!request.withoutNavigation) navigateToThread(moved.id, { reopenRuntime: false })
   let continueFailed = false
-  if (prompt) continueFailed = (await sendPromptToThread(moved.id, prompt)).kind !== 'accepted'
-  else if (!request.withoutNavigation) useAppStore.getState().requestComposerFocus(moved.id)
+  if (prompt) {
+    const { kind } = await sendPromptToThread(moved.id, prompt)
+    continueFailed = kind !== 'accepted'
+    if (typed && kind === 'refused') keepPrompt(moved.id, typed)
+  } else if (!request.withoutNavigation) useAppStore.getState().requestComposerFocus(moved.id)
   return { ...outcome, thread: moved, continueFailed }
+}
+
+/** The dialog in which it was written is gone by now. */
+function keepPrompt(threadId: string, content: string): void {
+  const { threadDraftContents, saveThreadDraftContent } = useAppStore.getState()
+  const prompt: DraftContent = { segments: [{ kind: 'text', content }], attachments: [] }
+  saveThreadDraftContent(threadId, mergeDraftContent(prompt, threadDraftContents[threadId] ?? emptyDraft))
 }
 
 function moveUnsentText(from: Thread, to: Thread): void {
