@@ -44,6 +44,8 @@ const TOKEN_COLORS = [
   { tokens: ['type'], light: '953800', dark: 'ffa657' },
   { tokens: ['tag', 'string.key.json'], light: '116329', dark: '7ee787' },
   { tokens: ['comment'], light: '59636e', dark: '8b949e' },
+  // As plain text: the grammars mean no more than that they don't know it, such as the umlauts in a name.
+  { tokens: ['invalid'], light: '000000', dark: 'd4d4d4' },
 ]
 
 let isSetUp = false
