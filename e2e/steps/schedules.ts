@@ -40,13 +40,10 @@ export async function openSchedules({ page, press, setting }: App): Promise<void
   await page.getByRole('tab', { name: /^Results/ }).waitFor()
 }
 
-export async function openNewSchedule({ page, press, setting, openContextMenu }: App): Promise<Locator> {
+export async function openNewSchedule({ page, press, setting }: App): Promise<Locator> {
   const button = page.getByRole('button', { name: 'New schedule' })
-  if (setting === 'phone') {
-    await button.tap({ trial: true }) // The sheet that led here may still cover it.
-    await openContextMenu(button)
-    await press(page.getByText('Create manually'))
-  } else await press(button)
+  await press(button)
+  if (setting === 'phone') await press(page.getByText('Create manually'))
   return page.getByRole('dialog', { name: 'New schedule' }).filter({ hasText: 'Prompt' })
 }
 

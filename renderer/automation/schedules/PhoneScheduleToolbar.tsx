@@ -1,6 +1,6 @@
 import { Bot, Pencil, Plus, Search } from 'lucide-react'
 import { useState } from 'react'
-import { ResponsiveContextMenuTrigger } from '../../frame/controls/menu/ResponsiveContextMenuTrigger.tsx'
+import { SheetMenuList } from '../../frame/controls/menu/SheetMenuList.tsx'
 import { SearchField } from '../../frame/controls/SearchField.tsx'
 import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
 import { t } from '../../frame/text/t.ts'
@@ -26,7 +26,9 @@ export function PhoneScheduleToolbar({
 }: Props) {
   const [isSearching, setSearching] = useState(false)
   const isWatching = useWatchingReason(machine.desktopId) !== undefined
+  const [isCreating, setCreating] = useState(false)
   const searchLabel = t('Search schedules')
+  const createLabel = t('New schedule')
   return (
     <>
       <MobileMachineToolbar
@@ -42,27 +44,26 @@ export function PhoneScheduleToolbar({
         }
         trailing={
           !isWatching && (
-            <ResponsiveContextMenuTrigger
-              label={t('New schedule')}
-              items={[
-                { id: 'manual', label: t('Create manually'), icon: <Pencil />, isDisabled: !hasAgents },
-                { id: 'agent', label: t('Create with an agent'), icon: <Bot /> },
-              ]}
-              onAction={(id) => (id === 'manual' ? onByHand() : onWithAgent())}
-            >
-              {/* A plain one: the kit's button keeps the start of a press from the menu around it. */}
-              <button
-                type="button"
-                aria-label={t('New schedule')}
-                className="button button--icon-only button--lg button--primary rounded-full"
-                onClick={onWithAgent}
-              >
-                <Plus />
-              </button>
-            </ResponsiveContextMenuTrigger>
+            <MobileCircleButton variant="primary" aria-label={createLabel} onPress={() => setCreating(true)}>
+              <Plus />
+            </MobileCircleButton>
           )
         }
       />
+      <MobileSheet isOpen={isCreating} label={createLabel} onClose={() => setCreating(false)}>
+        <div className="m-sheet-head">{createLabel}</div>
+        <SheetMenuList
+          entries={[
+            { id: 'manual', label: t('Create manually'), icon: <Pencil />, isDisabled: !hasAgents },
+            { id: 'agent', label: t('Create with an agent'), icon: <Bot /> },
+          ]}
+          onChoose={(id) => {
+            setCreating(false)
+            if (id === 'manual') onByHand()
+            else onWithAgent()
+          }}
+        />
+      </MobileSheet>
       <MobileSheet isOpen={isSearching} label={searchLabel} onClose={() => setSearching(false)}>
         <SearchField
           autoFocus
