@@ -1,4 +1,3 @@
-import { DragDropProvider } from '@dnd-kit/react'
 import { isSortable, useSortable } from '@dnd-kit/react/sortable'
 import { GripVertical } from 'lucide-react'
 import { type ReactNode, useEffect, useRef } from 'react'
@@ -8,7 +7,7 @@ import { reorderVisibleSubset } from '../../contracts/settings/reorderVisibleSub
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
 import { PanelActivity } from '../../shell/chrome/PanelActivity.tsx'
-import { DRAG_SENSORS } from '../../shell/drag/dragSensors.ts'
+import { DragProvider } from '../../shell/drag/DragProvider.tsx'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { ThreadDockSortableProvider } from '../../thread-pane/docks/kit/dockContexts.tsx'
 import { DOCK_TITLES } from './dockTitles.ts'
@@ -43,8 +42,7 @@ function DockColumn({ thread, visible }: Props) {
   }, [presentFocus])
 
   return (
-    <DragDropProvider
-      sensors={DRAG_SENSORS}
+    <DragProvider
       onDragEnd={({ canceled, operation: { source } }) => {
         if (canceled || !isSortable(source) || source.index === source.initialIndex) return
         useSharedSettingsStore
@@ -64,7 +62,7 @@ function DockColumn({ thread, visible }: Props) {
           </SortableThreadDock>
         ))}
       </div>
-    </DragDropProvider>
+    </DragProvider>
   )
 }
 

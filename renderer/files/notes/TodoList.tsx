@@ -1,4 +1,3 @@
-import { DragDropProvider } from '@dnd-kit/react'
 import { isSortable } from '@dnd-kit/react/sortable'
 import { Plus, Square, SquareCheck } from 'lucide-react'
 import type { FocusEvent, FormEvent } from 'react'
@@ -6,7 +5,7 @@ import { text as textSchema } from '../../contracts/kit.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
 import { SECTION_HEADER_LABEL_CLASS } from '../../shell/chrome/chromeClasses.ts'
-import { DRAG_SENSORS } from '../../shell/drag/dragSensors.ts'
+import { DragProvider } from '../../shell/drag/DragProvider.tsx'
 import { createTypedForm } from '../../state/persistence/createTypedForm.ts'
 import { TodoRow } from './TodoRow.tsx'
 import { useProjectNotesStore } from './useProjectNotesStore.ts'
@@ -51,8 +50,7 @@ export function TodoList({ projectId, isReadOnly }: { projectId: string; isReadO
           </ul>
         ) : (
           <>
-            <DragDropProvider
-              sensors={DRAG_SENSORS}
+            <DragProvider
               onDragEnd={({ canceled, operation: { source } }) => {
                 if (!canceled && isSortable(source) && source.index !== source.initialIndex)
                   moveTodo(projectId, source.initialIndex, source.index)
@@ -63,7 +61,7 @@ export function TodoList({ projectId, isReadOnly }: { projectId: string; isReadO
                   <TodoRow key={todo.id} todo={todo} index={index} projectId={projectId} />
                 ))}
               </ul>
-            </DragDropProvider>
+            </DragProvider>
             <form
               className="flex h-row items-center gap-2 rounded-md pr-0.5 pl-1.5 focus-within:bg-row-hover"
               onSubmit={add}

@@ -1,16 +1,14 @@
 import { AutoScroller, type DragDropManager, Feedback } from '@dnd-kit/dom'
 import { isSortable } from '@dnd-kit/dom/sortable'
-import { DragDropProvider, DragOverlay } from '@dnd-kit/react'
+import { DragOverlay } from '@dnd-kit/react'
 import { type ComponentProps, useEffect, useMemo, useRef } from 'react'
 import { t } from '../../frame/text/t.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { useThread } from '../../state/selectors/records.ts'
 import { onNextPaint } from '../../threads/actions/navigation/onNextPaint.ts'
-import { DRAG_SENSORS } from './dragSensors.ts'
 import { findPanePath, type PaneLayout } from '../../state/view/paneLayout.ts'
 import { resolvePaneLayout } from '../../state/view/rowLayout.ts'
-import { spokenDrags } from './dragAnnouncements.ts'
 import type { DragArea } from './dragArea.ts'
 import {
   type DragSource,
@@ -22,16 +20,17 @@ import {
 } from './dragData.ts'
 import { type DragState, NO_DRAG, readDragState, useDragSource, writeDragState } from './dragState.ts'
 import { findPanelDock, isOverMainPanel } from './dropAreas.ts'
+import { DragProvider, withoutItsSpeech } from './DragProvider.tsx'
 import { dropHandlers } from './dropHandlers.ts'
 import { OpenArea } from './OpenArea.tsx'
 import { type Point, resolvePaneDrop } from './resolveDrop.ts'
 import { redrawSortableLists } from './useSortEpoch.ts'
 
-type ProviderProps = ComponentProps<typeof DragDropProvider>
+type ProviderProps = ComponentProps<typeof DragProvider>
 type Operation = Parameters<NonNullable<ProviderProps['onDragEnd']>>[0]['operation']
 
-const plugins: ProviderProps['plugins'] = (defaults) => [
-  ...defaults,
+const withoutDropAnimation: ProviderProps['plugins'] = (defaults) => [
+  ...withoutItsSpeech(defaults),
   Feedback.configure({ dropAnimation: null }),
   spokenDrags(),
 ]
@@ -98,9 +97,8 @@ export function PaneDragDrop({ area }: { area: DragArea }) {
   }
 
   return (
-    <DragDropProvider
-      sensors={DRAG_SENSORS}
-      plugins={plugins}
+    <DragProvider
+      plugins={withoutDropAnimation}
       onDragStart={({ operation }, manager) => handleStart(operation, manager)}
       onDragMove={({ operation, to, by }) => {
         // The operation learns of the move only after this event.
@@ -112,7 +110,7 @@ export function PaneDragDrop({ area }: { area: DragArea }) {
     >
       <OpenArea area={area} />
       <PanePreview />
-    </DragDropProvider>
+    </DragProvider>
   )
 }
 

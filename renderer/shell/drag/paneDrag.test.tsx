@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { DeferredListSorting } from '../deferred/deferredFeatures.ts'
 import { LateDragArea } from './LateDragArea.tsx'
@@ -42,17 +42,21 @@ it('starts a drag that began before the toolkit was there, unless it was let go'
   const other = again.getByText('At rest').element()
   other.dispatchEvent(point('pointerdown', 9))
   other.dispatchEvent(point('pointerup', 9))
-  await expect.poll(() => other.getAttribute('aria-roledescription')).toBe('draggable')
+  await expect.element(again.getByRole('status')).toBeInTheDocument() // The toolkit is there.
   other.dispatchEvent(point('pointermove', 30))
   await expect.element(again.getByText('At rest')).toBeVisible()
 })
 
 function Item({ id, index }: { id: string; index: number }) {
   const { ref } = useAreaSortable({ id, index, group: 'items', type: 'item', accept: 'item', data: {} })
-  return <p ref={ref}>{id}</p>
+  return (
+    <p ref={ref} role="button" tabIndex={0}>
+      {id}
+    </p>
+  )
 }
 
-it('sorts a list of its own', async () => {
+async function renderList() {
   const onSort = vi.fn<(from: number, to: number) => void>()
   const screen = await render(
     <LateDragArea
@@ -64,9 +68,28 @@ it('sorts a list of its own', async () => {
       ))}
     </LateDragArea>,
   )
-  const first = screen.getByText('First')
-  await expect.element(first).toHaveAttribute('aria-roledescription', 'draggable')
-  await userEvent.dragAndDrop(first, screen.getByText('Third'))
+  const speech = screen.getByRole('status')
+  await expect.element(speech).toBeInTheDocument()
+  return { screen, onSort, speech }
+}
+
+it('sorts a list of its own', async () => {
+  const { screen, onSort, speech } = await renderList()
+  await userEvent.dragAndDrop(screen.getByText('First'), screen.getByText('Third'))
   await expect.poll(() => onSort.mock.calls).toEqual([[0, 2]])
-  await expect.element(page.getByRole('status').getByText('First dropped')).toBeInTheDocument()
+  await expect.element(speech).toHaveTextContent('First dropped')
+})
+
+it('tells screen readers of a drag by keys, in words, and leaves a row what it is', async () => {
+  const { screen, onSort, speech } = await renderList()
+  const first = screen.getByRole('button', { name: 'First' })
+  await expect.element(first).not.toHaveAttribute('aria-pressed')
+  first.element().focus()
+  await userEvent.keyboard(' ')
+  await expect.element(speech).toHaveTextContent('First picked up. Arrow keys move it')
+  await userEvent.keyboard('{ArrowDown}')
+  await expect.element(speech).toHaveTextContent('First, position 2')
+  await userEvent.keyboard(' ')
+  await expect.element(speech).toHaveTextContent('First dropped')
+  expect(onSort.mock.calls).toEqual([[0, 1]])
 })

@@ -1,12 +1,10 @@
-import { DragDropProvider } from '@dnd-kit/react'
 import { isSortable } from '@dnd-kit/react/sortable'
 import { startTransition, useCallback, useEffect, useRef } from 'react'
 import { unique } from '../../contracts/settings/collections.ts'
 import { reorderVisibleSubset } from '../../contracts/settings/reorderVisibleSubset.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
-import { spokenDrags } from '../../shell/drag/dragAnnouncements.ts'
-import { DRAG_SENSORS } from '../../shell/drag/dragSensors.ts'
+import { DragProvider } from '../../shell/drag/DragProvider.tsx'
 import { fetchRemoteProviderUsage } from '../reads/remoteUsage.ts'
 import type { RemoteHostUsageView } from '../reads/useRemoteHostUsage.ts'
 import { resolveUsageProviderId, splitPreferredUsageProvider } from '../usageProviders.ts'
@@ -52,9 +50,7 @@ export function UsageProviderList({ rows, compact, pairedHost }: Props) {
   }
   return (
     <div ref={list} className="flex flex-col gap-2">
-      <DragDropProvider
-        sensors={DRAG_SENSORS}
-        plugins={(defaults) => [...defaults, spokenDrags()]}
+      <DragProvider
         onDragEnd={({ canceled, operation: { source } }) => {
           if (canceled || !isSortable(source) || source.index === source.initialIndex) return
           storeOrder(rows, rest, source.initialIndex, source.index)
@@ -67,7 +63,7 @@ export function UsageProviderList({ rows, compact, pairedHost }: Props) {
           </section>
         )}
         {rest.map((each, index) => row(each, index, true))}
-      </DragDropProvider>
+      </DragProvider>
     </div>
   )
 }

@@ -1,4 +1,3 @@
-import { DragDropProvider } from '@dnd-kit/react'
 import { isSortable, useSortable } from '@dnd-kit/react/sortable'
 import { ArrowUpCircle, Clock, GripVertical, RotateCcw } from 'lucide-react'
 import type { ReactNode } from 'react'
@@ -14,7 +13,7 @@ import { IconButton } from '../../../frame/controls/IconButton.tsx'
 import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { HEADER_ICON_BUTTON_CLASS } from '../../../shell/chrome/chromeClasses.ts'
-import { DRAG_SENSORS } from '../../../shell/drag/dragSensors.ts'
+import { DragProvider } from '../../../shell/drag/DragProvider.tsx'
 import { selectableSettingsMachines } from '../../overlay/machineChoice.ts'
 import { rowProps } from '../../search/defineRows.ts'
 import { AGENTS_GENERAL_ROWS } from '../../search/rows/agentsGeneral.ts'
@@ -96,8 +95,7 @@ export function ProviderOrderSettings({ host, agents, onOpenAgentSettings }: Pro
           />
         </SettingsRow>
       )}
-      <DragDropProvider
-        sensors={DRAG_SENSORS}
+      <DragProvider
         onDragEnd={({ canceled, operation: { source } }) => {
           if (canceled || !isSortable(source) || source.index === source.initialIndex) return
           const kinds = shown.map(({ kind }) => kind)
@@ -135,7 +133,7 @@ export function ProviderOrderSettings({ host, agents, onOpenAgentSettings }: Pro
             )
           })}
         </ul>
-      </DragDropProvider>
+      </DragProvider>
     </div>
   )
 }

@@ -1,4 +1,3 @@
-import { DragDropProvider } from '@dnd-kit/react'
 import { isSortable, useSortable } from '@dnd-kit/react/sortable'
 import { Check, GripVertical } from 'lucide-react'
 import { type KeyboardEvent, useState } from 'react'
@@ -8,7 +7,7 @@ import {
 } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { handleActivationKey } from '../../../frame/controls/handleActivationKey.ts'
 import { t } from '../../../frame/text/t.ts'
-import { DRAG_SENSORS } from '../../../shell/drag/dragSensors.ts'
+import { DragProvider } from '../../../shell/drag/DragProvider.tsx'
 import { type SidebarShortcut, useSidebarShortcuts } from '../../../sidebar/footer/useSidebarShortcuts.tsx'
 import { CountedPicker, PICKER_OPTION_CLASS } from '../../widgets/CountedPicker.tsx'
 import { moveSidebarShortcut } from './moveSidebarShortcut.ts'
@@ -39,8 +38,7 @@ export function SidebarShortcutsPicker() {
       onHideAll={() => showAll(false)}
       note={t('Drag to reorder, or press Alt with Up or Down.')}
     >
-      <DragDropProvider
-        sensors={DRAG_SENSORS}
+      <DragProvider
         onDragEnd={({ canceled, operation: { source } }) =>
           !canceled && isSortable(source) && move(source.initialIndex, source.index)
         }
@@ -61,7 +59,7 @@ export function SidebarShortcutsPicker() {
             />
           ))}
         </div>
-      </DragDropProvider>
+      </DragProvider>
     </CountedPicker>
   )
 }

@@ -1,4 +1,4 @@
-import { DragDropProvider } from '@dnd-kit/react'
+import { defaultPreset } from '@dnd-kit/dom'
 import { isSortable } from '@dnd-kit/react/sortable'
 import { ListOrdered, Play } from 'lucide-react'
 import { useState } from 'react'
@@ -7,6 +7,7 @@ import type { FollowUp, FollowUpQueue } from '../../../contracts/records/threads
 import { msg, t } from '../../../frame/text/t.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { trimAroundQuotes } from '../../../runtime/values/segments.ts'
+import { DragProvider } from '../../../shell/drag/DragProvider.tsx'
 import { reportCommandFailure } from '../../../threads/actions/outcomes/reportCommandFailure.ts'
 import { dropRequestDraft, useRequestDraft } from '../../requests/formKit/useRequestDraft.ts'
 import { ThreadDock } from '../kit/ThreadDock.tsx'
@@ -116,8 +117,9 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
           )
         }
       />
-      <DragDropProvider
+      <DragProvider
         key={refusedMoves}
+        sensors={defaultPreset.sensors}
         onDragEnd={({ operation: { source }, canceled }) => {
           if (!canceled && isSortable(source)) run(() => move(String(source.id), source.index))
         }}
@@ -144,7 +146,7 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
             />
           ))}
         </ThreadDockList>
-      </DragDropProvider>
+      </DragProvider>
     </ThreadDock>
   )
 }

@@ -1,0 +1,37 @@
+import { Accessibility, type Draggable, type Droppable } from '@dnd-kit/dom'
+import { DragDropProvider, useDragDropMonitor } from '@dnd-kit/react'
+import { type ComponentProps, useState } from 'react'
+import { announcements } from './dragAnnouncements.ts'
+import { DRAG_SENSORS } from './dragSensors.ts'
+
+type Props = ComponentProps<typeof DragDropProvider>
+type Plugins = Extract<Props['plugins'], readonly unknown[]>
+
+/** To screen readers the toolkit calls whatever can be dragged a switch, and speaks of ids, in English. */
+export const withoutItsSpeech = (plugins: Plugins): Plugins =>
+  plugins.filter((plugin) => plugin !== Accessibility)
+
+/** For all that can be dragged or sorted. Each handle is a button, or has a role and a place among the tab stops itself. */
+export function DragProvider({ children, ...props }: Props) {
+  return (
+    <DragDropProvider sensors={DRAG_SENSORS} plugins={withoutItsSpeech} {...props}>
+      {children}
+      <DragSpeech />
+    </DragDropProvider>
+  )
+}
+
+function DragSpeech() {
+  const [said, setSaid] = useState('')
+  const say = (text: string | undefined) => text && setSaid(text)
+  useDragDropMonitor<object, Draggable, Droppable>({
+    onDragStart: ({ operation }) => say(announcements.start(operation)),
+    onDragOver: ({ operation }) => say(announcements.over(operation)),
+    onDragEnd: ({ operation, canceled }) => say(announcements.end(operation, canceled)),
+  })
+  return (
+    <span role="status" className="sr-only">
+      {said}
+    </span>
+  )
+}
