@@ -14,7 +14,7 @@ export const sidebarRow = (page: Page, { title }: { title: string }) =>
 
 /** Whatever can be dragged says so once the toolkit is there, right after the window. */
 export async function pickUpByKeys(page: Page, source: Locator) {
-  await source.and(page.locator('[aria-roledescription=draggable]')).press('Space')
+  await source.and(page.locator('[aria-keyshortcuts=Space]')).press('Space')
   await page.locator('html[data-quorvane-drag-active]').waitFor({ state: 'attached' })
 }
 

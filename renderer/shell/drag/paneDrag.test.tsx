@@ -42,7 +42,7 @@ it('starts a drag that began before the toolkit was there, unless it was let go'
   const other = again.getByText('At rest').element()
   other.dispatchEvent(point('pointerdown', 9))
   other.dispatchEvent(point('pointerup', 9))
-  await expect.element(again.getByRole('status')).toBeInTheDocument() // The toolkit is there.
+  await expect.poll(() => other.getAttribute('aria-keyshortcuts')).toBe('Space') // The toolkit is there.
   other.dispatchEvent(point('pointermove', 30))
   await expect.element(again.getByText('At rest')).toBeVisible()
 })

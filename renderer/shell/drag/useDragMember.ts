@@ -72,6 +72,7 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
         const entity = makeFirst(toolkit, { ...first, ...elements.current, effects: () => [follow] })
         entered.current = { entity, toolkit }
         entity.register()
+        tellKey(entity)
         return () => {
           entity.unregister()
           entered.current = undefined
@@ -89,11 +90,19 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
     const isMoved = name === 'element' && !element && entity?.element?.isConnected
     if (isMoved && !toolkit?.manager.dragOperation.status.idle) return
     elements.current[name] = element ?? undefined
-    if (entity) Object.assign(entity, { [name]: element ?? undefined })
+    if (!entity) return
+    Object.assign(entity, { [name]: element ?? undefined })
+    tellKey(entity)
   }, [])
   const ref = useCallback((element: Element | null) => attach('element', element), [attach])
   const handleRef = useCallback((element: Element | null) => attach('handle', element), [attach])
   return { ref, handleRef, isDragging }
+}
+
+/** Only once the toolkit is there: before, Space does what Enter does. */
+function tellKey(entity: Entity): void {
+  if ('isDragging' in entity && !entity.disabled)
+    (entity.handle ?? entity.element)?.setAttribute('aria-keyshortcuts', 'Space')
 }
 
 function assignChanges<Input extends object>(entity: Entity, before: Input, now: Input): void {

@@ -27,6 +27,7 @@ import {
   type ThreadDockBubbleButtonProps,
 } from '../../docks/kit/ThreadDockBubbleButton.tsx'
 import { countDoneSteps } from '../../docks/TodoDock.tsx'
+import { useIsCreatingWorktree } from '../../pane/useIsCreatingWorktree.ts'
 import { revealSideChat } from '../../side-chat/openSideChat.ts'
 import { useSideChatPanelStore } from '../../side-chat/useSideChatPanelStore.ts'
 import type { DockSurroundings } from '../dockSurroundings.ts'
@@ -37,6 +38,8 @@ import { PullRequestChip } from './PullRequestChip.tsx'
 export function ThreadBubbles({ thread, docks }: DockSurroundings) {
   const { id, projectId, worktreePath, worktreeBranch } = thread
   const hasSidePanel = use(HasSidePanelContext)
+  // Until its worktree is there, these would be the changes of the project's own folder.
+  const hasFolder = !useIsCreatingWorktree(id)
   return (
     <ComposerBubbleRow threadId={id}>
       {hasSidePanel ? (
@@ -45,7 +48,7 @@ export function ThreadBubbles({ thread, docks }: DockSurroundings) {
         <BackgroundTasksBubble threadId={id} placement="composer" active={false} />
       )}
       <SideChatBubble threadId={id} />
-      {hasSidePanel && (
+      {hasSidePanel && hasFolder && (
         <PullRequestChip projectId={projectId} worktreePath={worktreePath} worktreeName={worktreeBranch} />
       )}
     </ComposerBubbleRow>
