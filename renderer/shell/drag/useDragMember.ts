@@ -72,7 +72,7 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
         const entity = makeFirst(toolkit, { ...first, ...elements.current, effects: () => [follow] })
         entered.current = { entity, toolkit }
         entity.register()
-        tellKey(entity)
+        tellKey(entity, elements.current)
         return () => {
           entity.unregister()
           entered.current = undefined
@@ -92,7 +92,7 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
     elements.current[name] = element ?? undefined
     if (!entity) return
     Object.assign(entity, { [name]: element ?? undefined })
-    tellKey(entity)
+    tellKey(entity, elements.current)
   }, [])
   const ref = useCallback((element: Element | null) => attach('element', element), [attach])
   const handleRef = useCallback((element: Element | null) => attach('handle', element), [attach])
@@ -100,9 +100,8 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
 }
 
 /** Only once the toolkit is there: before, Space does what Enter does. */
-function tellKey(entity: Entity): void {
-  if ('isDragging' in entity && !entity.disabled)
-    (entity.handle ?? entity.element)?.setAttribute('aria-keyshortcuts', 'Space')
+function tellKey(entity: Entity, { handle, element }: Elements): void {
+  if ('isDragging' in entity) (handle ?? element)?.setAttribute('aria-keyshortcuts', 'Space')
 }
 
 function assignChanges<Input extends object>(entity: Entity, before: Input, now: Input): void {
