@@ -32,7 +32,6 @@ type Operation = Parameters<NonNullable<ProviderProps['onDragEnd']>>[0]['operati
 const withoutDropAnimation: ProviderProps['plugins'] = (defaults) => [
   ...withoutItsSpeech(defaults),
   Feedback.configure({ dropAnimation: null }),
-  spokenDrags(),
 ]
 
 const NO_PANES: PaneLayout = { kind: 'leaf', paneId: '__placeholder__' }
