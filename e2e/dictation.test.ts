@@ -34,7 +34,7 @@ function letCallsIn(): void {
 journey(
   "says when the speech model can't be had, and writes down what it hears once it can",
   { on: ['browser', 'phone', 'desktop'], expectedErrors: [/ERR_FAILED.*whisper/] },
-  async ({ page, press, openDraft, openThread, enterComposer }) => {
+  async ({ page, press, setting, openDraft, openThread, enterComposer }) => {
     const files = toneModelFiles()
     let isOnline = false
     const asked: string[] = []
@@ -80,12 +80,16 @@ journey(
     await page.evaluate('silence()')
     await expect.poll(() => editor.innerText()).toMatch(/A high tone A low tone\s*$/)
 
-    // Who looks at another thread meanwhile finds it in the one that it was said for.
-    await dictate(3000, 600)
-    await page.getByText('Recording 0:01').waitFor()
-    await openThread({ title: 'Explain the cart' })
-    await openDraft('bakery')
-    await expect.poll(async () => (await enterComposer()).innerText()).toMatch(/A low tone\s+A high tone\s*$/)
+    // Who looks at another thread meanwhile finds it in the one that it was said for. On a phone none is in reach.
+    if (setting !== 'phone') {
+      await dictate(3000, 600)
+      await page.getByText('Recording 0:01').waitFor()
+      await openThread({ title: 'Explain the cart' })
+      await openDraft('bakery')
+      await expect
+        .poll(async () => (await enterComposer()).innerText())
+        .toMatch(/A low tone\s+A high tone\s*$/)
+    }
 
     // What was still being said when the message went belongs to its thread, not to the project's next one.
     await dictate(440, 600)

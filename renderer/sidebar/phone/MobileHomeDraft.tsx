@@ -4,7 +4,7 @@ import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { segmentsToPromptText } from '../../runtime/values/segments.ts'
 import { DraftViewHost } from '../../shell/panes/DraftViewHost.tsx'
 import { useAppStore } from '../../state/app/store.ts'
-import { useProject } from '../../state/selectors/records.ts'
+import { getLaunchedThread, useProject } from '../../state/selectors/records.ts'
 import { MobileComposeDock } from '../../thread-pane/compose/phone/MobileComposeDock.tsx'
 import { launchClientSubmission } from '../../threads/actions/launch/launchClientSubmission.ts'
 
@@ -15,6 +15,7 @@ import { launchClientSubmission } from '../../threads/actions/launch/launchClien
 export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | undefined }) {
   const [isExpanded, setExpanded] = useState(false)
   const [held, setHeld] = useState({ offeredId, shownId: offeredId })
+  const [launchedId, setLaunchedId] = useState<string>()
   if (!isExpanded && held.offeredId !== offeredId) setHeld({ offeredId, shownId: offeredId })
   const project = useProject(held.shownId)
   // Removed, here or on another device: there must be a way to start a thread elsewhere.
@@ -42,7 +43,7 @@ export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | 
       </span>
       <div className="m-home-draft__view">
         <DraftViewHost
-          key={project.id}
+          key={`${project.id} ${launchedId}`}
           project={project}
           hideHero
           isLifted
@@ -53,10 +54,15 @@ export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | 
             // So that the card is this project's after a reload too.
             useAppStore.setState({ lastDraftProjectId: shownId })
           }}
-          onStart={async (request) => {
-            const outcome = await launchClientSubmission(project, request)
-            if (outcome === 'accepted') setExpanded(false)
-            return outcome
+          onStart={(request) => {
+            const launch = launchClientSubmission(project, request)
+            const thread = getLaunchedThread(request.threadId ?? '')
+            if (thread) {
+              // The list stays behind the thread. What is still being said or copied in this view belongs to that one.
+              setLaunchedId(thread.id)
+              setExpanded(false)
+            }
+            return launch
           }}
         />
       </div>
