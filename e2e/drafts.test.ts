@@ -161,7 +161,7 @@ journey(
 )
 
 journey(
-  'shows no thread that a page was starting when the phone threw it away, and gives back its text',
+  'shows no thread that a page was starting when the phone threw it away, and gives back all that was written there',
   { on: ['phone'], expectedErrors: [/ERR_|404/] },
   async (app) => {
     const { page } = app
@@ -169,8 +169,10 @@ journey(
     await page.route('**/api/threads/*/command', () => undefined)
     await app.send('Paint the sign')
     await page.locator('[data-user-message]', { hasText: 'Paint the sign' }).waitFor()
+    await app.enterComposer()
+    await page.keyboard.type('in blue')
     await app.reload()
-    await expect.poll(() => editorOf(app).innerText()).toBe('Paint the sign')
+    await expect.poll(() => editorOf(app).innerText()).toMatch(/^Paint the sign\s+in blue$/)
     expect(await page.locator('[data-user-message]').count()).toBe(0)
   },
 )

@@ -79,20 +79,33 @@ journey(
 journey(
   'gives back the first message of a thread that never reached its host',
   { on: ['browser'], expectedErrors: [/ERR_|WebSocket connection|404/] },
-  async ({ page, press, send }) => {
-    await press(page.getByRole('button', { name: /^New thread/ }).first())
-    // The window doesn't know yet that the host is gone, and tries on until it is left.
-    await page.route('**/api/threads/**', (route) => route.abort())
-    const attempt = page.waitForEvent('requestfailed', (request) => request.url().endsWith('/command'))
-    await send('Did you get this?')
-    await keepsView(page, { id: (await attempt).url().split('/').at(-2)! })
-    await page.goto('about:blank')
-    await page.unrouteAll()
-    await page.goBack()
+  async ({ page, press, send, openThread, world }) => {
+    async function sendAndLoseHost(prompt: string): Promise<string> {
+      await press(page.getByRole('button', { name: /^New thread/ }).first())
+      // The window doesn't know yet that the host is gone, and tries on until it is left.
+      await page.route('**/api/threads/**', (route) => route.abort())
+      const attempt = page.waitForEvent('requestfailed', (request) => request.url().endsWith('/command'))
+      await send(prompt)
+      return (await attempt).url().split('/').at(-2)!
+    }
+    async function leaveAndComeBack(): Promise<void> {
+      await page.goto('about:blank')
+      await page.unrouteAll()
+      await page.goBack()
+    }
+    await keepsView(page, { id: await sendAndLoseHost('Did you get this?') })
+    await leaveAndComeBack()
     await page.getByText("“Did you get this?” didn't reach its host.").waitFor()
     await page.getByRole('textbox', { name: 'Message' }).getByText('Did you get this?').waitFor()
     await press(page.getByRole('button', { name: 'Send', exact: true }))
     await page.getByText('I am the practice agent').waitFor()
+
+    // Nor does one get lost that nobody looks at any more.
+    await sendAndLoseHost('And this?')
+    await openThread(world.threads.finished)
+    await keepsView(page, world.threads.finished)
+    await leaveAndComeBack()
+    await page.getByText("“And this?” didn't reach its host.").waitFor()
   },
 )
 

@@ -1,4 +1,3 @@
-import { parseJson } from '../../contracts/helpers/parseJson.ts'
 import { HISTORY_PROBE_LIMITS } from '../../contracts/wire/readLimits.ts'
 import { hostAdapterFor } from '../../remote/adapters/hostAdapterFor.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
@@ -8,7 +7,7 @@ import { pendingGuiLaunches } from '../../state/threads/pendingLaunches.ts'
 import type { ProjectSubmission } from '../actions/launch/submission.ts'
 import { hostTakesFirstMessages } from '../actions/outcomes/startThreadOnHost.ts'
 import type { HostConnectionAdapter } from '../hostConnectionAdapter.ts'
-import { type ClientSubmission, submissionMessageId } from './submissionRecord.ts'
+import { type ClientSubmission, submissionMessageId, submissionTarget } from './submissionRecord.ts'
 
 /** A request of a window that is gone may still be on its way. */
 const LATE_REQUEST_MS = 1500
@@ -33,11 +32,13 @@ function isOnItsWay(submissionId: string): boolean {
 }
 
 /** A launch gives its thread the id of its record. */
-function hostOf({ id, target, content }: ClientSubmission): HostConnectionAdapter | undefined {
-  const [server, ownerId] = (parseJson(target) ?? []) as unknown[]
-  if (typeof server !== 'string' || typeof ownerId !== 'string') return undefined
-  if (content.intent !== 'launch') return hostAdapterFor(getThread(ownerId))
-  return hostAdapterFor({ id, ...(server !== 'managed' && { remoteServerId: server, remoteId: id }) })
+function hostOf(record: ClientSubmission): HostConnectionAdapter | undefined {
+  const { id, content } = record
+  const target = submissionTarget(record)
+  if (!target) return undefined
+  if (content.intent !== 'launch') return hostAdapterFor(getThread(target.ownerId))
+  const { remoteServerId } = target
+  return hostAdapterFor({ id, ...(remoteServerId && { remoteServerId, remoteId: id }) })
 }
 
 async function hasMessage(

@@ -1,3 +1,4 @@
+import { makeThreadTitle } from '../../contracts/helpers/makeThreadTitle.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -10,7 +11,8 @@ import {
 import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
-import { getLaunchedThread } from '../../state/selectors/records.ts'
+import { getThread } from '../../state/selectors/records.ts'
+import { promptTitleText } from '../../state/threads/threadTitles.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
 import type { ProjectSubmission } from '../actions/launch/submission.ts'
 import { draftChoices, setDraftChoices } from './draftChoices.ts'
@@ -18,6 +20,7 @@ import { discardClientSubmission } from './send.ts'
 import {
   type ClientSubmission,
   clientSubmissionRecoveryContent,
+  launchedThreadId,
   submissionScope,
 } from './submissionRecord.ts'
 import { listClientSubmissions, setClientSubmissionState } from './submissions.ts'
@@ -53,31 +56,37 @@ export async function giveBackLostLaunch(record: ClientSubmission): Promise<void
 
 /** What was sent after it to the same thread, and has come as far: no composer would offer it once the thread is gone. */
 async function takeLaterMessages(record: ClientSubmission): Promise<ClientSubmission[]> {
-  const thread = getLaunchedThread(record.id)
-  if (!thread) return []
-  const scope = submissionScope('thread', thread.id)
+  const scope = submissionScope('thread', launchedThreadId(record))
   const all = await listClientSubmissions().catch(() => [])
   const sent = all.filter((one) => one.scope === scope && one.state !== 'accepted')
   for (const { id } of sent) await setClientSubmissionState(id, 'failed', { isCertain: true })
   return sent.toSorted((a, b) => a.revision - b.revision)
 }
 
-/** Answers what was written in it since. */
+/** Answers what was written in it since, also before the page was loaded anew and forgot the thread. */
 function removeItsThread(record: ClientSubmission): DraftContent {
-  const row = getLaunchedThread(record.id)
-  if (!row) return emptyDraft
-  const { threadDraftContents, view, deleteThread, openDraft } = useAppStore.getState()
-  const later = threadDraftContents[row.id]
-  // Beside others its pane closes, and the user may be writing in one of those.
-  const isAlone = shownPanes(view).join() === row.id
-  deleteThread(row.id)
-  if (isAlone) openDraft(row.projectId)
+  const threadId = launchedThreadId(record)
+  const { threadDraftContents, clearThreadDraftContent, view, deleteThread, openDraft } =
+    useAppStore.getState()
+  const later = threadDraftContents[threadId]
+  const row = getThread(threadId)
+  if (row) {
+    // Beside others its pane closes, and the user may be writing in one of those.
+    const isAlone = shownPanes(view).join() === threadId
+    deleteThread(threadId)
+    if (isAlone) openDraft(row.projectId)
+  } else clearThreadDraftContent(threadId)
   toast.warning(
     t("“{title}” didn't reach its host. Its text waits where you start a new thread.", {
-      title: row.title,
+      title: row?.title ?? titleOf(record),
     }),
   )
   return later ?? emptyDraft
+}
+
+function titleOf({ content }: ClientSubmission): string {
+  const { prompt, segments } = content.configuration as ProjectSubmission
+  return makeThreadTitle(promptTitleText(prompt, segments)) || t('New thread')
 }
 
 /** For a text that comes back from a launch: it was meant for that worktree, not for the project's folder. */

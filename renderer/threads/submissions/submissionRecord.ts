@@ -1,4 +1,6 @@
+import { parseJson } from '../../contracts/helpers/parseJson.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import { remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import type { DraftOwnerKind } from '../../state/app/env.ts'
 import {
   type DraftContent,
@@ -45,6 +47,19 @@ export const submissionScope = (kind: DraftOwnerKind, ownerId: string) => JSON.s
 export const submissionMessageId = (submissionId: string) => `user-${submissionId}`
 
 export const isLocalCheckpoint = ({ target }: ClientSubmission) => target === 'local-checkpoint'
+
+/** Nothing for a record that was sent nowhere. Without a server it is this machine's own host. */
+export function submissionTarget({ target }: ClientSubmission) {
+  const [server, ownerId] = (parseJson(target) ?? []) as unknown[]
+  if (typeof server !== 'string' || typeof ownerId !== 'string') return undefined
+  return { ownerId, ...(server !== 'managed' && { remoteServerId: server }) }
+}
+
+/** Of the thread that a launch begins. After a reload no list has it until its host does. */
+export function launchedThreadId(record: ClientSubmission): string {
+  const { remoteServerId } = submissionTarget(record) ?? {}
+  return remoteServerId ? remoteThreadId(remoteServerId, record.id) : record.id
+}
 
 export const mayHaveReachedHost = ({ state }: ClientSubmission) =>
   state === 'uncertain' || state === 'dispatching'

@@ -12,8 +12,14 @@ import { showThreadStatus } from '../../actions/messages/showThreadStatus.ts'
 import { probeHostThreadPresence } from '../../actions/outcomes/probeHostThreadPresence.ts'
 import { findOutWhetherArrived } from '../../submissions/findOutWhetherArrived.ts'
 import { giveBackLostLaunch } from '../../submissions/giveBackLostLaunch.ts'
-import { mayHaveReachedHost } from '../../submissions/submissionRecord.ts'
-import { readClientSubmission } from '../../submissions/submissions.ts'
+import {
+  isPendingLaunchSubmission,
+  launchedThreadId,
+  mayHaveReachedHost,
+  submissionTarget,
+} from '../../submissions/submissionRecord.ts'
+import { listClientSubmissions, readClientSubmission } from '../../submissions/submissions.ts'
+import { clearStaleClientDraftWindows, isSoleClientDraftWindow } from '../../submissions/windows.ts'
 import { hostAdapterFor } from '../../../remote/adapters/hostAdapterFor.ts'
 
 /**
@@ -23,6 +29,20 @@ import { hostAdapterFor } from '../../../remote/adapters/hostAdapterFor.ts'
 export function failLostLaunches(connectionKey: string): void {
   for (const thread of useAppStore.getState().threads) {
     if (thread.remoteServerId === connectionKey && isInDoubt(thread)) ignoreFailure(failWhenLost(thread))
+  }
+  ignoreFailure(giveBackForgottenLaunches(connectionKey))
+}
+
+/** A page that was loaded anew meanwhile knows nothing of them. Another window may still be at work on one. */
+async function giveBackForgottenLaunches(connectionKey: string): Promise<void> {
+  await clearStaleClientDraftWindows()
+  if (!isSoleClientDraftWindow()) return
+  for (const record of await listClientSubmissions()) {
+    const isForgotten =
+      isPendingLaunchSubmission(record) && !pendingHostThreadCreation(launchedThreadId(record))
+    const isOfHost = submissionTarget(record)?.remoteServerId === connectionKey
+    if (isForgotten && isOfHost && (await findOutWhetherArrived(record)) === false)
+      await giveBackLostLaunch(record)
   }
 }
 
