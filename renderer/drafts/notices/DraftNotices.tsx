@@ -5,6 +5,7 @@ import { AgentSignInNotice } from '../../composer/notices/AgentSignInNotice.tsx'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { t } from '../../frame/text/t.ts'
+import { useIsProjectUnreachable } from '../../projects/machines/useProjectMachines.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { ThreadDock } from '../../thread-pane/docks/kit/ThreadDock.tsx'
@@ -21,10 +22,12 @@ type Props = { project: Project; choice: DraftSelectionState; isDetectingAgents:
 export function DraftNotices({ project, choice: { agent, selection }, isDetectingAgents }: Props) {
   const isPhone = useCompactLayout()
   const requirement = agentRequirementOf(agent)
+  // Nobody knows its agents before it was reached.
+  const isUnreachable = useIsProjectUnreachable(project)
   return (
     <>
       {project.remoteServerId && <HostUpdateNotice desktopId={project.remoteServerId} />}
-      {!agent && !isDetectingAgents && <NoAgentNotice />}
+      {!agent && !isDetectingAgents && !isUnreachable && <NoAgentNotice />}
       {agent && requirement && (
         <AgentRequirementNotice
           requirement={requirement}
