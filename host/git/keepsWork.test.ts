@@ -180,6 +180,23 @@ describe('an unfinished merge', () => {
     await expect.poll(() => folder.git('stash', 'list')).toBe('')
   })
 
+  it('keeps what was set aside for it through a rebase that takes its place', async () => {
+    const folder = conflicting('merge')
+    folder.git('merge', '--abort')
+    folder.write({ new: 'draft' })
+    const { location: worktreeLocation } = folder
+    const pull = { worktreeLocation, sourceBranch: 'feature', preserveLocalChanges: true }
+    await call('gitPullFromSource', pull)
+    folder.git('merge', '--abort')
+    expect(() => folder.git('rebase', 'feature')).toThrow()
+    // The host looks twice before it believes that a merge is over.
+    await new Promise((done) => setTimeout(done, 6000))
+    folder.write({ a: 'resolved\n' })
+    folder.git('add', 'a')
+    folder.git('-c', 'core.editor=true', 'rebase', '--continue')
+    await expect.poll(() => folder.read('new'), { timeout: 15_000 }).toBe('draft')
+  })
+
   it('keeps its conflicts while all else is unstaged and staged, also where no markers show them', async () => {
     const folder = testRepository({ text: '1\n', picture: '\0one', gone: '1\n', b: '1\n' })
     const commitAll = (files: Record<string, string>) => {

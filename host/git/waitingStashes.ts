@@ -40,7 +40,8 @@ export function createWaitingStashes({ store, catalog, signals, log }: HostConte
     for (let quietLooks = 0; quietLooks < 2;) {
       await wait(LOOK_EVERY_MS, undefined, { signal: end.signal, ref: false })
       if (!isWaiting()) return
-      const isOver = (await unfinishedCommand(folder)) !== 'merge' && !hasAgentAtWork(folder)
+      // Given up for a rebase, say, it would bring them into the middle of that.
+      const isOver = (await unfinishedCommand(folder)) === undefined && !hasAgentAtWork(folder)
       quietLooks = isOver ? quietLooks + 1 : 0
     }
     await inCheckoutQueue(folder, async () => {
