@@ -40,8 +40,9 @@ async function copyNew(from: string, to: string): Promise<void> {
     // Large files cost nothing where the disk can share them.
     else await copyFile(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
   } catch (error) {
-    // The branch has a file of its own there, or a running program has just removed this one.
-    if (!['EEXIST', 'ENOENT'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+    // The branch has a file of its own there, or a running program has just removed this one. What a container keeps to
+    // itself, nobody could read in the worktree either.
+    if (!['EEXIST', 'ENOENT', 'EACCES'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
   }
 }
 
