@@ -18,7 +18,10 @@ export function keepClearOfControls(region: HTMLElement | null): (() => void) | 
   const place = () => {
     const { left, right, bottom } = region.getBoundingClientRect()
     const toasts = [...region.querySelectorAll<HTMLElement>('.xv-toast')]
-    const height = Math.max(0, ...toasts.map((toast) => toast.offsetHeight)) + PILE_PX
+    const height =
+      toasts.length > 0
+        ? Math.max(...toasts.map((toast) => toast.offsetHeight)) + PILE_PX
+        : region.offsetHeight
     const popovers = [...document.querySelectorAll(POPOVERS)]
     // A page that lies over the others shows nothing of the controls below it, and a dialog lets nobody press those behind
     // it. Nor does a menu, but only for a moment, in which nothing should move.

@@ -127,6 +127,7 @@ export function takeMergeMessage(review: ReviewTarget, template: string | null):
   const isUntouched = commitMessage === '' || commitMessage === mergeMessageTemplate
   patchPanel(review, {
     mergeMessageTemplate: template,
+    ...(template === null && { pullStashCommit: null }),
     // The message of a merge that was given up must not end up on the next commit.
     ...(isUntouched && { commitMessage: template ?? '', commitGen: null }),
   })

@@ -45,7 +45,7 @@ async function closeSettled(workers: ServiceWorkerContainer): Promise<void> {
     if (!thread || isNews(thread)) continue
     // In a pane it counts as seen, also while nobody looks at the page.
     const isShown = shownPanes(view).includes(thread.id)
-    if (isShown ? document.hasFocus() : await isSettledAtHost(thread)) notification.close()
+    if (isShown ? document.hasFocus() : await isSettledAtHost(thread).catch(() => false)) notification.close()
   }
 }
 

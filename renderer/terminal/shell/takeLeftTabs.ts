@@ -8,18 +8,23 @@ import { type ListedTab, readLeftTabs, unlistTab } from './listedTabs.ts'
 import { useHomeShellTabsStore } from './useHomeShellTabsStore.ts'
 import { useShellTabStore } from './useShellTabStore.ts'
 
-/** Brings back the tabs of windows that were closed, where their shells still run. The answer calls it off. */
+/**
+ * Brings back the tabs of windows that were closed, where their shells still run. An action of this window may have ended
+ * with its host while the page was loaded anew. The answer calls it off.
+ */
 export function takeLeftTabs(): () => void {
   let isWanted = true
   let stopWaiting = () => {}
   async function start() {
-    const left = new Set(await readLeftTabs())
+    const { tabs, runningTabs } = useShellTabStore.getState()
+    const own = tabs.filter(({ id }) => runningTabs[id])
+    const left = new Set<ListedTab>([...own, ...(await readLeftTabs())])
     // Machines are reached one after the other, and each brings its projects.
     function takeKnown() {
       for (const tab of left) {
         if (tab.projectId !== undefined && !getProject(tab.projectId)) continue
         left.delete(tab)
-        ignoreFailure(take(tab, () => isWanted))
+        ignoreFailure(own.some(({ id }) => id === tab.id) ? endWhenGone(tab) : take(tab, () => isWanted))
       }
     }
     if (!isWanted || left.size === 0) return
@@ -33,10 +38,18 @@ export function takeLeftTabs(): () => void {
   }
 }
 
+async function endWhenGone(tab: ListedTab): Promise<void> {
+  if (!(await isShellRunning(tab.id, ownerOf(tab)))) useShellTabStore.getState().markShellExited(tab.id)
+}
+
+function ownerOf({ projectId }: ListedTab): string | undefined {
+  const project = projectId === undefined ? undefined : getProject(projectId)
+  return project && projectConnectionKey(project)
+}
+
 async function take(tab: ListedTab, isWanted: () => boolean): Promise<void> {
   const { id, projectId, splitId, runActionId } = tab
-  const project = projectId === undefined ? undefined : getProject(projectId)
-  const owner = project && projectConnectionKey(project)
+  const owner = ownerOf(tab)
   const [runs, splitRuns] = await Promise.all([
     isShellRunning(id, owner),
     splitId !== undefined && isShellRunning(splitId, owner),

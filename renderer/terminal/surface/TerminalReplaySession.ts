@@ -4,7 +4,7 @@ import { writeInPieces } from './writeInPieces.ts'
 
 export type ReplayWidget = Pick<
   Terminal,
-  'write' | 'reset' | 'resize' | 'cols' | 'rows' | 'parser' | 'buffer'
+  'write' | 'reset' | 'resize' | 'cols' | 'rows' | 'parser' | 'buffer' | 'options'
 >
 
 /** Sequences that a terminal answers. */

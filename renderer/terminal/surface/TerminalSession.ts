@@ -103,6 +103,8 @@ export class TerminalSession {
   /** For a terminal whose next program is another one: the host no longer has this one's output. */
   keepPast(): void {
     const notice = t('This shell ended with its host. A new one follows.')
+    // A Windows console begins by erasing the screen.
+    this.#widget.options.scrollOnEraseInDisplay = true
     this.#past = `${readText(this.#widget)}\r\n\r\n\x1b[2m${notice}\x1b[22m\r\n\r\n`
   }
 

@@ -297,8 +297,10 @@ function dropDraft(threadId: string, content: DraftContent): void {
 
 /** Whoever writes on before a message has arrived has not written that one again. */
 function keepAddition(threadId: string, sent: DraftContent): void {
-  const { threadDraftContents, saveThreadDraftContent } = useAppStore.getState()
+  const { threadDraftContents, saveThreadDraftContent, clearThreadDraftContent } = useAppStore.getState()
   const draft = threadDraftContents[threadId]
   const added = draft && draftContentAfter(sent, draft)
-  if (added && !isEmptyDraft(added)) saveThreadDraftContent(threadId, added)
+  if (!added) return
+  if (isEmptyDraft(added)) clearThreadDraftContent(threadId)
+  else saveThreadDraftContent(threadId, added)
 }

@@ -22,7 +22,7 @@ it.each<[string, PromptSegment[]]>([
   ['a quote and a mention', [quote('A'), text('\n\nSee '), { kind: 'file', path: 'a.ts' }]],
 ])('a draft of %s comes back from the shell as it was', (_name, segments) => {
   const attachments = [
-    { id: 'side-att-0', path: '/a/b.png', name: 'b.png', isImage: true, mimeType: 'image/png' },
+    { id: 'side-att-0-/a/b.png', path: '/a/b.png', name: 'b.png', isImage: true, mimeType: 'image/png' },
   ]
   const draft = { segments, attachments }
   expect(draftContentFromSideChatEntry(sideChatPromptFromDraft(draft))).toEqual(draft)

@@ -25,7 +25,8 @@ export function draftContentFromSideChatEntry({ prompt, segments = [] }: SideCha
     if (segment.kind !== 'attachment') return []
     const { path, mimeType } = segment
     const file = {
-      id: `side-att-${index}`,
+      // Joined with another draft, each stays a file of its own.
+      id: `side-att-${index}-${path}`,
       path,
       name: pathBaseName(path),
       isImage: isImageFile(path, mimeType),

@@ -56,6 +56,19 @@ export function failLostMessages(threadId: string): void {
   )
 }
 
+/** For a thread that its host has never had. */
+export function failAllMessages(threadId: string): void {
+  const { runtimeItemsByIdByThread, applyRuntimeEvents } = useAppStore.getState()
+  const messages = Object.values(runtimeItemsByIdByThread[threadId] ?? {}).filter(
+    ({ type }) => type === 'user_message',
+  )
+  const payload = { clientInputDelivery: 'failed' }
+  applyRuntimeEvents(
+    threadId,
+    messages.map(({ id: itemId }) => ({ type: 'item.updated', threadId, itemId, payload })),
+  )
+}
+
 /** The newest message that the host has. Messages never leave its history, as other items may. */
 export function newestConfirmedMessageId(threadId: string): string | undefined {
   const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()

@@ -95,9 +95,9 @@ export function restoreChosenWorktree({ content }: ClientSubmission): void {
   const projectId = checkpoint.ownerId
   if (intent !== 'launch' || draftChoices(projectId).worktree) return
   const worktree = chosenWorktree(configuration as ProjectSubmission)
-  const known = useGitStatusStore.getState().worktrees[projectId]
+  const known = worktree.worktreePath ? useGitStatusStore.getState().worktrees[projectId] : undefined
   const isThere = known?.some(({ path }) => path === worktree.worktreePath) ?? true
-  if (worktree.worktreePath && isThere) setDraftChoices(projectId, { worktree })
+  if (worktree.isWorktree && isThere) setDraftChoices(projectId, { worktree })
 }
 
 function chosenWorktree({ existingWorktreePath, ...submission }: ProjectSubmission): DraftWorktreeSelection {

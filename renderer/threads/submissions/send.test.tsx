@@ -126,6 +126,7 @@ it.each([
 
 it.each([
   ['Bake and eat', 'and eat', undefined],
+  ['Bake ', undefined, undefined],
   ['Boil and eat', undefined, 'Boil and eat'],
 ])('takes along to the new thread what was added meanwhile: %s', async (written, inThread, left) => {
   const sent = request(undefined, { kind: 'project', intent: 'launch' })

@@ -1,3 +1,4 @@
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import {
   type DraftContent,
@@ -29,11 +30,12 @@ export function takeDraftAlong(projectId: string, content: DraftContent) {
         forgetDraftChoices(projectId)
       }
       const { draftContents, saveThreadDraftContent } = useAppStore.getState()
-      const added = draftContentAfter(content, draftContents[projectId] ?? content)
+      const written = draftContents[projectId] ?? content
+      const added = draftContentAfter(content, written)
       const thread = getLaunchedThread(id)
-      if (thread && added && !isEmptyDraft(added)) {
-        // Whoever wrote on while the message was on its way now does so in its thread.
-        saveThreadDraftContent(thread.id, added)
+      if (thread && added && !isSameData(written, content)) {
+        // Whoever wrote on while the message was on its way now does so in its thread. It may be a blank alone.
+        if (!isEmptyDraft(added)) saveThreadDraftContent(thread.id, added)
         drafts?.remove('project', projectId, true)
         clear()
         leaving = Promise.resolve(true)

@@ -286,6 +286,9 @@ describe('a thread on another host', () => {
     recordHostThreadCreation('new', { commandId: 'c1' })
     expect(await outcomeOf(launchProjectSubmission(project, inWorktree))).toBe('Refused.')
     expect(await launch('Fix it now')).toBeUndefined()
+    expect(itemsOf('new').find(({ type }) => type === 'user_message')?.payload).toMatchObject({
+      clientInputDelivery: 'failed',
+    })
     const newWorktree = { createBranch: true, transferUncommitted: true }
     expect(commands.map(({ firstMessage }) => firstMessage)).toMatchObject([
       { prompt: 'Fix the login page', newWorktree },

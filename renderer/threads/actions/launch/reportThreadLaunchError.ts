@@ -1,5 +1,7 @@
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import { pendingHostThreadCreation } from '../../../state/threads/hostThreadCreation.ts'
+import { failAllMessages } from '../../history/unconfirmedMessages.ts'
 import { showThreadStatus } from '../messages/showThreadStatus.ts'
 
 /** Tells in the thread itself why its agent doesn't run. The same failure again is told once for each message. */
@@ -7,6 +9,9 @@ export function reportThreadLaunchError(threadId: string, error: unknown): void 
   const message = translateErrorMessage(error)
   const { threads, applyRuntimeEvent } = useAppStore.getState()
   const thread = threads.find(({ id }) => id === threadId)
+  const creation = pendingHostThreadCreation(threadId)
+  // The next message must not seem to follow what no agent got.
+  if (creation && !creation.metadataCreated && !creation.metadataCreationUncertain) failAllMessages(threadId)
   if (!hasToldSince(threadId, message)) applyRuntimeEvent(threadId, { type: 'error', threadId, message })
   showThreadStatus(threadId, {
     status: 'error',

@@ -20,6 +20,7 @@ import {
 } from '../../submissions/submissionRecord.ts'
 import { listClientSubmissions, readClientSubmission } from '../../submissions/submissions.ts'
 import { clearStaleClientDraftWindows, isSoleClientDraftWindow } from '../../submissions/windows.ts'
+import { failAllMessages } from '../unconfirmedMessages.ts'
 import { hostAdapterFor } from '../../../remote/adapters/hostAdapterFor.ts'
 
 /**
@@ -64,15 +65,7 @@ async function failWhenLost(thread: Thread): Promise<void> {
     return
   }
   markHostThreadCreationFailed(threadId, { metadataCreated: false })
-  const { runtimeItemsByIdByThread, applyRuntimeEvents } = useAppStore.getState()
-  const messages = Object.values(runtimeItemsByIdByThread[threadId] ?? {}).filter(
-    ({ type }) => type === 'user_message',
-  )
-  const payload = { clientInputDelivery: 'failed' }
-  applyRuntimeEvents(
-    threadId,
-    messages.map(({ id: itemId }) => ({ type: 'item.updated', threadId, itemId, payload })),
-  )
+  failAllMessages(threadId)
   const errorMessage = translateErrorMessage(hostUnreachableError())
   showThreadStatus(threadId, {
     status: 'error',

@@ -4,8 +4,6 @@ import { describeAgentFailure } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { sendAgain } from '../../../threads/actions/input/sendAgain.ts'
-import { useThread } from '../../../state/selectors/records.ts'
-import { pendingHostThreadCreation } from '../../../state/threads/hostThreadCreation.ts'
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import { FailureMark } from '../tools/ToolRowFrame.tsx'
 
@@ -13,8 +11,7 @@ import { FailureMark } from '../tools/ToolRowFrame.tsx'
 export function UnsentNote({ threadId, item }: { threadId: string; item: RuntimeItem }) {
   const [isBusy, setBusy] = useState(false)
   const { isUnsent, unsentReason, clientInputDelivery } = item.payload
-  const isRefused = useIsLaunchRefused(threadId)
-  if (isUnsent !== true && clientInputDelivery !== 'failed' && !isRefused) return null
+  if (isUnsent !== true && clientInputDelivery !== 'failed') return null
   function send() {
     setBusy(true)
     void sendAgain(threadId, item.id)
@@ -34,11 +31,4 @@ export function UnsentNote({ threadId, item }: { threadId: string; item: Runtime
       )}
     </div>
   )
-}
-
-/** Its host has never had the thread, and so no message of it. */
-function useIsLaunchRefused(threadId: string): boolean {
-  const hasFailed = useThread(threadId)?.status === 'error'
-  const creation = hasFailed ? pendingHostThreadCreation(threadId) : undefined
-  return creation !== undefined && !creation.metadataCreated && !creation.metadataCreationUncertain
 }
