@@ -1,6 +1,8 @@
 import {
   appendFileSync,
   chmodSync,
+  cpSync,
+  existsSync,
   lstatSync,
   mkdirSync,
   readFileSync,
@@ -363,8 +365,13 @@ describe('bytes', () => {
   })
 })
 
-it('follows a project to its new folder, with its worktrees', async () => {
+it.each([
+  ['moved', renameSync],
+  ['copied', (from: string, to: string) => cpSync(from, to, { recursive: true })],
+])('follows a project to the folder to which it was %s, with its worktrees', async (_how, bring) => {
   const [folder, other] = [testRepository({ a: '1' }), testFolder()]
+  // Nobody has allowed its programs at the new place yet.
+  folder.git('config', 'filter.own.clean', 'cat')
   const add = async (path: string) => {
     const command = { kind: 'add-existing', path }
     return (await host().client.post<{ project: { id: string } }>('/api/projects/command', command)).project
@@ -383,13 +390,17 @@ it('follows a project to its new folder, with its worktrees', async () => {
     worktreePath: inner(folder.path),
   })
   const path = `${folder.path}-moved`
-  renameSync(folder.path, path)
+  bring(folder.path, path)
   const moved = testFolder(path)
   expect(await call('relocateProject', { projectId, path })).toMatchObject({ location: moved.location })
   for (const place of [worktree, inner(path)])
     expect(await call('getGitStatus', { projectLocation: { kind: 'posix', path: place } })).toMatchObject({
       isRepo: true,
     })
+  testFolder(inner(path)).git('commit', '--quiet', '--allow-empty', '--message=later')
+  expect(moved.git('log', '--format=%s', 'inner')).toBe('later\nfirst\n')
+  if (existsSync(folder.path))
+    expect(testFolder(inner(folder.path)).git('log', '--format=%s')).toBe('first\n')
   const { threads } = await host().client.get<{ threads: Thread[] }>('/api/threads')
   expect(threads.find(({ id }) => id === threadId)?.worktreePath).toBe(inner(path))
   await expect(call('relocateProject', { projectId, path: other.path })).rejects.toMatchObject({

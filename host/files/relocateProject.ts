@@ -1,5 +1,6 @@
 import { existsSync, realpathSync } from 'node:fs'
-import { basename, dirname, join, relative } from 'node:path'
+import { readFile, writeFile } from 'node:fs/promises'
+import { basename, dirname, join, relative, resolve } from 'node:path'
 import {
   projectLocationPath,
   type ProjectLocation,
@@ -41,11 +42,25 @@ export async function relocateProject(
   // nothing.
   const { output } = await runGit(path, ['worktree', 'list', '--porcelain'])
   const listed = [...output.toString().matchAll(/^worktree (.+)$/gm)].flatMap(([, place]) => place ?? [])
-  await runGit(path, ['worktree', 'repair', ...listed.flatMap((place) => placeNow(place) ?? [])])
+  const worktrees = listed.flatMap((place) => placeNow(place) ?? [])
+  for (const worktree of worktrees) await leadToMovedRepository(worktree, placeNow)
+  await runGit(path, ['worktree', 'repair', ...worktrees])
   events.publish({ type: 'remote-projects-changed' })
   events.publish({ type: 'remote-threads-changed' })
   signals.filesChanged(location)
   return moved
+}
+
+/** The former folder still stands where its files were copied: commits would go there, and be deleted with it. */
+async function leadToMovedRepository(
+  worktree: string,
+  placeNow: (place: string) => string | undefined,
+): Promise<void> {
+  const file = join(worktree, '.git')
+  const text = await readFile(file, 'utf8').catch(() => '')
+  const target = /^gitdir: (.+)$/m.exec(text)?.[1]?.trim()
+  const now = target && placeNow(resolve(worktree, target))
+  if (now) await writeFile(file, `gitdir: ${now}\n`)
 }
 
 /** Where something is that lay in a folder which has moved. Nothing for what lay elsewhere, or didn't come along. */

@@ -100,7 +100,7 @@ const ACTING = new Set(
 )
 
 /** These touch no files. */
-const BOOKKEEPING = /^(stash (list|show|store|drop)|worktree (list|prune|remove|lock|unlock))\b/
+const BOOKKEEPING = /^(stash (list|show|store|drop)|worktree (list|prune|remove|repair|lock|unlock))\b/
 const REACHING = new Set(['fetch', 'pull', 'push', 'submodule'])
 
 /** Starts no program of the repository's own settings that nobody has allowed. */
