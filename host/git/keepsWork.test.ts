@@ -306,6 +306,23 @@ it('keeps branches that were never pushed when it fetches into a mirror', async 
   expect([branches, news]).toEqual(['main first\nmine first\nwork first\n', 'origin/main more\n'])
 })
 
+it.each([
+  ['gitPull', {}],
+  ['gitPullRebase', { 'branch.main.remote': 'origin', 'branch.main.merge': 'refs/heads/main' }],
+] as const)('keeps commits that were never pushed with %s from a mirror', async (name, settings) => {
+  const folder = testRepository({ a: '1\n' })
+  const [mirror, worktree] = [testFolder(), testFolder()]
+  mirror.git('clone', '--quiet', '--mirror', folder.path, '.')
+  const identity = { 'user.name': 'Test', 'user.email': 'test@example.com' }
+  for (const [key, value] of Object.entries({ ...identity, ...settings })) mirror.git('config', key, value)
+  mirror.git('worktree', 'add', '--quiet', worktree.path, 'main')
+  for (const place of [folder, worktree])
+    place.git('commit', '--quiet', '--allow-empty', `--message=${place.path}`)
+  await call(name, { projectLocation: worktree.location })
+  const subjects = worktree.git('log', '--format=%s').split('\n')
+  expect(subjects).toEqual(expect.arrayContaining([folder.path, worktree.path]))
+})
+
 it('says that a worktree is merged only when its work is', async () => {
   const folder = testRepository({ a: '1\n' })
   const worktree = testFolder()

@@ -26,15 +26,20 @@ export async function fetchRemote(
 ): Promise<void> {
   const from = await chooseRemote(folder, remote)
   const prune = options.prune ? ['--prune'] : []
-  const remotes = await readRemotes(await requireRepository(folder))
-  const isMirror = remotes.some(({ name, isMirror: isOne }) => isOne && name === from)
-  // Windows fetch by themselves, and must never write over branches.
-  const ownPlace = isMirror ? ['--refmap='] : []
+  const isMirror = await isMirrored(folder, from)
   const refs = isMirror ? [`+refs/heads/*:refs/remotes/${from}/*`] : []
   // A pull that runs meanwhile reads there what it has fetched itself.
-  const how = ['--progress', '--no-write-fetch-head', ...ownPlace, ...prune]
+  const how = ['--progress', '--no-write-fetch-head', ...(isMirror ? KEEP_BRANCHES : []), ...prune]
   await git(folder, ['fetch', ...how, '--', from, ...refs])
 }
+
+/** For mirrors: whatever is fetched would also go where their settings say, over branches with commits of the user. */
+const KEEP_BRANCHES = ['--refmap=']
+
+const isMirrored = async (folder: string, remote: string) =>
+  (await readRemotes(await requireRepository(folder))).some(
+    ({ name, isMirror }) => isMirror && name === remote,
+  )
 
 type PullOptions = {
   rebase: boolean
@@ -73,10 +78,18 @@ const UNDONE =
 async function pullBranch(folder: string, branch: string, { rebase, remote }: PullOptions): Promise<void> {
   const { tracking } = await readTracking(folder, branch)
   const usesTracked = tracking !== '' && (remote === undefined || tracking.startsWith(`${remote}/`))
-  const from = usesTracked ? [] : [await chooseRemote(folder, remote), `refs/heads/${branch}`]
+  const upstream = '--format=%(upstream:remotename)%00%(upstream:remoteref)'
+  const followed = (await git(folder, ['for-each-ref', upstream, `refs/heads/${branch}`]))
+    .trimEnd()
+    .split('\0')
+  const source = usesTracked ? followed[0]! : await chooseRemote(folder, remote)
+  const isMirror = await isMirrored(folder, source)
+  const theirs = (isMirror && source === followed[0] && followed[1]) || `refs/heads/${branch}`
+  const from = usesTracked && !isMirror ? [] : [source, theirs]
   const stashBefore = await newestStash(folder)
   try {
-    await git(folder, ['pull', '--progress', '--no-edit', rebase ? '--rebase' : '--no-rebase', '--', ...from])
+    const how = ['--progress', '--no-edit', rebase ? '--rebase' : '--no-rebase']
+    await git(folder, ['pull', ...how, ...(isMirror ? KEEP_BRANCHES : []), '--', ...from])
   } catch (error) {
     throw error instanceof GitFailure ? explainPull(error, tracking || branch) : error
   }
