@@ -118,8 +118,11 @@ async function continueInNewThread(source: Thread, project: Project, handoff: Ha
     app.deleteThread(id)
     throw error
   }
-  if (isFork) app.openThreadSideBySide(id)
-  else {
+  if (isFork) {
+    app.openThreadSideBySide(id)
+    // A phone shows no other pane.
+    app.setFocusedPane(id)
+  } else {
     app.replacePaneId(source.id, id)
     ignoreFailure(closeThreadSession(source.id, { keepSidePanels: true })) // Else it ends when it has been idle for long.
   }
