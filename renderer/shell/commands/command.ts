@@ -47,5 +47,9 @@ export function runCommand(
 
 export const commandText = (text: Message | string): string => (typeof text === 'string' ? text : t(text))
 
+/** The agent gets it as soon as it is chosen. */
+export const isSlashCommand = ({ id }: Pick<CommandRegistryEntry, 'id'>): boolean =>
+  id.startsWith('chat.command.')
+
 export const isScriptActionCommand = ({ id }: Pick<CommandRegistryEntry, 'id'>): boolean =>
   id.startsWith('script.') && id.endsWith('.run')

@@ -47,6 +47,26 @@ it('puts the section with the best hit first', () => {
   ])
 })
 
+it('finds a slash command by its name alone: Enter would send it to the agent', () => {
+  const compact = {
+    id: 'chat.command.compact',
+    title: '/compact',
+    subtitle: 'Free up context inside a long chat',
+    keywords: ['compact', 'Free up context inside a long chat'],
+    group: 'Slash commands',
+    run() {},
+  }
+  const finds = (text: string) =>
+    rankPaletteCommands([compact], prepareSearchQuery(text), 'command').length > 0
+  expect(['compact', '/comp', 'side chat', 'command', 'long'].map(finds)).toEqual([
+    true,
+    true,
+    false,
+    false,
+    false,
+  ])
+})
+
 it.each([
   ['src/cart.ts:12', { path: 'src/cart.ts', line: 12 }],
   ['src/cart.ts:12:3', { path: 'src/cart.ts', line: 12 }],

@@ -1,6 +1,11 @@
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
-import { type CommandRegistryEntry, commandText, isScriptActionCommand } from '../commands/command.ts'
+import {
+  type CommandRegistryEntry,
+  commandText,
+  isScriptActionCommand,
+  isSlashCommand,
+} from '../commands/command.ts'
 import { type PreparedSearchQuery, scoreSearchFields } from '../search/searchMatching.ts'
 import {
   CATEGORY_RESULT_LIMIT,
@@ -60,7 +65,8 @@ export function rankPaletteCommands(
         { text: command.keywords?.join(' '), weight: 0.4 },
         { text: command.id, weight: 0.3 },
       ]
-      const score = scoreSearchFields(fields, query)
+      // Their descriptions run to paragraphs that hold most words, and Enter would send one to the agent by mistake.
+      const score = scoreSearchFields(isSlashCommand(command) ? [{ text: title }] : fields, query)
       return score === null
         ? []
         : { kind, key: `${kind}:${command.id}`, score, command, title, subtitle: subtitle || group }

@@ -4,6 +4,7 @@ import {
   type CommandRegistryEntry,
   commandText,
   isScriptActionCommand,
+  isSlashCommand,
 } from '../../../shell/commands/command.ts'
 import { formatKeybinding } from '../../../shell/keys/keyChords.ts'
 import { APP_GROUP, FIXED_SHORTCUTS, type ShortcutSource, UNLISTED_COMMANDS } from './shortcutSources.ts'
@@ -101,7 +102,7 @@ const customSource = ({ command, key, mac, windows, linux }: KeybindingEntry): S
 
 /** A project's actions and a thread's slash commands exist only while that is in view. */
 export const isDynamicCommand = (id: string): boolean =>
-  isScriptActionCommand({ id }) || id.startsWith('chat.command.')
+  isScriptActionCommand({ id }) || isSlashCommand({ id })
 
 const SCOPES: Record<string, RegExp> = {
   composer: /composerfocus|inputfocus/,
