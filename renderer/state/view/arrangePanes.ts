@@ -68,7 +68,9 @@ export function replacePaneId(state: AppState, oldPaneId: string, newPaneId: str
     ? removeViewPane(view, oldPaneId)
     : replaceViewPane(view, oldPaneId, newPaneId)
   const lastDraftProjectId = getDraftPaneProjectId(newPaneId) ?? state.lastDraftProjectId
-  return withShownThreads(state, { view: next, lastDraftProjectId }, [newPaneId])
+  // A phone shows only this one, and would go to another pane.
+  const focusedPaneId = state.focusedPaneId === oldPaneId ? newPaneId : state.focusedPaneId
+  return withShownThreads(state, { view: next, lastDraftProjectId, focusedPaneId }, [newPaneId])
 }
 
 export function insertPaneAtIndex(state: AppState, threadId: string, index: number, rowHint?: number): Patch {

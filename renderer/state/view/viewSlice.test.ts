@@ -102,7 +102,9 @@ it('draws a pane that is inserted or moved by its place in a list', async () => 
 
 it('lets a draft pane give way to its thread, also when that is shown already', async () => {
   const store = await storeWith(threadView('a', 'draft:p1#1', 'draft:p2#2'), [], { lastDraftProjectId: 'p2' })
+  store.getState().setFocusedPane('draft:p1#1')
   store.getState().replacePaneId('draft:p1#1', 'new')
+  expect(store.getState().focusedPaneId).toBe('new')
   store.getState().replacePaneId('new', 'a')
   expect(panesOf(store.getState())).toEqual(['a', 'draft:p2#2'])
   store.getState().closePane('draft:p2#2')
