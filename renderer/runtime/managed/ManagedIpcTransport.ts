@@ -5,6 +5,7 @@ import {
 } from '../../contracts/procedures/catalogue.ts'
 import type { EventSpace } from '../../contracts/wire/frames.ts'
 import { hostUnreachableError } from '../client/errors.ts'
+import { forgetRuntimeHistoryScans } from '../history/historyScans.ts'
 import type { HostEventListener } from '../hostTransport.ts'
 import { isManagedHostEventInterest, snapshotRendererEventInterests } from '../interests.ts'
 import { isRoutableProcedure } from '../routing/entries.ts'
@@ -70,6 +71,8 @@ export class ManagedIpcTransport {
       this.#dispatch({ type: 'thread-scrollback-resync', threadId }, undefined, 'loopback')
     }
     for (const threadId of runtimeThreadIds.filter(isMeant)) {
+      // Any event may be missing, also one that the conversation's changes lack.
+      if (!threadIds) forgetRuntimeHistoryScans(threadId)
       this.#dispatch({ type: 'thread-reset', threadId }, undefined, 'loopback')
     }
   }

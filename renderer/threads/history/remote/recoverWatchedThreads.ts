@@ -1,5 +1,6 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { interestedThreadIds } from '../../../runtime/connections/threadInterestWire.ts'
+import { forgetRuntimeHistoryScans } from '../../../runtime/history/historyScans.ts'
 import { remoteThreadId } from '../../../runtime/values/remoteIds.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { isHistoryHydrated } from '../historyLoads.ts'
@@ -17,6 +18,8 @@ export function recoverWatchedThreads(connectionKey: string, { isFull }: { isFul
   const { runtimeHydrationStatus } = useAppStore.getState()
   for (const hostThreadId of interestedThreadIds(connectionKey)) {
     const threadId = remoteThreadId(connectionKey, hostThreadId)
+    // What an agent asks and what waits for it came in events of their own: the conversation's changes lack them.
+    if (isFull) forgetRuntimeHistoryScans(threadId)
     const isInDoubt = runtimeHydrationStatus[threadId] === 'failed' || hasUncertainMessages(threadId)
     if (isFull || isInDoubt) getRuntimeEventPipeline().recoverRuntimeHistory(threadId)
     // The thread's hydration status tells when it fails.
