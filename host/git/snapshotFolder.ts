@@ -96,8 +96,8 @@ function findFile(folder: string, path: string, maxBytes: number): Stats | undef
     const found = lstatSync(place)
     if (found.isSymbolicLink()) return found
     if (!found.isFile() || found.size > maxBytes) return undefined
-    // One of another user, as containers leave them, would keep git from taking any.
-    accessSync(place, constants.R_OK)
+    // One of another user, as containers leave them, would keep git from taking any. But who wants all must hear of it.
+    if (maxBytes < Infinity) accessSync(place, constants.R_OK)
     return found
   } catch {
     return undefined
