@@ -20,7 +20,7 @@ const LOOK_EVERY_MS = 2500
 
 export type WaitingStashes = ReturnType<typeof createWaitingStashes>
 
-export function createWaitingStashes({ store, catalog, signals, log }: HostContext) {
+export function createWaitingStashes({ store, catalog, events, signals, log }: HostContext) {
   const end = new AbortController()
   const read = () => readHostValue<Record<string, Waiting>>(store, NAME) ?? {}
   const write = (folder: string, waiting: Waiting | undefined) =>
@@ -48,7 +48,16 @@ export function createWaitingStashes({ store, catalog, signals, log }: HostConte
       // A client may have ended it while this waited.
       if (!isWaiting()) return
       write(folder, undefined)
-      if (await isStashed(folder, stash)) await putChangesBack(folder, stash)
+      if (!(await isStashed(folder, stash))) return
+      const { stashReapplied, reapplyConflicting, leftInStash } = await putChangesBack(folder, stash)
+      if (stashReapplied) return
+      log('git', stillThere(folder))
+      events.publish({
+        type: 'stash-kept',
+        folder,
+        ...(reapplyConflicting && { reapplyConflicting }),
+        ...(leftInStash && { leftInStash }),
+      })
     })
     signals.filesChanged(location)
   }
@@ -57,7 +66,7 @@ export function createWaitingStashes({ store, catalog, signals, log }: HostConte
     follow(folder, waiting).catch((error: Error) => {
       if (end.signal.aborted) return
       write(folder, undefined)
-      log('git', `Your changes of before a merge in ${folder} are still in the stash there. ${error.message}`)
+      log('git', `${stillThere(folder)} ${error.message}`)
     })
   }
   for (const [folder, waiting] of Object.entries(read())) start(folder, waiting)
@@ -73,3 +82,6 @@ export function createWaitingStashes({ store, catalog, signals, log }: HostConte
     close: () => end.abort(),
   }
 }
+
+const stillThere = (folder: string) =>
+  `Your changes of before a merge in ${folder} are still in the stash there.`

@@ -1,7 +1,5 @@
 import type { ProcedureResult } from '../../contracts/procedures/catalogue.ts'
-import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { isShownInDetail } from '../../state/git/status/visibleWorktrees.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
@@ -13,6 +11,7 @@ import type { ReviewTarget } from '../reviewTarget.ts'
 import { getGitReviewPanelState } from '../useGitReviewActionStore.ts'
 import { useStashDialogStore } from '../useStashDialogStore.ts'
 import { patchPanel, withActionPhase } from './runPanelAction.ts'
+import { tellOfStash } from './stashNotices.ts'
 
 /** Brings a worktree's branch into the branch it came from. */
 export function mergeIntoSource(
@@ -87,17 +86,7 @@ export function showConflicts({ project, worktreePath }: ReviewTarget): void {
 /** Tells what became of the changes that were set aside for a merge. */
 export function reportStashOutcome(target: ReviewTarget, outcome: ProcedureResult<'gitAbortMerge'>): void {
   patchPanel(target, { pullStashCommit: null })
-  if (outcome.stashReapplied) toast.success(t('git.pull.stashReapplied'))
-  else if (outcome.reapplyConflicting) toast.warning(t('git.pull.reapplyConflicts'))
-  else if (outcome.stashPreserved) warnOfStash(outcome.leftInStash)
-}
-
-export function warnOfStash(files: readonly string[] | undefined): void {
-  if (!files) return void toast.warning(t('git.pull.stashPreserved'))
-  toast.warning(t('Some files have changed meanwhile, so your changes to them are still in the stash.'), {
-    description: files.join('\n'),
-    timeout: 0,
-  })
+  tellOfStash(outcome)
 }
 
 async function readSourceBranch({

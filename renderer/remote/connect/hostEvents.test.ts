@@ -111,6 +111,12 @@ it.each([
     warn,
     [expect.stringContaining('Shop')],
   ],
+  [
+    'changes that conflict with a merge that ended elsewhere',
+    { type: 'stash-kept', folder: '/w', reapplyConflicting: true },
+    warn,
+    [expect.stringContaining('conflict'), { description: '/w', timeout: 0 }],
+  ],
 ])('tells of %s under the ids that this window has for them', (_what, event, told, payload) => {
   tell(event)
   expect(vi.mocked(told as typeof notify).mock.calls).toEqual([payload])

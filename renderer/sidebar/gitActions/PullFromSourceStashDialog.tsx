@@ -3,8 +3,9 @@ import type { ProcedureResult } from '../../contracts/procedures/catalogue.ts'
 import { ConfirmDialog } from '../../frame/controls/ConfirmDialog.tsx'
 import { translateKnownMessage } from '../../frame/text/knownMessages.ts'
 import { t } from '../../frame/text/t.ts'
-import { showConflicts, warnOfStash } from '../../git/actions/merges.ts'
+import { showConflicts } from '../../git/actions/merges.ts'
 import { patchPanel, withActionPhase } from '../../git/actions/runPanelAction.ts'
+import { tellOfStash } from '../../git/actions/stashNotices.ts'
 import { rereadCheckouts, rereadGitStatus } from '../../git/rereadGitStatus.ts'
 import { findReviewTarget } from '../../git/reviewTarget.ts'
 import { type StashDialogRequest, useStashDialogStore } from '../../git/useStashDialogStore.ts'
@@ -55,7 +56,7 @@ async function stashAndPull({ projectId, worktreePath, sourceBranch }: StashDial
     isDone = true
     patchPanel(target, { pullStashCommit: (result.conflicting && result.stashCommit) || null })
     if (!result.merged) showOutcome(result)
-    else if (result.stashPreserved) warnOfStash(result.leftInStash)
+    else tellOfStash(result)
     // What was read meanwhile shows changes as staged that aren't any more, and a commit would find nothing.
     await rereadGitStatus(target)
     if (result.conflicting) showConflicts(target)

@@ -83,6 +83,13 @@ export const hostEventSchema = lazy(() =>
     z.looseObject({ type: z.literal('project-tree-changed') }),
     z.object({ type: z.literal('worktree-cleanup-failed'), projectName: text }),
     z.object({ type: z.literal('worktree-branch-kept'), branch: text }),
+    /** Changes that were set aside for a merge didn't all come back after it. */
+    z.object({
+      type: z.literal('stash-kept'),
+      folder: text,
+      reapplyConflicting: flag.optional(),
+      leftInStash: z.array(text).optional(),
+    }),
     /** What agents say can't be stored, so it isn't shown either. Null once it can. */
     z.object({ type: z.literal('history-stalled'), reason: text.nullable() }),
     JudgeProgressEventSchema,

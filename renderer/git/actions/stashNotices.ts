@@ -1,0 +1,29 @@
+import type { ProcedureResult } from '../../contracts/procedures/catalogue.ts'
+import type { HostEventOf } from '../../contracts/records/hosts/hostEvent.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+
+type StashOutcome = ProcedureResult<'gitAbortMerge'>
+
+/** Tells what became of the changes that were set aside for a merge. With a folder it stays, for whoever comes back. */
+export function tellOfStash(outcome: StashOutcome, folder?: string): void {
+  const place = folder === undefined ? {} : { description: folder, timeout: 0 }
+  if (outcome.stashReapplied) toast.success(t('git.pull.stashReapplied'))
+  else if (outcome.reapplyConflicting) toast.warning(t('git.pull.reapplyConflicts'), place)
+  else if (outcome.leftInStash) warnOfLeftFiles(outcome.leftInStash, folder)
+  else if (outcome.stashPreserved) toast.warning(t('git.pull.stashPreserved'), place)
+}
+
+function warnOfLeftFiles(files: readonly string[], folder?: string): void {
+  toast.warning(t('Some files have changed meanwhile, so your changes to them are still in the stash.'), {
+    description: [...(folder === undefined ? [] : [`${folder}:`]), ...files].join('\n'),
+    timeout: 0,
+  })
+}
+
+/** Takes any event of a host, which gives changes back by itself when an agent or a terminal ends the merge. */
+export function noteStashEvent(event: { type: string }): void {
+  if (event.type !== 'stash-kept') return
+  const { folder, ...outcome } = event as HostEventOf<'stash-kept'>
+  tellOfStash({ ...outcome, stashPreserved: true }, folder)
+}
