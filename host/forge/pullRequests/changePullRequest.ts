@@ -62,9 +62,11 @@ export async function mergePullRequest(
   number: number,
   { method, admin, expectedHeadSha }: Merge,
 ) {
-  const { id, state, headRefOid, mergeable, mergeStateStatus } = await findWithObstacles(forge, number)
+  const found = await findWithObstacles(forge, number)
+  const { id, state, headRefOid, mergeable, mergeStateStatus } = found
   if (expectedHeadSha && headRefOid !== expectedHeadSha) refuseOldHead()
   if (state === 'MERGED') return
+  if (isUnknown(found) && !admin) refuse('forge_not_mergeable', STILL_UNKNOWN)
   const obstacle = mergeable === 'CONFLICTING' ? OBSTACLES.DIRTY : OBSTACLES[mergeStateStatus]
   if (obstacle && !(admin && mergeStateStatus !== 'DIRTY')) refuse('forge_not_mergeable', obstacle)
   const input = { pullRequestId: id, mergeMethod: method.toUpperCase(), expectedHeadOid: headRefOid }
@@ -83,6 +85,8 @@ const OBSTACLES: Record<string, string> = {
   BEHIND: 'The base branch policy prohibits the merge: the branch is not up to date with its base.',
   DIRTY: 'The pull request conflicts with its base branch. Resolve the conflicts first.',
 }
+
+const STILL_UNKNOWN = 'The forge is still checking whether this can be merged. Try again in a moment.'
 
 type Change = 'close' | 'reopen' | 'ready' | 'draft'
 

@@ -75,6 +75,8 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     // As right after another merge.
     world.shop.rules.looksUntilKnown = 2
     await expect(merge(newest)).rejects.toThrow(/base branch policy/)
+    world.shop.rules.looksUntilKnown = 5
+    await expect(merge(newest)).rejects.toThrow('Try again in a moment.')
     await merge({ ...newest, admin: true })
     expect(world.shop.git('show', 'main:total.txt')).toBe('43\n')
     const after = world.shop.resolve('main')
