@@ -12,6 +12,7 @@ import { startFarHost, stopFarHost } from './farHost.ts'
 import { createManagedEnvironments } from './managedEnvironments.ts'
 
 const pauses = vi.hoisted((): number[] => [])
+const check = vi.hoisted(() => vi.fn(async () => {}))
 vi.mock('node:timers/promises', () => ({ setTimeout: async (ms: number) => void pauses.push(ms) }))
 vi.mock('./farHost.ts', () => ({ startFarHost: vi.fn(), stopFarHost: vi.fn() }))
 vi.mock('./hostKeys.ts', () => ({ trustHostKey: vi.fn() }))
@@ -23,7 +24,7 @@ vi.mock('./tunnel.ts', () => ({
       ended: new Promise(() => undefined),
       close: () => undefined,
     }
-    return { ...tunnel, check: async () => undefined }
+    return { ...tunnel, check }
   },
 }))
 
@@ -95,6 +96,18 @@ it('stays connected to a host that it may not upgrade', async () => {
   vi.mocked(stopFarHost).mockRejectedValueOnce(new HostError(502, 'far_host_failed', 'Update it there.'))
   await expect(environments.upgrade(id, revision)).rejects.toThrow('Update it there.')
   expect(environments.get(id)).toMatchObject({ state: 'connected' })
+})
+
+it('stays disconnected when another window was still looking whether it is connected', async () => {
+  const { environments, id } = environment()
+  vi.mocked(startFarHost).mockResolvedValue(farHost)
+  await environments.connect(id)
+  let finish = () => {}
+  check.mockReturnValueOnce(new Promise((resolve) => (finish = resolve)))
+  const asked = environments.connect(id)
+  environments.disconnect(id)
+  finish()
+  expect(await asked).toMatchObject({ state: 'disconnected' })
 })
 
 it('takes a machine that was set up anew once its key is accepted', async () => {

@@ -180,8 +180,11 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
 
   async function connectAnew(id: string): Promise<ManagedEnvironment> {
     const stored = find(id)
+    const wasConnected = liveOf(id).tunnel !== undefined
     await check(id)
     const { tunnel, opening, attempt: before } = liveOf(id)
+    // Another window may have disconnected it meanwhile.
+    if (wasConnected && !before) return describe(find(id))
     if (tunnel?.isOpen) return describe(stored)
     if (!existsSync(knownHosts(id))) {
       throw new HostError(
