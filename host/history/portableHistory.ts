@@ -59,7 +59,8 @@ function* historyLines(
     SELECT started_at, ended_at, anchor_item_id, waited_ms FROM completed_turns WHERE thread_id = ? ORDER BY key`)
   type Turn = Record<'started_at' | 'ended_at' | 'anchor_item_id', string | null> & { waited_ms: number }
   for (const turn of turns.all<Turn>(threadId)) {
-    waitedMs.push(turn.waited_ms)
+    // Earlier versions counted less than none where the clock was set back.
+    waitedMs.push(Math.max(0, turn.waited_ms))
     yield toLine(['turn', turn.started_at, turn.ended_at, turn.anchor_item_id])
   }
 }

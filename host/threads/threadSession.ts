@@ -581,7 +581,8 @@ export class ThreadSession {
     if (!this.#isWorking && !this.#ownWork) return
     const status = this.#requests.status ?? 'working'
     const now = Date.now()
-    this.#waitedMs += now - (this.#waitingSince ?? now)
+    // Somebody may have set the clock back.
+    this.#waitedMs += Math.max(0, now - (this.#waitingSince ?? now))
     this.#waitingSince = this.#requests.status && now
     this.#options.feed.update(this.#options.threadId, {
       status,
