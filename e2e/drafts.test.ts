@@ -190,31 +190,39 @@ journey(
   },
 )
 
-journey('creates, pins and deletes a branch in the picker', { on: ['browser'] }, async (app) => {
-  const { page, press, world } = app
-  const { tides } = world.projects
-  const main = tides.git('branch', '--show-current').trim()
-  const branch = picker(page, 'Branch')
-  await app.openDraft('tides')
-  await press(branch)
-  await press(page.getByRole('button', { name: 'Create branch' }))
-  await page.keyboard.type('ebb\n')
-  await expect.poll(() => branch.innerText()).toBe('ebb')
-  await choose(app, 'Branch', new RegExp(`^${main}$`))
-  await expect.poll(() => branch.innerText()).toBe(main)
+journey(
+  'creates, pins and deletes a branch in the picker',
+  { on: ['browser'], expectedErrors: [/422/] },
+  async (app) => {
+    const { page, press, world } = app
+    const { tides } = world.projects
+    const main = tides.git('branch', '--show-current').trim()
+    const branch = picker(page, 'Branch')
+    await app.openDraft('tides')
+    await press(branch)
+    await press(page.getByRole('button', { name: 'Create branch' }))
+    // What git refuses stays to be mended.
+    await page.keyboard.type(`${main}\n`)
+    await page.getByText(`'${main}' already exists`).waitFor()
+    await page.keyboard.press('Control+A')
+    await page.keyboard.type('ebb\n')
+    await expect.poll(() => branch.innerText()).toBe('ebb')
+    await choose(app, 'Branch', new RegExp(`^${main}$`))
+    await expect.poll(() => branch.innerText()).toBe(main)
 
-  async function pressInRow(name: string) {
-    const button = page.getByRole('button', { name })
-    await hoverUntil(page.getByRole('option', { name: 'ebb' }), button)
-    await press(button)
-  }
-  await press(branch)
-  await pressInRow('Pin ebb')
-  await expect.poll(() => page.getByRole('option').first().innerText()).toBe('ebb')
-  await pressInRow('Delete ebb')
-  await press(page.getByRole('button', { name: 'Delete branch' }))
-  await expect.poll(() => tides.git('branch', '--list', 'ebb')).toBe('')
-})
+    async function pressInRow(name: string) {
+      const button = page.getByRole('button', { name })
+      await hoverUntil(page.getByRole('option', { name: 'ebb' }), button)
+      await press(button)
+    }
+    await press(branch)
+    await pressInRow('Pin ebb')
+    await expect.poll(() => page.getByRole('option').first().innerText()).toBe('ebb')
+    await pressInRow('Delete ebb')
+    await press(page.getByRole('button', { name: 'Delete branch' }))
+    await expect.poll(() => tides.git('branch', '--list', 'ebb')).toBe('')
+  },
+)
 
 journey('starts a thread from the quick composer', { on: ['desktop'] }, async (app) => {
   const { page } = app

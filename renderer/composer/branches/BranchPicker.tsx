@@ -27,8 +27,8 @@ export type BranchPickerProps = {
   worktreeMode?: boolean
   onWorktreeModeChange?: (isOn: boolean) => void
   onSelect?: (selection: BranchSelection) => void
-  /** Checks a branch out. */
-  onSwitchBranch?: (branch: string, createNew: boolean) => void
+  /** Checks a branch out. Answers whether git did; if not, it has told why. */
+  onSwitchBranch?: (branch: string, createNew: boolean) => Promise<boolean>
   isDisabled?: boolean
   /** A button of the kit. */
   trigger?: ReactElement<{ onPress?: () => void }>

@@ -52,7 +52,7 @@ export function BranchPickerPanel(props: BranchPickerPanelProps) {
     if (worktreeMode) onSelect?.({ branch, baseBranch: branch, isWorktree: true })
     else if (worktreePath) onSelect?.({ branch, baseBranch: branch, isWorktree: true, worktreePath })
     else {
-      if (branch !== currentBranch) props.onSwitchBranch?.(branch, false)
+      if (branch !== currentBranch) void props.onSwitchBranch?.(branch, false)
       onSelect?.({ branch, isWorktree: false })
     }
     onClose()
@@ -170,6 +170,7 @@ function BranchPickerFooter(
   const { onSelect, onClose, baseBranch } = props
   const { mobile } = useResponsiveMenuMode()
   const [newName, setNewName] = useState<string>()
+  const [isCreating, setCreating] = useState(false)
 
   function handleNameKey(event: KeyboardEvent): void {
     if (event.key !== 'Tab') event.stopPropagation()
@@ -180,8 +181,16 @@ function BranchPickerFooter(
     }
     if (event.key !== 'Enter' || event.nativeEvent.isComposing || !branch) return
     event.preventDefault()
+    if (!isCreating) void create(branch)
+  }
+
+  async function create(branch: string): Promise<void> {
+    setCreating(true)
+    const isDone = await props.onSwitchBranch?.(branch, true)
+    setCreating(false)
+    // The name waits to be mended.
+    if (isDone === false) return
     props.onWorktreeModeChange?.(false)
-    props.onSwitchBranch?.(branch, true)
     onSelect?.({ branch, isWorktree: false })
     onClose()
   }
@@ -220,6 +229,8 @@ function BranchPickerFooter(
           spellCheck={false}
           className="h-row w-full rounded-md bg-field px-2 ring-1 ring-focus outline-none placeholder:text-muted"
           value={newName}
+          readOnly={isCreating}
+          aria-busy={isCreating}
           onChange={(event) => setNewName(event.target.value)}
           // Who looks something up for it comes back to it.
           onBlur={() => newName.trim() || setNewName(undefined)}

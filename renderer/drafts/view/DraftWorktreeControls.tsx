@@ -40,7 +40,7 @@ export function DraftWorktreeControls({ project, worktree }: { project: Project;
           onDefaultWorktreeBranchChange={(name) => setProjectWorktreeBaseBranch(project.id, name)}
           onWorktreeModeChange={(isOn) => worktree.changeMode(isOn ? 'new' : 'none')}
           onSelect={worktree.choose}
-          onSwitchBranch={(name, createNew) => void switchBranch(project.id, name, createNew)}
+          onSwitchBranch={(name, createNew) => switchBranch(project.id, name, createNew)}
         />
       )}
     </>

@@ -99,7 +99,7 @@ it('switches to another branch only once the commit is made', async () => {
   const main = { ...review, storeKey: project.id, isWorktree: false }
   patchPanel(main, { commitMessage: 'Mend it' })
   setTargetStatus(main, testStatus())
-  let switched: Promise<void> | undefined
+  let switched: Promise<boolean> | undefined
   hostAnswers((name) => {
     if (name === 'gitCommit') switched = switchBranch(project.id, 'next', false)
     return name === 'getGitStatus' ? testStatus() : {}

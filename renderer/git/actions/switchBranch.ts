@@ -5,17 +5,22 @@ import { rereadGitStatus } from '../rereadGitStatus.ts'
 import { findReviewTarget } from '../reviewTarget.ts'
 import { withActionPhase } from './runPanelAction.ts'
 
-/** In the project's own folder. Nothing may be committed meanwhile: it would land on the other branch. */
-export async function switchBranch(projectId: string, branch: string, createNew: boolean): Promise<void> {
+/** In the project's own folder. Answers whether git did it. Nothing may be committed meanwhile: it would land on the other branch. */
+export async function switchBranch(projectId: string, branch: string, createNew: boolean): Promise<boolean> {
   const target = findReviewTarget(projectId)
-  if (!target) return
+  if (!target) return false
   const { project, projectLocation } = target
+  let isDone = false
   const work = async () => {
-    await callHost('gitSwitchBranch', { projectLocation, branch, createNew }).catch(showFailure)
+    await callHost('gitSwitchBranch', { projectLocation, branch, createNew }).then(
+      () => (isDone = true),
+      showFailure,
+    )
     await rereadGitStatus(target)
   }
   await withActionPhase(target, 'switching-branch', ({ withFlag }) => withFlag('isSyncing', work), {
     waits: true,
   })
   void refreshProjectGitStatus(project, 'manual')
+  return isDone
 }

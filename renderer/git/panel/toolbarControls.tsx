@@ -35,7 +35,7 @@ export function BranchSummary({ review, status }: { review: Review; status: GitS
           projectId={review.project.id}
           currentBranch={branch}
           value={shown}
-          onSwitchBranch={(chosen, createNew) => void switchBranch(review.project.id, chosen, createNew)}
+          onSwitchBranch={(chosen, createNew) => switchBranch(review.project.id, chosen, createNew)}
           onSelect={({ worktreePath }) => worktreePath && openGitReview(review.project.id, worktreePath)}
           trigger={
             <Button
