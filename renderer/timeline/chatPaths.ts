@@ -1,6 +1,7 @@
 import { parseUrl } from '../contracts/helpers/parseUrl.ts'
 import type { ProjectLocation } from '../contracts/records/projects/location.ts'
 import { stripDriveLetterSlash } from '../frame/util/paths.ts'
+import { currentPlatform } from '../runtime/values/platform.ts'
 import { joinLocationPath } from '../state/files/editorPaths.ts'
 
 /* Agents write paths in every form: relative, absolute, as Windows names those of WSL, and as addresses. */
@@ -42,8 +43,10 @@ function pathWithinProject(text: string, location: ProjectLocation): string | un
   const path = normalizeChatPath(text, { preserveAbsolute: true })
   for (const given of location.kind === 'wsl' ? [location.linuxPath, location.uncPath] : [location.path]) {
     const root = normalizeChatPath(given, { preserveAbsolute: true }).replace(/\/+$/, '')
-    if (root && `${path}/`.toLowerCase().startsWith(`${root}/`.toLowerCase()))
-      return path.slice(root.length + 1)
+    // On Linux, ~/Work and ~/work are two folders.
+    const isExact = location.kind === 'posix' && currentPlatform() === 'linux'
+    const comparable = (name: string) => (isExact ? `${name}/` : `${name}/`.toLowerCase())
+    if (root && comparable(path).startsWith(comparable(root))) return path.slice(root.length + 1)
   }
   return undefined
 }

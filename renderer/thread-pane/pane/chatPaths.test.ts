@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { toHomeProjectFilePath, toProjectRelativePath } from '../../timeline/chatPaths.ts'
 
@@ -16,6 +16,12 @@ test.each([
   ['./src//a.ts', posix, 'src/a.ts'],
 ])('%s in a project', (path, location, relative) => {
   expect(toProjectRelativePath(path, location)).toBe(relative)
+})
+
+test('a file of a folder that differs in letter case, on Linux', () => {
+  vi.stubGlobal('quorvane', { platform: 'linux' })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  expect(toProjectRelativePath('/home/u/Proj/a.md', posix)).toBe('/home/u/Proj/a.md')
 })
 
 test.each([
