@@ -35,6 +35,7 @@ export class InteractiveAgent {
   #hasBegun = false
   readonly #startedAt = Date.now()
   #submitted: string[] = []
+  #pastedAt = 0
   #awaiting: ((state: State) => void)[] = []
 
   constructor(
@@ -98,14 +99,15 @@ export class InteractiveAgent {
 
   paste(text: string, { submit }: { submit: boolean }): void {
     if (text === '') return
-    const isLater = this.#submitted.length > 0
     if (submit && !this.#hasBegun) this.#submitted.push(text)
     this.#typing = this.#typing.then(async () => {
       // As in a chat, who writes in place of an answer says no. Before the first message, that would end the program.
       if (submit && this.#state === 'blocked' && this.#hasBegun) this.interrupt()
       await this.#whenNothingIsAsked()
       // A program that still starts may leave the last message in its field, with this one behind it.
-      const gap = isLater && this.unread ? '\n\n' : ''
+      const mayJoin = Date.now() - this.#pastedAt < LONGEST_START_MS && !text.startsWith('/')
+      const gap = mayJoin && !this.#hasBegun ? '\n\n' : ''
+      this.#pastedAt = Date.now()
       this.#terminal?.write(`\x1b[200~${gap}${text.replace(CONTROLS, '')}\x1b[201~`)
       if (submit) await wait(BEFORE_ENTER_MS).then(() => this.#terminal?.write('\r'))
     })

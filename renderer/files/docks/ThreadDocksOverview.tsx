@@ -89,6 +89,7 @@ function SortableThreadDock({
         ref={handleRef}
         type="button"
         aria-label={t('Reorder {dock}', { dock: t(DOCK_TITLES[kind]) })}
+        aria-keyshortcuts="Space"
         className="absolute top-0 left-0 z-10 grid h-row w-5 cursor-grab place-items-center rounded-md text-muted opacity-40 ring-focus outline-none ring-inset group-hover/dock:opacity-100 focus-visible:opacity-100 focus-visible:ring-2"
       >
         <GripVertical aria-hidden className="size-3" />

@@ -62,6 +62,7 @@ export function TodoRow({ todo, index, projectId }: { todo: ProjectTodo; index: 
               ref={handleRef}
               type="button"
               title={t('Double-click to rename, drag to reorder')}
+              aria-keyshortcuts="Space"
               className={`h-full min-w-0 flex-1 truncate rounded-sm text-start ring-focus outline-none ring-inset focus-visible:ring-2 ${done ? 'text-muted line-through' : ''}`}
               onDoubleClick={actions.rename}
               onKeyDown={handleKeyDown}

@@ -22,6 +22,6 @@ export function usePaneDragTarget({ paneId, handleRendered }: { paneId: string; 
     collisionDetector: underPointer,
   })
 
-  // The handle is all that the toolkit gets: given the pane, it would make a button of it whenever there is no handle.
+  // The handle is all that the toolkit gets: without one, the whole pane would drag.
   return { paneElementRef, dragHandleRef }
 }

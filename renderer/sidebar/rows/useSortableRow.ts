@@ -26,7 +26,6 @@ export function useSortableRow(
       (source.data.sortGroup ?? group) === group &&
       !source.data.sortDisabled,
   })
-  // The toolkit would mark the row as disabled, though it can still be pressed.
   return {
     ref: isOff ? undefined : sortable.ref,
     handleRef: isOff ? undefined : sortable.handleRef,

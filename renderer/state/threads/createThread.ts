@@ -87,6 +87,8 @@ export function insertNewThread(state: AppState, thread: Thread, options: NewThr
   return {
     ...stored,
     view,
+    // A narrow window shows only this one.
+    ...(options.replacePaneId === state.focusedPaneId && { focusedPaneId: thread.id }),
     ...(leavesGroup && { groupLayouts: saveActiveGroupLayout(state) }),
     lastDraftProjectId: state.lastDraftProjectId === thread.projectId ? null : state.lastDraftProjectId,
     ...keepShownPanesAlive({ threads, keepAlivePaneIds: state.keepAlivePaneIds }, [thread.id]),

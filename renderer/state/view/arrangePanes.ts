@@ -60,7 +60,7 @@ export function replacePaneById(state: AppState, threadId: string, targetPaneId:
   )
 }
 
-/** For a pane whose content got another id, such as a draft that became a thread. */
+/** For a pane whose content got another id, such as a thread that goes on with another agent. */
 export function replacePaneId(state: AppState, oldPaneId: string, newPaneId: string): Patch {
   const { view } = state
   if (view.kind !== 'thread' || !view.panes.includes(oldPaneId) || oldPaneId === newPaneId) return {}

@@ -64,7 +64,8 @@ export function openDraftSideBySide(state: AppState, projectId: string): Partial
   if (view.kind !== 'thread' || view.panes.length === 0 || view.activeGroupId) {
     return { ...visit, groupLayouts: saveActiveGroupLayout(state), view: { kind: 'draft', projectId } }
   }
-  return { ...visit, view: appendPane(view, createDraftPaneId(projectId)) }
+  const focusedPaneId = createDraftPaneId(projectId)
+  return { ...visit, view: appendPane(view, focusedPaneId), focusedPaneId }
 }
 
 /** The group as it was last arranged. */

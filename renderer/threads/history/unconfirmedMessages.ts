@@ -56,11 +56,11 @@ export function failLostMessages(threadId: string): void {
   )
 }
 
-/** For a thread that its host has never had. */
+/** For a thread that its host has never had. What was written since is still on its way there. */
 export function failAllMessages(threadId: string): void {
   const { runtimeItemsByIdByThread, applyRuntimeEvents } = useAppStore.getState()
   const messages = Object.values(runtimeItemsByIdByThread[threadId] ?? {}).filter(
-    ({ type }) => type === 'user_message',
+    ({ type, payload }) => type === 'user_message' && payload.clientInputDelivery !== 'pending',
   )
   const payload = { clientInputDelivery: 'failed' }
   applyRuntimeEvents(

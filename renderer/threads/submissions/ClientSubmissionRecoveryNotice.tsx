@@ -16,7 +16,7 @@ import { failToPersist, outcomeUnknownMessage } from './errors.ts'
 import { findOutWhetherArrived } from './findOutWhetherArrived.ts'
 import { giveBackLostLaunch, restoreChosenWorktree } from './giveBackLostLaunch.ts'
 import { reclaimClientDraftAssets } from './reclaim.ts'
-import { retireClientSubmission } from './send.ts'
+import { retireArrivedSubmission } from './send.ts'
 import {
   type ClientSubmission,
   clientSubmissionRecoveryContent,
@@ -173,7 +173,8 @@ function useAskingHost(record: ClientSubmission | undefined): boolean {
       if (hasArrived === undefined) {
         setAsked(submission.id)
         timer = setTimeout(() => void ask(submission), ASK_AGAIN_MS)
-      } else await (hasArrived ? finishArrived(submission) : giveBackLost(submission)).catch(showFailure)
+      } else
+        await (hasArrived ? retireArrivedSubmission(submission) : giveBackLost(submission)).catch(showFailure)
     }
     void ask(open)
     return () => {
@@ -182,12 +183,6 @@ function useAskingHost(record: ClientSubmission | undefined): boolean {
     }
   }, [open])
   return open !== undefined && asked !== open.id
-}
-
-function finishArrived({ id, content: { checkpoint } }: ClientSubmission): Promise<unknown> {
-  const { clearDraftContent, clearThreadDraftContent } = useAppStore.getState()
-  const clear = checkpoint.kind === 'project' ? clearDraftContent : clearThreadDraftContent
-  return retireClientSubmission({ id, checkpoint }, () => clear(checkpoint.ownerId))
 }
 
 const giveBackLost = (submission: ClientSubmission): Promise<unknown> =>

@@ -1,5 +1,6 @@
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import type { DraftOwnerKind } from '../../state/app/env.ts'
+import { useAppStore } from '../../state/app/store.ts'
 import { type DraftContent, listDraftAssetPaths } from '../../state/drafts/draftContent.ts'
 import type { DraftCheckpoint } from '../../state/drafts/draftRecord.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
@@ -161,6 +162,14 @@ export async function retireAcceptedClientSubmission(
   const record = await readClientSubmission(id)
   if (record?.state !== 'accepted') return false
   return retireClientSubmission({ id, checkpoint: record.content.checkpoint }, onDraftRemoved)
+}
+
+/** For one whose answer nobody heard, and which its host has. */
+export function retireArrivedSubmission({ id, content }: ClientSubmission): Promise<unknown> {
+  const { kind, ownerId } = content.checkpoint
+  const { clearDraftContent, clearThreadDraftContent } = useAppStore.getState()
+  const clear = kind === 'project' ? clearDraftContent : clearThreadDraftContent
+  return retireClientSubmission({ id, checkpoint: content.checkpoint }, () => clear(ownerId))
 }
 
 export async function settleClientSubmission(

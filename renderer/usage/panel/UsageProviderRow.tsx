@@ -67,7 +67,6 @@ export const UsageProviderRow = memo(function UsageProviderRow(props: Props) {
   const status = usageStatusText(snapshot, { appName: label, providerId: id })
 
   return (
-    // As a row that can't be moved, it would be one disabled button with all others in it.
     <ContentSurface ref={draggable ? ref : undefined} data-usage-provider-id={id}>
       <div className={`flex items-center gap-1 px-2 ${compact ? 'min-h-13' : 'min-h-toolbar'}`}>
         {draggable && (
@@ -75,6 +74,7 @@ export const UsageProviderRow = memo(function UsageProviderRow(props: Props) {
             ref={handleRef}
             type="button"
             aria-label={t('Move {label}', { label })}
+            aria-keyshortcuts="Space"
             className={`-ml-1 grid shrink-0 cursor-grab place-items-center rounded-sm text-muted ring-focus outline-none hover:text-foreground focus-visible:ring-2 ${compact ? 'size-11 touch-none' : 'h-5 w-4'}`}
           >
             <GripVertical aria-hidden className="size-3.5" />

@@ -164,6 +164,7 @@ function ProviderOrderRow({ agent: { kind, label, icon }, index, versionText, on
         ref={handleRef}
         type="button"
         aria-label={t('Move {name}', { name: label })}
+        aria-keyshortcuts="Space"
         className={`${HEADER_ICON_BUTTON_CLASS} cursor-grab touch-none`}
       >
         <GripVertical />

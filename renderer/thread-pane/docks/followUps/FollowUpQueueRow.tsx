@@ -71,12 +71,12 @@ export function FollowUpQueueRow({
       className="group/row shrink-0 rounded-md outline-none focus-within:bg-default-soft hover:bg-default-soft"
     >
       {editForm}
-      {/* The handle stays: without one, the toolkit would make a button of the whole row. */}
       <div hidden={isEditing} className="flex min-h-row items-center gap-1 pr-0.5 pl-1">
         <button
           ref={handleRef}
           type="button"
           aria-label={t('Move in the queue')}
+          aria-keyshortcuts="Space"
           disabled={isReorderDisabled}
           className={`${HEADER_ICON_BUTTON_CLASS} touch-none enabled:cursor-grab`}
         >

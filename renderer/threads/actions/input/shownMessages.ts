@@ -81,7 +81,7 @@ const interruptedTurnStatements = (threadId: string) =>
 
 /** Shows what is really sent, once attachments have their paths on the host. */
 export function updateShownMessage(
-  { threadId, userMessageItemId: itemId }: ShownMessage,
+  { threadId, userMessageItemId: itemId }: Pick<ShownMessage, 'threadId' | 'userMessageItemId'>,
   payload: ReturnType<typeof userMessagePayload>,
 ): void {
   const { runtimeItemsByIdByThread, applyRuntimeEvent } = useAppStore.getState()

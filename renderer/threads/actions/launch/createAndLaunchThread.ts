@@ -5,6 +5,7 @@ import { definedOnly } from '../../../runtime/client/apiPath.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { inSendOrder } from '../input/inSendOrder.ts'
 import { locateThread, resolveWorktreeLocation } from '../input/locateThread.ts'
+import { updateShownMessage } from '../input/shownMessages.ts'
 import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
 import { announceLaunchThread } from './announceLaunchThread.ts'
 import { createLaunchThreadRow, type NewLaunch } from './createLaunchThreadRow.ts'
@@ -62,12 +63,16 @@ export async function launchThreadAgain(
 ): Promise<void> {
   const located = locateThread(threadId)
   if (!located) return
+  const shown = { threadId, userMessageItemId: message.userMessageItemId }
+  updateShownMessage(shown, { clientInputDelivery: 'pending' })
   try {
     await inSendOrder(threadId, () =>
       launchThread({ ...located, ...message, initialSize: DEFAULT_TERMINAL_SIZE }),
     )
   } catch (error) {
-    if (!isOutcomeUncertainError(error)) reportThreadLaunchError(threadId, error)
+    const isUncertain = isOutcomeUncertainError(error)
+    updateShownMessage(shown, { clientInputDelivery: isUncertain ? 'uncertain' : 'failed' })
+    if (!isUncertain) reportThreadLaunchError(threadId, error)
     throw error
   }
 }

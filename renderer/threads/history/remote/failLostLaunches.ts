@@ -12,6 +12,7 @@ import { showThreadStatus } from '../../actions/messages/showThreadStatus.ts'
 import { probeHostThreadPresence } from '../../actions/outcomes/probeHostThreadPresence.ts'
 import { findOutWhetherArrived } from '../../submissions/findOutWhetherArrived.ts'
 import { giveBackLostLaunch } from '../../submissions/giveBackLostLaunch.ts'
+import { retireArrivedSubmission } from '../../submissions/send.ts'
 import {
   isPendingLaunchSubmission,
   launchedThreadId,
@@ -42,8 +43,10 @@ async function giveBackForgottenLaunches(connectionKey: string): Promise<void> {
     const isForgotten =
       isPendingLaunchSubmission(record) && !pendingHostThreadCreation(launchedThreadId(record))
     const isOfHost = submissionTarget(record)?.remoteServerId === connectionKey
-    if (isForgotten && isOfHost && (await findOutWhetherArrived(record)) === false)
-      await giveBackLostLaunch(record)
+    const hasArrived = isForgotten && isOfHost ? await findOutWhetherArrived(record) : undefined
+    // Once its thread is deleted, it would seem never to have been there.
+    if (hasArrived) await retireArrivedSubmission(record)
+    else if (hasArrived === false) await giveBackLostLaunch(record)
   }
 }
 

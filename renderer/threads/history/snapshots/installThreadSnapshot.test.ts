@@ -75,6 +75,21 @@ describe('a snapshot that is up to date', () => {
     expect(shownItems()[0]).toBe(item)
   })
 
+  it('leaves a refused first message above the answers to later ones', () => {
+    const message = {
+      itemType: 'user_message',
+      payload: { content: [], clientInputDelivery: 'failed' },
+    } as const
+    const refused = { type: 'item.started', threadId: 't1', itemId: 'u1', ...message } as const
+    useAppStore.getState().applyRuntimeEvent('t1', refused)
+    host.record(started('a1'), completed('a1'))
+    installThreadSnapshot(host.snapshot(), fromServer(host.seq))
+    expect(ids()).toEqual(['u1', 'a1'])
+    host.record(started('a2'))
+    installThreadSnapshot(host.snapshot(), fromServer(host.seq))
+    expect(ids()).toEqual(['u1', 'a1', 'a2'])
+  })
+
   it('keeps the first message while nobody knows whether its start arrived', () => {
     host.thread = { ...host.thread, status: 'inactive' }
     recordHostThreadCreation('t1', { commandId: 'c1', replay: { userMessageItemId: 'u1' } })

@@ -16,6 +16,23 @@ import { resetRuntimeHistoryPaging } from '../paging.ts'
 import { mergeWithLoadedHistory, withOwnKnowledge, type HeldItems } from './snapshotItems.ts'
 import { failLostMessages, unconfirmedMessages } from '../unconfirmedMessages.ts'
 
+/** What the host doesn't have stays before what had followed it. A thread's refused first message was before all else. */
+function withUnreported(
+  reported: readonly RuntimeItem[],
+  unreported: readonly RuntimeItem[],
+  heldIds: readonly string[],
+): RuntimeItem[] {
+  const items = [...reported]
+  for (const item of unreported.toReversed()) {
+    const places = new Map(items.map(({ id }, index) => [id, index]))
+    const next = heldIds.slice(heldIds.indexOf(item.id) + 1).find((id) => places.has(id))
+    const { clientInputDelivery, clientInputAfter } = item.payload
+    const isFirst = clientInputDelivery === 'failed' && clientInputAfter === undefined
+    items.splice(next === undefined ? (isFirst ? 0 : items.length) : places.get(next)!, 0, item)
+  }
+  return items
+}
+
 /** Puts a snapshot's items in place of the thread's, with what only this window has. */
 export function replaceThreadItems(
   snapshot: ThreadSnapshot,
@@ -32,7 +49,7 @@ export function replaceThreadItems(
   const merged = mergeWithLoadedHistory(known, runtimeNextCursor, held, history)
   const reportedIds = new Set(merged.items.map(({ id }) => id))
   const unreported = unconfirmedMessages(threadId).filter(({ id }) => !reportedIds.has(id))
-  const items = [...merged.items, ...unreported]
+  const items = withUnreported(merged.items, unreported, held.ids)
   const byId = Object.fromEntries(items.map((item) => [item.id, item]))
 
   if (held.ids.some((id) => !byId[id])) {
