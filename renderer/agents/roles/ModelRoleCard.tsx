@@ -124,7 +124,7 @@ export function ModelRoleCard(props: ModelRoleCardProps) {
         />
       )}
       {!chosen && mode !== 'disabled' && (
-        <p className="text-xs text-muted">
+        <p className={`text-xs ${mode === 'custom' ? 'text-warning' : 'text-muted'}`}>
           {mode === 'auto'
             ? t('No agent on this machine can do this yet.')
             : present

@@ -1,6 +1,9 @@
 import { ChevronRight, Plus, RefreshCw, Trash2 } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { type AgentProfile, agentProfileKind } from '../../../contracts/records/agents/agentProfile.ts'
+import { GENERATORS } from '../../../contracts/settings/generatorSettings.ts'
+import type { SharedSettings } from '../../../contracts/settings/sharedSettings.ts'
+import { readSharedSettings } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
@@ -10,6 +13,7 @@ import { PixelLoader } from '../../../frame/controls/PixelLoader.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
+import { hostSettingsIfCurrent } from '../../../remote/settings/hostSettings.ts'
 import { connectionGeneration } from '../../../runtime/connections/connectionGeneration.ts'
 import { useAgentHostAdapter, useAgentProfiles } from '../host/agentHostContext.tsx'
 import { refreshProfileKind } from '../host/refreshProfileKind.ts'
@@ -75,9 +79,12 @@ export function AgentProfileList({
 
   async function remove(profile: AgentProfile) {
     const name = profileName(profile)
+    const tasks = hasTasks(host.connectionKey, agentProfileKind(profile))
+      ? ` ${t('It also does small tasks for you, such as writing titles. They stop until you choose another agent in the settings.')}`
+      : ''
     const question = {
       title: t('Remove {name}?', { name }),
-      body: support.removalBody(name),
+      body: `${support.removalBody(name)}${tasks}`,
       confirmLabel: t('Remove'),
     }
     if (!(await askToConfirm(question))) return
@@ -174,6 +181,17 @@ export function AgentProfileList({
         />
       )}
     </PanelSection>
+  )
+}
+
+/** No other agent takes them over by itself: the user's words and changes go only where the user sends them. */
+function hasTasks(connectionKey: string | undefined, kind: string): boolean {
+  const settings: Partial<SharedSettings> | undefined = connectionKey
+    ? hostSettingsIfCurrent(connectionKey)
+    : readSharedSettings()
+  return (
+    settings?.memory?.dreamProvider === kind ||
+    GENERATORS.some((name) => settings?.[`${name}Provider`] === kind)
   )
 }
 
