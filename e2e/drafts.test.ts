@@ -224,15 +224,31 @@ journey(
   },
 )
 
-journey('starts a thread from the quick composer', { on: ['desktop'] }, async (app) => {
-  const { page } = app
-  await app.openDraft('bakery')
-  const quick = await app.nextWindow(() => page.keyboard.press('Control+Shift+Space'))
-  await editorOf(quick).fill('Proof the dough')
-  await quick.page.keyboard.press('Enter')
-  await page.locator(SCROLLER).getByText('Proof the dough').first().waitFor()
-  await expect.poll(async () => (await editorOf(quick).innerText()).trim()).toBe('')
-})
+journey(
+  'starts a thread from the quick composer, which listens to nobody once it is put away',
+  { on: ['desktop'], expectedErrors: [/ERR_FAILED.*whisper/] },
+  async (app) => {
+    const { page } = app
+    await app.openDraft('bakery')
+    const quick = await app.nextWindow(() => page.keyboard.press('Control+Shift+Space'))
+    await editorOf(quick).fill('Proof the dough')
+    await quick.page.keyboard.press('Enter')
+    await page.locator(SCROLLER).getByText('Proof the dough').first().waitFor()
+    await expect.poll(async () => (await editorOf(quick).innerText()).trim()).toBe('')
+
+    await page.context().route(/huggingface\.co/, (route) => route.abort())
+    const microphone = await quick.page.evaluateHandle(() => {
+      const { stream } = new AudioContext().createMediaStreamDestination()
+      navigator.mediaDevices.getUserMedia = async () => stream
+      return stream.getTracks()[0]!
+    })
+    await page.keyboard.press('Control+Shift+Space')
+    await quick.page.getByRole('button', { name: 'Start dictation' }).click()
+    await quick.page.getByRole('button', { name: 'Stop dictation' }).waitFor()
+    await quick.page.keyboard.press('Control+Shift+Space')
+    await expect.poll(() => microphone.evaluate(({ readyState }) => readyState)).toBe('ended')
+  },
+)
 
 journey(
   'finds an agent that was just installed, and works with it',

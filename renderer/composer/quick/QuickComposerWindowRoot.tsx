@@ -141,7 +141,7 @@ type ProjectDraftProps = {
 }
 
 function ProjectDraft({ quick, project, onProjectChange }: ProjectDraftProps) {
-  const { pending, sendCount } = useStore(quick.store)
+  const { phase, pending, sendCount } = useStore(quick.store)
   const agents = useProjectAgentStatuses(project)
   const agentStatuses = pending?.agentStatuses ?? agents.agentStatuses
   const disabledAgents = useSharedSettingsStore((settings) => settings.disabledAgents)
@@ -183,6 +183,7 @@ function ProjectDraft({ quick, project, onProjectChange }: ProjectDraftProps) {
       project={project}
       agentStatuses={agentStatuses}
       submissionPending={pending !== undefined}
+      isLeaving={phase === 'closing'}
       composerPlaceholder={t('Start a thread in {name}', { name: project.name })}
       pickFiles={agents.pickFiles ?? readBridge()?.pickQuickComposerFiles}
       importFiles={agents.importFiles}

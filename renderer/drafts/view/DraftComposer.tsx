@@ -242,7 +242,8 @@ export function DraftComposer(props: ThreadDraftViewProps) {
           <>
             {!isPhone && <div className={WORKTREE_CONTROLS}>{worktreeControls}</div>}
             <VoiceInputSlot
-              show={showsVoiceInput}
+              // Nobody is listened to by a window that they have put away.
+              show={showsVoiceInput && !props.isLeaving}
               isDisabled={isPending}
               heirKey={() => launch.startedThreadId() ?? composerKey}
               mentionRef={editor}

@@ -55,6 +55,8 @@ export type ThreadDraftViewProps = Pick<ProjectAgentStatuses, 'agentStatuses' | 
     }
     quickComposer?: boolean
     submissionPending?: boolean
+    /** It is being hidden, and stays as it is. */
+    isLeaving?: boolean
   }
 
 /** As much of a draft as choosing an agent needs. */
