@@ -48,6 +48,19 @@ it('gives up its socket when told to, although a milder connect is under way', a
   expect(socket.readyState).not.toBe(WebSocket.OPEN)
 })
 
+it('shows all of a thread that is opened before its row is here', async () => {
+  const { host, client, projectId } = world
+  await settle()
+  const threadId = randomUUID()
+  client.toggleThread(threadId)
+  const start = { kind: 'start', projectId, agentKind: PRACTICE_AGENT_KIND, config, prompt: 'First words' }
+  await host.client.post(`/api/threads/${threadId}/command`, start)
+  const hasEnded = async () => (await world.hostItems(threadId)).some((item) => item.includes('"turn"'))
+  await expect.poll(hasEnded).toBe(true)
+  await expect.poll(() => client.items(threadId)).toEqual(await world.hostItems(threadId))
+  client.toggleThread(threadId)
+})
+
 it('has the row of a new project as soon as its command is answered', async () => {
   const { client, connectionKey, host } = world
   await settle()

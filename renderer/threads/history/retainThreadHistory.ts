@@ -1,5 +1,7 @@
 import { rememberRecentRuntimeWireInterest, retainRendererEventInterest } from '../../runtime/interests.ts'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { threadsById } from '../../state/selectors/records.ts'
 import { getRuntimeEventPipeline } from '../events/getRuntimeEventPipeline.ts'
 import { isHistoryHydrated, retainedHistories } from './historyLoads.ts'
 import { ensureThreadHistoryHydrated } from './hydration.ts'
@@ -16,17 +18,25 @@ export function retainThreadHistory(threadId: string): ThreadHistoryLease {
   const interest = retainRendererEventInterest('runtime', threadId)
   const letGo = retainedHistories.hold(threadId)
   let isReleased = false
-  return {
+  async function load(): Promise<boolean> {
     // Events must be on their way before the history is read, or those in between are lost.
-    ready: interest.ready.then(async () => {
-      if (isReleased) return isHistoryHydrated(threadId)
-      if (!isHistoryHydrated(threadId)) await ensureThreadHistoryHydrated(threadId)
-      else if (!interest.continuous) getRuntimeEventPipeline().recoverRuntimeHistory(threadId)
-      return whenSettled(threadId)
-    }),
+    await interest.ready
+    if (isReleased) return isHistoryHydrated(threadId)
+    if (!isHistoryHydrated(threadId)) await ensureThreadHistoryHydrated(threadId)
+    else if (!interest.continuous) getRuntimeEventPipeline().recoverRuntimeHistory(threadId)
+    return whenSettled(threadId)
+  }
+  // Only a thread's row tells whom to ask. One that began elsewhere may be opened before its row is here.
+  const stopAwaitingRow = useAppStore.subscribe(
+    ({ threads }) => threadsById(threads).has(threadId),
+    (isListed) => isListed && ignoreFailure(load()),
+  )
+  return {
+    ready: load(),
     release() {
       if (isReleased) return
       isReleased = true
+      stopAwaitingRow()
       letGo()
       // Users go back and forth between a few threads.
       rememberRecentRuntimeWireInterest(threadId)
