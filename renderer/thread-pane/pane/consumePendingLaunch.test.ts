@@ -26,6 +26,7 @@ it('gives back what was written for an agent that its host refuses to start', as
     prompt: 'Mend the ovens',
     segments: undefined,
     mode: 'switch',
+    newThreadId: 't2',
     extracted: null,
   })
   expect(useAppStore.getState().runtimeItemIdsByThread.t1).toHaveLength(2)

@@ -47,6 +47,7 @@ export function ProviderSwitchDialog(props: Props) {
   )
   const [mode, setMode] = useState<Handoff['mode']>(typed?.mode ?? 'switch')
   const continuedId = useRef<string>(undefined)
+  const attempt = useRef<{ asked: object; newThreadId: string }>(undefined)
   const [isPending, setPending] = useState(false)
   const [error, setError] = useState<string>()
   const labelOf = (agentKind: string) =>
@@ -74,7 +75,10 @@ export function ProviderSwitchDialog(props: Props) {
       const source = { thread, projectLocation, label: labelOf(thread.agentKind) }
       const extracted = await readHandoffContext(source, config.contextSize)
       const target = { agentKind, targetLabel: labelOf(agentKind), config, presentationMode }
-      const handoff = { ...target, prompt, segments, mode, extracted }
+      const asked = { ...target, prompt, segments, mode }
+      if (!isSameData(attempt.current?.asked, asked))
+        attempt.current = { asked, newThreadId: crypto.randomUUID() }
+      const handoff = { ...asked, extracted, newThreadId: attempt.current!.newThreadId }
       const startedId = await continueThreadInProvider(thread, project, handoff)
       continuedId.current = startedId
       onClose()

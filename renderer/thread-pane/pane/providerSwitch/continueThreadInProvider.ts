@@ -30,6 +30,8 @@ export type Handoff = {
   segments: PromptSegment[] | undefined
   /** `switch` goes on in the same thread, `fork` in a new one beside it. */
   mode: 'switch' | 'fork'
+  /** For a thread that has to be made. Under the same id, a repeat whose first answer was lost makes no second one. */
+  newThreadId: string
   extracted: ExtractedContext | null
 }
 
@@ -91,32 +93,35 @@ async function continueInNewThread(source: Thread, project: Project, handoff: Ha
   const { agentKind, config, presentationMode, targetLabel } = handoff
   const { projectId, worktreePath, worktreeBranch } = source
   const isFork = handoff.mode === 'fork'
-  const hostId = crypto.randomUUID()
+  const hostId = handoff.newThreadId
   const row = hostAdapterFor(source)?.projectThreadRow(hostId) ?? { threadId: hostId }
-  // Saved with the source, which the host knows already.
-  const { prompt, segments } = await launchInput(source.id, handoff)
+  const { threadId: id = hostId } = row
   const app = useAppStore.getState()
-  const thread = app.createThread({
-    ...row,
-    projectId,
-    agentKind,
-    config,
-    worktreePath,
-    worktreeBranch,
-    presentationMode,
-    focus: false,
-    ...(isFork ? { title: forkTitle(source.title), ...groupWith(source) } : { title: source.title }),
-  })
-  const { id } = thread
-  try {
-    // Before its pane asks for its history.
-    const message = await stageLaunchAttachments(thread, definedOnly({ prompt, segments }))
-    const announcement = await announceLaunchThread(thread, project, message, { keepsTitle: true })
-    if (announcement === 'cancelled') return source.id
-    if (announcement === 'created') app.queueThreadLaunch(id, prompt, message.segments)
-  } catch (error) {
-    app.deleteThread(id)
-    throw error
+  // The host may have told of it since an attempt that seemed to fail.
+  if (!threadsById(app.threads).has(id)) {
+    // Saved with the source, which the host knows already.
+    const { prompt, segments } = await launchInput(source.id, handoff)
+    const thread = app.createThread({
+      ...row,
+      projectId,
+      agentKind,
+      config,
+      worktreePath,
+      worktreeBranch,
+      presentationMode,
+      focus: false,
+      ...(isFork ? { title: forkTitle(source.title), ...groupWith(source) } : { title: source.title }),
+    })
+    try {
+      // Before its pane asks for its history.
+      const message = await stageLaunchAttachments(thread, definedOnly({ prompt, segments }))
+      const announcement = await announceLaunchThread(thread, project, message, { keepsTitle: true })
+      if (announcement === 'cancelled') return source.id
+      if (announcement === 'created') app.queueThreadLaunch(id, prompt, message.segments)
+    } catch (error) {
+      app.deleteThread(id)
+      throw error
+    }
   }
   if (isFork) {
     app.openThreadSideBySide(id)
