@@ -7,6 +7,7 @@ import { quiet } from '../../state/app/quiet.ts'
 const HIGHLIGHTS_KEY = 'quorvane-newsline-highlights'
 const DISCOVERY_KEY = 'quorvane-newsline-discovery'
 const HIDDEN_KEY = 'quorvane-newsline-hidden'
+const KEYS = [HIGHLIGHTS_KEY, DISCOVERY_KEY, HIDDEN_KEY]
 const MAX_HIDDEN = 256
 
 const DiscoveryEntrySchema = z.object({ count: z.number(), lastShownAt: z.number() })
@@ -36,10 +37,10 @@ export const useNewsLineStore = create<NewsLineStore>()(
       writeStoredJson(HIGHLIGHTS_KEY, highlightHistory)
       set({ highlightHistory })
     }
+    // Otherwise a window would write its own list over what was dismissed in another.
+    globalThis.addEventListener?.('storage', ({ key }) => key && KEYS.includes(key) && set(readStored()))
     return {
-      highlightHistory: readHighlightHistory(),
-      discoveryHistory: readEntries(readStoredJson(DISCOVERY_KEY), DiscoveryEntrySchema),
-      hiddenIds: readTexts(readStoredJson(HIDDEN_KEY)).slice(-MAX_HIDDEN),
+      ...readStored(),
       sessionHiddenIds: [],
       markHighlightShown(id, currentIds) {
         const { shown, retired } = get().highlightHistory
@@ -73,6 +74,14 @@ export const useNewsLineStore = create<NewsLineStore>()(
     }
   }),
 )
+
+function readStored(): Pick<NewsLineStore, 'highlightHistory' | 'discoveryHistory' | 'hiddenIds'> {
+  return {
+    highlightHistory: readHighlightHistory(),
+    discoveryHistory: readEntries(readStoredJson(DISCOVERY_KEY), DiscoveryEntrySchema),
+    hiddenIds: readTexts(readStoredJson(HIDDEN_KEY)).slice(-MAX_HIDDEN),
+  }
+}
 
 function readHighlightHistory(): HighlightHistory {
   const stored = readStoredJson(HIGHLIGHTS_KEY)
