@@ -1,8 +1,18 @@
 import { expect, it } from 'vitest'
 import { summaryLine } from './runSummary.tsx'
 
-it('takes the marks of a report away, and nothing that only looks like one', () => {
-  const report =
-    '## Summary\n\n**All** of `src/*.ts` is [fine](https://ci.test/1):\n\n- a[0](b c)\n\n| a | b |\n|---|---|'
-  expect(summaryLine(report).replace(/\s+/g, ' ').trim()).toBe('Summary All of src/*.ts is fine: a[0](b c)')
-})
+it.each([
+  [
+    '## Summary\n\n**All** of `src/*.ts` is [fine](https://ci.test/1):\n\n- a[0](b c)\n\n| a | b |\n|---|---|',
+    'Summary · All of src/*.ts is fine: a[0](b c)',
+  ],
+  [
+    '# Brief\n- 2 commits\n- 1 open question\n  about the ovens\n\nAsk *Robin*.\nOr wait.',
+    'Brief · 2 commits · 1 open question about the ovens · Ask Robin. Or wait.',
+  ],
+])(
+  'makes one readable line of a report, and takes away nothing that only looks like a mark',
+  (report, line) => {
+    expect(summaryLine(report)).toBe(line)
+  },
+)
