@@ -163,6 +163,18 @@ it('has an agent title a pull request, and leaves what the user wrote about it',
   expect(panel()).toMatchObject({ prTitle: '', prBody: '', prTargetBranch: null })
 })
 
+it('keeps what was written about a pull request that somebody else has opened meanwhile', async () => {
+  patchPanel(review, { prTitle: 'Mend the ovens', prBody: 'Mine' })
+  hostAnswers(() => ({ number: 7, title: 'Theirs' }))
+  const wanted = { prKey: '/w', branch: 'fix', sourceBranch: 'main', defaultTarget: 'main' }
+  await createPullRequest(review, wanted)
+  expect(panel()).toMatchObject({ prTitle: 'Mend the ovens', prBody: 'Mine' })
+
+  hostAnswers(() => ({ number: 8, title: 'Mend the ovens' }))
+  await createPullRequest(review, wanted)
+  expect(panel()).toMatchObject({ prTitle: '', prBody: '' })
+})
+
 it.each<[string, Partial<GitStatusEntry>, boolean, string[]]>([
   ['all changes', {}, true, ['a.ts']],
   [

@@ -9,6 +9,7 @@ import {
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import { copyText } from '../../frame/util/copyText.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { showGitError } from '../../threads/actions/git/gitErrors.ts'
@@ -87,11 +88,31 @@ export async function openPullRequest(
         is_draft: isDraft,
       }))
       useGitStatusStore.getState().setPrData(prKey, created)
+      review.onRefresh()
+      const sent = [title, prBody.trim()].filter(Boolean).join('\n\n')
+      if (!written && title && onOneLine(created.title) !== onOneLine(title))
+        return tellOfOther(created.number, sent)
       // The next one may be of another branch. By default it goes where this one did.
       patchPanel(review, { prTitle: '', prBody: '', prGen: null, prTargetBranch: null })
-      review.onRefresh()
     })
     .catch(showFailure)
+}
+
+const onOneLine = (title: string): string => title.trim().replace(/\s+/g, ' ')
+
+/** An agent or a colleague was faster. The form goes once the branch has a pull request, and with it the way to its text. */
+function tellOfOther(number: number, typed: string): void {
+  toast.warning(
+    t('This branch already had a pull request, #{number}. What you wrote is not in it.', { number }),
+    {
+      timeout: 0,
+      actionProps: {
+        children: t('Copy'),
+        isCopy: true,
+        onPress: () => void copyText(typed).catch(showFailure),
+      },
+    },
+  )
 }
 
 /** Fills the form. */
