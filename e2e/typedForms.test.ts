@@ -75,12 +75,19 @@ journey(
       await press(page.getByRole('tab', { name: 'Address' }))
     }
     await field('Repository address').fill('https://me:hush@example.com/sea/buoys.git')
+    if (setting === 'phone') {
+      await page.goBack()
+      await press(page.getByRole('button', { name: 'Clone a repository' }))
+      expect(await field('Repository address').inputValue()).toContain('buoys.git')
+    }
     await reload()
     await expect
       .poll(() => field('Repository address').inputValue())
       .toBe('https://example.com/sea/buoys.git')
-    if (setting === 'phone') await page.keyboard.press('Escape')
-    else await press(page.getByRole('button', { name: 'Cancel' }))
+    if (setting === 'phone') {
+      await page.keyboard.press('Escape')
+      await press(page.getByRole('button', { name: 'Discard' }))
+    } else await press(page.getByRole('button', { name: 'Cancel' }))
     await field('Repository address').waitFor({ state: 'detached' })
     await reload()
     expect(await page.getByRole('dialog').count()).toBe(0)
@@ -118,5 +125,34 @@ journey(
     await reload()
     await page.getByText('I take over.').waitFor()
     expect(await dialog.count()).toBe(0)
+  },
+)
+
+journey(
+  'makes one thread for another agent, though the answer is lost and it is asked for again',
+  {
+    on: ['browser', 'phone'],
+    prepare: (place) =>
+      installStandInAgent(place, 'qwen', { models: { coder: 'Coder' }, says: 'I take over.' }),
+    expectedErrors: [/504/],
+  },
+  async ({ page, press, openThread, setting, world }) => {
+    await openThread(world.threads.starred)
+    if (setting === 'phone') await press(page.getByRole('button', { name: 'Thread actions' }))
+    await press(page.getByRole('button', { name: 'Continue in another agent' }))
+    const dialog = page.getByRole('dialog', { name: 'Continue in another agent' })
+    await press(dialog.getByRole('tab', { name: 'Fork a new thread' }))
+    await page.route(/\/api\/threads\/[^/]+\/(command|history)/, async (route) => {
+      await route.fetch()
+      await route.fulfill({ status: 504, body: '' })
+    })
+    const fork = dialog.getByRole('button', { name: 'Fork', exact: true })
+    await press(fork)
+    await dialog.getByRole('alert').waitFor()
+    await page.unrouteAll()
+    await press(fork)
+    await page.getByText('I take over.').waitFor()
+    const known = JSON.stringify(await world.client.get('/api/snapshot'))
+    expect(known.match(/"title":"[^"]*\(fork\)"/g)).toHaveLength(1)
   },
 )

@@ -99,6 +99,7 @@ function CloneDialog({ onClose }: { onClose: () => void }) {
   return (
     <Modal
       isOpen
+      isEdited={!isBusy && address.trim() !== ''}
       isLocked={isBusy}
       onOpenChange={onClose}
       size="lg"

@@ -2,7 +2,9 @@ import { ChevronLeft, FolderGit2, FolderOpen, FolderPlus } from 'lucide-react'
 import { useState } from 'react'
 import type { ProjectCommand } from '../../contracts/records/projects/projectCommand.ts'
 import { Button } from '../../frame/controls/Button.tsx'
+import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { useAskedBeforeLeaving } from '../../frame/controls/leavePage.ts'
 import { SheetMenuList } from '../../frame/controls/menu/SheetMenuList.tsx'
 import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
 import { TextField } from '../../frame/controls/TextField.tsx'
@@ -27,26 +29,36 @@ type Entries = { folder: string; text: string }
 const NO_ENTRIES: Entries = { folder: '', text: '' }
 
 export function AddHostProjectSheet({ desktopId, onClose }: { desktopId: string; onClose: () => void }) {
+  function close() {
+    typedHostProject.forget(desktopId)
+    onClose()
+  }
+  return (
+    <MobileSheet label={t('Add a project')} onClose={close}>
+      <AddSteps desktopId={desktopId} onDone={close} />
+    </MobileSheet>
+  )
+}
+
+function AddSteps({ desktopId, onDone }: { desktopId: string; onDone: () => void }) {
   const [typed] = useState(() => typedHostProject.read(desktopId))
   const [mode, setMode] = useState(() => MODES.find(({ id }) => id === typed?.mode))
   const [entries, setEntries] = useState<Partial<Record<Mode['id'], Entries>>>(typed?.entries ?? {})
   const { clone } = entries
   const kept = clone ? { ...entries, clone: { ...clone, text: withoutCredentials(clone.text) } } : entries
   typedHostProject.useKept(desktopId, mode && entries[mode.id] ? { mode: mode.id, entries: kept } : undefined)
-  function close() {
-    typedHostProject.forget(desktopId)
-    onClose()
-  }
-  const title = t('Add a project')
+  useAskedBeforeLeaving(Object.values(entries).some(({ text }) => text.trim() !== ''))
+  const chooseAgain = () => setMode(undefined)
+  useClosedByBack(mode !== undefined, chooseAgain)
   return (
-    <MobileSheet label={title} onClose={close}>
+    <>
       <div className="m-sheet-head flex items-center gap-1">
         {mode && (
-          <IconButton label={t('Back')} tooltip={false} className="-ml-2" onPress={() => setMode(undefined)}>
+          <IconButton label={t('Back')} tooltip={false} className="-ml-2" onPress={chooseAgain}>
             <ChevronLeft />
           </IconButton>
         )}
-        {title}
+        {t('Add a project')}
       </div>
       {mode ? (
         <AddForm
@@ -54,7 +66,7 @@ export function AddHostProjectSheet({ desktopId, onClose }: { desktopId: string;
           mode={mode}
           entries={entries[mode.id] ?? NO_ENTRIES}
           onChange={(changed) => setEntries({ ...entries, [mode.id]: changed })}
-          onDone={close}
+          onDone={onDone}
         />
       ) : (
         <SheetMenuList
@@ -62,7 +74,7 @@ export function AddHostProjectSheet({ desktopId, onClose }: { desktopId: string;
           onChoose={(chosen) => setMode(MODES.find(({ id }) => id === chosen))}
         />
       )}
-    </MobileSheet>
+    </>
   )
 }
 
