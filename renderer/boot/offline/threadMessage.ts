@@ -3,6 +3,9 @@ import { isRecord } from '../../contracts/helpers/isRecord.ts'
 /** The worker's question to a page whether it opens a path by itself. */
 export const OPEN_PATH = 'quorvane-open-path'
 
+/** A newer notification about a thread takes the place of the older one, whether the page or its worker shows it. */
+export const notificationTag = (threadId: string): string => `quorvane-thread-${threadId}`
+
 const MEMBERS = ['title', 'body', 'threadId', 'url'] as const
 export type ThreadMessage = Record<(typeof MEMBERS)[number], string> & { silent?: unknown }
 

@@ -2,7 +2,7 @@ import { parseJson } from '../../contracts/helpers/parseJson.ts'
 import { askPage } from './askPage.ts'
 import { NOTIFICATION_ICON } from './buildFacts.ts'
 import { base, shellPath } from './buildCache.ts'
-import { OPEN_PATH, readThreadMessage, resolveOwnPath } from './threadMessage.ts'
+import { notificationTag, OPEN_PATH, readThreadMessage, resolveOwnPath } from './threadMessage.ts'
 import { scope } from './workerScope.ts'
 
 /** Pages tell the user themselves, as long as one can be seen. */
@@ -17,8 +17,7 @@ export async function showThreadNotification(text: string | undefined): Promise<
     icon,
     badge: icon,
     silent: message.silent === true,
-    // A newer notification about a thread takes the place of the older one.
-    tag: `quorvane-thread-${message.threadId}`,
+    tag: notificationTag(message.threadId),
     data: message.url,
   })
 }

@@ -1,4 +1,5 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { notificationTag } from '../../boot/offline/threadMessage.ts'
 import type { ProcedurePayload } from '../../contracts/procedures/catalogue.ts'
 import { type ThreadNotice, ThreadNoticeSchema } from '../../contracts/records/hosts/hostEvent.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
@@ -82,17 +83,18 @@ async function showInBrowser(
   whenSettled: (close: () => void) => () => void,
 ) {
   if (globalThis.Notification?.permission !== 'granted' || (await isUserInOtherTab())) return
+  const tag = notificationTag(threadId)
   // On phones and tablets only the page's worker may notify. It leads to the path in `data`.
   if (['android', 'ios'].includes(detectClientPlatform())) {
     const registration = await navigator.serviceWorker?.getRegistration()
     const data = `/thread/${encodeURIComponent(threadId)}`
-    await registration?.showNotification(title, { ...options, tag: threadId, data })
-    const shown = await registration?.getNotifications({ tag: threadId })
+    await registration?.showNotification(title, { ...options, tag, data })
+    const shown = await registration?.getNotifications({ tag })
     whenSettled(() => shown?.forEach((notification) => notification.close()))
     return
   }
   // By the tag, several tabs of one browser show it once.
-  const notification = new Notification(title, { ...options, tag: threadId })
+  const notification = new Notification(title, { ...options, tag })
   notification.onclose = whenSettled(() => notification.close())
   notification.onclick = () => {
     notification.close()
