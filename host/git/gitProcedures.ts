@@ -180,7 +180,10 @@ export function createGitProcedures(
       }),
     ),
     procedure('gitRemoveWorktree', ({ projectLocation, ...options }) =>
-      change(projectLocation, (folder) => removeWorktree(folder, options)),
+      change(projectLocation, async (folder) => {
+        const left = await removeWorktree(folder, options)
+        if (left) host.events.publish({ type: 'worktree-files-left', folder: left })
+      }),
     ),
     procedure('gitPruneWorktrees', ({ projectLocation }) =>
       change(projectLocation, async (folder) => {

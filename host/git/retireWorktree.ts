@@ -11,6 +11,7 @@ type Options = {
   windowsShellPath: string
   onCleanupFailed: () => void
   onBranchKept: (branch: string) => void
+  onFilesLeft: (folder: string) => void
 }
 
 const CLEANUP_LIMIT_MS = 30_000
@@ -27,7 +28,8 @@ export async function retireWorktree(folder: string, options: Options): Promise<
   const script = { cwd: path, limitMs: CLEANUP_LIMIT_MS, windowsShellPath }
   if (cleanupScript?.trim() && !(await runProjectScript(cleanupScript, script))) options.onCleanupFailed()
   await inCheckoutQueue(folder, async () => {
-    await removeWorktree(folder, { path, force: true, deleteBranch: false })
+    const left = await removeWorktree(folder, { path, force: true, deleteBranch: false })
+    if (left) options.onFilesLeft(left)
     const { branch } = worktree
     if (branch === '') return
     if (await isKeptElsewhere(folder, branch)) await takeBranch(folder, ['branch', '-D', '--', branch])

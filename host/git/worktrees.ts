@@ -163,6 +163,7 @@ export async function addWorktree(
   }
 }
 
+/** Answers the worktree's folder if files stay there that the user may not delete, such as a container's. */
 export async function removeWorktree(
   folder: string,
   options: {
@@ -172,7 +173,7 @@ export async function removeWorktree(
     expectedBranch?: string | undefined
     expectedOwnerToken?: string | undefined
   },
-): Promise<void> {
+): Promise<string | undefined> {
   const { path, force, expectedBranch, expectedOwnerToken } = options
   const worktree = await findWorktree(folder, path)
   if (!worktree) throw notFound(`Worktree not found: ${path}`)
@@ -184,15 +185,15 @@ export async function removeWorktree(
   if (expectedOwnerToken !== undefined) await requireOwner(folder, branch, expectedOwnerToken)
 
   // Once for changes in it, twice for a lock.
-  await git(folder, [
-    LITERAL,
-    'worktree',
-    'remove',
-    ...(force ? ['--force', '--force'] : []),
-    '--',
-    worktree.root,
-  ])
+  const forced = force ? ['--force', '--force'] : []
+  try {
+    await git(folder, [LITERAL, 'worktree', 'remove', ...forced, '--', worktree.root])
+  } catch (error) {
+    // Git forgets a worktree also when it couldn't delete all of its files.
+    if (await findWorktree(folder, worktree.root)) throw error
+  }
   if (options.deleteBranch && branch !== '') await deleteBranch(folder, { branch, force, expectedOwnerToken })
+  return existsSync(worktree.root) ? worktree.root : undefined
 }
 
 function worktreeFolder(commonDir: string, options: NewWorktree): string {

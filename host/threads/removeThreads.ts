@@ -84,6 +84,7 @@ async function removeFolder(
     onCleanupFailed: () =>
       host.events.publish({ type: 'worktree-cleanup-failed', projectName: project.name }),
     onBranchKept: (branch) => host.events.publish({ type: 'worktree-branch-kept', branch }),
+    onFilesLeft: (folder) => host.events.publish({ type: 'worktree-files-left', folder }),
   })
   host.signals.filesChanged(project.location)
 }

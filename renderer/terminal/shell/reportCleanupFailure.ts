@@ -5,12 +5,21 @@ export function reportCleanupFailure(project: string): void {
   toast.warning(t('The cleanup script of {project} failed.', { project }))
 }
 
+type HostEvent = { type: string; projectName?: unknown; branch?: unknown; folder?: unknown }
+
 /** Takes any event of a host, which tidies up itself when it removes a worktree with its threads. */
-export function noteCleanupEvent(event: { type: string; projectName?: unknown; branch?: unknown }): void {
-  if (event.type === 'worktree-cleanup-failed') reportCleanupFailure(String(event.projectName))
-  if (event.type !== 'worktree-branch-kept') return
-  const branch = String(event.branch)
-  toast.info(t('The branch {branch} stays: it has commits that are nowhere else.', { branch }), {
-    timeout: 10_000,
-  })
+export function noteCleanupEvent({ type, projectName, branch, folder }: HostEvent): void {
+  if (type === 'worktree-cleanup-failed') reportCleanupFailure(String(projectName))
+  if (type === 'worktree-branch-kept') {
+    const text = t('The branch {branch} stays: it has commits that are nowhere else.', {
+      branch: String(branch),
+    })
+    toast.info(text, { timeout: 10_000 })
+  }
+  if (type === 'worktree-files-left') {
+    const text = t('The worktree is gone, but files stay in {folder} that belong to another user.', {
+      folder: String(folder),
+    })
+    toast.warning(text, { timeout: 0 })
+  }
 }

@@ -1,0 +1,27 @@
+import { existsSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it, vi } from 'vitest'
+import type * as Git from './git.ts'
+import { testFolder, testRepository } from './testRepository.ts'
+import { removeWorktree } from './worktrees.ts'
+
+vi.mock('./git.ts', async (original) => {
+  const real = await original<typeof Git>()
+  async function git(...call: Parameters<typeof real.git>) {
+    const output = await real.git(...call)
+    if (!call[1].includes('remove')) return output
+    // As where a container has written something: git goes on, and fails at the end.
+    mkdirSync(call[1].at(-1)!)
+    throw new Error('failed to delete: Permission denied')
+  }
+  return { ...real, git }
+})
+
+it('removes a worktree with its branch though some of its files must stay, and tells where', async () => {
+  const folder = testRepository({ a: '1\n' })
+  const path = join(testFolder().path, 'wt')
+  folder.git('worktree', 'add', '--quiet', '-b', 'own', path)
+  expect(await removeWorktree(folder.path, { path, force: true, deleteBranch: true })).toBe(path)
+  expect(existsSync(path)).toBe(true)
+  expect(folder.git('branch', '--list', 'own')).toBe('')
+})
