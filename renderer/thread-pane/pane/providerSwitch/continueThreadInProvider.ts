@@ -95,7 +95,7 @@ async function continueInNewThread(source: Thread, project: Project, handoff: Ha
   const isFork = handoff.mode === 'fork'
   const hostId = handoff.newThreadId
   const row = hostAdapterFor(source)?.projectThreadRow(hostId) ?? { threadId: hostId }
-  const { threadId: id = hostId } = row
+  const { threadId: id } = row
   const app = useAppStore.getState()
   // The host may have told of it since an attempt that seemed to fail.
   if (!threadsById(app.threads).has(id)) {
