@@ -6,6 +6,7 @@ import { journey } from './harness/journey.ts'
 import { editorText, openFromTree, openThreadTool, treeRow } from './steps/files.ts'
 import { openReview } from './steps/git.ts'
 import { hoverUntil } from './steps/hoverUntil.ts'
+import { addOnScreenKeyboard, keyboardOn } from './steps/onScreenKeyboard.ts'
 
 const WITH_A_REFUSAL = { on: ['desktop' as const, 'browser' as const], expectedErrors: [/409 \(Conflict\)/] }
 
@@ -115,6 +116,25 @@ journey('makes, edits and renames a file on a phone', { on: ['phone'] }, async (
   await page.goBack()
   await editorText(app).waitFor({ state: 'detached' })
   await treeRow(app, 'bread.md').waitFor()
+})
+
+journey('shows the line that a finger touched above the keyboard', { on: ['phone'] }, async (app) => {
+  const { page, press, world } = app
+  const lines = Array.from({ length: 60 }, (_, index) => `Step ${index + 1}`)
+  world.projects.bakery.write({ 'steps.md': lines.join('\n') })
+  await openReview(app)
+  await press(page.getByRole('tab', { name: 'Files' }))
+  await press(treeRow(app, 'steps.md'))
+  await addOnScreenKeyboard(page)
+  const low = editorText(app).getByText('Step 33', { exact: true })
+  await press(low)
+  await keyboardOn(page).waitFor()
+  const keyboardTop = await page.evaluate(() => visualViewport!.height)
+  const bottom = async () => {
+    const box = await low.boundingBox()
+    return box ? box.y + box.height : Infinity
+  }
+  await expect.poll(bottom).toBeLessThanOrEqual(keyboardTop)
 })
 
 const COMPILER = fileURLToPath(new URL('../node_modules/typescript/bin/tsc', import.meta.url))

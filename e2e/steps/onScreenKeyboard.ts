@@ -13,9 +13,12 @@ function showKeyboardWithFields(): void {
   const visual = window.visualViewport!
   const isOpen = () => document.documentElement.hasAttribute('data-test-keyboard')
   Object.defineProperty(visual, 'height', { get: () => innerHeight - (isOpen() ? height() : 0) })
+  /** It takes its input without being editable itself. */
+  const isCodeEditor = (field: Element) => 'editContext' in field && field.editContext !== null
   const follow = () =>
     setTimeout(() => {
-      const isWriting = document.activeElement!.matches('input, textarea, [contenteditable=true]')
+      const field = document.activeElement!
+      const isWriting = field.matches('input, textarea, [contenteditable=true]') || isCodeEditor(field)
       if (isWriting === isOpen()) return
       document.documentElement.toggleAttribute('data-test-keyboard', isWriting)
       visual.dispatchEvent(new Event('resize'))

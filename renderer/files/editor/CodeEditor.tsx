@@ -1,4 +1,4 @@
-import { editor, KeyCode, KeyMod, Uri } from 'monaco-editor/editor'
+import { editor, type IDisposable, KeyCode, KeyMod, Uri } from 'monaco-editor/editor'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useResolvedTheme } from '../../frame/provider/resolvedTheme.ts'
 import { t } from '../../frame/text/t.ts'
@@ -90,6 +90,7 @@ function mountEditor(box: HTMLElement, { projectLocation }: FilesRootContext): M
   registerEditorFind(codeEditor)
   const attachments = [
     codeEditor.onDidFocusEditorText(() => registerEditorFind(codeEditor)),
+    keepCursorInSight(codeEditor),
     codeEditor.addAction({
       id: 'quorvane.save',
       label: t('Save'),
@@ -117,6 +118,20 @@ function mountEditor(box: HTMLElement, { projectLocation }: FilesRootContext): M
     models.keepOnly([])
   }
   return { codeEditor, models, dispose }
+}
+
+/** An on-screen keyboard comes up over the very line that was touched to write in it. */
+function keepCursorInSight(codeEditor: editor.ICodeEditor): IDisposable {
+  let { height } = codeEditor.getLayoutInfo()
+  return codeEditor.onDidLayoutChange((layout) => {
+    const heightBefore = height
+    height = layout.height
+    const position = codeEditor.hasTextFocus() ? codeEditor.getPosition() : null
+    const top = position && codeEditor.getScrolledVisiblePosition(position)?.top
+    // Who had scrolled away from it stays there.
+    if (position && typeof top === 'number' && top >= 0 && top < heightBefore)
+      codeEditor.revealPosition(position, editor.ScrollType.Immediate)
+  })
 }
 
 function useReveal(shown: Shown | undefined, isTouch: boolean): void {
