@@ -177,6 +177,7 @@ journey(
     await app.openThread(world.threads.finished)
     await openThreadTool(app, 'Terminal')
     await expect.poll(screen).not.toBe('')
+    await page.getByLabel('Terminal input').and(page.locator(':focus')).waitFor()
     await press(page.getByRole('button', { name: 'Control' }))
     await press(page.getByRole('button', { name: 'C', exact: true }))
     await expect.poll(screen).toContain('^C')

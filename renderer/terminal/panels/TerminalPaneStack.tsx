@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
+import { whenUncovered } from '../../frame/controls/sheet/whenUncovered.ts'
 import { t } from '../../frame/text/t.ts'
 import { projectConnectionKey } from '../../projects/machines/machine.ts'
 import { SplitDivider } from '../../shell/chrome/SplitDivider.tsx'
@@ -77,6 +78,7 @@ type LayerProps = { stack: TerminalPaneStackProps; tab: PanelTab; shellId: strin
 function TerminalLayer({ stack, tab, shellId, isShown }: LayerProps) {
   const { projectId, worktreePath } = tab
   const isGlobal = projectId === undefined
+  const layer = useRef<HTMLDivElement>(null)
   const surface = useRef<TerminalSurfaceHandle>(null)
   const fontSize = useSharedSettingsStore((settings) => settings.terminalPanelFontSize)
   const focusRequestId = useShellTabStore((state) => state.focusRequestId)
@@ -95,6 +97,7 @@ function TerminalLayer({ stack, tab, shellId, isShown }: LayerProps) {
   const takesFocus = shellId === tab.id || tab.mainExited === true
   useEffect(() => {
     if (!visible) return undefined
+    let stopWaiting: (() => void) | undefined
     let frame = requestAnimationFrame(() => {
       frame = requestAnimationFrame(() => {
         surface.current?.refit()
@@ -102,14 +105,19 @@ function TerminalLayer({ stack, tab, shellId, isShown }: LayerProps) {
         // A panel that only follows the threads leaves the keyboard to their composers: Enter would run what is typed.
         const isAsked = focusRequestId !== answeredFocusRequest || isGlobal
         answeredFocusRequest = focusRequestId
-        if (isAsked || document.activeElement === document.body) surface.current?.focus()
+        if (!isAsked && document.activeElement !== document.body) return
+        // By finger, the menu that opened it is a sheet, which would give the focus back to its button.
+        stopWaiting = whenUncovered(layer.current, () => surface.current?.focus())
       })
     })
-    return () => cancelAnimationFrame(frame)
+    return () => {
+      cancelAnimationFrame(frame)
+      stopWaiting?.()
+    }
   }, [visible, takesFocus, focusRequestId, isGlobal])
 
   return (
-    <div className={`absolute inset-0 ${isShown ? '' : 'invisible'}`}>
+    <div ref={layer} className={`absolute inset-0 ${isShown ? '' : 'invisible'}`}>
       <TerminalSurface
         ref={surface}
         terminalId={shellId}
