@@ -186,7 +186,11 @@ async function explainFirstPush(
   if (!isBehind(failure)) return failure
   // Who never had anything of this remote has begun a history of their own.
   const isRelated = await git(folder, ['for-each-ref', '--count=1', `refs/remotes/${remote}/`])
-  const command = `git pull --no-rebase ${isRelated ? '' : '--allow-unrelated-histories '}${remote} ${branch}`
+  const options = [
+    ...((await isMirrored(folder, remote)) ? KEEP_BRANCHES : []),
+    ...(isRelated ? [] : ['--allow-unrelated-histories']),
+  ]
+  const command = ['git pull --no-rebase', ...options, remote, branch].join(' ')
   const sentence = `The push was rejected: ${branch} on ${remote} has commits that you lack. Run ${command} in a terminal to get them, then push again.`
   return new HostError(status, code, withDetails(sentence, printed))
 }
