@@ -58,6 +58,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
   it('takes from git a diff that the forge finds too large', async () => {
     world.shop.commit('fix', 'Add a list', { 'list.txt': 'line\n'.repeat(30_000) })
     world.shop.open({ title: 'Add a list', head: 'fix' })
+    world.project.git('config', 'remote.origin.fetch', '+refs/heads/*:refs/heads/*')
     const { diff } = await world.call('ghGetPrDiff', pr)
     expect(diff.match(/^\+line$/gm)).toHaveLength(30_000)
     expect(world.project.git('for-each-ref', 'refs/quorvane')).toBe('')

@@ -36,6 +36,8 @@ async function diffByGit({ folder, remote }: ForgeReach, number: number, base: s
     'fetch',
     '--quiet',
     '--no-tags',
+    // Where the remote is mirrored, the user's own branch would be replaced as well.
+    '--refmap=',
     '--no-write-fetch-head',
     '--',
     checkRemote(remote),

@@ -28,7 +28,9 @@ export async function checkoutOfBranch(
   const folder = locationHostPath(project.location)
   const known = await findCheckout(project, branch)
   if (known) return known.isMain ? {} : { worktreePath: known.path, worktreeBranch: branch }
-  await git(folder, ['fetch', '--quiet', '--no-write-fetch-head', '--', checkRemote(remote), branch])
+  // Told where to, git can't replace the user's own branch, as the settings of a mirror ask for.
+  const ref = `+refs/heads/${branch}:refs/remotes/${checkRemote(remote)}/${branch}`
+  await git(folder, ['fetch', '--quiet', '--no-write-fetch-head', '--refmap=', '--', remote, ref])
   const createBranch = !(await hasBranch(folder, branch))
   const { path } = await addWorktree(folder, {
     branch,
