@@ -12,14 +12,13 @@ import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { useChatFindStore } from '../../shell/find/useChatFindStore.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useThreadWorkingInBackground } from '../../state/selectors/subAgents.ts'
-import { requireAccepted } from '../../threads/actions/input/deliverThreadInput.ts'
-import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
 import { useIsThreadLocked } from '../../threads/actions/threadLocks.ts'
 import type { SubmitInput, TerminalHandle } from '../pane/paneProps.ts'
 import { useIsCreatingWorktree } from '../pane/useIsCreatingWorktree.ts'
 import { denyOptionOf, readRequest } from '../requests/requestReaders.ts'
 import { useIsSubmitting } from './deliverSubmission.ts'
 import { resumeInterruptedTurn } from './resumeInterruptedTurn.ts'
+import { sendWithoutDraft } from './sendWithoutDraft.ts'
 import { type FollowUpBehavior, submitComposerInput } from './submitComposerInput.ts'
 import type { ThreadDraft } from './useThreadDraft.ts'
 import { useThreadInterrupt } from './useThreadInterrupt.ts'
@@ -120,7 +119,7 @@ export function useThreadSubmit({
   const resume = () =>
     resumeInterruptedTurn(
       id,
-      onSubmitInput ?? ((prompt, segments) => requireAccepted(sendPromptToThread(id, prompt, segments))),
+      onSubmitInput ?? ((prompt, segments) => sendWithoutDraft(id, prompt, { segments })),
     )
   const button: ComposerButtonProps = {
     submitLabel: t('Send'),

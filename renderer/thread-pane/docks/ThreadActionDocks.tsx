@@ -6,7 +6,7 @@ import { clearThreadPendingSteer } from '../../threads/actions/input/stageForRun
 import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
 import type { DockSurroundings } from '../compose/dockSurroundings.ts'
 import { MessageReplies } from '../requests/MessageReplyForm.tsx'
-import { sendPlanFeedback } from '../requests/planReview/sendPlanFeedback.ts'
+import { sendOrOffer } from '../compose/sendWithoutDraft.ts'
 import { RuntimeRequestDock } from '../requests/RuntimeRequestDock.tsx'
 import { DepartingMessagesDock } from './followUps/DepartingMessagesDock.tsx'
 import { useUnsentAnswers } from '../requests/unsentAnswers.ts'
@@ -51,7 +51,7 @@ export function ThreadActionDocks(props: DockSurroundings & { pendingSteer: Foll
             applyThreadConfigChange(threadId, { ...config, mode: 'agent', approvalPolicy })
           }
           onOpenPlanFile={onOpenProjectRelativePath ?? openInEditor}
-          onSubmitPlanFeedback={onSubmitInput ?? ((prompt) => sendPlanFeedback(thread, prompt))}
+          onSubmitPlanFeedback={onSubmitInput ?? ((prompt) => sendOrOffer(thread.id, prompt))}
         />
       )}
     </>

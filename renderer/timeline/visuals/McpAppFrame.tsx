@@ -8,8 +8,7 @@ import { i18n } from '../../frame/text/i18n.ts'
 import { useTextMemo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
-import { requireAccepted } from '../../threads/actions/input/deliverThreadInput.ts'
-import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
+import { sendOrOffer } from '../../thread-pane/compose/sendWithoutDraft.ts'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
 import { CopyButton } from '../markdown/CopyButton.tsx'
 import { HtmlVisualSourceCard } from './HtmlVisualSourceCard.tsx'
@@ -151,6 +150,6 @@ function hostServices(threadId: string): McpAppMountOptions['host'] {
     appVersion: readBridge()?.appVersion ?? '',
     controlMcpApp: (control) => callHost('controlMcpApp', control),
     openLink: (url) => callHost('openExternal', url),
-    sendMessage: (text) => requireAccepted(sendPromptToThread(threadId, text)),
+    sendMessage: (text) => sendOrOffer(threadId, text),
   }
 }

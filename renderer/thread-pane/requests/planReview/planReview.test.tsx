@@ -5,10 +5,10 @@ import '../../../theme/theme.css'
 import { useComposerInputInboxStore } from '../../../composer/inbox/useComposerInputInboxStore.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { showChat, startFakeHost, stopFakeHosts, threadOf } from '../../../threads/actions/testActions.ts'
+import { showChat, startFakeHost, stopFakeHosts } from '../../../threads/actions/testActions.ts'
 import { readTypedAnswer } from '../formKit/useRequestDraft.ts'
 import { PlanReview } from './PlanReview.tsx'
-import { sendPlanFeedback } from './sendPlanFeedback.ts'
+import { sendOrOffer } from '../../compose/sendWithoutDraft.ts'
 import { usePlanReviewNotes } from './usePlanReviewNotes.ts'
 
 const nothing = () => {}
@@ -78,7 +78,7 @@ it('hands to the composer what turns out never to have reached the host', async 
   showChat()
   const broken = new RemoteRequestError('The line broke.', 0, 'network', { requestMayHaveCommitted: true })
   startFakeHost({ sendThreadInput: () => Promise.reject(broken) })
-  await expect(sendPlanFeedback(threadOf('t1')!, 'Rye first')).rejects.toBe(broken)
+  await expect(sendOrOffer('t1', 'Rye first')).rejects.toBe(broken)
   const items = () => Object.values(useAppStore.getState().runtimeItemsByIdByThread.t1 ?? {})
   const drain = () => useComposerInputInboxStore.getState().drain('t1')
   const [message] = items()
