@@ -21,6 +21,15 @@ journey(
     await page.getByRole('textbox', { name: 'Name' }).fill('Attic')
     await page.keyboard.press('Enter')
 
+    if (app.setting === 'browser') {
+      // A phone loads its page anew whenever its user was elsewhere for a while.
+      await press(page.getByRole('button', { name: 'Skills', exact: true }).last())
+      await press(page.getByRole('button', { name: /Machine:/ }))
+      await press(page.getByRole('option', { name: 'Attic' }))
+      await app.reload()
+      await openSettingsPage(app, 'Skills')
+      await page.getByRole('button', { name: /Machine: Attic/ }).waitFor()
+    }
     await press(page.getByRole('button', { name: 'Back to app' }))
     await app.openThread(tax)
     await app.send('And the sugar?')

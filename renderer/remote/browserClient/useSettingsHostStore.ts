@@ -1,5 +1,8 @@
+import * as z from 'zod'
 import { create } from 'zustand'
+import { text } from '../../contracts/kit.ts'
 import { quiet } from '../../state/app/quiet.ts'
+import { keepInSession } from '../../state/persistence/keepInSession.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServer } from '../servers/types.ts'
 import { selectBrowserBridgeClientServer, selectBrowserBridgeDesktop } from './selectBoundServer.ts'
@@ -18,6 +21,11 @@ export const useSettingsHostStore = create<{
     },
   })),
 )
+
+// The page comes back to the screen that it showed, and must not show another host's there.
+keepInSession(useSettingsHostStore, 'quorvane-settings-host', z.object({ desktopId: text.nullable() }))
+const { desktopId: chosenBefore } = useSettingsHostStore.getState()
+if (chosenBefore !== null) selectBrowserBridgeDesktop(chosenBefore)
 
 export function useSettingsHostServer(): RemoteServer | undefined {
   return remoteServers(selectBrowserBridgeClientServer)
