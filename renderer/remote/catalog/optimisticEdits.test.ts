@@ -120,7 +120,7 @@ describe('when the answer was lost', () => {
   })
 })
 
-it('sends only the last of several changes that wait', async () => {
+it('sends only the last of several changes that wait, and all of those end as it does', async () => {
   const { write, writes } = host()
   const sent: string[] = []
   const rename = (title: string) =>
@@ -132,12 +132,12 @@ it('sends only the last of several changes that wait', async () => {
       },
       'title',
     )
-  const edits = ['a', 'ab', 'abc'].map(rename)
+  const edits = Promise.allSettled(['a', 'ab', 'abc', 'abcd'].map(rename))
   writes[0]!.succeed()
   await settle()
-  writes[1]!.succeed()
-  await Promise.all(edits)
-  expect(sent).toEqual(['a', 'abc'])
+  writes[1]!.fail(refusal)
+  expect((await edits).map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'rejected', 'rejected'])
+  expect([sent, shown.title]).toEqual([['a', 'abcd'], 'a'])
 })
 
 it('lets a row decide that came while the change was on its way', async () => {

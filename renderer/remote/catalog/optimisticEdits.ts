@@ -12,7 +12,8 @@ const LAST_WORD_MS = 5000
 interface QueuedWrite {
   coalesceKey: string | undefined
   isStarted: boolean
-  isSuperseded: boolean
+  /** How the later write ends that carries the value in place of this one. */
+  replacement: Promise<void> | undefined
   /** Settles with the write. Never rejects. */
   settled: Promise<unknown>
 }
@@ -37,13 +38,10 @@ export function commitOptimisticCatalogEdit<Kind extends CatalogRowKind>(
 
   const previous = latestWrites.get(rowKey)
   const { coalesceKey } = edit
-  if (previous && coalesceKey !== undefined && previous.coalesceKey === coalesceKey && !previous.isStarted) {
-    previous.isSuperseded = true
-  }
   const queued: QueuedWrite = {
     coalesceKey,
     isStarted: false,
-    isSuperseded: false,
+    replacement: undefined,
     settled: Promise.resolve(),
   }
   /** None when the row went away, or another one took its place. */
@@ -54,8 +52,7 @@ export function commitOptimisticCatalogEdit<Kind extends CatalogRowKind>(
 
   async function write(): Promise<void> {
     const sent = current()
-    // A later change may carry the value.
-    if (queued.isSuperseded || !sent) return
+    if (queued.replacement || !sent) return
     queued.isStarted = true
     try {
       await edit.write()
@@ -79,7 +76,10 @@ export function commitOptimisticCatalogEdit<Kind extends CatalogRowKind>(
   void queued.settled.then(() => {
     if (latestWrites.get(rowKey) === queued) latestWrites.delete(rowKey)
   })
-  return run
+  const outcome = run.then(() => queued.replacement)
+  const isReplacing = coalesceKey !== undefined && previous?.coalesceKey === coalesceKey
+  if (isReplacing && !previous.isStarted) previous.replacement = outcome
+  return outcome
 }
 
 /** Somebody changed the same elsewhere, right after this change: the host's row will never look as it does here. */
