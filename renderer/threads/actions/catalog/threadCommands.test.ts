@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { useAskedQuestion } from '../../../frame/controls/askToConfirm.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import { useThreadWindowsStore } from '../../../state/app/threadWindows.ts'
 import { testProject, testThread } from '../../../state/app/testStore.ts'
 import { runAsHostOriginated } from '../../../remote/catalog/hostOriginated.ts'
 import { setProjectName } from '../projects/projectSettings.ts'
@@ -118,6 +119,20 @@ describe('a change of a thread', () => {
     expect(threadOf('t1')?.archived).toBe(false)
     expect(view()).toEqual({ kind: 'schedules' })
   })
+
+  it.each([false, true])(
+    'closes the window of an archived thread, but not when restored: %s',
+    async (isRestored) => {
+      const host = startFakeHost({ closeThreadWindow: () => undefined })
+      useThreadWindowsStore.setState({ ownWindowThreadIds: new Set(['t1']) })
+      startOwningHost()
+      archiveThreadCommand('t1')
+      if (isRestored) unarchiveThreadCommand('t1')
+      await settled()
+      expect(host.called('closeThreadWindow')).toHaveLength(isRestored ? 0 : 1)
+      useThreadWindowsStore.setState({ ownWindowThreadIds: new Set() })
+    },
+  )
 
   it('that came from the host is not sent back to it', () => {
     const { commands } = startOwningHost()

@@ -27,7 +27,9 @@ export function archiveThreadAtOnce(threadId: string): void {
   const archive = () => useAppStore.getState().archiveThread(threadId)
   const closeWindow = () => closeThreadWindow(threadId)
   const command = (id: string) => ({ kind: 'archive' as const, threadId: id })
-  if (withHostThreadCommand(thread, command, archive, { onSuccess: closeWindow })) return
+  // The user may have taken it back while its host couldn't be reached.
+  const closeUnlessRestored = () => getThread(threadId)?.archived !== false && closeWindow()
+  if (withHostThreadCommand(thread, command, archive, { onSuccess: closeUnlessRestored })) return
   closeWindow()
   ignoreFailure(closeThreadSession(threadId)) // An agent that goes on is stopped when the thread is opened again.
   archive()
