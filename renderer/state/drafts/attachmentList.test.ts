@@ -17,6 +17,7 @@ vi.mock('../../runtime/bridge.ts', () => ({
 }))
 
 let assets: Map<string, Blob>
+let saving: Map<string, Promise<unknown>>
 let retained: string[]
 let reclaimed: string[]
 let hold: Promise<unknown>
@@ -25,6 +26,7 @@ const png = (text = 'x') => new Blob([text], { type: 'image/png' })
 
 beforeEach(() => {
   assets = new Map()
+  saving = new Map()
   retained = []
   reclaimed = []
   hold = Promise.resolve()
@@ -43,8 +45,15 @@ beforeEach(() => {
         await hold
         assets.set(path, blob)
       }
-      return { path, saved: save() }
+      const saved = save()
+      saving.set(path, saved)
+      saved.then(
+        () => saving.delete(path),
+        () => undefined,
+      )
+      return { path, saved }
     },
+    savingAsset: (path) => saving.get(path),
     async readAsset(path) {
       const blob = assets.get(path)
       if (!blob) throw new Error('Client draft transaction failed.')
@@ -83,6 +92,22 @@ it('copies a picked file, and shows the file itself until then', async () => {
   expect(attachment?.previewUrl).toMatch(/^blob:/)
   expect(list.toSegments()).toEqual([{ kind: 'attachment', path: attachment?.path, mimeType: 'image/png' }])
   expect(onDraftChange).toHaveBeenCalled()
+})
+
+it('tells of a copy that a composer began which is closed now', async () => {
+  let release: (value?: unknown) => void = () => undefined
+  hold = new Promise((resolve) => (release = resolve))
+  const [first, next] = [new AttachmentList(), new AttachmentList()]
+  const close = first.mount()
+  void first.addClipboardImage(png())
+  const draft = first.getDraftAttachments()
+  close()
+  next.restore(draft)
+  expect(next.getSnapshot()).toMatchObject([{ name: 'Image 1.png', uploading: true }])
+  expect(next.getDraftAttachments()).toEqual(draft)
+  release()
+  await settle()
+  expect(next.getSnapshot()[0]).not.toHaveProperty('uploading')
 })
 
 it('leaves a folder where it is, so that the message can be sent', async () => {
@@ -135,6 +160,7 @@ it('gives copies free when they are removed, but not when the composer closes', 
   expect([retained, reclaimed]).toEqual([[second!.path], [first!.path]])
   unmount()
   expect([retained, reclaimed]).toEqual([[], [first!.path]])
+  expect(list.getSnapshot()[0]).not.toHaveProperty('previewUrl')
   list.mount()
   await settle()
   expect(retained).toEqual([second!.path])

@@ -18,7 +18,11 @@ import {
   readPickedFile,
   requireClientDrafts,
 } from './draftAttachments.ts'
-import { type DraftAttachment, toPersistedAttachments } from './draftContent.ts'
+import {
+  type DraftAttachment,
+  stripAttachmentTransientFields,
+  toPersistedAttachments,
+} from './draftContent.ts'
 
 export type AttachmentListOptions = {
   /** The machine that the draft belongs to, when that is a paired host's. */
@@ -128,7 +132,7 @@ export class AttachmentList {
 
   readonly restore = (attachments: readonly DraftAttachment[]): void => {
     this.#startAnew()
-    this.#set(toPersistedAttachments(attachments))
+    this.#set(toPersistedAttachments(attachments).map((attachment) => this.#followCopy(attachment)))
     this.#loadPreviews(this.#attachments)
   }
 
@@ -145,6 +149,8 @@ export class AttachmentList {
     if (this.#attachments.length > 0) this.restore(this.#attachments)
     return () => {
       this.#startAnew()
+      // A pane at rest is still drawn.
+      this.#attachments = this.#attachments.map(stripAttachmentTransientFields)
       for (const release of this.#retained.values()) release()
       this.#retained.clear()
     }
@@ -188,10 +194,7 @@ export class AttachmentList {
         this.#update(id, generation, { uploading: undefined, previewUrl: undefined })
         if (generation === this.#generation) this.#loadPreviews(this.#attachments)
       },
-      (error: unknown) =>
-        isUncopiable(error)
-          ? this.#leaveInPlace(id, generation, path)
-          : this.#update(id, generation, { uploading: undefined }),
+      (error: unknown) => this.#endFailedCopy(error, id, generation, path),
     )
     return {
       ...attachment,
@@ -200,6 +203,24 @@ export class AttachmentList {
       uploading: true,
       ...(isImage && { previewUrl: resolveLocalContentUrl(localFileUrl(path)) }),
     }
+  }
+
+  /** The composer that began the copy may be gone. */
+  #followCopy(attachment: DraftAttachment): DraftAttachment {
+    const { id, path, source } = attachment
+    const saved = ports.clientDrafts?.savingAsset(path)
+    if (!saved) return attachment
+    const generation = this.#generation
+    saved.then(
+      () => this.#update(id, generation, { uploading: undefined }),
+      (error: unknown) => this.#endFailedCopy(error, id, generation, source?.path),
+    )
+    return { ...attachment, uploading: true }
+  }
+
+  #endFailedCopy(error: unknown, id: string, generation: number, original: string | undefined): void {
+    if (original && isUncopiable(error)) this.#leaveInPlace(id, generation, original)
+    else this.#update(id, generation, { uploading: undefined })
   }
 
   /** An agent of this machine reads folders and huge files where they are. */

@@ -45,6 +45,8 @@ export interface ClientDraftDatabase {
     name: string,
     path?: string,
   ) => { path: string; saved: Promise<unknown> }
+  /** Settles with a file that is on its way into the database; none for all others. */
+  savingAsset: (path: string) => Promise<unknown> | undefined
   readAsset: (path: string) => Promise<ClientDraftAsset>
 }
 

@@ -43,6 +43,7 @@ function openWindow(overrides: { storage?: Storage; database?: null; onSaveFailu
     reclaimAssets: (paths) => reclaimed.push(...paths),
     retainAsset: () => () => undefined,
     stageAsset: () => ({ path: '', saved: Promise.resolve() }),
+    savingAsset: () => undefined,
     readAsset: () => Promise.reject(new Error('missing')),
   }
   const store = new ComposerDraftStore({

@@ -62,6 +62,10 @@ export function retireClientDraftStage(path: string): void {
   stages.delete(path)
 }
 
+export function savingClientDraftAsset(path: string): Promise<void> | undefined {
+  return stages.get(path)?.saved
+}
+
 export async function readClientDraftAsset(path: string): Promise<ClientDraftAsset> {
   registerClientDraftWindow()
   return stages.get(path)?.asset ?? readStored(path)

@@ -1,5 +1,5 @@
 import { fillStatePorts } from '../../state/ports.ts'
-import { readClientDraftAsset, stageClientDraftAsset } from './assets.ts'
+import { readClientDraftAsset, savingClientDraftAsset, stageClientDraftAsset } from './assets.ts'
 import { hasClientDraftDatabase } from './database.ts'
 import {
   abortClientDraftAssetWrites,
@@ -26,6 +26,7 @@ export function startDraftStorage(): void {
       reclaimAssets: reclaimClientDraftAssets,
       retainAsset: retainClientDraftAsset,
       stageAsset: stageClientDraftAsset,
+      savingAsset: savingClientDraftAsset,
       readAsset: readClientDraftAsset,
     },
   })
