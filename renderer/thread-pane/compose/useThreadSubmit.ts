@@ -3,7 +3,7 @@ import { useClientContextCapture } from '../../composer/clientContextCapture.ts'
 import type { ComposerButtonProps } from '../../composer/controls/ComposerButton.tsx'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
-import { isThreadWaking, isTurnActiveStatus, type Thread } from '../../contracts/records/threads/thread.ts'
+import { isThreadAtWork, type Thread } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
 import { isMacPlatform } from '../../runtime/bridge.ts'
@@ -63,7 +63,7 @@ export function useThreadSubmit({
   const isTouched = useCoarseInput()
   const namesKeys = !isCompact && !isTouched
   const blockedReason = useBlockedReason(thread)
-  const isUnderWay = isChat && isTurnActiveStatus(status) && !isThreadWaking(thread)
+  const isUnderWay = isChat && isThreadAtWork(thread)
   const isBusy = isUnderWay && status !== 'launching' && !isWaitingForBackground
   // A terminal's composer still holds what is being sent.
   const canSubmit = !blockedReason && (isChat || !isSubmitting)

@@ -1,7 +1,7 @@
 import { CloudOff } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import { isThreadWaking, isTurnActiveStatus, type Thread } from '../../contracts/records/threads/thread.ts'
+import { isThreadAtWork, type Thread } from '../../contracts/records/threads/thread.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
@@ -59,7 +59,7 @@ function ThreadTimeline(props: Props) {
   const threadId = thread.id
   const isHistoryAwaited = useHistoryLease(threadId)
   const entries = useAppStore((state) => selectTimelineEntries(state, threadId, hiddenRuntimeItemId))
-  const isTurnActive = isTurnActiveStatus(thread.status)
+  const isTurnActive = isThreadAtWork(thread)
 
   const link = useChatScroll()
   const { scroll, isSettled } = link
@@ -185,7 +185,7 @@ function useHistoryLease(threadId: string): boolean {
 function RunningTurn({ thread }: { thread: Thread }) {
   const isWaitingForBackground = useThreadWorkingInBackground(thread.id)
   // The line keeps its room, so that the answer stays where it is when its turn ends.
-  const isRunning = isTurnActiveStatus(thread.status) && !isThreadWaking(thread)
+  const isRunning = isThreadAtWork(thread)
   if (!isRunning && !isWaitingForBackground) return <LiveStatusRow>{interruption(thread)}</LiveStatusRow>
   const startedAt = Date.parse(thread.activeTurnStartedAt ?? thread.updatedAt)
   const turn = { startedAt, endedAt: null, waitedMs: thread.turnWaitedMs }

@@ -105,12 +105,22 @@ const turnActive: ReadonlySet<ThreadStatus> = new Set([
   'needs_reply',
 ])
 
-/** Whether a turn is under way, waiting for the user included. */
+/** Whether a turn is under way, waiting for the user included, or an agent starts. */
 export function isTurnActiveStatus(status: ThreadStatus): boolean {
   return turnActive.has(status)
 }
 
-/** Whether its agent only starts again, to be there when the user writes: nobody has asked it anything. */
-export function isThreadWaking({ status, sessionRef }: Pick<Thread, 'status' | 'sessionRef'>): boolean {
-  return status === 'launching' && sessionRef !== undefined
+/**
+ * Whether its agent only starts again, to be there when the user writes: nobody has asked it anything. After a revert there
+ * is no session to tell it by, but a first message that waits for its worktree is work to the host.
+ */
+function isThreadWaking({ status, attention, sessionRef, canResumeWithConfig }: Standing): boolean {
+  return status === 'launching' && (sessionRef !== undefined || (canResumeWithConfig && attention === 'none'))
+}
+
+type Standing = Pick<Thread, 'status' | 'attention' | 'sessionRef' | 'canResumeWithConfig'>
+
+/** Whether its agent has something to do, waiting for the user included. */
+export function isThreadAtWork(thread: Standing): boolean {
+  return isTurnActiveStatus(thread.status) && !isThreadWaking(thread)
 }

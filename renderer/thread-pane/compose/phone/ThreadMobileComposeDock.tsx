@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import type { ComposerControl } from '../../../composer/types.ts'
-import { isTurnActiveStatus } from '../../../contracts/records/threads/thread.ts'
+import { isThreadAtWork } from '../../../contracts/records/threads/thread.ts'
 import { t } from '../../../frame/text/t.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { useSettledPendingSteer } from '../../docks/followUps/useSettledPendingSteer.ts'
@@ -46,7 +46,7 @@ export function ThreadMobileComposeDock({ surroundings, isExpanded, children, ..
       scrimLabel={t('Close the composer')}
       collapsedTapLabel={t('Write a message')}
       inputHasContent={props.hasContent}
-      working={isTurnActiveStatus(thread.status)}
+      working={isThreadAtWork(thread)}
       onExpandedChange={props.onExpandedChange}
       onDockHeightChange={handleHeightChange}
       aboveBubble={

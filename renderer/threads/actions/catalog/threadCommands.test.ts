@@ -87,6 +87,15 @@ describe('a change of a thread', () => {
     }
   })
 
+  it.each([
+    ['after a rest', {}],
+    ['after a revert, which ends the session', { sessionRef: undefined, canResumeWithConfig: true }],
+  ])('asks for no leave while its agent only starts again %s', (_when, before) => {
+    showChat({ status: 'launching', attention: 'none', ...before })
+    archiveThreadCommand('t1')
+    expect(threadOf('t1')?.archived).toBe(true)
+  })
+
   it.each(cases)(
     '%s: shows at once, and stays when its host agrees',
     async (_name, before, act, after, command) => {

@@ -1,11 +1,11 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
-import { isTurnActiveStatus, type Thread } from '../../../contracts/records/threads/thread.ts'
+import { isThreadAtWork, type Thread } from '../../../contracts/records/threads/thread.ts'
 import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
 import { t } from '../../../frame/text/t.ts'
 
 /** Puts threads away, which ends their agents. The user is asked first if that cuts off one in the middle of its work. */
 export function unlessAgentsWork(threads: readonly Thread[], putAway: () => void): void {
-  const working = threads.filter(({ status }) => isTurnActiveStatus(status))
+  const working = threads.filter(isThreadAtWork)
   const [first] = working
   if (!first) return putAway()
   const question = askToConfirm({

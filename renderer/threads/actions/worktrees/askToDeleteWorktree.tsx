@@ -1,4 +1,4 @@
-import { isTurnActiveStatus, type Thread } from '../../../contracts/records/threads/thread.ts'
+import { isThreadAtWork, type Thread } from '../../../contracts/records/threads/thread.ts'
 import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
 import { t } from '../../../frame/text/t.ts'
 import { worktreeLosses } from './worktreeLosses.ts'
@@ -18,10 +18,7 @@ export function askToDeleteWorktree(name: string, threads: readonly Thread[]): P
           )}
         </p>
         <p>{worktreeLosses()}</p>
-        <NamedThreads
-          heading={t('Still at work')}
-          threads={threads.filter(({ status }) => isTurnActiveStatus(status))}
-        />
+        <NamedThreads heading={t('Still at work')} threads={threads.filter(isThreadAtWork)} />
         <NamedThreads heading={t('Archived threads')} threads={threads.filter(({ archived }) => archived)} />
       </div>
     ),

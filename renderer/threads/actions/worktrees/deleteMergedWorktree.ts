@@ -1,4 +1,4 @@
-import { isTurnActiveStatus } from '../../../contracts/records/threads/thread.ts'
+import { isThreadAtWork } from '../../../contracts/records/threads/thread.ts'
 import { pathBaseName } from '../../../runtime/values/fileTypes.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { threadsInWorktree } from '../removal/worktreeGroups.ts'
@@ -17,7 +17,7 @@ export async function deleteMergedWorktree(
 ): Promise<void> {
   const threads = threadsInWorktree(useAppStore.getState().threads, projectId, worktreePath)
   const name = worktreeBranchForPath(projectId, worktreePath) ?? pathBaseName(worktreePath)
-  const isSurprising = threads.some(({ archived, status }) => archived || isTurnActiveStatus(status))
+  const isSurprising = threads.some((thread) => thread.archived || isThreadAtWork(thread))
   if (isSurprising && !(await askToDeleteWorktree(name, threads))) return
   beforeDeletion?.()
   deleteWorktreeGroup(
