@@ -19,8 +19,7 @@ export function worktreeReviewProps(project: Project, worktreePath: string, clos
   async function remove(): Promise<void> {
     const threads = threadsInWorktree(useAppStore.getState().threads, project.id, worktreePath)
     if (useSharedSettingsStore.getState().threadRemoveAction === 'archive') {
-      close()
-      archiveThreadsCommand(threads)
+      archiveThreadsCommand(threads, close)
       return
     }
     if (!(await askToDeleteWorktree(worktreeBranch ?? pathBaseName(worktreePath), threads))) return

@@ -22,8 +22,11 @@ import { archiveThreadsOptimistically } from '../../../remote/catalog/optimistic
 
 type Removal = 'archive' | 'delete' | 'delete with worktrees'
 
-export const archiveThreadsCommand = (threads: readonly Thread[]) =>
-  unlessAgentsWork(threads, () => removeThreadsCommand(threads, 'archive'))
+export const archiveThreadsCommand = (threads: readonly Thread[], beforehand?: () => void) =>
+  unlessAgentsWork(threads, () => {
+    beforehand?.()
+    removeThreadsCommand(threads, 'archive')
+  })
 export const deleteThreadsCommand = (threads: readonly Thread[]) => removeThreadsCommand(threads, 'delete')
 /** A worktree goes when all threads in it do. */
 export const deleteThreadsAndWorktreesCommand = (threads: readonly Thread[]) =>
