@@ -160,7 +160,6 @@ it('gives copies free when they are removed, but not when the composer closes', 
   expect([retained, reclaimed]).toEqual([[second!.path], [first!.path]])
   unmount()
   expect([retained, reclaimed]).toEqual([[], [first!.path]])
-  expect(list.getSnapshot()[0]).not.toHaveProperty('previewUrl')
   list.mount()
   await settle()
   expect(retained).toEqual([second!.path])

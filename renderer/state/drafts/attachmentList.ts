@@ -18,11 +18,7 @@ import {
   readPickedFile,
   requireClientDrafts,
 } from './draftAttachments.ts'
-import {
-  type DraftAttachment,
-  stripAttachmentTransientFields,
-  toPersistedAttachments,
-} from './draftContent.ts'
+import { type DraftAttachment, toPersistedAttachments } from './draftContent.ts'
 
 export type AttachmentListOptions = {
   /** The machine that the draft belongs to, when that is a paired host's. */
@@ -149,8 +145,6 @@ export class AttachmentList {
     if (this.#attachments.length > 0) this.restore(this.#attachments)
     return () => {
       this.#startAnew()
-      // A pane at rest is still drawn.
-      this.#attachments = this.#attachments.map(stripAttachmentTransientFields)
       for (const release of this.#retained.values()) release()
       this.#retained.clear()
     }
