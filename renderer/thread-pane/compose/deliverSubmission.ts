@@ -176,7 +176,7 @@ async function dispatch(
     if (clearsAtOnce(thread) && !hasFiles) filesCaptured = captureFilesAhead(thread.id, itemId)
     // Drawing the message would keep the call from leaving.
     if (filesCaptured) await yieldToOtherWork()
-    progress.shown = insertSendUserMessage(thread, prompt, asTyped, itemId)
+    progress.shown = insertSendUserMessage(thread, prompt, asTyped, { itemId })
   }
   const clientContext = await press.clientContext
   const segments = await stageSubmissionAttachments(

@@ -1,9 +1,16 @@
 import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import type { QuestionAnswerRecord } from '../../contracts/records/threads/threadInput.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { insertSendUserMessage } from '../../threads/actions/input/optimisticInputs.ts'
 import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
 import { learnMessageFate, removeOwnMessage } from './messageFate.ts'
+
+type Options = {
+  segments?: PromptSegment[] | undefined
+  questionAnswer?: QuestionAnswerRecord
+  onLost?: () => void
+}
 
 /**
  * For a message that was not written in a composer. Rejects when the host refuses it. Where the line broke and the host
@@ -12,11 +19,11 @@ import { learnMessageFate, removeOwnMessage } from './messageFate.ts'
 export async function sendWithoutDraft(
   threadId: string,
   prompt: string,
-  { segments, onLost }: { segments?: PromptSegment[] | undefined; onLost?: () => void } = {},
+  { segments, questionAnswer, onLost }: Options = {},
 ): Promise<void> {
   const thread = getThread(threadId)
-  const shown = thread && insertSendUserMessage(thread, prompt, segments)
-  const outcome = await sendPromptToThread(threadId, prompt, segments, { shown })
+  const shown = thread && insertSendUserMessage(thread, prompt, segments, { questionAnswer })
+  const outcome = await sendPromptToThread(threadId, prompt, segments, { shown, questionAnswer })
   if (outcome.kind === 'accepted') return
   if (shown)
     learnMessageFate(shown, (fate) => {

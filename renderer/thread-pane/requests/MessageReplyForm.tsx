@@ -4,7 +4,8 @@ import { valueAtPath } from '../../contracts/helpers/valueAtPath.ts'
 import { t } from '../../frame/text/t.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useThread } from '../../state/selectors/records.ts'
-import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
+import { outcomeOf } from '../../threads/actions/input/deliverThreadInput.ts'
+import { sendWithoutDraft } from '../compose/sendWithoutDraft.ts'
 import { projectThreadReplyForms } from '../../state/conversation/projection/projectThreadReplyForms.ts'
 import { buildQuestionAnswerRecord, type ReplyForm } from '../../state/conversation/projection/replyForms.ts'
 import { useRuntimeItem } from '../../timeline/useRuntimeItem.ts'
@@ -63,7 +64,8 @@ function MessageReplyForm(props: { threadId: string; itemId: string; form: Reply
     setPhase('sending')
     const prompt = questions.map(({ question }, index) => `${question}\n${answers[index]}`).join('\n\n')
     const questionAnswer = { ...buildQuestionAnswerRecord(form, answers), sourceItemId: itemId }
-    const outcome = await sendPromptToThread(threadId, prompt, undefined, { questionAnswer })
+    const onLost = () => setPhase('open')
+    const outcome = await outcomeOf(sendWithoutDraft(threadId, prompt, { questionAnswer, onLost }))
     isSending.current = false
     if (outcome.kind === 'accepted') dropRequestDraft(threadId, itemId)
     if (outcome.kind === 'refused') reportCommandFailure(outcome.error)

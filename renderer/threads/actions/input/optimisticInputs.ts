@@ -1,5 +1,6 @@
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import type { QuestionAnswerRecord } from '../../../contracts/records/threads/threadInput.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import {
   leaveShownMessage,
@@ -26,27 +27,30 @@ export function insertSendUserMessage(
   thread: Thread,
   prompt: string,
   segments?: readonly PromptSegment[],
-  itemId?: string,
+  { itemId, questionAnswer }: { itemId?: string; questionAnswer?: QuestionAnswerRecord | undefined } = {},
 ): OptimisticInput | undefined {
   if (!showsUserMessage(thread, prompt, segments)) return undefined
   const releasePendingInput = useAppStore.getState().holdPendingInput(thread.id)
   let isDone = false
-  const input: OptimisticInput = Object.assign(showUserMessage(thread, prompt, segments, undefined, itemId), {
-    releasePendingInput,
-    abortBeforeDispatch: () => {
-      if (isDone) return
-      isDone = true
-      waiting.delete(input)
-      releasePendingInput()
-      removeShownMessage(input)
+  const input: OptimisticInput = Object.assign(
+    showUserMessage(thread, prompt, segments, questionAnswer, itemId),
+    {
+      releasePendingInput,
+      abortBeforeDispatch: () => {
+        if (isDone) return
+        isDone = true
+        waiting.delete(input)
+        releasePendingInput()
+        removeShownMessage(input)
+      },
+      releaseUnconsumed: () => {
+        if (isDone || !waiting.delete(input)) return
+        isDone = true
+        releasePendingInput()
+        leaveShownMessage(input)
+      },
     },
-    releaseUnconsumed: () => {
-      if (isDone || !waiting.delete(input)) return
-      isDone = true
-      releasePendingInput()
-      leaveShownMessage(input)
-    },
-  })
+  )
   waiting.add(input)
   return input
 }
