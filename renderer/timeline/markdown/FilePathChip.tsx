@@ -66,7 +66,8 @@ function FileChip({
   // Nobody is sent into the same failure twice.
   const [isInert, setInert] = useState(false)
   const label = name?.trim() || pathBasename(path)
-  const folder = /^[^\s]*[/\\](?=.)/.exec(label)?.[0] ?? ''
+  // Words with a slash between them are no path, but a folder's name may have blanks.
+  const folder = (path.endsWith(label) ? /^.*[/\\](?=.)/ : /^\S*[/\\](?=.)/).exec(label)?.[0] ?? ''
   const lines = line === undefined ? '' : [line, endLine ?? []].flat().join('-')
   const title = lines ? `${path}:${lines}` : path
 
