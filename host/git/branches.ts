@@ -4,7 +4,7 @@ import { HostError } from '../http/hostError.ts'
 import { checkRef, checkRemote } from './checkNames.ts'
 import { git, gitSucceeds } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
-import { isKeptElsewhere } from './keptElsewhere.ts'
+import { isKeptElsewhere, isOnAnyRef } from './keptElsewhere.ts'
 import { currentBranch, readTracking } from './readHead.ts'
 import { readRemotes } from './remotes.ts'
 import { requireRepository } from './repository.ts'
@@ -78,9 +78,7 @@ export async function switchBranch(
 /** Nothing but git's own log would lead back to what was committed while no branch was checked out. */
 async function refuseToLeaveCommits(folder: string): Promise<void> {
   if ((await currentBranch(folder)) !== '' || (await unfinishedCommand(folder))) return
-  const places = ['refs/heads', 'refs/remotes', 'refs/tags']
-  const holders = await git(folder, ['for-each-ref', '--count=1', '--contains=HEAD', ...places])
-  if (holders !== '') return
+  if (await isOnAnyRef(folder, 'HEAD')) return
   throw new HostError(
     409,
     'commits_without_branch',

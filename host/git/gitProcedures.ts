@@ -181,7 +181,10 @@ export function createGitProcedures(
     ),
     procedure('gitRemoveWorktree', ({ projectLocation, ...options }) =>
       change(projectLocation, async (folder) => {
-        const left = await removeWorktree(folder, options)
+        const left = await removeWorktree(folder, {
+          ...options,
+          onBranchKept: (branch) => host.events.publish({ type: 'worktree-branch-kept', branch }),
+        })
         if (left) host.events.publish({ type: 'worktree-files-left', folder: left })
       }),
     ),

@@ -2,13 +2,19 @@ import { git, runGit } from './git.ts'
 import { OWN_IDENTITY } from './ownIdentity.ts'
 import { readBranchNote } from './worktreeOwner.ts'
 
+const PLACES = ['refs/heads', 'refs/remotes', 'refs/tags']
+
+/** Whether any branch or tag leads to a commit. */
+export async function isOnAnyRef(folder: string, commit: string): Promise<boolean> {
+  return (await git(folder, ['for-each-ref', '--count=1', `--contains=${commit}`, ...PLACES])) !== ''
+}
+
 /** Whether a branch can go without any loss: others have its commits, or a merge has taken over what they change. */
 export async function isKeptElsewhere(folder: string, branch: string): Promise<boolean> {
   const own = `refs/heads/${branch}`
   const listRefs = async (...args: string[]) =>
     (await git(folder, ['for-each-ref', '--format=%(refname)', ...args])).split('\n').filter(Boolean)
-  const places = ['refs/heads', 'refs/remotes', 'refs/tags']
-  if ((await listRefs(`--contains=${own}`, ...places)).some((ref) => ref !== own)) return true
+  if ((await listRefs(`--contains=${own}`, ...PLACES)).some((ref) => ref !== own)) return true
   const source = await readBranchNote(folder, branch, 'source')
   const targets = await listRefs(
     ...(source ? [`refs/heads/${source}`, `refs/remotes/*/${source}`] : []),

@@ -21,18 +21,18 @@ const CLEANUP_LIMIT_MS = 30_000
  * counts as removed.
  */
 export async function retireWorktree(folder: string, options: Options): Promise<void> {
-  const { path, cleanupScript, windowsShellPath } = options
+  const { path, cleanupScript, windowsShellPath, onBranchKept } = options
   if (!existsSync(path)) return
   const worktree = await findWorktree(folder, path)
   if (!worktree || worktree.isMain) return
   const script = { cwd: path, limitMs: CLEANUP_LIMIT_MS, windowsShellPath }
   if (cleanupScript?.trim() && !(await runProjectScript(cleanupScript, script))) options.onCleanupFailed()
   await inCheckoutQueue(folder, async () => {
-    const left = await removeWorktree(folder, { path, force: true, deleteBranch: false })
+    const left = await removeWorktree(folder, { path, force: true, deleteBranch: false, onBranchKept })
     if (left) options.onFilesLeft(left)
     const { branch } = worktree
     if (branch === '') return
     if (await isKeptElsewhere(folder, branch)) await takeBranch(folder, ['branch', '-D', '--', branch])
-    else options.onBranchKept(branch)
+    else onBranchKept(branch)
   })
 }

@@ -13,6 +13,7 @@ import { checkRef } from './checkNames.ts'
 import { copyIgnoredFiles } from './copyIgnoredFiles.ts'
 import { excludeFolder } from './excludeFolder.ts'
 import { git, gitSucceeds, LITERAL } from './git.ts'
+import { isOnAnyRef } from './keptElsewhere.ts'
 import { currentBranch } from './readHead.ts'
 import { requireRepository, type Repository } from './repository.ts'
 import { takeBranch } from './takeBranch.ts'
@@ -163,7 +164,10 @@ export async function addWorktree(
   }
 }
 
-/** Answers the worktree's folder if files stay there that the user may not delete, such as a container's. */
+/**
+ * Answers the worktree's folder if files stay there that the user may not delete, such as a container's. Commits that are on no
+ * branch get one.
+ */
 export async function removeWorktree(
   folder: string,
   options: {
@@ -172,6 +176,7 @@ export async function removeWorktree(
     deleteBranch: boolean
     expectedBranch?: string | undefined
     expectedOwnerToken?: string | undefined
+    onBranchKept?: (branch: string) => void
   },
 ): Promise<string | undefined> {
   const { path, force, expectedBranch, expectedOwnerToken } = options
@@ -183,6 +188,10 @@ export async function removeWorktree(
     throw new HostError(409, 'worktree_branch_changed', `This worktree is on the branch "${branch}" by now.`)
   }
   if (expectedOwnerToken !== undefined) await requireOwner(folder, branch, expectedOwnerToken)
+  if (branch === '') {
+    const kept = await keepLooseCommits(folder, worktree.commit)
+    if (kept !== undefined) options.onBranchKept?.(kept)
+  }
 
   // Once for changes in it, twice for a lock.
   const forced = force ? ['--force', '--force'] : []
@@ -194,6 +203,14 @@ export async function removeWorktree(
   }
   if (options.deleteBranch && branch !== '') await deleteBranch(folder, { branch, force, expectedOwnerToken })
   return existsSync(worktree.root) ? worktree.root : undefined
+}
+
+/** What was committed while no branch was checked out is known to the worktree alone, its log included. */
+async function keepLooseCommits(folder: string, commit: string): Promise<string | undefined> {
+  if (!(await hasCommit(folder, commit)) || (await isOnAnyRef(folder, commit))) return undefined
+  const branch = `detached-${commit.slice(0, 12)}`
+  await git(folder, ['branch', '--no-track', '--', branch, commit])
+  return branch
 }
 
 function worktreeFolder(commonDir: string, options: NewWorktree): string {

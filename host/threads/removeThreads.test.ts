@@ -93,6 +93,17 @@ it.each([
   await expect(thread.history()).rejects.toMatchObject({ status: 404 })
 })
 
+it('leaves a branch for what was committed in a worktree without one', async () => {
+  const { folder, worktree, remove } = await threadInWorktree()
+  worktree.git('checkout', '--quiet', '--detach')
+  worktree.write({ a: 'worked without a branch' })
+  worktree.git('commit', '--quiet', '--all', '--message=loose')
+  await remove()
+  expect(existsSync(worktree.path)).toBe(false)
+  const branch = folder.git('branch', '--list', '--format=%(refname:short)', 'detached-*').trim()
+  expect(folder.git('show', `${branch}:a`)).toBe('worked without a branch')
+})
+
 it('fails and keeps the threads when their worktree cannot be removed', async () => {
   const { worktree, thread, remove } = await threadInWorktree()
   worktree.write({ '.git': 'damaged' })
