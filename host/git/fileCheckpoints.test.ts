@@ -110,6 +110,29 @@ it('takes back only what the turns have changed, and brings it back at a press',
   ])
 })
 
+it('leaves files as they are that are ignored or too large by now, and offers them neither way', async () => {
+  const folder = testRepository({ code: 'one\n', kept: 'one\n' })
+  const checkpoints = new FileCheckpoints(openStore(':memory:'))
+  folder.write({ '.env': 'A=1\n', data: 'small', 'old.log': 'one\n' })
+  await checkpoints.create(folder.path, 't8', 'm1')
+  folder.git('rm', '--quiet', '--cached', 'kept')
+  folder.write({ code: 'by the agent\n', data: 'small too', '.gitignore': '.env\nkept\n*.log\n' })
+  rmSync(join(folder.path, 'old.log'))
+  await checkpoints.endTurn(folder.path, 't8')
+  const large = 'x'.repeat(21 * 1024 * 1024)
+  folder.write({ '.env': 'A=1\nKEY=mine\n', data: large, kept: 'mine\n' })
+
+  const read = () => ['.env', 'kept', 'code', 'old.log'].map((path) => folder.read(path))
+  const reverted = await checkpoints.revert(folder.path, 't8', 'm1')
+  expect(reverted?.files).toEqual(['.gitignore', 'code', 'old.log'])
+  expect(read()).toEqual(['A=1\nKEY=mine\n', 'mine\n', 'one\n', 'one\n'])
+  // No longer ignored, they are as little part of the way back.
+  folder.write({ '.env': 'A=2\n' })
+  await checkpoints.restore(folder.path, 't8', reverted!.copyItemId)
+  expect(read()).toEqual(['A=2\n', 'mine\n', 'by the agent\n', undefined])
+  expect(folder.read('data')).toHaveLength(large.length)
+})
+
 it('takes back what the turn has done in the worktree to which its agent moved', async () => {
   const folder = testRepository({ code: 'one\n' })
   const checkpoints = new FileCheckpoints(openStore(':memory:'))

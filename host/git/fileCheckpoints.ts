@@ -10,7 +10,7 @@ import type { Store } from '../store/openStore.ts'
 import { git, runGit } from './git.ts'
 import { movedFiles } from './movedFiles.ts'
 import { requireRepository } from './repository.ts'
-import { changesBetween, restoreFiles } from './restoreFiles.ts'
+import { changesBetween, changesToRestore, restoreFiles } from './restoreFiles.ts'
 import { snapshotFolder, type Snapshot } from './snapshotFolder.ts'
 
 /**
@@ -156,12 +156,13 @@ export class FileCheckpoints {
   }
 
   async #undoRevert(folder: string, copy: Row): Promise<void> {
-    const { thread_id: threadId, item_id: itemId, tree } = copy
-    const reverted = this.#find(threadId, 'reverted', itemId)?.tree
-    const { tree: present } = await snapshotFolder(folder)
-    const files = await changesBetween(folder, reverted ?? present, tree)
+    const { thread_id: threadId, item_id: itemId } = copy
+    const present = await snapshotFolder(folder)
+    const row = this.#find(threadId, 'reverted', itemId)
+    const reverted = row ? asSnapshot(row) : present
+    const files = await changesToRestore(folder, reverted, asSnapshot(copy))
     const changed = new Set(
-      (await changesBetween(folder, reverted ?? present, present)).map(({ path }) => path),
+      (await changesBetween(folder, reverted.tree, present.tree)).map(({ path }) => path),
     )
     const wanted = files.flatMap(({ path }) => (changed.has(path) ? [] : path))
     await restoreFiles(folder, asSnapshot(copy), new Set(wanted))
@@ -234,7 +235,7 @@ export class FileCheckpoints {
       const moved = await movedFiles(folder, { since: message.created_at, until, tree })
       for (const { path } of changes) if (!moved.has(path)) byAgent.add(path)
     }
-    const changes = await changesBetween(folder, present.tree, row.tree)
+    const changes = await changesToRestore(folder, present, asSnapshot(row))
     return changes.flatMap(({ path }) => (byAgent.has(path) ? path : []))
   }
 

@@ -11,14 +11,13 @@ import { snapshotFolder, withPrivateIndex, type Snapshot } from './snapshotFolde
  */
 export async function restoreFiles(
   folder: string,
-  { tree, leftOut }: Snapshot,
+  snapshot: Snapshot,
   only?: ReadonlySet<string>,
 ): Promise<void> {
-  const { tree: present } = await snapshotFolder(folder)
-  const older = new Set(leftOut)
-  const changes = (await changesBetween(folder, present, tree)).filter(({ path }) => !only || only.has(path))
-  // What the snapshot left out may no longer be ignored or large. It is not new for that, and nothing keeps it.
-  const added = changes.flatMap(({ path, isGone }) => (isGone && !isAmong(older, path) ? path : []))
+  const { tree } = snapshot
+  const all = await changesToRestore(folder, await snapshotFolder(folder), snapshot)
+  const changes = all.filter(({ path }) => !only || only.has(path))
+  const added = changes.flatMap(({ path, isGone }) => (isGone ? path : []))
   const wanted = changes.flatMap(({ path, isGone }) => (isGone ? [] : path))
   const leaving = new Set(added)
   const inTheWay = await Promise.all(wanted.map((path) => findInTheWay(folder, path, leaving)))
@@ -35,6 +34,25 @@ export async function restoreFiles(
   })
 }
 
+/**
+ * What has to be written, or removed, for the folder to look as it did then. A file that was ignored or too large on one of
+ * both sides stays as it is: it is neither new nor deleted for that, and nothing keeps what it holds.
+ */
+export async function changesToRestore(
+  folder: string,
+  present: Snapshot,
+  wanted: Snapshot,
+): Promise<{ path: string; isGone: boolean }[]> {
+  const [leftOutNow, leftOutThen] = [new Set(present.leftOut), new Set(wanted.leftOut)]
+  const changes = await changesBetween(folder, present.tree, wanted.tree)
+  const kept = await Promise.all(
+    changes.map(async ({ path, isGone }) =>
+      isGone ? isAmong(leftOutThen, path) : isAmong(leftOutNow, path) && isThere(join(folder, path)),
+    ),
+  )
+  return changes.filter((_change, index) => !kept[index])
+}
+
 /** The files under the folder that differ in two trees, and whether the second one lacks them. */
 export async function changesBetween(
   folder: string,
@@ -48,6 +66,12 @@ export async function changesBetween(
     index % 2 === 1 && path !== '' ? { path, isGone: fields[index - 1] === 'D' } : [],
   )
 }
+
+const isThere = (place: string) =>
+  lstat(place).then(
+    () => true,
+    () => false,
+  )
 
 function isAmong(paths: ReadonlySet<string>, path: string): boolean {
   for (let parent = dirname(path); parent !== '.'; parent = dirname(parent)) {
