@@ -3,6 +3,7 @@ import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { type ITheme, Terminal } from '@xterm/xterm'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
+import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { openSystemBrowserUrl } from '../../runtime/values/links.ts'
@@ -176,6 +177,7 @@ function linkTo(threadId: string, ownerKey: string | undefined): TerminalLink {
 
 function createWidget(): Terminal {
   const { terminalFontFamily } = useSharedSettingsStore.getState()
+  Terminal.strings.promptLabel = t('Terminal input')
   const widget = new Terminal({
     allowProposedApi: true,
     cursorStyle: 'bar',

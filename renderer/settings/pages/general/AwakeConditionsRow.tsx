@@ -28,7 +28,7 @@ export function AwakeConditionsRow({ row, value, onChange }: Props) {
   const summary =
     normalizePreventSleepWhen(value)
       .map((id) => t(LABELS[id]))
-      .join(', ') || t('Never')
+      .join(' · ') || t('Never')
   // No host lets its agents use the screen; a choice made elsewhere can still be taken back.
   const offered = PREVENT_SLEEP_CONDITIONS.filter((id) => id !== 'computer-use' || value.includes(id))
 
