@@ -510,12 +510,13 @@ describe('worktrees', () => {
   it('takes no branch for checked out whose worktree was deleted by hand', async () => {
     const folder = testRepository({ a: '1' })
     const on = (branch: string) => ({ projectLocation: folder.location, branch })
-    const loseWorktreeOf = (branch: string) => {
+    const loseWorktreeOf = (branch: string, disk = '.') => {
       const worktree = testFolder()
-      folder.git('worktree', 'add', '--quiet', '-b', branch, worktree.path)
+      folder.git('worktree', 'add', '--quiet', '-b', branch, join(worktree.path, disk))
       rmSync(worktree.path, { recursive: true })
     }
-    loseWorktreeOf('unplugged')
+    loseWorktreeOf('unplugged', 'disk/worktree')
+    await expect(call('gitSwitchBranch', { ...on('unplugged'), createNew: false })).rejects.toThrow()
     loseWorktreeOf('one')
     await call('gitSwitchBranch', { ...on('one'), createNew: false })
     loseWorktreeOf('two')

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { git, runGit } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 
@@ -11,8 +12,9 @@ export async function takeBranch(folder: string, args: readonly string[]): Promi
     await git(folder, args)
   } catch (error) {
     const [, elsewhere, holder = elsewhere] = (error instanceof GitFailure && HELD.exec(error.printed)) || []
-    if (holder === undefined || existsSync(holder)) throw error
-    // Not all that are missing: some may lie on a disk that is only unplugged.
+    // On a disk that is only unplugged, more than the folder is missing.
+    if (holder === undefined || existsSync(holder) || !existsSync(dirname(holder))) throw error
+    // Not all that are missing, for the same reason.
     await runGit(folder, ['worktree', 'remove', '--force', '--', holder])
     await git(folder, args)
   }
