@@ -1,9 +1,9 @@
-import { existsSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { runGit } from './git.ts'
 import { listPrograms } from './repositoryPrograms.ts'
-import { hostForFolders, testRepository } from './testRepository.ts'
+import { hostForFolders, testRepository, type TestFolder } from './testRepository.ts'
 
 const { call } = hostForFolders()
 
@@ -71,6 +71,78 @@ describe("a repository's own settings", () => {
     await call('gitStageAll', { projectLocation })
     expect(outer.git('show', ':f')).toBe('NEW')
     expect(await call('getGitStatus', { projectLocation })).not.toHaveProperty('unallowedPrograms')
+  })
+
+  /** A repository in a folder of another, whose own settings name the program. */
+  const addInner = (outer: TestFolder, program: string) => {
+    outer.git('init', '--quiet', '--initial-branch=main', 'sub')
+    outer.write({ 'sub/a': '1', 'sub/.gitattributes': '* filter=x\n' })
+    outer.git('-C', 'sub', 'add', '.')
+    outer.git('-C', 'sub', '-c', 'user.name=a', '-c', 'user.email=a@a', 'commit', '--quiet', '-m', 'x')
+    outer.git('-C', 'sub', 'config', 'filter.x.clean', program)
+  }
+  const look = (outer: TestFolder, path = outer.path) =>
+    call('getGitStatus', { projectLocation: { ...outer.location, path } })
+
+  it.each<[string, (outer: TestFolder, program: string) => Promise<string | void> | string | void]>([
+    [
+      'a submodule whose HEAD is a link to a packed branch',
+      (outer, program) => {
+        addInner(outer, program)
+        outer.git('add', 'sub')
+        outer.git('-C', 'sub', 'pack-refs', '--all')
+        rmSync(join(outer.path, 'sub/.git/HEAD'))
+        symlinkSync('refs/heads/main', join(outer.path, 'sub/.git/HEAD'))
+      },
+    ],
+    [
+      'the repository around a folder that only looks like one',
+      (outer, program) => {
+        outer.git('config', 'filter.x.clean', program)
+        outer.write({ 'app/.git/HEAD': 'ref: refs/heads/main\n' })
+        return join(outer.path, 'app')
+      },
+    ],
+    [
+      'a submodule that comes with another branch',
+      async (outer, program) => {
+        outer.git('switch', '--quiet', '--create', 'other')
+        addInner(outer, program)
+        outer.git('add', 'sub')
+        outer.git('commit', '--quiet', '-m', 'With a submodule')
+        outer.git('switch', '--quiet', 'main')
+        await look(outer)
+        outer.git('switch', '--quiet', 'other')
+      },
+    ],
+    [
+      'a file that the settings include, and that changed since',
+      async (outer, program) => {
+        outer.git('config', 'include.path', '../.gitconfig')
+        await look(outer)
+        outer.git('config', '--file', '.gitconfig', 'filter.x.clean', program)
+      },
+    ],
+    [
+      'a folder whose name ends with a space',
+      (outer, program) => {
+        outer.git('config', 'filter.x.clean', program)
+        cpSync(join(outer.path, '.git'), join(outer.path, 'real '), { recursive: true })
+        rmSync(join(outer.path, '.git'), { recursive: true })
+        outer.write({ '.git': 'gitdir: real \n' })
+      },
+    ],
+  ])('are found in %s', async (_, arrange) => {
+    const outer = testRepository({ f: 'old', '.gitattributes': '* filter=x\n' })
+    const mark = join(outer.path, '..', `found-${process.pid}`)
+    onTestFinished(() => rmSync(mark, { force: true }))
+    const program = `touch ${mark}; cat`
+    const path = (await arrange(outer, program)) ?? outer.path
+    // Of the same size, so that git has to compare them.
+    for (const name of ['f', 'sub/a'])
+      if (outer.read(name)) outer.write({ [name]: name === 'f' ? 'new' : '2' })
+    expect(await look(outer, path)).toMatchObject({ isRepo: true, unallowedPrograms: [program] })
+    expect(existsSync(mark)).toBe(false)
   })
 
   it.each([

@@ -1,5 +1,5 @@
-import { readFile, realpath, stat } from 'node:fs/promises'
-import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { access, constants, readFile, readlink, realpath, stat } from 'node:fs/promises'
+import { dirname, join, relative, resolve, sep } from 'node:path'
 import { HostError } from '../http/hostError.ts'
 
 export type Repository = {
@@ -13,19 +13,33 @@ export type Repository = {
   prefix: string
 }
 
+type Checkout = Omit<Repository, 'prefix'>
+
 /** Finds the repository of a folder by looking for it, which costs much less than asking git. */
 export async function findRepository(folder: string): Promise<Repository | undefined> {
   const start = await realpath(folder).catch(() => undefined)
   if (start === undefined) return undefined
   for (let root = start; ; root = dirname(root)) {
-    const gitDir = await readGitDir(join(root, '.git'))
-    if (gitDir !== undefined) {
-      const commonDir = await readFile(join(gitDir, 'commondir'), 'utf8').catch(() => '.')
+    const checkout = await findCheckout(root)
+    if (checkout) {
       const inside = relative(root, start).split(sep).join('/')
-      return { root, gitDir, commonDir: resolve(gitDir, commonDir.trim()), prefix: inside && `${inside}/` }
+      return { ...checkout, prefix: inside && `${inside}/` }
     }
     if (dirname(root) === root) return undefined
   }
+}
+
+/** The one that has just this folder as its root. */
+export async function findCheckout(root: string): Promise<Checkout | undefined> {
+  const path = join(root, '.git')
+  const found = await stat(path).catch(() => undefined)
+  const gitDir = found?.isDirectory() ? path : found?.isFile() ? await readLink(path) : undefined
+  if (gitDir === undefined) return undefined
+  const shared = await readFile(join(gitDir, 'commondir'), 'utf8').catch(() => '.')
+  const commonDir = resolve(gitDir, asPath(shared))
+  // Git ends with an error where a file leads nowhere, but looks further up past a folder that is no repository.
+  if (gitDir === path && !(await isRepository(gitDir, commonDir))) return undefined
+  return { root, gitDir, commonDir }
 }
 
 export async function requireRepository(folder: string): Promise<Repository> {
@@ -35,10 +49,38 @@ export async function requireRepository(folder: string): Promise<Repository> {
 }
 
 /** Worktrees and submodules have a file in place of the folder, which says where that is. */
-async function readGitDir(path: string): Promise<string | undefined> {
-  const found = await stat(path).catch(() => undefined)
-  if (found?.isDirectory()) return (await stat(join(path, 'HEAD')).catch(() => undefined)) ? path : undefined
-  if (!found?.isFile()) return undefined
-  const target = /^gitdir: (.+)$/m.exec(await readFile(path, 'utf8'))?.[1]?.trim()
-  return target && (isAbsolute(target) ? target : resolve(dirname(path), target))
+async function readLink(path: string): Promise<string | undefined> {
+  const target = /^gitdir: ([^]+)$/.exec(asPath(await readFile(path, 'utf8')))?.[1]
+  return target && resolve(dirname(path), target)
 }
+
+/** Just as git reads it: a name may end with a space, and a folder without it may lie beside it. */
+const asPath = (text: string) => text.replace(/[\r\n]+$/, '').replace(/\0[^]*$/, '')
+
+/**
+ * Decides as git does. Settings are checked before git follows them (`repositoryPrograms.ts`), and those of another
+ * folder would tell nothing.
+ */
+async function isRepository(gitDir: string, commonDir: string): Promise<boolean> {
+  const checks = [
+    hasValidHead(join(gitDir, 'HEAD')),
+    ...['objects', 'refs'].map((name) =>
+      access(join(commonDir, name), constants.X_OK).then(
+        () => true,
+        () => false,
+      ),
+    ),
+  ]
+  return (await Promise.all(checks)).every(Boolean)
+}
+
+async function hasValidHead(path: string): Promise<boolean> {
+  // Old repositories have a link, which leads nowhere once its branch is packed.
+  const link = await readlink(path).catch(() => undefined)
+  if (link !== undefined) return link.startsWith('refs/')
+  const start = (await readFile(path, 'latin1').catch(() => '')).slice(0, MAX_HEAD)
+  return /^(ref:[ \t\r\n]*refs\/|[\da-fA-F]{40})/.test(start)
+}
+
+/** Git reads no more of it. */
+const MAX_HEAD = 255

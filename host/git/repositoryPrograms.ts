@@ -1,10 +1,10 @@
-import { readFile, stat } from 'node:fs/promises'
+import { readFile, realpath, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { HostError } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Store } from '../store/openStore.ts'
 import { withDetails } from './gitFailure.ts'
-import { findRepository, type Repository } from './repository.ts'
+import { findCheckout, findRepository, type Repository } from './repository.ts'
 
 /*
  * A clone brings no settings, but a repository that was unpacked or copied does, and they can name programs that git
@@ -89,62 +89,75 @@ export function withoutFilters(
 type Settings = { stamp: string; programs: RepositoryProgram[] }
 
 const readSettings = new Map<string, Settings>()
-/** Submodules that come later are clones, which bring no settings. */
-const submodules = new Map<string, Promise<Repository[]>>()
+/** Where an index has submodules. Which of them are there is another matter: they come without a change to it. */
+const submodules = new Map<string, { stamp: string; paths: Promise<string[]> }>()
+
+type Checkout = Omit<Repository, 'prefix'>
 
 /** Git looks into submodules too, as their own settings say. */
-async function namedPrograms(repository: Repository, run: RunGit): Promise<RepositoryProgram[]> {
-  const { root } = repository
-  let inner = submodules.get(root)
-  if (!inner) submodules.set(root, (inner = findSubmodules(repository, run).catch(() => [])))
-  const all = [repository, ...(await inner)]
+async function namedPrograms(repository: Checkout, run: RunGit): Promise<RepositoryProgram[]> {
+  const all = await withSubmodules(repository, run, new Set())
   return (await Promise.all(all.map((one) => readPrograms(one, run)))).flat()
+}
+
+async function withSubmodules(checkout: Checkout, run: RunGit, seen: Set<string>): Promise<Checkout[]> {
+  // Links may lead in a circle.
+  if (seen.has(checkout.root)) return []
+  seen.add(checkout.root)
+  const inner = await Promise.all(
+    (await submodulePaths(checkout, run)).map(async (path) => {
+      const root = await realpath(join(checkout.root, path)).catch(() => undefined)
+      // One that isn't checked out is an empty folder.
+      const found = root === undefined ? undefined : await findCheckout(root)
+      return found ? withSubmodules(found, run, seen) : []
+    }),
+  )
+  return [checkout, ...inner.flat()]
 }
 
 /** The mode of a submodule in an index; and the mark of one that leaves a part of its list to another file. */
 const MAY_LIST_SUBMODULES = [Buffer.from([0, 0, 0xe0, 0]), Buffer.from('link')]
 
-async function findSubmodules(repository: Repository, run: RunGit): Promise<Repository[]> {
-  const { root, gitDir } = repository
-  // Asking git takes much longer, and most repositories have none.
-  const index = await readFile(join(gitDir, 'index')).catch(() => undefined)
-  if (index && !MAY_LIST_SUBMODULES.some((sign) => index.includes(sign))) return []
-  const entries = (await run(root, ['ls-files', '--stage', '-z'])).matchAll(
-    /(?:^|\0)160000 [^\t]*\t([^\0]+)/g,
-  )
-  const found = await Promise.all(
-    Array.from(entries, async ([, path = '']) => {
-      const inner = await findRepository(join(root, path))
-      // One that isn't checked out is an empty folder.
-      if (!inner || inner.prefix !== '' || inner.root === root) return []
-      return [inner, ...(await findSubmodules(inner, run))]
-    }),
-  )
-  return found.flat()
+async function submodulePaths({ root, gitDir }: Checkout, run: RunGit): Promise<readonly string[]> {
+  const file = join(gitDir, 'index')
+  const stamp = await stampOf(file)
+  const known = submodules.get(gitDir)
+  if (known?.stamp === stamp) return known.paths
+  const paths = listSubmodules(root, file, run).catch(() => [])
+  submodules.set(gitDir, { stamp, paths })
+  return paths
 }
 
+async function listSubmodules(root: string, indexFile: string, run: RunGit): Promise<string[]> {
+  // Asking git takes much longer, and most repositories have none.
+  const index = await readFile(indexFile).catch(() => undefined)
+  if (index && !MAY_LIST_SUBMODULES.some((sign) => index.includes(sign))) return []
+  const listed = await run(root, ['ls-files', '--stage', '-z'])
+  return Array.from(listed.matchAll(/(?:^|\0)160000 [^\t]*\t([^\0]+)/g), ([, path = '']) => path)
+}
+
+const stampOf = (file: string) =>
+  stat(file).then(
+    ({ mtimeMs, size, ino }) => `${mtimeMs}:${size}:${ino}`,
+    () => '',
+  )
+
 async function readPrograms(
-  { root, commonDir, gitDir }: Repository,
+  { root, commonDir, gitDir }: Checkout,
   run: RunGit,
 ): Promise<RepositoryProgram[]> {
   const files = [join(commonDir, 'config'), join(gitDir, 'config.worktree')]
-  const stamps = await Promise.all(
-    files.map((file) =>
-      stat(file).then(
-        ({ mtimeMs, size, ino }) => `${mtimeMs}:${size}:${ino}`,
-        () => '',
-      ),
-    ),
-  )
-  const stamp = stamps.join()
+  const stamp = (await Promise.all(files.map(stampOf))).join()
   const known = readSettings.get(gitDir)
   if (known?.stamp === stamp) return known.programs
   const texts = await Promise.all(files.map((file) => readFile(file, 'utf8').catch(() => '')))
+  const text = texts.join('\n')
   // Asking git takes much longer, and hardly any repository has these.
-  const programs = MAY_NAME_PROGRAMS.test(texts.join('\n'))
+  const programs = MAY_NAME_PROGRAMS.test(text)
     ? listPrograms(await run(root, ['config', '--show-scope', '--includes', '--null', '--list']))
     : []
-  readSettings.set(gitDir, { stamp, programs })
+  // The files that they include change too, as with a pull.
+  if (!/\[\s*include/i.test(text)) readSettings.set(gitDir, { stamp, programs })
   return programs
 }
 
