@@ -1,4 +1,6 @@
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import { isSamePath } from '../files/hostPath.ts'
 import { hasForge } from '../forge/reachForge.ts'
 import type { HostContext } from '../hostContext.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
@@ -17,6 +19,7 @@ import { addRemote, fetchRemote, pull, push, sync } from './network.ts'
 import { readContents, readDiff, readDiffs } from './readDiffs.ts'
 import { readProjectSnapshot, readSourceBranches, readStatuses } from './readMany.ts'
 import { readSourceBranch } from './sourceBranches.ts'
+import { requireUnshared } from './requireUnshared.ts'
 import { allowPrograms } from './repositoryPrograms.ts'
 import { findWaitingStash, isStashed, putChangesBack } from './stash.ts'
 import { ownWorktreeRoot } from './ownWorktreeRoot.ts'
@@ -181,6 +184,12 @@ export function createGitProcedures(
     ),
     procedure('gitRemoveWorktree', ({ projectLocation, ...options }) =>
       change(projectLocation, async (folder) => {
+        const isOwn = ({ projectId }: Thread) => {
+          const project = host.catalog.project(projectId)
+          return project !== undefined && isSamePath(locationHostPath(project.location), folder)
+        }
+        // Its own threads are the client's to ask about.
+        await requireUnshared(host, { folder, path: options.path, goesAlong: isOwn })
         const left = await removeWorktree(folder, {
           ...options,
           onBranchKept: (branch) => host.events.publish({ type: 'worktree-branch-kept', branch }),

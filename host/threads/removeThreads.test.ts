@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { expect, it } from 'vitest'
+import { describe, expect, it } from 'vitest'
 import { hostForFolders, testFolder, testRepository, type TestFolder } from '../git/testRepository.ts'
 import { config, driveThread } from '../testing/driveThread.ts'
 
@@ -102,6 +102,59 @@ it('leaves a branch for what was committed in a worktree without one', async () 
   expect(existsSync(worktree.path)).toBe(false)
   const branch = folder.git('branch', '--list', '--format=%(refname:short)', 'detached-*').trim()
   expect(folder.git('show', `${branch}:a`)).toBe('worked without a branch')
+})
+
+describe('a worktree of a part of its repository', () => {
+  async function sharedWorktree() {
+    const { client } = host()
+    const repository = testRepository({ 'a/file': '1', 'b/file': '1' })
+    const addProject = async (path: string) => {
+      const command = { kind: 'add-existing', path }
+      return (await client.post<{ project: { id: string } }>('/api/projects/command', command)).project.id
+    }
+    const projectId = await addProject(join(repository.path, 'a'))
+    const { location } = testFolder(join(repository.path, 'a'))
+    const payload = { projectLocation: location, branch: 'work', createBranch: true }
+    const worktreePath = (await call('gitAddWorktree', payload as never)).path
+    const other = join(dirname(worktreePath), 'b')
+    const addThread = (place: { projectId: string; worktreePath: string }) =>
+      driveThread(client, '', { kind: 'create', title: 'Work', ...place })
+    const thread = await addThread({ projectId, worktreePath })
+    const addNeighbour = async () =>
+      addThread({ projectId: await addProject(join(repository.path, 'b')), worktreePath: other })
+    const group = { projectId, worktreePath, threadIds: [thread.threadId] }
+    return { location, other, thread, group, addProject, addNeighbour }
+  }
+
+  it.each([
+    ['a thread of another project works in it', 'thread'],
+    ['it was opened as a project', 'project'],
+  ])('stays while %s', async (_name, kind) => {
+    const { location, other, thread, group, addProject, addNeighbour } = await sharedWorktree()
+    await (kind === 'thread' ? addNeighbour() : addProject(other))
+    const refusal = { status: 409, code: 'worktree_shared' }
+    await expect(thread.post('command', { kind: 'delete-worktree-group', ...group })).rejects.toMatchObject(
+      refusal,
+    )
+    const removal = { path: group.worktreePath, force: true, deleteBranch: false }
+    await expect(call('gitRemoveWorktree', { projectLocation: location, ...removal })).rejects.toMatchObject(
+      refusal,
+    )
+    expect(existsSync(join(other, 'file'))).toBe(true)
+    await thread.history()
+  })
+
+  it('goes with the threads of all projects', async () => {
+    const { other, thread, addNeighbour } = await sharedWorktree()
+    const threadIds = [thread.threadId, (await addNeighbour()).threadId]
+    await thread.post('command', {
+      kind: 'remove-threads',
+      threadIds,
+      action: 'delete',
+      removeOwnedWorktrees: true,
+    })
+    expect(existsSync(other)).toBe(false)
+  })
 })
 
 it('fails and keeps the threads when their worktree cannot be removed', async () => {

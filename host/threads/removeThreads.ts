@@ -2,6 +2,7 @@ import { locationHostPath } from '../../renderer/contracts/records/projects/loca
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { ThreadCommandOf } from '../../renderer/contracts/records/threads/threadCommand.ts'
 import { refuseCandidateWorktrees } from '../experiments/experimentStore.ts'
+import { requireUnshared } from '../git/requireUnshared.ts'
 import { retireWorktree } from '../git/retireWorktree.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Commit } from '../http/commandReceipts.ts'
@@ -52,9 +53,12 @@ async function deleteWithWorktrees(
   const { host, feed } = parts
   const gone: string[] = []
   refuseCandidateWorktrees(host, threadIds)
+  const groups: { worktree: Worktree; users: Thread[] }[] = []
+  for (const worktree of worktrees) {
+    groups.push({ worktree, users: await requireOwnWorktree(host, worktree, threadIds) })
+  }
   try {
-    for (const worktree of worktrees) {
-      const users = usersOf(host, worktree)
+    for (const { worktree, users } of groups) {
       await removeFolder(parts, worktree, users)
       gone.push(...users.map(({ id }) => id))
     }
@@ -66,6 +70,23 @@ async function deleteWithWorktrees(
   }
   feed.flush()
   commit(() => deleteThreads(host, threadIds))
+}
+
+/** Answers the threads that lose their folder with it. */
+async function requireOwnWorktree(
+  host: HostContext,
+  worktree: Worktree,
+  threadIds: readonly string[],
+): Promise<Thread[]> {
+  const users = usersOf(host, worktree)
+  const project = host.catalog.project(worktree.projectId)
+  if (!project) return users
+  const inside = await requireUnshared(host, {
+    folder: locationHostPath(project.location),
+    path: worktree.worktreePath,
+    goesAlong: ({ id }) => threadIds.includes(id),
+  })
+  return [...users, ...inside.filter(({ id }) => users.every((user) => user.id !== id))]
 }
 
 async function removeFolder(

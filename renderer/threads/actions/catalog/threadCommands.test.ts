@@ -1,6 +1,7 @@
 import { useExperimentsStore } from '../../../state/app/useExperimentsStore.ts'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { useAskedQuestion } from '../../../frame/controls/askToConfirm.ts'
+import { toast } from '../../../frame/toast/toast.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { useThreadWindowsStore } from '../../../state/app/threadWindows.ts'
@@ -224,6 +225,25 @@ describe('threads that go', () => {
     await settled()
     expect(ids.map((id) => threadOf(id)?.archived)).toEqual([true, false, true])
     expect(sent).toHaveLength(2)
+  })
+
+  it('go without the worktree that another project uses, and the user learns why it stays', async () => {
+    const danger = vi.spyOn(toast, 'danger')
+    const reason = 'The project "b" lies in this worktree.'
+    const sent: string[] = []
+    startOwningHost(
+      {},
+      {
+        async sendThreadCommand({ kind }) {
+          sent.push(kind)
+          if (kind !== 'delete') throw new RemoteRequestError(reason, 409, 'worktree_shared')
+        },
+      },
+    )
+    deleteThreadsAndWorktreesCommand(threads().slice(0, 2))
+    await settled()
+    expect(sent).toEqual(['remove-threads', 'delete-worktree-group', 'delete', 'delete'])
+    expect(danger.mock.calls).toEqual([[expect.any(String), { description: reason }]])
   })
 
   it('before their host has heard of them, need no command', async () => {

@@ -115,8 +115,11 @@ async function removeThreadsOnHost(
     cleanupRemovedWorktreeGroups(emptied)
   } catch (error) {
     settleRemovals(false)
-    // One may be an experiment's, of which a browser knows nothing. The others can go.
-    if (error instanceof RemoteRequestError && error.code === 'experiment_owned')
+    // One may be an experiment's, of which a browser knows nothing, or another project may use its worktree. The others can go.
+    if (
+      error instanceof RemoteRequestError &&
+      ['experiment_owned', 'worktree_shared'].includes(error.code ?? '')
+    )
       removeOneByOne(known, removal)
     else reportCommandFailure(error)
   } finally {

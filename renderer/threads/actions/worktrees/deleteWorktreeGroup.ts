@@ -17,7 +17,7 @@ import { archiveThreadsOptimistically } from '../../../remote/catalog/optimistic
 
 /**
  * Deletes threads together with the worktree that only they use. `onGroupChanged` runs instead when the host knows of
- * further threads there.
+ * others there.
  */
 export function deleteWorktreeGroup(
   projectId: string,
@@ -66,8 +66,11 @@ async function deleteOnHost(
     host.removeConfirmedThreads(threadIds)
     forgetWorktreeState(project.id, worktreePath, project.remoteServerId)
   } catch (error) {
-    if (onGroupChanged && hasGroupChanged(error)) onGroupChanged()
-    else reportCommandFailure(error, { title: t("The worktree couldn't be removed.") })
+    const isShared = isRefusedAs('worktree_shared', error)
+    const fallback = isShared || isRefusedAs('worktree_threads_changed', error) ? onGroupChanged : undefined
+    fallback?.()
+    // Nothing in this project tells why the worktree stays when another one uses it.
+    if (isShared || !fallback) reportCommandFailure(error, { title: t("The worktree couldn't be removed.") })
   } finally {
     unpin.forEach((release) => release())
   }
@@ -98,8 +101,6 @@ export function cleanupRemovedWorktreeGroups(groups: readonly WorktreeGroup[]): 
   }
 }
 
-function hasGroupChanged(error: unknown): boolean {
-  return (
-    error instanceof RemoteRequestError && error.status === 409 && error.code === 'worktree_threads_changed'
-  )
+function isRefusedAs(code: string, error: unknown): boolean {
+  return error instanceof RemoteRequestError && error.status === 409 && error.code === code
 }
