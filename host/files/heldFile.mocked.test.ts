@@ -1,15 +1,25 @@
+import type * as files from 'node:fs/promises'
 import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { readTextFile, writeTextFile } from './textFiles.ts'
 
-vi.mock('node:fs/promises', async (original) => ({
-  ...(await original<object>()),
-  rename: () => Promise.reject(Object.assign(new Error('busy'), { code: 'EBUSY' })),
-}))
+const refuse = (code: string) => Promise.reject(Object.assign(new Error(code), { code }))
 
-it('saves a file that can be written, but not replaced', async () => {
+vi.mock('node:fs/promises', async (original) => {
+  const real = await original<typeof files>()
+  return {
+    ...real,
+    rename: () => refuse('EBUSY'),
+    writeFile: async (place: string, text: Buffer, options?: object) => {
+      await real.writeFile(place, text.subarray(0, 20), options)
+      if (text.length > 20) await refuse('ENOSPC')
+    },
+  }
+})
+
+it('saves a file that can be written, but not replaced, and keeps its text on a full disk', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'held-'))
   const place = join(folder, '.env')
   writeFileSync(place, 'PORT=1')
@@ -17,4 +27,9 @@ it('saves a file that can be written, but not replaced', async () => {
   await writeTextFile(place, { content: 'PORT=2', baseModifiedAtMs: modifiedAtMs })
   expect(readFileSync(place, 'utf8')).toBe('PORT=2')
   expect(readdirSync(folder)).toEqual(['.env'])
+
+  const { modifiedAtMs: baseModifiedAtMs } = await readTextFile(place, '.env')
+  const save = writeTextFile(place, { content: 'PORT=3 # more than fits', baseModifiedAtMs })
+  await expect(save).rejects.toThrow('The disk is full.')
+  expect(readFileSync(place, 'utf8')).toBe('PORT=2')
 })

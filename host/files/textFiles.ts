@@ -1,22 +1,9 @@
-import { randomUUID } from 'node:crypto'
-import {
-  access,
-  chmod,
-  constants,
-  open,
-  readFile,
-  realpath,
-  rename,
-  rm,
-  stat,
-  utimes,
-  writeFile,
-} from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { readFile, realpath, stat, utimes } from 'node:fs/promises'
 import type { ProjectFile } from '../../renderer/contracts/records/projects/projectFile.ts'
 import { HostError } from '../http/hostError.ts'
 import { createKeyedQueue } from '../keyedQueue.ts'
 import { fileError } from './fileError.ts'
+import { replaceContents } from './replaceContents.ts'
 import { encodingOf, UTF_8 } from './textEncoding.ts'
 
 /** Editors get slow beyond this. */
@@ -67,52 +54,19 @@ async function checkAndWrite(place: string, { content, baseModifiedAtMs }: Save)
         : 'The file was deleted. Copy your changes, close the tab and create it again.',
     )
   }
-  // A file that takes another's place asks nobody whether that one may be changed.
-  const mayWrite = access(place, constants.W_OK)
-  const [before] = await Promise.all([readFile(place), mayWrite]).catch((error: unknown) => {
+  const before = await readFile(place).catch((error: unknown) => {
     throw fileError(error, place)
   })
   // Clients never see the mark.
   const isMarked = before.subarray(0, 3).toString('utf8') === BYTE_ORDER_MARK
   const marked = isMarked && !content.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK + content : content
   const text = (encodingOf(before) ?? UTF_8).encode(marked)
-  try {
-    // Other names of the same file would keep the old text.
-    if (found.nlink > 1) await writeFile(place, text)
-    else
-      await replaceFile(place, text, found.mode).catch((error: NodeJS.ErrnoException) => {
-        if (!STAYS_IN_PLACE.has(error.code)) throw error
-        return writeFile(place, text)
-      })
-  } catch (error) {
+  await replaceContents(place, text).catch((error: unknown) => {
     throw fileError(error, place)
-  }
+  })
   // Where the disk's clock is coarse, the next save against the old text would pass too.
   if ((await stat(place)).mtimeMs === baseModifiedAtMs) {
     await utimes(place, found.atime, new Date(baseModifiedAtMs + 2000))
   }
   return { modifiedAtMs: (await stat(place)).mtimeMs }
-}
-
-/** It may be written, but not moved: another program reads it, it is mounted by itself, or its folder is someone else's. */
-const STAYS_IN_PLACE = new Set<string | undefined>(['EACCES', 'EBUSY', 'EPERM'])
-
-/** A full disk or a crash leaves the old text in place. */
-async function replaceFile(place: string, text: Buffer, mode: number): Promise<void> {
-  const draft = join(dirname(place), `.quorvane-${randomUUID()}`)
-  try {
-    const file = await open(draft, 'wx', mode)
-    try {
-      await file.writeFile(text)
-      await file.sync()
-    } finally {
-      await file.close()
-    }
-    // The process's own mask may have taken permissions away.
-    await chmod(draft, mode)
-    await rename(draft, place)
-  } catch (error) {
-    await rm(draft, { force: true })
-    throw error
-  }
 }

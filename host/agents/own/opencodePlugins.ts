@@ -1,10 +1,11 @@
-import { readFile, writeFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { isRecord } from '../../../renderer/contracts/helpers/isRecord.ts'
 import { parseJson } from '../../../renderer/contracts/helpers/parseJson.ts'
 import type { AgentPluginPackage } from '../../../renderer/contracts/records/extensions/plugin.ts'
+import { replaceContents } from '../../files/replaceContents.ts'
 import { HostError } from '../../http/hostError.ts'
 
 /** Where OpenCode's own configuration lists its plugins: those of its server, and those of its terminal. */
@@ -43,7 +44,8 @@ export async function removeOpencodePlugin(target: string): Promise<void> {
   for (const config of await readConfigs([...FILES.server, ...FILES.terminal])) {
     const plugin = listOf(config.value.plugin)
     const kept = plugin.filter((entry) => nameOf(entry) !== target)
-    if (kept.length < plugin.length) await writeFile(config.path, without(config, target, kept))
+    if (kept.length === plugin.length) continue
+    await replaceContents(config.path, Buffer.from(without(config, target, kept)))
   }
 }
 
