@@ -23,6 +23,7 @@ import {
 import type { HostContext } from '../hostContext.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { createKeyedQueue } from '../keyedQueue.ts'
+import { replaceFolder } from '../replaceFolder.ts'
 import { saveSettings } from '../settings/saveSettings.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { fetchSource } from './fetchSource.ts'
@@ -227,7 +228,7 @@ export class PluginCatalogs {
       const target = join(plugins, name)
       if (isFolder(target) && earlier?.pluginName !== name)
         throw new HostError(409, 'plugin_exists', `There is another plugin "${name}" already.`)
-      await replaceFolder(earlier && join(plugins, earlier.pluginName), draft, target)
+      await replaceFolder(earlier ? [join(plugins, earlier.pluginName)] : [], draft, target)
       if (earlier && earlier.pluginName !== name) this.#accounts.rename(earlier.pluginName, name)
       const installation: PluginInstallation = {
         pluginName: name,
@@ -327,20 +328,6 @@ function withoutPassword(url: string): string {
   const address = parseUrl(url)
   if (!address?.password && !(address?.username && /^https?:$/.test(address.protocol))) return url
   return url.replace(/^([^/]+:\/\/)[^/]*@/, '$1')
-}
-
-/** The former plugin goes only once the new one is in its place. */
-async function replaceFolder(former: string | undefined, draft: string, target: string): Promise<void> {
-  const aside = `${draft}.former`
-  const hadFormer = former !== undefined && isFolder(former)
-  if (hadFormer) await rename(former, aside)
-  try {
-    await rename(draft, target)
-  } catch (error) {
-    if (hadFormer) await rename(aside, former)
-    throw error
-  }
-  await rm(aside, { recursive: true, force: true })
 }
 
 const isSame = (a: PluginInstallation, b: PluginInstallation) => a.pluginName === b.pluginName

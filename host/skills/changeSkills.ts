@@ -8,6 +8,7 @@ import type {
 } from '../../renderer/contracts/records/extensions/skill.ts'
 import { isInside, resolveProjectPath } from '../files/projectPath.ts'
 import { HostError, notFound } from '../http/hostError.ts'
+import { replaceFolder } from '../replaceFolder.ts'
 import { readSkillFile, scanSkills } from './scanSkills.ts'
 import { DISABLED_FOLDER, type SkillPlace, skillRoots } from './skillFolders.ts'
 
@@ -112,11 +113,8 @@ async function placeSkill(skill: SkillEntry, root: string, { mode, replace }: Sk
   try {
     if (mode === 'link') await linkFolder(await realpath(skill.absolutePath), draft)
     else await copySkill(skill.absolutePath, draft)
-    if (replace) {
-      await rm(target, { recursive: true, force: true })
-      await rm(join(root, DISABLED_FOLDER, skill.folderName), { recursive: true, force: true })
-    }
-    await rename(draft, target)
+    const formers = replace ? [target, join(root, DISABLED_FOLDER, skill.folderName)] : []
+    await replaceFolder(formers, draft, target)
   } finally {
     await rm(draft, { recursive: true, force: true })
   }
