@@ -146,6 +146,45 @@ describe("a repository's own settings", () => {
   })
 
   it.each([
+    [
+      'fetch',
+      'an address that other settings turn into a command',
+      (program: string) => [
+        ['protocol.ext.allow', 'always'],
+        ['url.ext.insteadOf', 'x'],
+        ['remote.origin.url', `x::sh -c ${program.replaceAll(' ', '% ')}`],
+      ],
+    ],
+    [
+      'fetch',
+      'an alias for the way to a remote',
+      (program: string) => [
+        ['remote.origin.url', 'x::y'],
+        ['alias.remote-x', `!${program}`],
+      ],
+    ],
+    ['merge', 'a program that merges', (program: string) => [['merge.x.driver', program]]],
+    [
+      'commit',
+      'a program that signs',
+      (program: string) => [
+        ['commit.gpgSign', 'true'],
+        ['gpg.program', program],
+      ],
+    ],
+    ['fetch', 'a program that knows what to keep', (program: string) => [['gc.recentObjectsHook', program]]],
+  ])('hold %s back for %s', async (command, _, settings) => {
+    const { path, git: set } = testRepository({ f: 'old' })
+    const mark = join(path, '..', `reached-${process.pid}`)
+    onTestFinished(() => rmSync(mark, { force: true }))
+    for (const [key, value] of settings(`touch ${mark}`)) set('config', key!, value!)
+    await expect(runGit(path, [command])).rejects.toMatchObject({ code: 'repository_programs_held' })
+    // What doesn't start it goes on.
+    expect(await runGit(path, ['add', '--all'])).toMatchObject({ exitCode: 0 })
+    expect(existsSync(mark)).toBe(false)
+  })
+
+  it.each([
     ['filter.x.process', 'p', 'p'],
     ['core.sshcommand', 'ssh -i key', 'ssh -i key'],
     ['credential.https://a.example.helper', '!f', '!f'],
@@ -156,6 +195,12 @@ describe("a repository's own settings", () => {
     ['remote.o.url', 'ext::sh -c f', 'sh -c f'],
     ['remote.o.url', 'https://a.example/ext::', undefined],
     ['url.ext::sh -c f.insteadof', 'a', 'sh -c f'],
+    ['branch.main.remote', 'ext::sh -c f', 'sh -c f'],
+    ['protocol.allow', 'user', 'protocol.allow=user'],
+    ['protocol.ext.allow', 'never', undefined],
+    ['protocol.file.allow', 'always', undefined],
+    ['merge.ours.driver', 'true', undefined],
+    ['gpg.ssh.program', './f', './f'],
   ])('name a program by %s = %s: %s', (key, value, command) => {
     const printed = `global\0${key}\n${value}\0local\0core.bare\0local\0${key}\n${value}\0`
     expect(listPrograms(printed).map((program) => program.command)).toEqual(command ? [command] : [])

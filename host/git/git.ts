@@ -6,7 +6,7 @@ import { HostError, notFound } from '../http/hostError.ts'
 import { programPath } from '../programPath.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
 import { GitFailure, isLocked } from './gitFailure.ts'
-import { heldPrograms, refuseHeld, withoutFilters } from './repositoryPrograms.ts'
+import { heldPrograms, isStartedBy, refuseHeld, withoutFilters } from './repositoryPrograms.ts'
 
 type GitOptions = {
   /** Handed to git on its standard input. */
@@ -101,7 +101,6 @@ const ACTING = new Set(
 
 /** These touch no files. */
 const BOOKKEEPING = /^(stash (list|show|store|drop)|worktree (list|prune|remove|repair|lock|unlock))\b/
-const REACHING = new Set(['fetch', 'pull', 'push', 'submodule'])
 
 /** Starts no program of the repository's own settings that nobody has allowed. */
 async function runGuarded(folder: string, args: readonly string[], options: GitOptions): Promise<GitResult> {
@@ -110,9 +109,7 @@ async function runGuarded(folder: string, args: readonly string[], options: GitO
   if (command === 'clone') return runWhenFree(folder, args, options)
   const held = await heldPrograms(folder, readPlainly).catch(() => [])
   const isActing = ACTING.has(command) && !options.isPrivate && !BOOKKEEPING.test(args.slice(at).join(' '))
-  const inTheWay = held.filter(({ filter }) =>
-    filter === undefined ? REACHING.has(command) : command !== 'fetch' && command !== 'push',
-  )
+  const inTheWay = held.filter((program) => isStartedBy(program, command))
   if (isActing && inTheWay.length > 0) throw refuseHeld(inTheWay)
   if (isActing) return runWhenFree(folder, command === 'fetch' ? [...WITHOUT_HOOKS, ...args] : args, options)
 
@@ -124,7 +121,7 @@ async function runGuarded(folder: string, args: readonly string[], options: GitO
     env: { ...guarded.env, GIT_NO_LAZY_FETCH: '1' },
   })
   if (result.exitCode === 0 || !result.errors.includes('lazy fetching disabled')) return result
-  if (held.every(({ filter }) => filter !== undefined)) return runWhenFree(folder, args, guarded)
+  if (!held.some((program) => isStartedBy(program, 'fetch'))) return runWhenFree(folder, args, guarded)
   return { ...result, errors: LEFT_OUT }
 }
 

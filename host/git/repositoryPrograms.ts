@@ -13,9 +13,21 @@ import { findCheckout, findRepository, type Repository } from './repository.ts'
 
 export type RepositoryProgram = {
   command: string
-  /** For filters: the setting that names it. All others only serve to reach remotes. */
+  /** For filters: the setting that names it. */
   filter?: string
+  /** For all others: the commands of git that start it. */
+  startedBy?: ReadonlySet<string>
 }
+
+const words = (text: string) => new Set(text.split(' '))
+const REACHING = words('fetch pull push submodule')
+const MERGING = words('am apply cherry-pick merge pull rebase revert stash submodule')
+const SIGNING = words('am cherry-pick commit merge pull push rebase revert')
+/** Git tidies up after these. */
+const ADDING = words('am cherry-pick commit fetch merge pull rebase revert submodule')
+
+export const isStartedBy = ({ startedBy }: RepositoryProgram, command: string) =>
+  startedBy ? startedBy.has(command) : command !== 'fetch' && command !== 'push'
 
 type RunGit = (folder: string, args: readonly string[]) => Promise<string>
 
@@ -162,7 +174,7 @@ async function readPrograms(
 }
 
 const MAY_NAME_PROGRAMS =
-  /\[\s*(filter|include|credential)|uploadpack|receivepack|vcs|sshcommand|gitproxy|alternaterefscommand|protocol|!/i
+  /\[\s*(filter|include|credential|alias|gpg)|uploadpack|receivepack|vcs|sshcommand|gitproxy|alternaterefscommand|protocol|driver|recentobjectshook|ext::|!/i
 
 /** `scope NUL key LINE value NUL`, and so on. */
 export function listPrograms(printed: string): RepositoryProgram[] {
@@ -180,17 +192,39 @@ export function listPrograms(printed: string): RepositoryProgram[] {
 function commandOf(key: string, value: string): RepositoryProgram | undefined {
   if (value === '') return undefined
   if (/^filter\..*\.(clean|smudge|process)$/s.test(key)) return { command: value, filter: key }
+  if (/^merge\..*\.driver$/s.test(key)) return USUAL.test(value) ? undefined : start(value, MERGING)
+  if (/^gpg\.(.*\.)?(program|defaultkeycommand)$/s.test(key))
+    return USUAL.test(value) ? undefined : start(value, SIGNING)
+  if (key === 'gc.recentobjectshook') return start(value, ADDING)
+  const command = reachingCommand(key, value)
+  return command === undefined ? undefined : start(command, REACHING)
+}
+
+const start = (command: string, startedBy: ReadonlySet<string>): RepositoryProgram => ({ command, startedBy })
+
+function reachingCommand(key: string, value: string): string | undefined {
   if (
     /^(core\.(sshcommand|gitproxy|alternaterefscommand)|remote\..*\.(uploadpack|receivepack|vcs))$/s.test(key)
   )
-    return { command: value }
+    return value
   // By a plain name, it is one of git's own or the user's.
-  if (/^credential\.(.*\.)?helper$/s.test(key))
-    return PLAIN_HELPER.test(value) ? undefined : { command: value }
-  if (/^submodule\..*\.update$/s.test(key) && value.startsWith('!')) return { command: value.slice(1) }
-  if (/^remote\..*\.(push)?url$/s.test(key) && value.startsWith('ext::')) return { command: value.slice(5) }
-  if (/^url\.ext::.*\.(push)?insteadof$/s.test(key)) return { command: key.slice(9, key.lastIndexOf('.')) }
+  if (/^credential\.(.*\.)?helper$/s.test(key)) return PLAIN_HELPER.test(value) ? undefined : value
+  // Unless the settings say what that name means: git looks for these as for any command.
+  if (/^alias\.(credential|remote)-/.test(key)) return value.replace(/^!/, '')
+  // An address can then be a command, and other settings can hide that it is one.
+  if (/^protocol\.(.*\.)?allow$/s.test(key))
+    return /^never$/i.test(value) || PLAIN_PROTOCOL.test(key) ? undefined : `${key}=${value}`
+  if (/^submodule\..*\.update$/s.test(key) && value.startsWith('!')) return value.slice(1)
+  if (
+    /^(remote\..*\.(push)?url|branch\..*\.(push)?remote|remote\.pushdefault)$/s.test(key) &&
+    value.startsWith('ext::')
+  )
+    return value.slice(5)
+  if (/^url\.ext::.*\.(push)?insteadof$/s.test(key)) return key.slice(9, key.lastIndexOf('.'))
   return undefined
 }
 
 const PLAIN_HELPER = /^[\w-]+( [\w=./~:-]+)*$/
+const PLAIN_PROTOCOL = /^protocol\.(file|git|ssh|https?)\./
+/** What many repositories name: to keep one side of a merge, and to sign. */
+const USUAL = /^(true|gpg2?|gpgsm|ssh-keygen)$/
