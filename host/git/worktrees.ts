@@ -165,7 +165,7 @@ export async function addWorktree(
 }
 
 /**
- * Answers the worktree's folder if files stay there that the user may not delete, such as a container's. Commits that are on no
+ * Answers the worktree's folder if it couldn't be deleted: a container's files lie there, say, or a program still writes. Commits that are on no
  * branch get one.
  */
 export async function removeWorktree(

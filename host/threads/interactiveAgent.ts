@@ -12,6 +12,10 @@ import { createAttentionReader } from './readAttention.ts'
 /** A program asks for bracketed pastes when it begins to read its input. */
 const TAKES_PASTES = '\x1b[?2004h'
 const LONGEST_START_MS = 10_000
+/** Most programs don't tell that they have begun. */
+const LONGEST_JOINING_MS = 30_000
+/** Behind anything else it would be read as words. */
+const COMMAND = /^[/!#]/
 /** When it has begun, or had an answer, its next question comes a moment later. */
 const SETTLING_MS = 500
 /** An Enter right behind a paste counts as part of it. */
@@ -105,9 +109,11 @@ export class InteractiveAgent {
       if (submit && this.#state === 'blocked' && this.#hasBegun) this.interrupt()
       await this.#whenNothingIsAsked()
       // A program that still starts may leave the last message in its field, with this one behind it.
-      const mayJoin = Date.now() - this.#pastedAt < LONGEST_START_MS && !text.startsWith('/')
-      const gap = mayJoin && !this.#hasBegun ? '\n\n' : ''
-      this.#pastedAt = Date.now()
+      const now = Date.now()
+      const isStarting = !this.#hasBegun && now - this.#startedAt < LONGEST_JOINING_MS
+      const mayJoin = isStarting && now - this.#pastedAt < LONGEST_START_MS
+      const gap = submit && mayJoin && !COMMAND.test(text) ? '\n\n' : ''
+      this.#pastedAt = now
       this.#terminal?.write(`\x1b[200~${gap}${text.replace(CONTROLS, '')}\x1b[201~`)
       if (submit) await wait(BEFORE_ENTER_MS).then(() => this.#terminal?.write('\r'))
     })

@@ -163,16 +163,20 @@ it('has an agent title a pull request, and leaves what the user wrote about it',
   expect(panel()).toMatchObject({ prTitle: '', prBody: '', prTargetBranch: null })
 })
 
-it('keeps what was written about a pull request that somebody else has opened meanwhile', async () => {
-  patchPanel(review, { prTitle: 'Mend the ovens', prBody: 'Mine' })
-  hostAnswers(() => ({ number: 7, title: 'Theirs' }))
-  const wanted = { prKey: '/w', branch: 'fix', sourceBranch: 'main', defaultTarget: 'main' }
-  await createPullRequest(review, wanted)
-  expect(panel()).toMatchObject({ prTitle: 'Mend the ovens', prBody: 'Mine' })
-
-  hostAnswers(() => ({ number: 8, title: 'Mend the ovens' }))
-  await createPullRequest(review, wanted)
+it.each([
+  ['Mend the ovens', 'Mine', 'Theirs', true],
+  ['', 'Mine', 'Theirs', true],
+  ['Mend the ovens', 'Mine', 'Mend the ovens', false],
+  ['', '', 'Theirs', false],
+])('tells of a pull request that was there already: %s, %s', async (prTitle, prBody, title, tells) => {
+  const warning = vi.spyOn(toast, 'warning').mockReturnValue('')
+  patchPanel(review, { prTitle, prBody })
+  hostAnswers(() => ({ number: 7, title }))
+  await createPullRequest(review, { prKey: '/w', branch: 'fix', sourceBranch: 'main', defaultTarget: 'main' })
+  expect(warning).toHaveBeenCalledTimes(Number(tells))
+  // The next one may be of another branch.
   expect(panel()).toMatchObject({ prTitle: '', prBody: '' })
+  warning.mockRestore()
 })
 
 it.each<[string, Partial<GitStatusEntry>, boolean, string[]]>([

@@ -89,9 +89,8 @@ export async function openPullRequest(
       }))
       useGitStatusStore.getState().setPrData(prKey, created)
       review.onRefresh()
-      const sent = [title, prBody.trim()].filter(Boolean).join('\n\n')
-      if (!written && title && onOneLine(created.title) !== onOneLine(title))
-        return tellOfOther(created.number, sent)
+      const typed = written ? typedBody : [title, prBody.trim()].filter(Boolean).join('\n\n')
+      if (typed && onOneLine(created.title) !== onOneLine(title || branch)) tellOfOther(created.number, typed)
       // The next one may be of another branch. By default it goes where this one did.
       patchPanel(review, { prTitle: '', prBody: '', prGen: null, prTargetBranch: null })
     })

@@ -1,5 +1,5 @@
 import { ChevronLeft, FolderGit2, FolderOpen, FolderPlus } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { ProjectCommand } from '../../contracts/records/projects/projectCommand.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
@@ -49,7 +49,13 @@ function AddSteps({ desktopId, onDone }: { desktopId: string; onDone: () => void
   typedHostProject.useKept(desktopId, mode && entries[mode.id] ? { mode: mode.id, entries: kept } : undefined)
   useAskedBeforeLeaving(Object.values(entries).some(({ text }) => text.trim() !== ''))
   const chooseAgain = () => setMode(undefined)
-  useClosedByBack(mode !== undefined, chooseAgain)
+  // Behind the sheet's own way back, also where the mode was known at once.
+  const [isOpen, setOpen] = useState(false)
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => setOpen(true))
+    return () => cancelAnimationFrame(frame)
+  }, [])
+  useClosedByBack(isOpen && mode !== undefined, chooseAgain)
   return (
     <>
       <div className="m-sheet-head flex items-center gap-1">

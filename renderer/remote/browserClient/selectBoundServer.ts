@@ -32,6 +32,11 @@ export function selectBrowserBridgeServer({
   )
 }
 
+export function isDesktopOnline({ servers, runtime }: State, desktopId: string): boolean {
+  const server = servers.find((each) => isNamed(each, desktopId))
+  return server !== undefined && runtime[remoteServerConnectionKey(server)]?.status === 'online'
+}
+
 /** Makes the page work with this host from now on. */
 export function selectBrowserBridgeDesktop(desktopId: string): void {
   remoteServers.setState({ chosenDesktopId: desktopId })

@@ -17,9 +17,7 @@ export function noteCleanupEvent({ type, projectName, branch, folder }: HostEven
     toast.info(text, { timeout: 10_000 })
   }
   if (type === 'worktree-files-left') {
-    const text = t('The worktree is gone, but files stay in {folder} that belong to another user.', {
-      folder: String(folder),
-    })
+    const text = t("The worktree is gone, but {folder} couldn't be deleted.", { folder: String(folder) })
     toast.warning(text, { timeout: 0 })
   }
 }

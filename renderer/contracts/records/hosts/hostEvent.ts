@@ -83,7 +83,7 @@ export const hostEventSchema = lazy(() =>
     z.looseObject({ type: z.literal('project-tree-changed') }),
     z.object({ type: z.literal('worktree-cleanup-failed'), projectName: text }),
     z.object({ type: z.literal('worktree-branch-kept'), branch: text }),
-    /** The worktree has gone, except for files that the host's user may not delete. */
+    /** Git has let go of the worktree, but its folder couldn't be deleted. */
     z.object({ type: z.literal('worktree-files-left'), folder: text }),
     /** Changes that were set aside for a merge didn't all come back after it. */
     z.object({
