@@ -1,11 +1,12 @@
 import { mkdir, realpath } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import { requireInside } from '../files/projectPath.ts'
 import { git, runGit } from '../git/git.ts'
 import { OWN_IDENTITY } from '../git/ownIdentity.ts'
 import { currentBranch } from '../git/readHead.ts'
 import { findRepository } from '../git/repository.ts'
 import { snapshotFolder } from '../git/snapshotFolder.ts'
+import { HostError } from '../http/hostError.ts'
 
 /*
  * Repositories that lie in a project without being a part of its own, such as a clone that somebody has put there. Git
@@ -64,10 +65,13 @@ export async function unpackNestedRepositories(
 ): Promise<void> {
   const root = (await findRepository(checkout))?.root ?? checkout
   for (const { path, bundle, head, branch, work } of packed) {
+    refuseFolderOfGit(path)
     const place = requireInside(root, join(root, path))
     await mkdir(dirname(place), { recursive: true })
     // A link among the files must not lead it elsewhere.
-    const nested = join(requireInside(await realpath(root), await realpath(dirname(place))), basename(place))
+    const realRoot = await realpath(root)
+    const nested = join(requireInside(realRoot, await realpath(dirname(place))), basename(place))
+    refuseFolderOfGit(relative(realRoot, nested))
     await mkdir(nested)
     await git(nested, ['init', '--quiet'])
     const refs = ['+refs/heads/*:refs/heads/*', '+refs/tags/*:refs/tags/*', `+${ref}:${ref}`]
@@ -86,4 +90,18 @@ export async function unpackNestedRepositories(
     await git(nested, head ? ['reset', '--quiet'] : ['read-tree', '--empty'])
     await git(nested, ['update-ref', '-d', ref])
   }
+}
+
+/**
+ * Files put there would be the settings and hooks of the repository around them, which run programs. Some disks overlook
+ * case, invisible characters and what follows the name.
+ */
+function refuseFolderOfGit(path: string): void {
+  const parts = path.replace(/\p{Cf}/gu, '').split(/[\\/]/)
+  if (!parts.some((part) => /^\.git[. ]*(:|$)/i.test(part))) return
+  throw new HostError(
+    422,
+    'thread_transfer_invalid_package',
+    'The package of the thread has a repository among the files of git.',
+  )
 }

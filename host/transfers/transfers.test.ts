@@ -1,5 +1,14 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -20,6 +29,7 @@ import { readConversation } from '../testing/readHistory.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 import { startHostProcess } from '../testing/startHostProcess.ts'
 import { createTestClient, type TestClient } from '../testing/testClient.ts'
+import { packNestedRepositories, unpackNestedRepositories } from './nestedRepositories.ts'
 
 const home = mkdtempSync(join(tmpdir(), 'quorvane-home-'))
 let source: TestHost
@@ -185,6 +195,27 @@ it('brings repositories that lie untracked in the project, with their commits an
     expect(there.git(...refs)).toBe(folder.git(...refs))
   }
 })
+
+it.each(['clone/.git', 'other/.GIT/hooks', 'clone/link/new'])(
+  'puts no repository among the files of git, where it would bring settings and hooks: %s',
+  async (path) => {
+    const nested = testFolder(join(repository.path, 'clone'))
+    mkdirSync(nested.path)
+    nested.git('init', '--quiet')
+    nested.write({ config: '[core]\n\tfsmonitor = ./run' })
+    symlinkSync('.git', join(nested.path, 'link'))
+    const ref = 'refs/quorvane/test'
+    const from = mkdtempSync(join(home, 'package-'))
+    const [packed] = await packNestedRepositories(repository.path, { ref, to: from })
+    const { path: checkout } = testRepository({ 'a.txt': 'one' })
+
+    await unpackNestedRepositories(checkout, [packed!], { ref, from })
+    const known = readdirSync(checkout, { recursive: true })
+    const unpacked = unpackNestedRepositories(checkout, [{ ...packed!, path }], { ref, from })
+    await expect(unpacked).rejects.toMatchObject({ code: 'thread_transfer_invalid_package' })
+    expect(readdirSync(checkout, { recursive: true })).toEqual(known)
+  },
+)
 
 it('brings the messages that still wait, for the user to let go on', async () => {
   const thread = await driveThread(source.client, script({ wait: 60_000 } as never), {
