@@ -35,7 +35,8 @@ async function locate(location: ProjectLocation, path: string) {
   return { root, place: requireInside(root, place) }
 }
 
-async function resolveMissing(place: string): Promise<string> {
+/** Follows links as far as the path exists. */
+export async function resolveMissing(place: string): Promise<string> {
   const found = await realpath(place).catch(() => undefined)
   if (found !== undefined || dirname(place) === place) return found ?? place
   return join(await resolveMissing(dirname(place)), basename(place))

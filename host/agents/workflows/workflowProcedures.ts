@@ -1,23 +1,27 @@
 import type { HostContext } from '../../hostContext.ts'
 import { procedure, type Procedure } from '../../http/procedure.ts'
+import { requireClaudesFile } from './claudesFiles.ts'
 import { readTranscript, transcriptEvents } from './agentTranscript.ts'
 import { readWorkflowRun, transcriptPath } from './workflowRuns.ts'
 
 /** What agents that work by a script are doing, read from what their leader writes down. */
 export function createWorkflowProcedures(
-  { catalog }: HostContext,
+  host: HostContext,
   isLive: (threadId: string) => boolean,
 ): Procedure[] {
   function livesSince(sessionId: string): number | undefined {
-    const thread = catalog.threads().find(({ sessionRef }) => sessionRef?.providerSessionId === sessionId)
+    const thread = host.catalog
+      .threads()
+      .find(({ sessionRef }) => sessionRef?.providerSessionId === sessionId)
     return thread && isLive(thread.id) ? Date.parse(thread.sessionRef!.discoveredAt) : undefined
   }
   return [
-    procedure('workflowGetRun', async ({ manifestPath }) => ({
-      run: await readWorkflowRun(manifestPath, livesSince),
+    procedure('workflowGetRun', async ({ manifestPath }, { session }) => ({
+      run: await readWorkflowRun(await requireClaudesFile(host, session, manifestPath), livesSince),
     })),
-    procedure('workflowAgentChat', async ({ threadId, transcriptDir, agentId }) => ({
-      events: transcriptEvents(threadId, await readTranscript(transcriptPath(transcriptDir, agentId))),
-    })),
+    procedure('workflowAgentChat', async ({ threadId, transcriptDir, agentId }, { session }) => {
+      const file = await requireClaudesFile(host, session, transcriptPath(transcriptDir, agentId))
+      return { events: transcriptEvents(threadId, await readTranscript(file)) }
+    }),
   ]
 }

@@ -2,10 +2,11 @@ import { cp, mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createHistories } from '../../history/histories.ts'
 import { openStore } from '../../store/openStore.ts'
 import { toLine } from '../../testing/readHistory.ts'
+import { startTestHost } from '../../testing/startTestHost.ts'
 import { readTranscript, transcriptEvents } from './agentTranscript.ts'
 import { readWorkflowRun, transcriptPath } from './workflowRuns.ts'
 
@@ -91,4 +92,28 @@ it.each([
 ])('reads nothing else: %s %s', async (path, agentId) => {
   await expect(readWorkflowRun(path, () => undefined)).rejects.toThrow(/No workflow/)
   expect(() => transcriptPath(agentId === 'a' ? '/etc' : folder, agentId)).toThrow(/No workflow/)
+})
+
+it("shows those who may only watch what lies among Claude's records, and nothing else", async () => {
+  await put('manifest.json', manifest)
+  await putAgent(AGENTS.api)
+  const host = await startTestHost()
+  const viewer = await host.pair(['session:read'])
+  const location = { kind: 'posix', path: home }
+  const ask = (client = viewer) =>
+    Promise.all([
+      client.call('workflowGetRun', { manifestPath: manifest, location }),
+      client.call('workflowAgentChat', {
+        threadId: 't',
+        transcriptDir: folder,
+        agentId: AGENTS.api,
+        agentFinished: true,
+        location,
+      }),
+    ])
+  await expect(ask()).rejects.toMatchObject({ code: 'scope_missing' })
+  const told = await ask(host.client)
+  vi.stubEnv('HOME', home)
+  expect(await ask()).toEqual(told)
+  await host.stop()
 })

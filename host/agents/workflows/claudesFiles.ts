@@ -1,0 +1,34 @@
+import { homedir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { parseClaudeProfileConfig } from '../../../renderer/contracts/records/agents/agentProfileConfig.ts'
+import { leadsToStrangers } from '../../files/knownFolders.ts'
+import { isInside, resolveMissing } from '../../files/projectPath.ts'
+import type { HostContext } from '../../hostContext.ts'
+import { requireScope, type Session } from '../../http/session.ts'
+import { userEnvironment } from '../../terminals/userEnvironment.ts'
+import { resolveFromHome } from '../setup/homeFolder.ts'
+
+/**
+ * Where a path leads that should be of Claude's records. Clients name it, and only those who may open any folder get what
+ * lies elsewhere. Merely to look at another machine of the network signs in to it.
+ */
+export async function requireClaudesFile(host: HostContext, session: Session, path: string): Promise<string> {
+  const place = resolve(path)
+  if (session.scopes.includes('projects:manage')) return place
+  if (!leadsToStrangers(host, place)) {
+    const real = await resolveMissing(place)
+    for (const home of claudesHomes(host)) {
+      if (isInside(await resolveMissing(join(home, 'projects')), real)) return place
+    }
+  }
+  requireScope(session, 'projects:manage')
+  return place
+}
+
+function claudesHomes({ settings }: HostContext): string[] {
+  const profiles = Object.values(settings.read().agentInstances).filter(({ driver }) => driver === 'claude')
+  return [
+    userEnvironment().CLAUDE_CONFIG_DIR ?? join(homedir(), '.claude'),
+    ...profiles.map(({ config }) => resolveFromHome(parseClaudeProfileConfig(config).configDir)),
+  ]
+}
