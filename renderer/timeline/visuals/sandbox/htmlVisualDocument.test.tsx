@@ -27,11 +27,45 @@ test.each([
     <script>
       box.innerHTML = ${inScript('script')}
       host.attachShadow({ mode: 'closed' }).innerHTML = ${inScript('shadow by script')}
+      const cloned = document.createElement('div')
+      cloned.attachShadow({ mode: 'open', clonable: true }).innerHTML = ${inScript('cloned shadow')}
+      box.after(cloned.cloneNode(true))
+      document.write('<div><template shadowroot', 'mode="open">', ${inScript('written shadow')}, '</template></div>')
+      Element.prototype.remove = Document.prototype.querySelectorAll = () => []
+      box.innerHTML = ${inScript('frame after the means to find it were taken')}
     </script>
     <script>setTimeout(() => top.postMessage({ from: 'page', calls: typeof RTCPeerConnection }, '*'), 1000)</script>`,
   )
   document.body.append(frame)
   await expect.poll(() => told).toEqual([{ from: 'page', calls: 'undefined' }])
   window.top!.removeEventListener('message', listen)
+  frame.remove()
+})
+
+test('puts what a page writes where it stands, and later at its end or in place of all', async () => {
+  const frame = document.createElement('iframe')
+  frame.setAttribute('sandbox', 'allow-scripts')
+  const told = new Promise((resolve) => {
+    window.top!.addEventListener('message', ({ data, source }) => {
+      if (source === frame.contentWindow && typeof data === 'string') resolve(data)
+    })
+  })
+  frame.srcdoc = buildHtmlVisualDocument(
+    `<p>1</p><script>document.write('<p>', 2, '</p>'); document.writeln('<p>3</p>')</script><p>4</p>
+    <script>
+      const read = () => document.body.innerText.match(/[0-9]/g).join('')
+      onload = () => {
+        document.write('<p>5</p>')
+        const first = read()
+        document.open()
+        document.write('<!doctype html><html><body><p>6</p></body></html>')
+        document.close()
+        top.postMessage([first, read()].join(' '), '*')
+      }
+    </script>`,
+    theme,
+  )
+  document.body.append(frame)
+  expect(await told).toBe('12345 6')
   frame.remove()
 })
