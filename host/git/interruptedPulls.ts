@@ -4,11 +4,11 @@ import type { Store } from '../store/openStore.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import { git } from './git.ts'
 import { currentBranch } from './readHead.ts'
-import { newestStash, putChangesBack } from './stash.ts'
+import { findNewStash, listStashes, putChangesBack } from './stash.ts'
 
 /* A pull keeps the user's changes in the stash for a while. When the host dies then, its next run fetches them out. */
 
-type Note = { branch: string; stashBefore: string }
+type Note = { branch: string; stashesBefore: string[] }
 
 const NAME = 'pullsWithStash'
 
@@ -20,7 +20,8 @@ export async function withPullNoted<T>(
   pull: () => Promise<T>,
 ): Promise<T> {
   if (!preserveLocalChanges) return pull()
-  writeNote(store, folder, { branch: await currentBranch(folder), stashBefore: await newestStash(folder) })
+  const [branch, stashesBefore] = [await currentBranch(folder), await listStashes(folder)]
+  writeNote(store, folder, { branch, stashesBefore })
   try {
     return await pull()
   } finally {
@@ -39,16 +40,14 @@ export async function recoverInterruptedPulls({ store, log }: HostContext): Prom
   await Promise.all(recoveries)
 }
 
-async function bringChangesBack(folder: string, { branch, stashBefore }: Note): Promise<boolean> {
-  const stash = await newestStash(folder)
-  if (stash === stashBefore || stash === '') return true
-  // The user may have gone on there meanwhile, and stashed something else.
-  const isOurs = /: Changes (?:before|on their way) /.test(
-    await git(folder, ['log', '-1', '--format=%s', stash]),
-  )
+async function bringChangesBack(folder: string, { branch, stashesBefore }: Note): Promise<boolean> {
+  const message = /^Changes (?:before|on their way) /
+  const stash = await findNewStash(folder, { branch, before: stashesBefore, message })
+  if (stash === undefined) return true
+  // The user may have gone on there meanwhile.
   const isUntouched =
     (await currentBranch(folder)) === branch && (await git(folder, ['status', '--porcelain'])) === ''
-  return isOurs && isUntouched && (await putChangesBack(folder, stash)).stashReapplied === true
+  return isUntouched && (await putChangesBack(folder, stash)).stashReapplied === true
 }
 
 const readNotes = (store: Store) => readHostValue<Record<string, Note>>(store, NAME) ?? {}

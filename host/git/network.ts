@@ -7,8 +7,9 @@ import { readTracking, requireCurrentBranch } from './readHead.ts'
 import { mainRemote, readRemotes } from './remotes.ts'
 import { requireRepository } from './repository.ts'
 import {
+  findNewStash,
   leftInStashSentence,
-  newestStash,
+  listStashes,
   putChangesBack,
   setChangesAside,
   STASH_CONFLICTS,
@@ -86,7 +87,7 @@ async function pullBranch(folder: string, branch: string, { rebase, remote }: Pu
   const isMirror = await isMirrored(folder, source)
   const theirs = (isMirror && source === followed[0] && followed[1]) || `refs/heads/${branch}`
   const from = usesTracked && !isMirror ? [] : [source, theirs]
-  const stashBefore = await newestStash(folder)
+  const before = await listStashes(folder)
   try {
     const how = ['--progress', '--no-edit', rebase ? '--rebase' : '--no-rebase']
     await git(folder, ['pull', ...how, ...(isMirror ? KEEP_BRANCHES : []), '--', ...from])
@@ -94,7 +95,7 @@ async function pullBranch(folder: string, branch: string, { rebase, remote }: Pu
     throw error instanceof GitFailure ? explainPull(error, tracking || branch) : error
   }
   // Where the user's settings have git stash by itself, it succeeds also when the changes don't fit any more.
-  if ((await newestStash(folder)) !== stashBefore) {
+  if (await findNewStash(folder, { branch, before, message: /^autostash$/ })) {
     throw new HostError(409, 'stash_preserved', STASH_CONFLICTS)
   }
 }

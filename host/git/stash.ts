@@ -1,6 +1,9 @@
+import { randomUUID } from 'node:crypto'
 import { HostError } from '../http/hostError.ts'
+import { createKeyedQueue } from '../keyedQueue.ts'
 import { forgetAnnounced } from './changes.ts'
 import { git, gitSucceeds, runGit } from './git.ts'
+import { GitFailure } from './gitFailure.ts'
 import { OWN_IDENTITY } from './ownIdentity.ts'
 import { currentBranch } from './readHead.ts'
 import { requireRepository } from './repository.ts'
@@ -21,28 +24,37 @@ export type StashOutcome = {
   leftInStash?: string[]
 }
 
+/** All worktrees of a repository share one list of stashes. Not for work that waits for this queue itself. */
+const inStashQueue = createKeyedQueue()
+const changeStashes = async <T>(folder: string, work: () => Promise<T>): Promise<T> =>
+  inStashQueue((await requireRepository(folder)).commonDir, work)
+
 /** Takes all local changes out of the folder, new files included. Answers the stash's commit, if there were any. */
 export async function setChangesAside(folder: string, message: string): Promise<string | undefined> {
   // Git would forget what is being merged, and the commit would then lack its other parent.
   if (await unfinishedCommand(folder)) {
     throw new HostError(409, 'merge_unfinished', 'A merge is not finished here. Finish or abort it first.')
   }
-  const before = await newestStash(folder)
-  const push = () => runGit(folder, ['stash', 'push', '--include-untracked', '--message', message])
-  let { exitCode, errors } = await push()
-  let stash = await newestStash(folder)
-  if (exitCode !== 0 && stash === before) {
+  // Agents stash in other worktrees at the same time, so the newest may be theirs. Nobody sees who committed a stash.
+  const mark = `${randomUUID()}@localhost`
+  const env = { ...OWN_IDENTITY, GIT_COMMITTER_EMAIL: mark }
+  const push = () =>
+    changeStashes(folder, async () => {
+      const args = ['stash', 'push', '--include-untracked', '--message', message]
+      const { exitCode, errors } = await runGit(folder, args, { env })
+      const stashes = await listStashes(folder, '%H %ce')
+      return { exitCode, errors, stash: stashes.find((line) => line.endsWith(` ${mark}`))?.split(' ')[0] }
+    })
+  let { exitCode, errors, stash } = await push()
+  if (exitCode !== 0 && stash === undefined) {
     const { root } = await requireRepository(folder)
-    if ((await forgetAnnounced(root, '.')).length > 0) {
-      ;({ exitCode, errors } = await push())
-      stash = await newestStash(folder)
-    }
+    if ((await forgetAnnounced(root, '.')).length > 0) ({ exitCode, errors, stash } = await push())
   }
   if (exitCode === 0) {
     // Where that fails, the changes are as safe in git's own form.
-    return stash === before ? undefined : mixInNewFiles(folder, stash).catch(() => stash)
+    return stash && mixInNewFiles(folder, stash).catch(() => stash)
   }
-  if (stash !== before) {
+  if (stash !== undefined) {
     // Git stopped while it cleared the folder, mostly at a file that it may not delete. The stash has everything.
     await git(folder, ['reset', '--hard', '--quiet'])
     await putChangesBack(folder, stash)
@@ -66,14 +78,9 @@ async function mixInNewFiles(folder: string, stash: string): Promise<string> {
   const parents = ['-p', `${stash}^1`, '-p', `${stash}^2`]
   const commit = ['commit-tree', tree, ...parents, '-m', message]
   const mixed = (await git(folder, commit, { env: OWN_IDENTITY })).trim()
-  await git(folder, ['stash', 'store', '--quiet', '--message', message, mixed])
+  await storeStash(folder, message, mixed)
   await dropStash(folder, stash)
   return mixed
-}
-
-/** Empty when there is none. */
-export async function newestStash(folder: string): Promise<string> {
-  return (await runGit(folder, ['rev-parse', '--verify', '--quiet', 'refs/stash'])).output.toString().trim()
 }
 
 /** Puts changes back and forgets the stash; it stays whenever not all of it arrived. */
@@ -124,7 +131,7 @@ async function putOthersBack(folder: string, stash: string): Promise<string[] | 
     })
   const [others, rest] = [await split(stash, base), await split(base, stash)]
   if (!(await gitSucceeds(folder, ['stash', 'apply', '--quiet', others]))) return undefined
-  await git(folder, ['stash', 'store', '--quiet', '--message', message, rest])
+  await storeStash(folder, message, rest)
   await dropStash(folder, stash)
   return left
 }
@@ -143,23 +150,67 @@ export const BEFORE_MERGE = 'Changes before merging'
 export async function findWaitingStash(folder: string): Promise<string | undefined> {
   if ((await unfinishedCommand(folder)) !== 'merge') return undefined
   const head = (await git(folder, ['rev-parse', 'HEAD'])).trim()
-  const start = `On ${await currentBranch(folder)}: ${BEFORE_MERGE} `
-  const stashes = (await git(folder, ['stash', 'list', '--format=%H %P %s'])).split('\n')
+  const starts = stashStarts(await currentBranch(folder)).map((start) => `${start}${BEFORE_MERGE} `)
+  const stashes = await listStashes(folder, '%H %P %s')
   // A merge moves the branch only when it is committed.
-  const waiting = stashes.find((line) => line.split(' ')[1] === head && line.includes(start))
+  const waiting = stashes.find(
+    (line) => line.split(' ')[1] === head && starts.some((start) => line.includes(start)),
+  )
   return waiting?.split(' ')[0]
 }
 
-const listStashes = async (folder: string) =>
-  (await git(folder, ['stash', 'list', '--format=%H'])).split('\n')
+/** Newest first. */
+export const listStashes = async (folder: string, format = '%H'): Promise<string[]> =>
+  (await git(folder, ['stash', 'list', `--format=${format}`])).split('\n').filter(Boolean)
+
+/** How git begins a stash's message. Before 2.35 it leaves out what stands before a slash in the branch's name. */
+const stashStarts = (branch: string) =>
+  branch === ''
+    ? ['On (no branch): ']
+    : [`On ${branch}: `, `On ${branch.slice(branch.lastIndexOf('/') + 1)}: `]
+
+/** One that has come since, from the branch: other worktrees, which are on others, have theirs in the same list. */
+export async function findNewStash(
+  folder: string,
+  { branch, before, message }: { branch: string; before: readonly string[]; message: RegExp },
+): Promise<string | undefined> {
+  const starts = stashStarts(branch)
+  for (const line of await listStashes(folder, '%H %s')) {
+    const at = line.indexOf(' ')
+    const [stash, subject] = [line.slice(0, at), line.slice(at + 1)]
+    const start = starts.find((candidate) => subject.startsWith(candidate))
+    if (start && !before.includes(stash) && message.test(subject.slice(start.length))) return stash
+  }
+  return undefined
+}
 
 /** Git still finds the commit of one that was put back, and would do so once more. */
 export const isStashed = async (folder: string, stash: string): Promise<boolean> =>
   (await listStashes(folder)).includes(stash)
 
-async function dropStash(folder: string, stash: string): Promise<void> {
-  const position = (await listStashes(folder)).indexOf(stash)
-  if (position >= 0) await git(folder, ['stash', 'drop', '--quiet', `stash@{${position}}`])
-}
+const store = (folder: string, message: string, stash: string) =>
+  git(folder, ['stash', 'store', '--quiet', '--message', message, stash])
+
+const storeStash = (folder: string, message: string, stash: string) =>
+  changeStashes(folder, () => store(folder, message, stash))
+
+const DROP_ATTEMPTS = 5
+
+/** Git drops by position only, which changes whenever an agent stashes something. What was dropped in its place returns. */
+const dropStash = (folder: string, stash: string): Promise<void> =>
+  changeStashes(folder, async () => {
+    for (let attempt = 1; attempt <= DROP_ATTEMPTS; attempt += 1) {
+      const position = (await listStashes(folder)).indexOf(stash)
+      if (position < 0) return
+      const args = ['stash', 'drop', `stash@{${position}}`]
+      const result = await runGit(folder, args)
+      // It also fails where the list has become shorter meanwhile.
+      if (result.exitCode !== 0 && attempt === DROP_ATTEMPTS) throw new GitFailure(args, result)
+      const dropped = /\(([0-9a-f]{40,})\)\s*$/.exec(result.output.toString())?.[1]
+      if (dropped === stash) return
+      if (dropped === undefined) continue
+      await store(folder, (await git(folder, ['log', '-1', '--format=%s', dropped])).trim(), dropped)
+    }
+  })
 
 const hasConflicts = async (folder: string) => (await listConflicts(folder)).length > 0

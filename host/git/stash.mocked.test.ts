@@ -1,0 +1,41 @@
+import { expect, it, vi } from 'vitest'
+import type * as Git from './git.ts'
+import { putChangesBack, setChangesAside } from './stash.ts'
+import { testFolder, testRepository } from './testRepository.ts'
+
+const agent = vi.hoisted(() => ({ stash: (): void => undefined }))
+
+/** An agent in another worktree stashes right after our push, and right before our first drop. */
+vi.mock('./git.ts', async (original) => {
+  const real = await original<typeof Git>()
+  const moments = new Set(['push', 'drop'])
+  const during =
+    <T>(run: (...call: Parameters<typeof real.git>) => Promise<T>) =>
+    async (...call: Parameters<typeof real.git>) => {
+      const command = call[1][0] === 'stash' ? call[1][1]! : ''
+      const isMoment = moments.delete(command)
+      if (isMoment && command === 'drop') agent.stash()
+      const result = await run(...call)
+      if (isMoment && command === 'push') agent.stash()
+      return result
+    }
+  return { ...real, git: during(real.git), runGit: during(real.runGit) }
+})
+
+it("takes and forgets its own stash only, while an agent's come into the same list", async () => {
+  const folder = testRepository({ a: '1\n' })
+  const worktree = testFolder()
+  folder.git('worktree', 'add', '--quiet', '-b', 'work', worktree.path)
+  const messages = ['one', 'two']
+  agent.stash = () => {
+    const message = messages.shift()!
+    worktree.write({ a: `${message}\n` })
+    worktree.git('stash', 'push', '--quiet', `--message=${message}`)
+  }
+  folder.write({ a: 'mine\n', new: 'mine\n' })
+  const stash = await setChangesAside(folder.path, 'Changes before a pull')
+  expect(await putChangesBack(folder.path, stash!)).toEqual({ stashReapplied: true })
+  expect([folder.read('a'), folder.read('new')]).toEqual(['mine\n', 'mine\n'])
+  const left = folder.git('stash', 'list', '--format=%gs').trim().split('\n')
+  expect(left.toSorted()).toEqual(['On work: one', 'On work: two'])
+})
