@@ -517,6 +517,8 @@ describe('worktrees', () => {
     }
     loseWorktreeOf('unplugged', 'disk/worktree')
     await expect(call('gitSwitchBranch', { ...on('unplugged'), createNew: false })).rejects.toThrow()
+    loseWorktreeOf('merged', 'quorvane-merge-x/checkout')
+    await call('gitSwitchBranch', { ...on('merged'), createNew: false })
     loseWorktreeOf('one')
     await call('gitSwitchBranch', { ...on('one'), createNew: false })
     loseWorktreeOf('two')

@@ -8,7 +8,7 @@ import { findNewStash, listStashes, putChangesBack } from './stash.ts'
 
 /* A pull keeps the user's changes in the stash for a while. When the host dies then, its next run fetches them out. */
 
-type Note = { branch: string; stashesBefore: string[] }
+type Note = { branch: string; stashesBefore?: string[]; stashBefore?: string }
 
 const NAME = 'pullsWithStash'
 
@@ -40,7 +40,9 @@ export async function recoverInterruptedPulls({ store, log }: HostContext): Prom
   await Promise.all(recoveries)
 }
 
-async function bringChangesBack(folder: string, { branch, stashesBefore }: Note): Promise<boolean> {
+async function bringChangesBack(folder: string, note: Note): Promise<boolean> {
+  // Earlier versions noted the newest one alone.
+  const { branch, stashBefore = '', stashesBefore = [stashBefore] } = note
   const message = /^Changes (?:before|on their way) /
   const stash = await findNewStash(folder, { branch, before: stashesBefore, message })
   if (stash === undefined) return true

@@ -19,6 +19,7 @@ import {
 } from './stash.ts'
 import { takeBranch } from './takeBranch.ts'
 import { listConflicts, settleConflicts, unfinishedCommand } from './unfinished.ts'
+import { MERGE_FOLDER } from './isFolderDeleted.ts'
 import { listWorktrees } from './worktrees.ts'
 
 const CONFLICTS = 'The merge has conflicts. Resolve them, then commit.'
@@ -86,7 +87,7 @@ async function withCheckout<T>(
 ): Promise<T> {
   const present = (await listWorktrees(folder)).find((worktree) => worktree.branch === branch)
   if (present) return work(present.root)
-  const parent = await mkdtemp(join(tmpdir(), 'quorvane-merge-'))
+  const parent = await mkdtemp(join(tmpdir(), MERGE_FOLDER))
   const checkout = join(parent, 'checkout')
   try {
     await takeBranch(folder, [...PREFER_ORIGIN, 'worktree', 'add', '--quiet', '--', checkout, branch])

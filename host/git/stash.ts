@@ -7,6 +7,7 @@ import { GitFailure } from './gitFailure.ts'
 import { OWN_IDENTITY } from './ownIdentity.ts'
 import { currentBranch } from './readHead.ts'
 import { requireRepository } from './repository.ts'
+import { PROGRAMS_HELD } from './repositoryPrograms.ts'
 import { withPrivateIndex } from './snapshotFolder.ts'
 import { listConflicts, unfinishedCommand } from './unfinished.ts'
 
@@ -84,7 +85,15 @@ async function mixInNewFiles(folder: string, stash: string): Promise<string> {
 }
 
 /** Puts changes back and forgets the stash; it stays whenever not all of it arrived. */
-export async function putChangesBack(folder: string, stash: string): Promise<StashOutcome> {
+export function putChangesBack(folder: string, stash: string): Promise<StashOutcome> {
+  return applyAndDrop(folder, stash).catch((error: unknown) => {
+    // What a pull has brought names a program. Once that is allowed the pull is repeated, and would know of no stash.
+    if (error instanceof HostError && error.code === PROGRAMS_HELD) return { stashPreserved: true }
+    throw error
+  })
+}
+
+async function applyAndDrop(folder: string, stash: string): Promise<StashOutcome> {
   const index = (await runGit(folder, ['write-tree'])).output.toString().trim()
   // What was staged is staged again, unless the index has moved on.
   const applied =

@@ -1,7 +1,6 @@
-import { existsSync } from 'node:fs'
-import { dirname } from 'node:path'
 import { git, runGit } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
+import { isFolderDeleted } from './isFolderDeleted.ts'
 
 /**
  * Runs a command that needs a branch for itself: to check it out, or to delete it. To git a branch also belongs to a
@@ -12,9 +11,8 @@ export async function takeBranch(folder: string, args: readonly string[]): Promi
     await git(folder, args)
   } catch (error) {
     const [, elsewhere, holder = elsewhere] = (error instanceof GitFailure && HELD.exec(error.printed)) || []
-    // On a disk that is only unplugged, more than the folder is missing.
-    if (holder === undefined || existsSync(holder) || !existsSync(dirname(holder))) throw error
-    // Not all that are missing, for the same reason.
+    if (holder === undefined || !isFolderDeleted(holder)) throw error
+    // Not all that are missing: some may be on a disk that is only unplugged.
     await runGit(folder, ['worktree', 'remove', '--force', '--', holder])
     await git(folder, args)
   }

@@ -27,8 +27,12 @@ export async function requireClaudesFile(host: HostContext, session: Session, pa
 
 function claudesHomes({ settings }: HostContext): string[] {
   const profiles = Object.values(settings.read().agentInstances).filter(({ driver }) => driver === 'claude')
-  return [
-    userEnvironment().CLAUDE_CONFIG_DIR ?? join(homedir(), '.claude'),
-    ...profiles.map(({ config }) => resolveFromHome(parseClaudeProfileConfig(config).configDir)),
-  ]
+  const folders = profiles.flatMap(({ config }) => {
+    try {
+      return resolveFromHome(parseClaudeProfileConfig(config).configDir)
+    } catch {
+      return [] // It can't have run.
+    }
+  })
+  return [userEnvironment().CLAUDE_CONFIG_DIR ?? join(homedir(), '.claude'), ...folders]
 }

@@ -33,19 +33,16 @@ keepInSession(useSettingsHostStore, 'quorvane-settings-host', z.object({ desktop
 const { desktopId: chosenBefore } = useSettingsHostStore.getState()
 if (chosenBefore !== null) comeBackTo(chosenBefore)
 
-/** The whole page goes there with the settings: not to a host that is off, and not later, in the middle of something. */
+/** The whole page goes there with the settings, and must not end up with a host that is off. */
 function comeBackTo(desktopId: string): void {
-  let stop = () => {}
-  const look = () => {
-    const isWanted = useSettingsHostStore.getState().desktopId === desktopId
-    if (isWanted && !isDesktopOnline(remoteServers.getState(), desktopId)) return false
-    stop()
-    if (isWanted) selectBrowserBridgeDesktop(desktopId)
-    return true
-  }
-  if (look()) return
-  stop = remoteServers.subscribe(look)
-  setTimeout(stop, ANSWERS_MS)
+  const isOnline = () => isDesktopOnline(remoteServers.getState(), desktopId)
+  const isStarting = Object.keys(remoteServers.getState().runtime).length === 0
+  if (isStarting || isOnline()) selectBrowserBridgeDesktop(desktopId)
+  if (!isStarting) return
+  setTimeout(() => {
+    const isStillChosen = remoteServers.getState().chosenDesktopId === desktopId
+    if (isStillChosen && !isOnline()) remoteServers.setState({ chosenDesktopId: null })
+  }, ANSWERS_MS)
 }
 
 export function useSettingsHostServer(): RemoteServer | undefined {

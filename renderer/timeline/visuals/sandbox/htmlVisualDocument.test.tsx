@@ -51,12 +51,17 @@ test('puts what a page writes where it stands, and later at its end or in place 
     })
   })
   frame.srcdoc = buildHtmlVisualDocument(
-    `<p>1</p><script>document.write('<p>', 2, '</p>'); document.writeln('<p>3</p>')</script><p>4</p>
+    `<script>document.write('<p>0</p>')</script>
+    <p>1</p><script>
+      document.write('<table>')
+      for (const each of [2, 3]) document.writeln('<tr><td>', each, '</td></tr>')
+      document.write('</table>')
+    </script><p>4</p>
     <script>
       const read = () => document.body.innerText.match(/[0-9]/g).join('')
       onload = () => {
         document.write('<p>5</p>')
-        const first = read()
+        const first = document.querySelectorAll('table td').length === 2 && read()
         document.open()
         document.write('<!doctype html><html><body><p>6</p></body></html>')
         document.close()
@@ -66,6 +71,6 @@ test('puts what a page writes where it stands, and later at its end or in place 
     theme,
   )
   document.body.append(frame)
-  expect(await told).toBe('12345 6')
+  expect(await told).toBe('012345 6')
   frame.remove()
 })

@@ -26,17 +26,48 @@ Element.prototype.attachShadow = function (options) {
 // These bring shadows that nobody is told of.
 for (const owner of [Element.prototype, ShadowRoot.prototype]) owner.setHTMLUnsafe = undefined
 Document.parseHTMLUnsafe = undefined
-// So do these. What a page writes is put where it would stand, piece by piece.
+// So do these. What a script writes is put where it would stand, once the script has ended: tables are written in pieces.
 Document.prototype.open = () => {
   if (!document.currentScript) document.body.replaceChildren()
   return document
 }
+const written = new Map()
 Document.prototype.write = Document.prototype.writeln = function (...texts) {
-  const range = document.createRange()
+  const text = texts.join('')
   const script = document.currentScript
-  if (script) range.selectNode(script)
-  else range.selectNodeContents(document.body)
-  const written = range.createContextualFragment(texts.join(''))
-  if (script) script.before(written)
-  else document.body.append(written)
+  const range = document.createRange()
+  if (!script) {
+    range.selectNodeContents(document.body)
+    return document.body.append(range.createContextualFragment(text))
+  }
+  const known = written.get(script)
+  if (known) return void (known.text += text)
+  range.selectNode(script)
+  range.collapse(true)
+  written.set(script, { range, text })
+  queueMicrotask(() => putWritten(script))
+}
+function putWritten(script) {
+  const { range, text } = written.get(script)
+  written.delete(script)
+  const fragment = range.createContextualFragment(text)
+  for (const library of fragment.querySelectorAll('script[src]')) library.async = false
+  const isOfHead = [...fragment.children].every(({ localName }) => HEAD_ELEMENTS.includes(localName))
+  if (range.startContainer !== document.head || isOfHead) range.insertNode(fragment)
+  else if (document.body) document.body.prepend(fragment)
+  else showWithBody(fragment)
+}
+const HEAD_ELEMENTS = ['base', 'link', 'meta', 'script', 'style', 'title']
+/** What scripts in the head have written for the body. */
+let early
+function showWithBody(fragment) {
+  if (early) return early.append(fragment)
+  early = fragment
+  const waiting = new Observer(() => {
+    if (!document.body || !early) return
+    document.body.prepend(early)
+    early = undefined
+    waiting.disconnect()
+  })
+  apply(observe, waiting, [document, { __proto__: null, childList: true, subtree: true }])
 }

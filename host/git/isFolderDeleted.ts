@@ -1,0 +1,19 @@
+import { existsSync, realpathSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname } from 'node:path'
+import { isInside } from '../files/projectPath.ts'
+
+/** By hand, or with others. On a disk that is only unplugged, more than the folder is missing. */
+export function isFolderDeleted(folder: string): boolean {
+  if (existsSync(folder)) return false
+  const home = homedir()
+  return (
+    existsSync(dirname(folder)) ||
+    // A merge that was cut short left it, and the system has cleared its temporary files since.
+    folder.includes(MERGE_FOLDER) ||
+    (existsSync(home) && isInside(realpathSync(home), folder))
+  )
+}
+
+/** Begins the name of the folder in which a merge into another branch works. */
+export const MERGE_FOLDER = 'quorvane-merge-'
