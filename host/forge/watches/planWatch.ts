@@ -63,6 +63,15 @@ export function listRemarks({ details, viewer }: Pick<SeenPullRequest, 'details'
     .filter(({ author, body }) => author.login !== viewer && !author.isBot && body.trim() !== '')
 }
 
+/** Why an agent did not deal with what somebody has said. Threads and checks tell themselves whether they are still open. */
+export function remarkFailure(
+  { failures = {} }: Pick<StoredWatch, 'failures'>,
+  seen: Pick<SeenPullRequest, 'details' | 'viewer'>,
+): string | undefined {
+  const failed = listRemarks(seen).find((remark) => remarkCause(remark) in failures)
+  return failed && failures[remarkCause(failed)]
+}
+
 const UNFINISHED = new Set(['', 'IN_PROGRESS', 'PENDING', 'QUEUED', 'EXPECTED', 'WAITING', 'REQUESTED'])
 const outcomeOf = ({ conclusion, state }: PrCheck) => (conclusion || state).toUpperCase()
 /** A cancelled one says nothing about the changes. */
@@ -126,7 +135,8 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
     pr.reviewDecision !== 'REVIEW_REQUIRED' &&
     pr.mergeable !== 'CONFLICTING' &&
     (pr.mergeStateStatus === 'CLEAN' || pr.mergeStateStatus === 'HAS_HOOKS')
-  const isClear = !isRunning && failed.length === 0 && open.length === 0
+  const isClear =
+    !isRunning && failed.length === 0 && open.length === 0 && remarkFailure(stored, seen) === undefined
   return watch.autoMerge && isSettled && isAllowed && isClear ? { kind: 'merge' } : { kind: 'wait' }
 }
 

@@ -122,6 +122,8 @@ function setUp(order: Partial<PrWatch> = {}) {
   }
 }
 
+type Scene = ReturnType<typeof setUp>
+
 it('has failed checks mended once for each head, when all have ended', async () => {
   const { forge, runs, watch, pass, restart } = setUp()
   forge.checks = { unit: 'FAILURE', browser: '' }
@@ -307,7 +309,59 @@ it('merges the head that it has seen pass for a while, and then lets go', async 
   expect(watch()).toBeUndefined()
 })
 
-type Scene = ReturnType<typeof setUp>
+it.each<[string, string, (scene: Scene) => unknown]>([
+  [
+    'failed',
+    'You are signed out.',
+    ({ runs }) => runs[0]!.end({ status: 'failed', error: 'You are signed out.' }),
+  ],
+  ['was stopped', 'The agent was stopped before it had finished.', ({ restart }) => restart()],
+])('does not merge over a remark whose agent %s, whatever it mends later', async (_name, told, end) => {
+  const scene = setUp({ autoMerge: true })
+  const { forge, runs, merged, watch, pass, switchOffAndOn } = scene
+  await pass()
+  forge.comments.push(comment('grace', 'This loses orders.').comments[0]!)
+  await pass()
+  runs[0]!.onPrompted()
+  await end(scene)
+  await pass(4)
+  forge.checks.unit = 'FAILURE'
+  await pass()
+  runs[1]!.onPrompted()
+  runs[1]!.end({ status: 'succeeded' })
+  forge.checks.unit = 'SUCCESS'
+  await pass(4)
+  expect(merged).toEqual([])
+  expect(watch()).toMatchObject({ lastError: told })
+
+  switchOffAndOn()
+  await pass(4)
+  expect(merged).toEqual(['squash a'])
+})
+
+it('merges once its agent has dealt with a remark', async () => {
+  const { forge, runs, merged, pass } = setUp({ autoMerge: true })
+  await pass()
+  forge.comments.push(comment('grace', 'This loses orders.').comments[0]!)
+  await pass()
+  runs[0]!.onPrompted()
+  runs[0]!.end({ status: 'succeeded' })
+  await pass(4)
+  expect(merged).toEqual(['squash a'])
+})
+
+it('merges when checks pass at which its agent had failed', async () => {
+  const { forge, runs, merged, pass } = setUp({ autoMerge: true })
+  forge.checks.unit = 'FAILURE'
+  await pass()
+  runs[0]!.onPrompted()
+  runs[0]!.end({ status: 'failed', error: 'You are signed out.' })
+  forge.sha = 'b'
+  forge.checks.unit = 'SUCCESS'
+  await pass(4)
+  expect(merged).toEqual(['squash b'])
+})
+
 it.each<[string, (scene: Scene) => unknown]>([
   ['a check still runs', ({ forge }) => (forge.checks.unit = 'IN_PROGRESS')],
   ['somebody waits for an answer', ({ forge }) => forge.threads.push(comment('robin', 'Wait.'))],

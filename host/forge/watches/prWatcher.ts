@@ -12,6 +12,7 @@ import {
   listRemarks,
   outlastsHead,
   planWatch,
+  remarkFailure,
   type SeenPullRequest,
   sortOwnReplies,
 } from './planWatch.ts'
@@ -25,6 +26,7 @@ type Checkout = NonNullable<RunRequest['place']> & {
 }
 
 const SETUP_FAILED = 'The setup script failed in the new worktree.'
+const STOPPED = 'The agent was stopped before it had finished.'
 
 /** What watching needs of the world. */
 export type WatchWorld = {
@@ -108,7 +110,7 @@ export function createPrWatcher(
       watch: {
         ...watch,
         headBranch: seen.details.headBranch,
-        lastError: fixError,
+        lastError: fixError ?? (activeThreadOf(watch) ? undefined : remarkFailure(last, seen)),
         activeThreadId: activeThreadOf(watch),
         blockedReason: blockedReasonOf(watch, seen),
       },
@@ -148,17 +150,25 @@ export function createPrWatcher(
     const note = (next: (stored: StoredWatch) => Partial<StoredWatch>) => change(projectId, prNumber, next)
     // Newer commits may have come meanwhile, and nobody has looked at their checks.
     const noteCause = () =>
-      note(({ head }) => {
+      note(({ head, failures }) => {
         const handled = head?.sha === headSha ? plan.causes : plan.causes.filter(outlastsHead)
-        return { head: head && { ...head, handled: [...head.handled, ...handled] } }
+        return {
+          head: head && { ...head, handled: [...head.handled, ...handled] },
+          // Should the host be killed, nobody would note it later.
+          failures: withFailure(failures, STOPPED),
+        }
       })
+    const withFailure = (failures: StoredWatch['failures'], failure: string | undefined) => ({
+      ...Object.fromEntries(Object.entries(failures ?? {}).filter(([cause]) => !plan.causes.includes(cause))),
+      ...(failure !== undefined && Object.fromEntries(plan.causes.map((cause) => [cause, failure]))),
+    })
     note((stored) => ({
       fixError: undefined,
       wasInUse: true,
       watch: { ...stored.watch, activeThreadId: threadId },
     }))
 
-    async function fix(): Promise<string | undefined> {
+    async function fix(): Promise<{ fixError?: string | undefined; failure?: string | undefined }> {
       const { isSetupFailed, ...place } = await world.checkout(project, watch, stop.signal)
       const end = await world.work({
         threadId,
@@ -183,18 +193,24 @@ export function createPrWatcher(
           iterations: 0,
         },
       })
-      return end.status === 'failed' ? end.error : isSetupFailed ? SETUP_FAILED : undefined
+      // One that asks the user something goes on with the answer.
+      const isDone = end.status === 'succeeded' || end.stopReason?.endsWith('-required')
+      return {
+        fixError: end.status === 'failed' ? end.error : isSetupFailed ? SETUP_FAILED : undefined,
+        failure: isDone ? undefined : (end.error ?? STOPPED),
+      }
     }
     const ended = fix()
       .catch((error: unknown) => {
         // Without an agent that has heard of it, the next look would start the same again, every half minute.
         noteCause()
-        return textOf(error)
+        return { fixError: textOf(error), failure: textOf(error) }
       })
-      .then((fixError) => {
+      .then(({ fixError, failure }) => {
         fixes.delete(key)
-        note(({ watch: now }) => ({
+        note(({ watch: now, failures }) => ({
           fixError,
+          failures: withFailure(failures, failure),
           watch: { ...now, lastError: fixError, activeThreadId: activeThreadOf(now) },
         }))
       })

@@ -22,6 +22,8 @@ export type StoredWatch = {
   oldRemarks?: readonly string[]
   /** Of the last thread. What goes wrong on the way to the forge is told as long as it lasts. */
   fixError?: string | undefined
+  /** By cause, why the agent that was sent for it did not end its work. The forge may not know that it is still open. */
+  failures?: Readonly<Record<string, string>>
 }
 
 export type WatchStore = ReturnType<typeof createWatchStore>
