@@ -1,4 +1,4 @@
-import type { CreateElicitationRequest } from '@agentclientprotocol/sdk/unstable'
+import type { CreateElicitationRequest, RequestPermissionRequest } from '@agentclientprotocol/sdk/unstable'
 import { expect, it } from 'vitest'
 import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { createOpenRequests } from './openRequests.ts'
@@ -64,4 +64,25 @@ it('tells the question that Claude asks alone, and not its short name only', () 
   expect(requests.items()[0]!.payload).toMatchObject({
     payload: { details: { userInputForm: { questions: [{ header: 'Bread', question: 'Which bread?' }] } } },
   })
+})
+
+const allowOnce = { optionId: 'yes', name: 'Yes', kind: 'allow_once' }
+const allowAlways = { optionId: 'always', name: 'Always', kind: 'allow_always' }
+
+it.each([
+  ['questions', { kind: 'other', name: 'AskUserQuestion' }, [allowOnce], 'needs_reply'],
+  ['a permission', { kind: 'other', name: 'mcp__forms__create' }, [allowOnce], 'needs_approval'],
+  [
+    'a permission',
+    { kind: 'other', _meta: { toolName: 'mcp__forms__create' } },
+    [allowOnce],
+    'needs_approval',
+  ],
+  ['a permission', { kind: 'other', name: 'forms_create' }, [allowOnce, allowAlways], 'needs_approval'],
+  ['a permission', { kind: 'edit' }, [allowOnce], 'needs_approval'],
+])('asks for %s when a call with questions is %j', (_name, call, options, status) => {
+  const requests = createOpenRequests({ threadId: 't', cwd: () => '/' }, () => {})
+  const toolCall = { toolCallId: 'call', ...call, rawInput: { questions: [{ question: 'Rye or spelt?' }] } }
+  void requests.permission({ sessionId: 's', toolCall, options } as RequestPermissionRequest)
+  expect(requests.status).toBe(status)
 })

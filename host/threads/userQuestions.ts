@@ -7,6 +7,7 @@ import type {
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { RuntimePayload } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import { mergeToolCall, toolName } from '../agents/toolPayload.ts'
 
 export type Question = {
   id: string
@@ -22,13 +23,23 @@ export type Question = {
  * The questions of an agent that asks them as if they were a permission, in the form that clients show. It takes the
  * answers beside the outcome, by the number of the question.
  */
-export function userQuestions({ toolCall }: RequestPermissionRequest): Question[] | undefined {
+export function userQuestions(request: RequestPermissionRequest): Question[] | undefined {
+  const { toolCall } = request
+  if (permitsWork(request)) return undefined
   const questions = valueAtPath(toolCall.rawInput, ['questions'])
   if (!Array.isArray(questions) || questions.length === 0) return undefined
   const isAsked = (entry: unknown): entry is Question => isRecord(entry) && typeof entry.question === 'string'
   return questions.every(isAsked)
     ? questions.map((entry, index) => ({ ...entry, id: `${index}` }))
     : undefined
+}
+
+const WORK: ReadonlySet<unknown> = new Set(['execute', 'edit', 'delete', 'move', 'fetch'])
+
+/** Tools may have questions among their input, too, such as those of a survey. Answering must not allow their call. */
+function permitsWork({ toolCall, options }: RequestPermissionRequest): boolean {
+  const isOfServer = toolName(mergeToolCall({}, toolCall)).startsWith('mcp__')
+  return isOfServer || WORK.has(toolCall.kind) || options.some(({ kind }) => kind === 'allow_always')
 }
 
 const OWN_WORDS = '_custom'
