@@ -66,6 +66,8 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
       const provider = catalog.thread(threadId)?.agentKind ?? ''
       const { segments } = input
       activity.notePrompt({ threadId, provider, config, segments, isAnswer: Boolean(questionAnswer) })
+      // Read in the middle of a turn it changes nothing: the agent may have gone on in another mode since it was written.
+      if (isHeard) return
       // The next message goes to the same model, from whatever window.
       if (!threadConfigsEqual(catalog.thread(threadId)?.config, config)) feed.updateNow(threadId, { config })
     },

@@ -67,12 +67,16 @@ it('holds a sent message back when the user stops the agent', async () => {
 it('gives a running turn what it takes, and shows it where the agent read it', async () => {
   const thread = await driveThread(host().client, script({ listen: 500 }))
   await expect.poll(async () => (await thread.history()).runtimeItems.length).toBeGreaterThan(1)
-  await thread.post('steer/set', { prompt: 'Tea, please', config })
+  const { approvalPolicy } = (await thread.history()).thread.config
+  const earlierMode = { ...config, approvalPolicy: 'plan' }
+  await thread.post('steer/set', { prompt: 'Tea, please', config: earlierMode })
   expect(await thread.lines()).not.toContain('user: Tea, please')
   await expect(thread.post('steer/clear')).rejects.toMatchObject({ code: 'steer_handed_over' })
   await thread.until('finished')
   expect((await thread.lines()).slice(-2)).toEqual(['user: Tea, please', 'agent: Tea, please'])
-  expect((await thread.history()).pendingSteer).toBeFalsy()
+  const { pendingSteer, thread: row } = await thread.history()
+  expect(pendingSteer).toBeFalsy()
+  expect(row.config.approvalPolicy).toBe(approvalPolicy)
 })
 
 it('keeps what a stopped agent was handed and never read', async () => {
