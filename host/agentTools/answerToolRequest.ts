@@ -11,10 +11,13 @@ export function answerToolRequest(
   serverId: ToolServerId,
   tools: readonly AgentTool[],
 ): Promise<Response> {
-  const switchedOff = host.settings.read().disabledBuiltInMcpTools[serverId] ?? []
+  const { disabledBuiltInMcpServers, disabledBuiltInMcpTools } = host.settings.read()
+  const switchedOff = disabledBuiltInMcpTools[serverId] ?? []
+  // Agents that run keep the servers with which they were started.
+  const offered = disabledBuiltInMcpServers[serverId] ? [] : tools
   const describe = () => {
     const server = new McpServer({ name: BUILT_IN_MCP_SERVER_NAMES[serverId], version: host.appVersion })
-    for (const { name, description, shape, isReading, call } of tools) {
+    for (const { name, description, shape, isReading, call } of offered) {
       if (switchedOff.includes(name)) continue
       const inputSchema: z.ZodObject = z.object(shape)
       const annotations = { readOnlyHint: isReading }

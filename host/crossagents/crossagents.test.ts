@@ -143,25 +143,30 @@ describe('a member', () => {
   })
 })
 
-it('answers only those who hold the token of a conversation that still runs', async () => {
+it('answers only those who hold the token of a conversation that still runs, until its server is switched off', async () => {
+  let settings = DEFAULT_SHARED_SETTINGS
   const server = createToolServer({
     appVersion: '1',
-    settings: { read: () => DEFAULT_SHARED_SETTINGS },
+    settings: { read: () => settings },
   } as HostContext)
   const closing = new AbortController()
   const [entry] = await server.admit({ crossagents: { closed: closing.signal } as Delegation })
   if (!entry || !('url' in entry)) throw new Error('Not reached over HTTP.')
-  const statusFor = async (authorization: string) => {
+  const ask = (authorization: string) => {
     const headers = {
       authorization,
       'content-type': 'application/json',
       accept: 'application/json, text/event-stream',
     }
     const body = JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/list' })
-    return (await fetch(entry.url, { method: 'POST', headers, body })).status
+    return fetch(entry.url, { method: 'POST', headers, body })
   }
+  const statusFor = async (authorization: string) => (await ask(authorization)).status
   const token = entry.headers[0]!.value
   expect([await statusFor(token), await statusFor(''), await statusFor(`${token}x`)]).toEqual([200, 401, 401])
+  expect(await (await ask(token)).text()).toContain('spawn_agent')
+  settings = { ...settings, disabledBuiltInMcpServers: { crossagents: true } }
+  expect(await (await ask(token)).text()).not.toContain('spawn_agent')
   closing.abort()
   expect(await statusFor(token)).toBe(401)
   await server.close()
