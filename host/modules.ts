@@ -23,7 +23,6 @@ import { createWindowModule } from './window/windowModule.ts'
 export const modules: readonly CreateHostModule[] = [
   createSettingsModule,
   createCatalogModule,
-  createGitModule,
   createForgeModule,
   createEnvironmentsModule,
   createFilesModule,
@@ -35,6 +34,8 @@ export const modules: readonly CreateHostModule[] = [
   createMcpModule,
   createTerminalsModule,
   createThreadsModule,
+  // They close in this order: it has yet to see how the last turns leave the files.
+  createGitModule,
   createVoiceModule,
   createPushModule,
   createWindowModule,

@@ -2,12 +2,14 @@ import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it } from 'vitest'
+import type { Project } from '../../renderer/contracts/records/projects/project.ts'
 import { openStore } from '../store/openStore.ts'
+import { config, driveThread, script } from '../testing/driveThread.ts'
 import { FileCheckpoints } from './fileCheckpoints.ts'
 import { snapshotFolder } from './snapshotFolder.ts'
 import { hostForFolders, testFolder, testRepository } from './testRepository.ts'
 
-const { call } = hostForFolders()
+const { host, call } = hostForFolders()
 
 it('gives files back as they were at a message, and touches nothing else', async () => {
   const folder = testRepository({
@@ -149,6 +151,41 @@ it('takes back what the turn has done in the worktree to which its agent moved',
   expect(readFileSync(join(worktree, 'code'), 'utf8')).toBe('one\n')
   expect(readdirSync(worktree)).toEqual(['.git', 'code'])
 })
+
+it.each(['ended', 'was killed'])(
+  'leaves what the user writes after the host %s in the middle of a turn',
+  async (how) => {
+    const folder = testRepository({ code: 'one\n', notes: 'one\n' })
+    const { client, dataDir, restart } = host()
+    const command = { kind: 'add-existing', path: folder.path }
+    const { project } = await client.post<{ project: Project }>('/api/projects/command', command)
+    const thread = await driveThread(client, script({ say: 'Hello' }), { projectId: project.id })
+    await thread.until('finished')
+    const checkpointItemId = 'm1'
+    const at = { threadId: thread.threadId, projectLocation: folder.location }
+    await call('createFileCheckpoint', { ...at, checkpointItemId })
+    await thread.post('send', {
+      prompt: script({ run: 'echo by the agent > code' }, { wait: 60_000 }),
+      config: { ...config, approvalPolicy: 'bypass' },
+      userMessageItemId: checkpointItemId,
+    })
+    await expect.poll(() => folder.read('code')).toBe('by the agent\n')
+
+    const ends = () => folder.git('for-each-ref', '--format=%(refname)', 'refs/quorvane/*/end/*')
+    await restart(() => {
+      if (how === 'ended') return folder.write({ notes: 'mine\n' })
+      const store = openStore(join(dataDir, 'quorvane.sqlite'))
+      store.prepare("DELETE FROM file_checkpoints WHERE moment = 'end'").run()
+      store.close()
+      folder.git('update-ref', '-d', ends().trim())
+    })
+    await expect.poll(ends).not.toBe('')
+    folder.write({ notes: 'mine\n' })
+    const reverted = await thread.post('checkpoint-revert', { checkpointItemId, operationKey: 'k' })
+    expect(reverted).toMatchObject({ files: ['code'] })
+    expect(folder.read('notes')).toBe('mine\n')
+  },
+)
 
 it("keeps the user's own files where an agent comes back from its worktree in the middle of a turn", async () => {
   const folder = testRepository({ 'part/code': 'one\n' })

@@ -111,6 +111,14 @@ export class FileCheckpoints {
     await this.#whileEnding(threadId, end)
   }
 
+  /** The last turn was cut off, and whoever did that may have left no time to look. */
+  async endCutTurn(folder: string, threadId: string, endedAt: string): Promise<void> {
+    const message = this.#all(threadId).findLast(({ moment }) => moment === 'before')
+    const end = message && this.#find(threadId, 'end', message.item_id)
+    // An older one is that of the turn during which the message was sent.
+    if (!end || end.created_at < endedAt) await this.endTurn(folder, threadId)
+  }
+
   async #whileEnding(threadId: string, work: Promise<unknown>): Promise<void> {
     const settled = work.catch(() => undefined)
     ending.set(threadId, settled)

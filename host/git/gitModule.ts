@@ -1,4 +1,4 @@
-import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
+import { locationAtPath, locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { onKnownFolders } from '../files/knownFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
@@ -16,30 +16,49 @@ const KEEP_WATCHES_MS = 2 * 60_000
 
 /** Git for every client, and news of what changes in the projects they look at. */
 export function createGitModule(host: HostContext): HostModule {
-  const { signals, store } = host
+  const { catalog, signals, store } = host
   loadAllowedPrograms(store)
   const checkpoints = new FileCheckpoints(store)
   const watches = new GitWatches()
   const feed = new GitStateFeed(host)
   const waitingStashes = createWaitingStashes(host)
   const leaving = new Map<string, NodeJS.Timeout>()
-  const recovered = recoverInterruptedPulls(host).catch((error: Error) => host.log('git', error.message))
+  /** What has yet to be stored. */
+  const unfinished = new Set<Promise<void>>()
+  const finish = (work: Promise<void>) => {
+    const finished: Promise<void> = work
+      .catch((error: Error) => host.log('git', error.message))
+      .finally(() => unfinished.delete(finished))
+    unfinished.add(finished)
+    return finished
+  }
+  void finish(recoverInterruptedPulls(host))
+  void finish(endCutTurns())
   const stopListening = [
     signals.onFilesChanged((location) => feed.touch(location)),
     signals.onTurnEnded(({ threadId, location }) => {
-      checkpoints
-        .endTurn(locationHostPath(location), threadId)
-        .catch((error: Error) => host.log('git', error.message))
+      void finish(checkpoints.endTurn(locationHostPath(location), threadId))
     }),
     signals.onTurnMoved(({ threadId, location }) => {
-      checkpoints
-        .moveTurn(locationHostPath(location), threadId)
-        .catch((error: Error) => host.log('git', error.message))
+      void finish(checkpoints.moveTurn(locationHostPath(location), threadId))
     }),
     signals.onThreadRemoved((threadId) => {
-      checkpoints.forget(threadId).catch((error: Error) => host.log('git', error.message))
+      void finish(checkpoints.forget(threadId))
     }),
   ]
+
+  /** A run that was killed has seen no end of these. What the user writes from now on is not the agent's work. */
+  async function endCutTurns() {
+    for (const { id } of catalog.threads().filter(({ interruptedTurn }) => interruptedTurn)) {
+      const thread = catalog.thread(id)
+      const project = thread && catalog.project(thread.projectId)
+      // While another one was looked at it may have gone on.
+      if (!project || !thread.interruptedTurn || !thread.lastTurnEndedAt) continue
+      const { location } = project
+      const place = thread.worktreePath ? locationAtPath(location, thread.worktreePath) : location
+      await finish(checkpoints.endCutTurn(locationHostPath(place), id, thread.lastTurnEndedAt))
+    }
+  }
 
   return {
     procedures: onKnownFolders(host, [
@@ -74,7 +93,7 @@ export function createGitModule(host: HostContext): HostModule {
       for (const stop of stopListening) stop()
       waitingStashes.close()
       for (const timer of leaving.values()) clearTimeout(timer)
-      await Promise.all([feed.close(), recovered])
+      await Promise.all([feed.close(), ...unfinished])
     },
   }
 }
