@@ -17,11 +17,19 @@ import {
   probeAgent,
   type SessionFacts,
 } from './probeAgent.ts'
-import { accountOf, locateSetUp, offerAgent, setUpAgent, withProfiles } from './setup/setUpAgent.ts'
+import {
+  accountOf,
+  hasSecrets,
+  locateSetUp,
+  offerAgent,
+  setUpAgent,
+  withProfiles,
+} from './setup/setUpAgent.ts'
+import { hasStoredKey } from './signInMethods.ts'
 
 /** Which agents this machine has, and what each of them can do. */
 export type AgentRegistry = {
-  /** How to run an agent as the user has set it up, for a thread with this configuration. Nothing when it isn't installed. */
+  /** How to run an agent as the user has set it up, for a thread with this configuration. Nothing when it can't run now. */
   find(kind: string, config?: Partial<ThreadConfig>): AgentDefinition | undefined
   /** Whether there is such an agent for this host, installed or not. A profile that was removed is none any more. */
   isKnown(kind: string): boolean
@@ -91,6 +99,9 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     if (located.state === 'needs-adapter')
       return save(definition.kind, mark, agentWithoutAdapter(definition, located.program))
     const before = known.get(definition.kind)
+    // Without its keys it would tell of another account, or of none.
+    if (before && hasAnswered(before.status) && lacksSecrets(definition))
+      return save(definition.kind, mark, before.status)
     const isSame = before?.program === mark
     if (isSame && !isForced && (hasAnswered(before.status) || isLeftAlone(before))) return
     try {
@@ -148,7 +159,14 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
 
   function find(kind: string, config?: Partial<ThreadConfig>): AgentDefinition | undefined {
     const located = locate(kind, config)
-    return located?.state === 'ready' ? located.runnable : undefined
+    return located?.state === 'ready' && !lacksSecrets(located.runnable) ? located.runnable : undefined
+  }
+
+  /** Without them the agent would work under another account, or ask for a sign-in that it has. */
+  function lacksSecrets(definition: AgentDefinition): boolean {
+    if (host.secrets.isReadable()) return false
+    const status = known.get(definition.kind)?.status
+    return hasSecrets(host, definition) || (status !== undefined && hasStoredKey(status))
   }
 
   function whyMissing(kind: string): string {
@@ -158,7 +176,15 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       return 'The profile of this agent was removed or is switched off. Choose another agent to go on.'
     if (definition && !setUpAgent(host, definition))
       return `The settings of ${label} can't be read. Set the profile up again.`
-    return locate(kind)?.state === 'needs-adapter'
+    const located = locate(kind)
+    if (located?.state === 'ready' && lacksSecrets(located.runnable)) {
+      try {
+        host.secrets.requireReadable()
+      } catch (error) {
+        if (error instanceof HostError) return error.message
+      }
+    }
+    return located?.state === 'needs-adapter'
       ? `${label} needs its adapter. Install it, then try again.`
       : `${label} is not installed on this machine.`
   }

@@ -42,6 +42,10 @@ export function describeSignIn(
   }
 }
 
+/** Whether the host holds a key that the agent signs in with. */
+export const hasStoredKey = ({ authMethods }: Pick<AgentStatus, 'authMethods'>): boolean =>
+  authMethods?.some((method) => method.type === 'env_var' && method.vars.some(({ isSet }) => isSet)) === true
+
 const readsKey = ({ _meta }: AcpAuthMethod) => _meta?.['api-key'] !== undefined
 
 /** Agents that were built before the protocol had terminal methods tell them beside it, in one of two ways. */

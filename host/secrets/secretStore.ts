@@ -13,7 +13,9 @@ export type SecretStore = {
   read(scope: string): Secrets
   /** What is left out is forgotten. */
   replace(scope: string, secrets: Secrets): void
-  /** Fails while nobody can say which secrets there are. */
+  /** False while nobody can say which secrets there are: the key store is locked, or the file is damaged. */
+  isReadable(): boolean
+  /** Fails while it isn't readable, and asks the key store again for the next try. */
   requireReadable(): void
   /** Whether the file is encrypted with a key that the system keeps. */
   isSealed: Promise<boolean>
@@ -74,6 +76,7 @@ export async function openSecretStore(dataDir: string, keyStore?: KeyStore): Pro
 
   if (sealed) await unlock(sealed).catch(() => undefined)
   return {
+    isReadable: () => scopes !== undefined,
     requireReadable,
     isSealed: sealed
       ? Promise.resolve(true)

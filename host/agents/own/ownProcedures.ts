@@ -24,7 +24,10 @@ export function createOwnProcedures({ dataDir }: HostContext, agents: AgentRegis
     procedure('getAgentConfigDefaults', async ({ agentKind }) => {
       const isCodex = agentKind === 'codex' || agentKind.startsWith('codex:')
       if (!isCodex) throw notFound('This host does not read the configuration of this agent.')
-      const home = agents.find(agentKind)?.home?.path
+      const agent = agents.find(agentKind)
+      // The configuration of another account says nothing about a profile.
+      if (!agent && agentKind !== 'codex') return { defaults: {} }
+      const home = agent?.home?.path
       return {
         defaults: await readCodexDefaults(home ?? process.env.CODEX_HOME ?? join(homedir(), '.codex')),
       }

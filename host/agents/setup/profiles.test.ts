@@ -223,3 +223,57 @@ describe('settings', () => {
     expect(await variablesOf('cursor', ['CURSOR_API_KEY'])).toEqual({ CURSOR_API_KEY: 'hush' })
   })
 })
+
+describe('while the key store is locked', () => {
+  const system = new Map<string, string>()
+  let isLocked = false
+  let locked: TestHost
+  beforeAll(async () => {
+    locked = await startTestHost({
+      agentPath: folder,
+      keyStore: {
+        read: (name) => Promise.resolve(isLocked ? undefined : system.get(name)),
+        write: (name, key) => Promise.resolve(void system.set(name, key)),
+      },
+    })
+    const profile = {
+      id: 'work',
+      driver: 'gemini',
+      config: { homeDir: join(folder, 'work') },
+      environment: { TOKEN: secret('hush') },
+    }
+    await locked.client.post('/api/settings/agent-profiles/command', { kind: 'create', payload: profile })
+    await locked.callAsWindow('setAgentSecretSetting', {
+      agentKind: 'cursor',
+      key: 'sdkApiKey',
+      value: 'hush',
+    })
+    isLocked = true
+    await locked.restart()
+  })
+  afterAll(() => locked.stop())
+
+  it.each([
+    ['gemini:work', 'TOKEN'],
+    ['cursor', 'CURSOR_API_KEY'],
+  ])('%s starts only with its key', async (agentKind, name) => {
+    isLocked = true
+    await locked.restart()
+    const inFolder = await addProject(locked.client, folder)
+    const begin = () =>
+      startConversation(locked.client, {
+        projectId: inFolder,
+        agentKind,
+        config: { model: 'default' },
+        prompt: telling([name]),
+      })
+    const refused = await begin()
+    await refused.until('error')
+    expect((await refused.history()).thread.errorMessage).toContain('Unlock it')
+
+    isLocked = false
+    // This try finds the store open, for the next one.
+    await (await begin()).until('error')
+    expect(await told(await begin())).toEqual({ [name]: 'hush' })
+  })
+})

@@ -6,6 +6,7 @@ import {
   DEEPSEEK_SETTING_KEYS,
   MODEL_PROVIDERS_KEY,
 } from '../../../renderer/contracts/records/agents/deepseekSettings.ts'
+import { SECRET_MASK } from '../../../renderer/contracts/settings/agentSecrets.ts'
 import type { HostContext } from '../../hostContext.ts'
 import { profileSecretScope } from '../../settings/agentProfiles.ts'
 import { settingsSecretScope } from '../../settings/saveSettings.ts'
@@ -59,6 +60,12 @@ export function locateSetUp(
   const { profile } = definition
   if (!profile || located.state === 'absent') return located
   return { ...located, mark: `${located.mark} ${JSON.stringify(profile.config)} ${accountOf(setUp)}` }
+}
+
+/** Whether the user gave the agent a key or another secret. The document has a mask in its place. */
+export function hasSecrets({ settings }: Host, { kind, profile }: AgentDefinition): boolean {
+  const variables = Object.values(profile?.environment ?? {}).map(({ value }) => value)
+  return [...Object.values(settings.read().agentSettings[kind] ?? {}), ...variables].includes(SECRET_MASK)
 }
 
 /** Where the sign-in of a profile lies, as far as the host can tell. */
