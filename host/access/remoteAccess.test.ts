@@ -1,11 +1,12 @@
 import { statSync, readFileSync } from 'node:fs'
 import { request } from 'node:https'
-import { connect } from 'node:net'
+import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
 import type { RemoteAccessPairingInfo } from '../../renderer/contracts/records/hosts/remoteAccess.ts'
 import { SCOPE_PRESETS, SCOPES } from '../../renderer/contracts/wire/scopes.ts'
+import { freePort } from '../ports/freePort.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 
 type Ready = Extract<RemoteAccessPairingInfo, { status: 'ready' }>
@@ -84,6 +85,23 @@ describe('what stands open', () => {
     expect(await info()).toEqual({ status: 'disabled' })
     await expect.poll(() => socket.destroyed).toBe(true)
     await expect(knock(open)).rejects.toThrow('ECONNREFUSED')
+  })
+
+  it('is nothing while another program has its port, which is said until it opens', async () => {
+    // Beside the ports that systems give away, so that nobody else takes the one or the other meanwhile.
+    const own = await freePort(20_000 + 2 * (process.pid % 6000))
+    const other = await startTestHost({ port: own })
+    const info = () => other.callAsWindow('getRemoteAccessPairing', {})
+    await other.callAsWindow('setRemoteAccessEnabled', { enabled: true })
+    const occupant = createServer()
+    await other.restart(() => occupant.listen(own + 1))
+    const failure = { code: 'port_in_use', message: `Port ${own + 1} is already taken.` }
+    expect(await info()).toEqual({ status: 'disabled', failure })
+    await expect(other.callAsWindow('setRemoteAccessEnabled', { enabled: true })).rejects.toThrow('taken')
+    expect(await info()).toEqual({ status: 'disabled', failure })
+    await new Promise((resolve) => occupant.close(resolve))
+    await other.callAsWindow('setRemoteAccessEnabled', { enabled: true })
+    expect(await info()).toMatchObject({ status: 'ready' })
   })
 
   it('ends the sockets that came through a proxy on this machine, and no others', async () => {

@@ -42,6 +42,8 @@ export function createRemoteAccess(host: HostContext, { port, names, serve }: Op
   let loopback = new URL('http://127.0.0.1')
   let open: Open | undefined
   let isOpening = false
+  /** Why the last attempt to open came to nothing. */
+  let failure: (Error & { code?: string }) | undefined
   let invitation: Invitation | undefined
   /** Switching is done in order: two servers can't have one port. */
   let switching = Promise.resolve()
@@ -64,6 +66,7 @@ export function createRemoteAccess(host: HostContext, { port, names, serve }: Op
 
   async function openDoor({ isForNetwork }: { isForNetwork: boolean }) {
     isOpening = true
+    failure = undefined
     tell()
     try {
       const certificate = await openCertificate(host.dataDir)
@@ -77,6 +80,9 @@ export function createRemoteAccess(host: HostContext, { port, names, serve }: Op
       open = { server, fingerprint: certificate.fingerprint }
       admitNames()
       if (settings.read().remoteAccessTailscaleHttps) void readTailscale().then(tell)
+    } catch (error) {
+      failure = error as Error
+      throw error
     } finally {
       isOpening = false
     }
@@ -117,7 +123,12 @@ export function createRemoteAccess(host: HostContext, { port, names, serve }: Op
 
   function info(): RemoteAccessPairingInfo {
     if (isOpening) return { status: 'starting' }
-    if (!open) return { status: 'disabled' }
+    if (!open) {
+      // Whoever never had it on is told by the answer to the switch.
+      if (!failure || !settings.read().remoteAccessEnabled) return { status: 'disabled' }
+      const { code, message } = failure
+      return { status: 'disabled', failure: { ...(code && { code }), message } }
+    }
     const { advertised, lan, tailnet, tailscale } = addresses()
     const local = loopback.origin
     const httpBaseUrl = advertised ?? local

@@ -33,9 +33,9 @@ export type TestHost = {
   stop(): Promise<void>
 }
 
-/** A whole host in this process, on a free port, with data of its own that goes when it stops. */
+/** A whole host in this process, on a free port unless one is named, with data of its own that goes when it stops. */
 export async function startTestHost(
-  options: { dataDir?: string; agentPath?: string; keyStore?: KeyStore } = {},
+  options: { dataDir?: string; port?: number; agentPath?: string; keyStore?: KeyStore } = {},
 ): Promise<TestHost> {
   const dataDir = options.dataDir ?? (await mkdtemp(join(tmpdir(), 'quorvane-host-')))
   const log: string[] = []
@@ -43,7 +43,7 @@ export async function startTestHost(
   const start = async () => {
     const started = await startHost({
       dataDir,
-      port: 0,
+      port: options.port ?? 0,
       clientDir: fileURLToPath(new URL('../../dist/client', import.meta.url)),
       appVersion: '0.0.0-test',
       // Only the practice agent: those of this machine would start for every test.

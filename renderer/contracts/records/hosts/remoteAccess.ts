@@ -20,7 +20,11 @@ export type RemoteAccessSession = z.infer<typeof RemoteAccessSessionSchema>
 /** Whether other devices can reach this desktop, at which addresses, and how the next one pairs. */
 export const RemoteAccessPairingInfoSchema = lazy(() =>
   z.discriminatedUnion('status', [
-    z.object({ status: z.literal('disabled') }),
+    z.object({
+      status: z.literal('disabled'),
+      /** Why it isn't open, though the user has switched it on. */
+      failure: z.object({ code: text.optional(), message: text }).optional(),
+    }),
     z.object({ status: z.literal('starting') }),
     z.object({
       status: z.literal('ready'),

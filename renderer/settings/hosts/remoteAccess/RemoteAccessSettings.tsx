@@ -1,5 +1,6 @@
 import { Suspense } from 'react'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
 import { PixelLoader } from '../../../frame/controls/PixelLoader.tsx'
 import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
 import { t } from '../../../frame/text/t.ts'
@@ -15,7 +16,7 @@ import { type RemoteAccess, useRemoteAccess } from './useRemoteAccess.ts'
 /** Lets other devices work with this desktop, and says which do. */
 export function RemoteAccessSettings() {
   const access = useRemoteAccess()
-  const { info, ready, error, isToggling, toggle, take } = access
+  const { info, ready, obstacle, error, isToggling, toggle, take } = access
   const title = settingsSectionLabel('remoteAccess')
   const status = info?.status
   return (
@@ -27,7 +28,7 @@ export function RemoteAccessSettings() {
         (info || isToggling) && (
           <SwitchLabel
             aria-label={title}
-            isSelected={status === 'ready' || status === 'starting'}
+            isSelected={status === 'ready' || status === 'starting' || obstacle !== undefined}
             isDisabled={isToggling || status === 'starting'}
             onChange={(enabled) => void toggle(enabled)}
           />
@@ -44,6 +45,14 @@ export function RemoteAccessSettings() {
         <p role="alert" className="rounded-md border border-danger p-3 text-sm">
           {error}
         </p>
+      )}
+      {obstacle && (
+        <div role="alert" className="flex items-center gap-3 rounded-md border border-danger p-3 text-sm">
+          <p className="min-w-0 flex-1 wrap-anywhere">{obstacle}</p>
+          <Button size="sm" variant="secondary" isDisabled={isToggling} onPress={() => void toggle(true)}>
+            {t('Retry')}
+          </Button>
+        </div>
       )}
       {ready && (
         <>

@@ -37,6 +37,7 @@ export function useRemoteAccess() {
   )
 
   const ready = info?.status === 'ready' ? info : undefined
+  const obstacle = info && obstacleOf(info)
   const role = wantedRole ?? ready?.pairingRole ?? 'operator'
   const expiresAt = ready?.pairingExpiresAt
   useEffect(() => {
@@ -68,11 +69,12 @@ export function useRemoteAccess() {
     try {
       take(await callHost('setRemoteAccessEnabled', { enabled }))
     } catch (refusal) {
-      const text = reportToggleFailure(refusal, () => void toggle(true))
-      try {
-        take(await callHost('getRemoteAccessPairing'))
-      } catch {
-        setFailure(text)
+      const now = await callHost('getRemoteAccessPairing').catch(() => undefined)
+      if (now) take(now)
+      // What was on before stays wanted, and the page says what is in its way.
+      if (!now || !obstacleOf(now)) {
+        const text = reportToggleFailure(refusal, () => void toggle(true))
+        if (!now) setFailure(text)
       }
     }
     setToggling(false)
@@ -80,7 +82,7 @@ export function useRemoteAccess() {
 
   // Nobody may take a link for one that allows less.
   const hasLink = ready?.pairingRole === role
-  return { info, ready, error, isToggling, isRefreshing, role, hasLink, take, refresh, toggle }
+  return { info, ready, obstacle, error, isToggling, isRefreshing, role, hasLink, take, refresh, toggle }
 }
 
 const REMOTE_ACCESS = 'remote-access'
@@ -88,17 +90,23 @@ const REMOTE_ACCESS = 'remote-access'
 const loadFailure = (error: unknown) =>
   translateErrorMessage(error) || t("The state of remote access couldn't be loaded.")
 
-function reportToggleFailure(failure: unknown, retry: () => void): string {
-  const isTaken = failure instanceof Error && 'code' in failure && failure.code === 'port_in_use'
-  if (!isTaken) {
-    const text = translateErrorMessage(failure) || t("Remote access couldn't be turned on or off.")
-    tellFailure(REMOTE_ACCESS, text)
-    return text
-  }
+/** Why the host isn't open, though the user wants it to be. */
+const obstacleOf = (info: RemoteAccessPairingInfo) =>
+  info.status === 'disabled' && info.failure ? toggleFailure(info.failure) : undefined
+
+const isPortTaken = (failure: unknown): failure is { message: string } =>
+  typeof failure === 'object' && failure !== null && 'code' in failure && failure.code === 'port_in_use'
+
+function toggleFailure(failure: unknown): string {
+  if (!isPortTaken(failure))
+    return translateErrorMessage(failure) || t("Remote access couldn't be turned on or off.")
   const [occupiedPort = ''] = /\d+/.exec(failure.message) ?? []
-  const text = t('Port {occupiedPort} is already taken. Free it, then try again.', { occupiedPort })
-  tellFailure(REMOTE_ACCESS, text, {
-    actionProps: { children: t('Retry'), variant: 'danger', onPress: retry },
-  })
+  return t('Port {occupiedPort} is already taken. Free it, then try again.', { occupiedPort })
+}
+
+function reportToggleFailure(failure: unknown, retry: () => void): string {
+  const text = toggleFailure(failure)
+  const actionProps = { children: t('Retry'), variant: 'danger', onPress: retry } as const
+  tellFailure(REMOTE_ACCESS, text, isPortTaken(failure) ? { actionProps } : {})
   return text
 }
