@@ -18,3 +18,31 @@ it('tells of a review and of what else was said before a long log was pasted', (
   expect(said.replace(/x+/g, 'x')).toBe('User: sum.ts:3 Rename this\n@Names\n\nUser: Why?x\n[...]\nxKilled')
   expect(said.length).toBeLessThan(60_000)
 })
+
+it('tells the whole of what user and agent said to each other, and nothing of what helpers said', () => {
+  const histories = createHistories(openStore(':memory:'))
+  const add = (itemId: string, itemType: string, payload: object, parentItemId?: string) =>
+    histories.apply('t', [
+      {
+        type: 'item.started',
+        threadId: 't',
+        itemId,
+        itemType,
+        payload: { ...payload },
+        ...(parentItemId && { parentItemId }),
+      },
+      { type: 'item.completed', threadId: 't', itemId },
+    ])
+  const content = [
+    { kind: 'image', path: '/data/7/shop window.png', name: 'shop window.png', source: 'attachment' },
+    { kind: 'text', text: 'Build this' },
+  ]
+  add('1', 'user_message', { content })
+  add('2', 'tool_call', { name: 'Task' })
+  add('3', 'user_message', { content: [{ kind: 'text', text: 'Look for prices' }] }, '2')
+  const questions = [{ question: 'Which currency?', selected: [{ label: 'Euro' }], customAnswer: 'No cents' }]
+  add('4', 'question_answer', { questions })
+  expect(transcriptOf(histories, 't')).toBe(
+    'User: @/data/7/shop window.png\nBuild this\n\nQuestion: Which currency?\nUser answer: Euro\nNo cents',
+  )
+})

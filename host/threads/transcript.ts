@@ -1,4 +1,6 @@
+import { questionAnswersText } from '../../renderer/contracts/helpers/questionAnswersText.ts'
 import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
+import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { Histories } from '../history/histories.ts'
 import { messageText } from '../history/messageText.ts'
 
@@ -14,13 +16,9 @@ export function transcriptOf({ items }: Histories, threadId: string, exceptItemI
   const said: string[] = []
   let length = 0
   for (const { item } of items.backwards(threadId)) {
-    if (item.id === exceptItemId) continue
-    const text =
-      item.type === 'user_message'
-        ? `User: ${messageText(item.payload.content as MessageContentPart[] | undefined)}`
-        : item.type === 'assistant_message'
-          ? `Agent: ${item.streams.assistant_text ?? ''}`
-          : undefined
+    // What an agent and its helpers tell each other was not said to the user.
+    if (item.id === exceptItemId || item.parentItemId) continue
+    const text = itemText(item)
     if (!text) continue
     const kept = withoutMiddle(text)
     length += kept.length
@@ -28,6 +26,20 @@ export function transcriptOf({ items }: Histories, threadId: string, exceptItemI
     said.push(kept)
   }
   return said.reverse().join('\n\n')
+}
+
+function itemText({ type, payload, streams }: HostRuntimeItem): string | undefined {
+  if (type === 'question_answer') return questionAnswersText(payload)
+  if (type === 'assistant_message') return `Agent: ${streams.assistant_text ?? ''}`
+  if (type !== 'user_message') return undefined
+  const content = (payload.content ?? []) as MessageContentPart[]
+  return `User: ${messageText(content.map(withPath))}`
+}
+
+/** By its name alone, no agent finds a file that lies outside of the project. */
+function withPath(part: MessageContentPart): MessageContentPart {
+  const isAttached = part.kind === 'image' || (part.kind === 'file' && part.source === 'attachment')
+  return isAttached && part.path ? { kind: 'text', text: `@${part.path}\n` } : part
 }
 
 function withoutMiddle(text: string): string {

@@ -1,9 +1,9 @@
+import { questionAnswersText } from '../../contracts/helpers/questionAnswersText.ts'
 import type { HostRuntimeItem } from '../../contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import {
   CONVERSATION_SNAPSHOT_MAX_CHARS,
   type ClientContext,
-  QuestionAnswerRecordSchema,
 } from '../../contracts/records/threads/threadInput.ts'
 import { sideChatSnapshotBudget, transcriptEntryForItem } from '../../threads/submissions/transcripts.ts'
 import { t } from '../../frame/text/t.ts'
@@ -65,8 +65,10 @@ export function parentSnapshotItemText(item: HostRuntimeItem): string | undefine
   const status = `Status: ${field('status') || item.state}`
   const result = () => toolResultText(payload.result) ?? readableValue(payload.result)
   switch (type) {
-    case 'question_answer':
-      return answersText(payload)
+    case 'question_answer': {
+      const answers = questionAnswersText(payload)
+      return answers && boundToolOutput(answers)
+    }
     case 'command_execution':
       return [
         `Command: ${field('command').slice(0, FIELD_MAX_CHARS)}`,
@@ -85,20 +87,6 @@ export function parentSnapshotItemText(item: HostRuntimeItem): string | undefine
     default:
       return transcriptEntryForItem(item as RuntimeItem, ITEM_MAX_CHARS)?.text
   }
-}
-
-function answersText(payload: unknown): string | undefined {
-  const answers = QuestionAnswerRecordSchema.safeParse(payload).data?.questions.map(
-    ({ question, selected, customAnswer }) => {
-      const chosen = selected.map(({ label, description }) =>
-        description ? `${label} (${description})` : label,
-      )
-      return [`Question: ${question}`, `User answer: ${chosen.join(', ')}`, customAnswer]
-        .filter(Boolean)
-        .join('\n')
-    },
-  )
-  return answers && boundToolOutput(answers.join(GAP))
 }
 
 function boundToolOutput(output: string): string {

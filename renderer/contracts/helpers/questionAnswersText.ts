@@ -1,0 +1,15 @@
+import { QuestionAnswerRecordSchema } from '../records/threads/threadInput.ts'
+
+/** What the user answered to an agent's questions, for another agent to read. */
+export function questionAnswersText(payload: unknown): string | undefined {
+  return QuestionAnswerRecordSchema.safeParse(payload)
+    .data?.questions.map(({ question, selected, customAnswer }) => {
+      const chosen = selected.map(({ label, description }) =>
+        description ? `${label} (${description})` : label,
+      )
+      return [`Question: ${question}`, `User answer: ${chosen.join(', ')}`, customAnswer]
+        .filter(Boolean)
+        .join('\n')
+    })
+    .join('\n\n')
+}
