@@ -80,7 +80,10 @@ async function deleteWorktreeBranch(
       })
       return false
     }
-    if (!isNotFound(error)) return false
+    if (!isNotFound(error)) {
+      showGitError(error)
+      return false
+    }
   }
   await refreshBranches(project)
   return true

@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { resolveWorktreeRoot } from '../../../contracts/settings/resolveWorktreeRoot.ts'
+import { toast } from '../../../frame/toast/toast.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject } from '../../../state/app/testStore.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
@@ -84,6 +85,14 @@ describe('a worktree that goes', () => {
     )
     const asksUser = useDeleteDialogStore.getState().dialog?.kind === 'branch-unmerged'
     expect(asksUser).toBe('gitDeleteBranch' in functions)
+  })
+
+  it('and tells why its branch stays', async () => {
+    const danger = vi.spyOn(toast, 'danger')
+    startFakeHost({ gitRemoveWorktree: () => undefined, gitDeleteBranch: refuse('The branch is locked') })
+    expect(await removeProjectWorktree(project, '/wt', { branchHint: 'login' })).toBe(false)
+    expect(danger).toHaveBeenCalledWith('The branch is locked', expect.anything())
+    danger.mockRestore()
   })
 })
 
