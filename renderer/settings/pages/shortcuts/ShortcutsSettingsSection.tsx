@@ -1,8 +1,9 @@
 import { useEffect, useRef, useState } from 'react'
-import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { DEFAULT_KEYBINDINGS } from '../../../contracts/settings/keybindings.ts'
 import { EmptyState } from '../../../frame/controls/EmptyState.tsx'
+import { FormError } from '../../../frame/controls/FormError.tsx'
 import { SearchField } from '../../../frame/controls/SearchField.tsx'
+import { errorText } from '../../../frame/text/errorText.ts'
 import { t } from '../../../frame/text/t.ts'
 import { BROWSER_DEFAULT_KEYBINDINGS } from '../../../remote/browserClient/browserKeybindings.ts'
 import { readBridge } from '../../../runtime/bridge.ts'
@@ -21,12 +22,14 @@ import { useScrollSpySection } from './useScrollSpySection.ts'
 
 export function ShortcutsSettingsSection() {
   const bindings = useKeybindingStore((store) => store.keybindings)
+  const isLoaded = useKeybindingStore((store) => store.loaded)
+  const [loadError, setLoadError] = useState<string>()
   const [query, setQuery] = useState('')
   const [recording, setRecording] = useState<ShortcutRecording>()
   const container = useRef<HTMLDivElement>(null)
   useEffect(() => {
     const { loaded, load } = useKeybindingStore.getState()
-    if (!loaded) ignoreFailure(load()) // The first change tries again, and tells.
+    if (!loaded) load().catch((error: unknown) => setLoadError(errorText(error)))
   }, [])
 
   const platform = readBridge()?.platform ?? 'linux'
@@ -53,6 +56,8 @@ export function ShortcutsSettingsSection() {
   const { anchorId, description } = rowProps(SHORTCUT_ROWS.keybindings)
   return (
     <SettingsPage title={settingsSectionLabel('shortcuts')} description={description}>
+      {/* Below stand the defaults then, which look like the user's own. */}
+      {!isLoaded && <FormError text={loadError} />}
       <div {...anchorProps(anchorId)}>
         <SearchField label={t('Search shortcuts')} value={query} onChange={setQuery} />
       </div>

@@ -1,0 +1,17 @@
+import { expect, it, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { page } from 'vitest/browser'
+import { useKeybindingStore } from '../../../shell/keys/useKeybindingStore.ts'
+import { ShortcutsSettingsSection } from './ShortcutsSettingsSection.tsx'
+
+it("says why it shows the defaults in place of the user's own shortcuts, until these can be read", async () => {
+  const getKeybindings = vi.fn().mockRejectedValueOnce(new Error('keybindings.json is not valid JSON.'))
+  getKeybindings.mockResolvedValue({ path: '/keybindings.json', file: { version: 1, keybindings: [] } })
+  vi.stubGlobal('quorvane', { platform: 'linux', getKeybindings })
+  await render(<ShortcutsSettingsSection />)
+  const alert = page.getByRole('alert')
+  await expect.element(alert).toHaveTextContent('keybindings.json is not valid JSON.')
+  await useKeybindingStore.getState().load()
+  await expect.element(alert).not.toBeInTheDocument()
+  vi.unstubAllGlobals()
+})
