@@ -7,7 +7,7 @@ import {
   type Thread,
   type ThreadStatus,
 } from '../../renderer/contracts/records/threads/thread.ts'
-import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import { permissionsOf, type ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { errorItem } from '../agents/updateMapper.ts'
 import type { HostContext } from '../hostContext.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
@@ -104,11 +104,6 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
       turn.stopWatching()
     }
   }
-}
-
-function permissionsOf({ approvalPolicy, sandboxMode, approvalsReviewer, mode }: ThreadConfig) {
-  const permissions = { approvalPolicy, sandboxMode, approvalsReviewer, mode }
-  return Object.fromEntries(Object.entries(permissions).filter(([, value]) => value !== undefined))
 }
 
 function heartbeatTarget({ catalog }: HostContext, schedule: StoredSchedule, threadId: string): Thread {

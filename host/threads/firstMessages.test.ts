@@ -98,6 +98,13 @@ it('starts the agent without the rest of a set-up that the user ends', async () 
   expect(await tasks()).toEqual([])
 })
 
+it('lets a first message do only what is allowed once its place is ready', async () => {
+  const { projectId } = await openProject({ setupScript: 'sleep 2' })
+  const thread = await create(projectId, script({ ask: 'May I?' }), newBranch)
+  await thread.post('command', { kind: 'set-permissions', permissions: { approvalPolicy: 'ask' } })
+  await expect.poll(async () => (await thread.row()).status).toBe('needs_approval')
+})
+
 it('keeps a first message that has no place yet as not sent, and goes on where it stopped', async () => {
   const { folder, projectId } = await openProject()
   folder.git('branch', 'bake')

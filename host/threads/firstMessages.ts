@@ -4,6 +4,7 @@ import { isThreadAtRest } from '../../renderer/contracts/records/threads/threadS
 import { isHomeProjectId } from '../../renderer/contracts/records/projects/project.ts'
 import type { FirstMessage } from '../../renderer/contracts/records/threads/threadCommand.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import { withPermissions } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
 import { agentErrorMessage } from '../agents/agentErrorMessage.ts'
 import { actOnTask } from '../agents/backgroundCommands.ts'
@@ -22,7 +23,7 @@ export type FirstMessages = {
 const CHECKPOINT_WAIT_MS = 5_000
 
 type Inner = ThreadSupervisor & TerminalThreads
-type Launch = { ending: AbortController; setUp?: RunningSetUp | undefined }
+type Launch = { input: LaunchInput; ending: AbortController; setUp?: RunningSetUp | undefined }
 
 /**
  * Starts new threads, whoever looks on: makes the worktree, sets it up, and hands the first message to the agent. What is
@@ -45,7 +46,7 @@ export function withFirstMessages(
   }
 
   async function bringOn(threadId: string, input: LaunchInput): Promise<void> {
-    const launch: Launch = { ending: new AbortController() }
+    const launch: Launch = { input, ending: new AbortController() }
     underWay.set(threadId, launch)
     const { signal } = launch.ending
     const isWanted = () => !signal.aborted && catalog.thread(threadId)?.archived === false
@@ -55,7 +56,7 @@ export function withFirstMessages(
       })
       if (isWanted()) await keepFiles(threadId, input.userMessageItemId)
       underWay.delete(threadId)
-      if (isWanted()) threads.launch(catalog.thread(threadId)!, input)
+      if (isWanted()) threads.launch(catalog.thread(threadId)!, launch.input)
     } catch (error) {
       if (underWay.get(threadId) === launch) underWay.delete(threadId)
       if (!isWanted()) return
@@ -126,6 +127,14 @@ export function withFirstMessages(
     },
     async steer(input) {
       if (!queue(input)) await threads.steer(input)
+    },
+    permit(threadId, permissions) {
+      const launch = underWay.get(threadId)
+      if (launch) {
+        const { input } = launch
+        launch.input = { ...input, config: withPermissions(input.config, permissions) }
+      }
+      threads.permit(threadId, permissions)
     },
     act(threadId, actionId, payload) {
       const setUp = underWay.get(threadId)?.setUp

@@ -1,6 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import type { FollowUp, FollowUpQueue } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { PromptSegment } from '../../renderer/contracts/records/threads/promptSegment.ts'
+import {
+  type ThreadPermissions,
+  withPermissions,
+} from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { SteerInput, ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Histories } from '../history/histories.ts'
@@ -38,6 +42,8 @@ export type FollowUps = {
     id: string,
     change: { expectedStagedAt: unknown; prompt: string; segments?: PromptSegment[] },
   ): void
+  /** Lets what waits be answered with these permissions, not those that it was written with. */
+  permit(threadId: string, permissions: ThreadPermissions): void
   pause(threadId: string): void
   resume(threadId: string): void
   /** The turn that the steering message was meant for is lost: it waits at the head of the paused queue. */
@@ -144,6 +150,17 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
         ...queue,
         items: queue.items.map((other) => (other.id === id ? edited : other)),
       })
+    },
+    permit(threadId, permissions) {
+      const permit = (input: WaitingInput) => ({
+        ...input,
+        config: withPermissions(input.config, permissions),
+      })
+      const pending = steering(threadId)
+      if (pending) steer(threadId, permit(pending))
+      const queue = read(threadId)
+      if (queue.items.length > 0)
+        write(threadId, { ...queue, items: (queue.items as WaitingInput[]).map(permit) })
     },
     pause: (threadId) => pause(threadId),
     resume: (threadId) => write(threadId, { ...read(threadId), paused: false }),

@@ -13,7 +13,16 @@ import { newThread } from './newThread.ts'
 /** The commands that change nothing but a thread's row, or remove it. */
 export type RowCommand = Exclude<
   ThreadCommand,
-  { kind: 'create' | 'start' | 'fork' | 'import-session' | 'delete-worktree-group' | 'remove-threads' }
+  {
+    kind:
+      | 'create'
+      | 'start'
+      | 'fork'
+      | 'import-session'
+      | 'set-permissions'
+      | 'delete-worktree-group'
+      | 'remove-threads'
+  }
 >
 
 /** Applies a change of a thread's row. Quick, so that it and its receipt are one write. */

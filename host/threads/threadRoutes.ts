@@ -70,6 +70,10 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
         case 'import-session':
           await importSession(parts, command, (write) => apart(commit)(write))
           break
+        case 'set-permissions':
+          apart(commit)(() => threads.permit(command.threadId, command.permissions))
+          // The thread's state tells other windows. They needn't read the whole list again.
+          return {}
         case 'delete-worktree-group':
           await removeWorktreeGroup(parts, command, commit)
           break

@@ -13,7 +13,12 @@ import type {
   TurnState,
 } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { SessionRef, Thread } from '../../renderer/contracts/records/threads/thread.ts'
-import type { AgentSelection, ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import {
+  type AgentSelection,
+  type ThreadConfig,
+  type ThreadPermissions,
+  withPermissions,
+} from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { crewBindingFromConfig } from '../../renderer/contracts/records/agents/crewBinding.ts'
 import { agentErrorMessage } from '../agents/agentErrorMessage.ts'
 import type { AgentRegistry } from '../agents/agentRegistry.ts'
@@ -118,6 +123,8 @@ export class ThreadSession {
   #opening: Promise<void> | undefined
   #isReady = false
   #config: ThreadConfig
+  /** The same before the agent has told what it made of it. */
+  #wanted: ThreadConfig
   #work: Promise<void> | undefined
   #isFirstTurn = true
   #isWorking = false
@@ -138,7 +145,7 @@ export class ThreadSession {
   constructor(options: Options) {
     this.#options = options
     this.cwd = options.cwd
-    this.#config = options.config
+    this.#config = this.#wanted = options.config
     const { threadId, feed } = options
     this.#mapper = createUpdateMapper(threadId)
     this.#requests = createOpenRequests({ threadId, cwd: () => this.cwd }, (events) => {
@@ -285,6 +292,27 @@ export class ThreadSession {
     return this.#session.steer(this.#toBlocks(input), onRead)
   }
 
+  /** Holds for the running turn and for what waits here until the agent is ready. */
+  permit(permissions: ThreadPermissions): void {
+    for (const [at, input] of this.#inputs.entries())
+      this.#inputs[at] = { ...input, config: withPermissions(input.config, permissions) }
+    // The answer to its plan takes an agent out of planning, and may still be on its way.
+    const isPlanning = this.#config.mode === 'plan'
+    const allowed = isPlanning ? { ...permissions, mode: 'plan' as const } : permissions
+    this.#config = this.#wanted = withPermissions(this.#config, allowed)
+    // The next turn tries again, and says why it can't begin.
+    if (this.#session && this.#isReady && !this.#isClosed) ignoreFailure(this.#configure(this.#session))
+  }
+
+  /** The user may choose anew while the agent still takes what was chosen before. */
+  async #configure(session: AgentSession): Promise<void> {
+    let taken: ThreadConfig
+    do {
+      taken = this.#wanted
+      if (await session.configure(taken)) this.#tellOptions()
+    } while (taken !== this.#wanted)
+  }
+
   answer(requestId: string, response: unknown): boolean {
     return this.#requests.answer(requestId, response)
   }
@@ -366,13 +394,13 @@ export class ThreadSession {
     this.#beginClock()
     clearTimeout(this.#ownWork)
     this.#ownWork = undefined
-    this.#config = input.config
+    this.#config = this.#wanted = input.config
     feed.record(threadId, [{ type: 'turn.started', threadId }])
     feed.update(threadId, { status: 'working', attention: 'working', interruptedTurn: null })
     let reason: StopReason | undefined
     let failure: unknown
     try {
-      if (await session.configure(input.config)) this.#tellOptions()
+      await this.#configure(session)
       // Stopped by now, it would begin all the same: it was told to stop before it had anything to do.
       if (this.#isCancelled) reason = 'cancelled'
       else {

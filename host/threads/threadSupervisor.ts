@@ -8,6 +8,10 @@ import {
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
 import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import {
+  type ThreadPermissions,
+  withPermissions,
+} from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { SteerInput, ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
@@ -62,6 +66,8 @@ export type ThreadSupervisor = {
   withdrawSteer(threadId: string): void
   /** Sends a queued message as soon as possible. */
   steerQueued(threadId: string, id: string): Promise<void>
+  /** Says what the agent may do from now on, also with what was written before. A part of the open transaction. */
+  permit(threadId: string, permissions: ThreadPermissions): void
   /** Whether an agent runs or starts for the thread. */
   isLive(threadId: string): boolean
   liveThreadIds(): string[]
@@ -456,6 +462,12 @@ export function createThreadSupervisor(
       followUps.steer(threadId, null)
     },
     steerQueued: (threadId, id) => steerNow(live(threadId), threadId, followUps.promote(threadId, id)),
+    permit(threadId, permissions) {
+      const { config } = requireThread(host, threadId)
+      feed.updateNow(threadId, { config: withPermissions(config, permissions) })
+      followUps.permit(threadId, permissions)
+      store.afterCommit(() => sessions.get(threadId)?.permit(permissions))
+    },
     isLive: (threadId) => sessions.has(threadId),
     liveThreadIds: () => [...sessions.keys()],
     wake: (threadId) => sessions.get(threadId)?.wake(),

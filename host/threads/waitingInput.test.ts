@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
+import { describe, expect, it } from 'vitest'
 import { hostForFolders, testFolder } from '../git/testRepository.ts'
 import { config, driveThread, script } from '../testing/driveThread.ts'
 import { toPromptBlocks } from './promptInput.ts'
@@ -62,6 +62,32 @@ it('holds a sent message back when the user stops the agent', async () => {
   await thread.post('interrupt')
   await thread.until('finished')
   expect((await thread.history()).followUpQueue).toMatchObject(waiting)
+})
+
+describe('what the user forbids', () => {
+  const trusted = { ...config, approvalPolicy: 'bypass' }
+  const asks = script({ ask: 'May I?' })
+  const forbid = { kind: 'set-permissions', permissions: { approvalPolicy: 'ask' } }
+
+  it('holds for a queue that was written before', async () => {
+    const thread = await driveThread(host().client, script({ wait: 60_000 }), { config: trusted })
+    const { threadId } = thread
+    await expect.poll(async () => (await thread.history()).thread.status).toBe('working')
+    await host().client.call('queueThreadFollowUp', { threadId, prompt: asks, config: trusted })
+    await thread.post('interrupt')
+    await thread.post('command', forbid)
+    await host().client.call('resumeThreadFollowUps', { threadId })
+    await thread.until('needs_approval')
+    expect((await thread.history()).thread.config).toMatchObject({ model: 'quick', approvalPolicy: 'ask' })
+  })
+
+  it('holds for the running turn', async () => {
+    const prompt = script({ say: 'Wait' }, { wait: 2000 }, { ask: 'May I?' })
+    const thread = await driveThread(host().client, prompt, { config: trusted })
+    await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: Wait')
+    await thread.post('command', forbid)
+    await thread.until('needs_approval')
+  })
 })
 
 it('gives a running turn what it takes, and shows it where the agent read it', async () => {

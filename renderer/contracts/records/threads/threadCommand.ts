@@ -2,7 +2,7 @@ import * as z from 'zod'
 import { flag, lazy, nonEmpty, text } from '../../kit.ts'
 import { TerminalSizeSchema } from '../../wire/terminalWatch.ts'
 import { PromptSegmentSchema } from './promptSegment.ts'
-import { PresentationModeSchema, ThreadConfigSchema } from './threadConfig.ts'
+import { PresentationModeSchema, ThreadConfigSchema, ThreadPermissionsSchema } from './threadConfig.ts'
 import { ClientContextSchema, ProviderSwitchSchema } from './threadInput.ts'
 
 /** The first message of a new thread. The host keeps it with the thread, and starts the agent once its place is ready. */
@@ -85,6 +85,8 @@ export const ThreadCommandSchema = lazy(() => {
       providerSessionId: nonEmpty,
     }),
     z.object({ kind: z.literal('rename'), ...thread, title: text }),
+    /** Only for hosts that declare `threadPermissions`. */
+    z.object({ kind: z.literal('set-permissions'), ...thread, permissions: ThreadPermissionsSchema }),
     z.object({ kind: z.literal('set-starred'), ...thread, starred: flag }),
     z.object({ kind: z.literal('set-done'), ...thread, done: flag }),
     z.object({ kind: z.literal('archive'), ...thread }),

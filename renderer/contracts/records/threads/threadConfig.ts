@@ -133,6 +133,30 @@ export const ThreadConfigSchema = lazy(() =>
 )
 export type ThreadConfig = z.infer<typeof ThreadConfigSchema>
 
+/** What an agent may do without asking. Unlike the rest, it also holds for messages that were written before it was chosen. */
+export const ThreadPermissionsSchema = lazy(() =>
+  ThreadConfigSchema.pick({ mode: true, approvalPolicy: true, approvalsReviewer: true, sandboxMode: true }),
+)
+export type ThreadPermissions = z.infer<typeof ThreadPermissionsSchema>
+
+export function permissionsOf(config: ThreadPermissions): ThreadPermissions {
+  const { mode, approvalPolicy, approvalsReviewer, sandboxMode } = config
+  const permissions = { mode, approvalPolicy, approvalsReviewer, sandboxMode }
+  return Object.fromEntries(Object.entries(permissions).filter(([, value]) => value !== undefined))
+}
+
+/** What isn't chosen is left to the agent again. */
+export function withPermissions(config: ThreadConfig, permissions: ThreadPermissions): ThreadConfig {
+  const {
+    mode: _mode,
+    approvalPolicy: _policy,
+    approvalsReviewer: _reviewer,
+    sandboxMode: _box,
+    ...rest
+  } = config
+  return { ...rest, ...permissionsOf(permissions) }
+}
+
 /** A model and its variants as the settings remember them for a task of their own, such as writing titles. */
 export const ModelSelectionSchema = lazy(() =>
   z.object({

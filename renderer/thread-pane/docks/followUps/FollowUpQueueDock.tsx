@@ -8,6 +8,7 @@ import { msg, t } from '../../../frame/text/t.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { trimAroundQuotes } from '../../../runtime/values/segments.ts'
 import { DragProvider } from '../../../shell/drag/DragProvider.tsx'
+import { inSendOrder } from '../../../threads/actions/input/inSendOrder.ts'
 import { reportCommandFailure } from '../../../threads/actions/outcomes/reportCommandFailure.ts'
 import { dropRequestDraft, useRequestDraft } from '../../requests/formKit/useRequestDraft.ts'
 import { ThreadDock } from '../kit/ThreadDock.tsx'
@@ -110,7 +111,10 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
             <ThreadDockIconButton
               label={t('Resume the queue')}
               isDisabled={isBusy || editedItem !== undefined}
-              onPress={() => run(() => callHost('resumeThreadFollowUps', { threadId }))}
+              // What the user has just forbidden must reach the host first.
+              onPress={() =>
+                run(() => inSendOrder(threadId, () => callHost('resumeThreadFollowUps', { threadId })))
+              }
             >
               <Play />
             </ThreadDockIconButton>

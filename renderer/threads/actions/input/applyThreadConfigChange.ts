@@ -1,6 +1,8 @@
-import type { ThreadConfig } from '../../../contracts/records/threads/threadConfig.ts'
+import { isSameData } from '../../../contracts/helpers/isSameData.ts'
+import { permissionsOf, type ThreadConfig } from '../../../contracts/records/threads/threadConfig.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { showThreadStatus } from '../messages/showThreadStatus.ts'
+import { sendThreadPermissions } from './sendThreadPermissions.ts'
 
 /** With another configuration, a thread that failed is worth another try. */
 export function applyThreadConfigChange(threadId: string, config: ThreadConfig): void {
@@ -8,5 +10,7 @@ export function applyThreadConfigChange(threadId: string, config: ThreadConfig):
   const thread = threads.find(({ id }) => id === threadId)
   if (!thread) return
   updateThreadConfig(threadId, config)
+  const changesPermissions = !isSameData(permissionsOf(thread.config), permissionsOf(config))
+  if (changesPermissions && thread.presentationMode === 'gui') sendThreadPermissions(threadId)
   if (thread.status === 'error') showThreadStatus(threadId, { status: 'idle', attention: 'none' })
 }

@@ -12,9 +12,11 @@ import {
   sessionEnded,
   showChat,
   startFakeHost,
+  startOwningHost,
   stopFakeHosts,
   threadOf,
 } from '../testActions.ts'
+import { applyThreadConfigChange } from './applyThreadConfigChange.ts'
 import type { InputOutcome } from './deliverThreadInput.ts'
 import { interruptThread } from './interruptThread.ts'
 import { insertSendUserMessage } from './optimisticInputs.ts'
@@ -42,6 +44,21 @@ const outcomeOf = (work: Promise<InputOutcome | boolean | void>) =>
 
 beforeEach(() => showChat())
 afterEach(stopFakeHosts)
+
+it('tells the host at once what the agent may do, and nothing else of the configuration', async () => {
+  const environment = () => Promise.resolve({ capabilities: { threadPermissions: { versions: [1] } } })
+  const { commands } = startOwningHost({ environment }, { sessionKey: 'with permissions' })
+  const config = { ...threadOf('t1')!.config, approvalPolicy: 'bypass' }
+  applyThreadConfigChange('t1', { ...threadOf('t1')!.config, effort: 'high' })
+  applyThreadConfigChange('t1', config)
+  applyThreadConfigChange('t1', { ...config, approvalPolicy: 'ask' })
+  const told = (approvalPolicy: string) => ({
+    kind: 'set-permissions',
+    threadId: 'host-t1',
+    permissions: { approvalPolicy },
+  })
+  await expect.poll(() => commands).toEqual([told('bypass'), told('ask')])
+})
 
 describe('a message to an agent', () => {
   it.each([

@@ -62,5 +62,8 @@ async function hostDeclares({ sessionKey, withClient }: HostConnectionAdapter, c
 export const hostSupportsThreadLaunchMetadata = (host: HostConnectionAdapter) =>
   hostDeclares(host, 'threadLaunchMetadata')
 
+/** Whether the host lets messages that wait there be answered with what the user allows since. */
+export const hostTakesPermissions = (host: HostConnectionAdapter) => hostDeclares(host, 'threadPermissions')
+
 /** Whether the host starts a new thread by itself, once it has the first message. */
 export const hostTakesFirstMessages = (host: HostConnectionAdapter) => hostDeclares(host, 'firstMessages')
