@@ -40,6 +40,7 @@ export function runProfileCommand(host: HostContext, command: AgentProfileComman
     case 'set-environment':
       return void setProfileEnvironment(host, profile.id, command.environment)
     case 'remove': {
+      requireSecretsOf(host, profile)
       const settings = host.settings.read()
       saveSettings(host, { ...settings, ...agentChanges.removeAgentInstance(settings, profile.id) })
       return host.secrets.replace(profileSecretScope(profile.id), {})
@@ -60,8 +61,14 @@ export function createProfile(host: HostContext, profile: AgentProfile): AgentPr
 
 /** Takes all variables: one that is missing is deleted. */
 export function setProfileEnvironment(host: HostContext, id: string, environment: ProfileEnvironment) {
-  const kept = host.secrets.read(profileSecretScope(id))
-  return storeWithEnvironment(host, requireProfile(host, id), environment, kept)
+  const profile = requireProfile(host, id)
+  requireSecretsOf(host, profile)
+  return storeWithEnvironment(host, profile, environment, host.secrets.read(profileSecretScope(id)))
+}
+
+/** Before they are kept or forgotten: while the key store is locked, neither would happen. */
+export function requireSecretsOf({ secrets }: HostContext, { environment = {} }: AgentProfile): void {
+  if (Object.values(environment).some(({ value }) => value === SECRET_MASK)) secrets.requireReadable()
 }
 
 /**

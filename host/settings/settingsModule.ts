@@ -24,6 +24,7 @@ import {
   acceptWrittenProfiles,
   createProfile,
   profileSecretScope,
+  requireSecretsOf,
   runProfileCommand,
   setProfileEnvironment,
 } from './agentProfiles.ts'
@@ -54,6 +55,8 @@ export function createSettingsModule(host: HostContext): HostModule {
         const change = rebaseWrite(write, stored)
         const written = parseSharedSettings({ ...stored, ...change })
         const agentInstances = acceptWrittenProfiles(written.agentInstances, stored.agentInstances)
+        const removed = Object.values(stored.agentInstances).filter(({ id }) => !agentInstances[id])
+        for (const profile of removed) requireSecretsOf(host, profile)
         save({
           ...written,
           ...pickSettings(stored, isOwnSetting),
@@ -63,8 +66,7 @@ export function createSettingsModule(host: HostContext): HostModule {
             ? storableEntries(host, { kind: 'global' }, written.mcpServers)
             : stored.mcpServers,
         })
-        for (const id of Object.keys(stored.agentInstances))
-          if (!agentInstances[id]) secrets.replace(profileSecretScope(id), {})
+        for (const { id } of removed) secrets.replace(profileSecretScope(id), {})
       }),
       procedure('getMcpServersWithSecrets', () => {
         secrets.requireReadable()
@@ -75,6 +77,8 @@ export function createSettingsModule(host: HostContext): HostModule {
           throw new HostError(400, 'invalid_request', `"${key}" is not a secret setting.`)
         }
         if (value === SECRET_MASK) return
+        // Or the key would seem deleted, and be used again once the key store is open.
+        secrets.requireReadable()
         const scope = settingsSecretScope(agentKind)
         secrets.replace(
           scope,

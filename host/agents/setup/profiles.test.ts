@@ -276,4 +276,22 @@ describe('while the key store is locked', () => {
     await (await begin()).until('error')
     expect(await told(await begin())).toEqual({ [name]: 'hush' })
   })
+
+  it('no secret seems deleted, or lost', async () => {
+    isLocked = true
+    await locked.restart()
+    const before = locked.settings()
+    const order = (body: object) =>
+      locked.client.post('/api/settings/agent-profiles/command', { instanceId: 'work', ...body })
+    const attempts = [
+      () =>
+        locked.callAsWindow('setAgentSecretSetting', { agentKind: 'cursor', key: 'sdkApiKey', value: '' }),
+      () => order({ kind: 'set-environment', environment: {} }),
+      () => order({ kind: 'set-environment', environment: { TOKEN: secret(SECRET_MASK) } }),
+      () => order({ kind: 'remove' }),
+      () => locked.callAsWindow('setSharedSettings', { ...before, agentInstances: {} }),
+    ]
+    for (const attempt of attempts) await expect(attempt()).rejects.toThrow('Unlock it')
+    expect(locked.settings()).toEqual(before)
+  })
 })
