@@ -19,7 +19,12 @@ export type SessionFinder = {
   close(): void
 }
 
-type Found = { sessions: ImportableSession[]; isWhole: boolean }
+type Found = {
+  sessions: ImportableSession[]
+  isWhole: boolean
+  /** The kinds of agents that gave no list. */
+  unlisted: string[]
+}
 
 /** Looking starts every agent, and a search asks with every word. */
 const FRESH_FOR_MS = 20_000
@@ -34,14 +39,17 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
   )
   let last: { found: Promise<Found>; staleAt: number } | undefined
 
-  function look(): Promise<Found> {
-    if (last && Date.now() < last.staleAt) return last.found
+  function look({ fresh = false }: { fresh?: boolean | undefined } = {}): Promise<Found> {
+    // One that is still on its way is as new as can be.
+    if (last && Date.now() < last.staleAt && (!fresh || last.staleAt === Infinity)) return last.found
     const next = (last = { found: askAll(), staleAt: Infinity })
     return next.found.finally(() => (next.staleAt = Date.now() + FRESH_FOR_MS))
   }
 
   async function askAll(): Promise<Found> {
-    const ready = agents.report().windows.filter(({ authState }) => authState !== 'missing')
+    const installed = agents.report().windows.filter(({ kind }) => agents.find(kind))
+    const signedOut = installed.filter(({ authState }) => authState === 'missing').map(({ kind }) => kind)
+    const ready = installed.filter(({ kind }) => !signedOut.includes(kind))
     const answers = await Promise.all(ready.flatMap(({ kind }) => agents.find(kind) ?? []).map(ask))
     // What a lead handed to other agents has no thread of its own.
     const memberIds = new Set(ofMembers.all<{ id: string }>().map(({ id }) => id))
@@ -51,6 +59,7 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
         .filter(({ providerSessionId }) => !memberIds.has(providerSessionId))
         .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt)),
       isWhole: answers.every(({ isWhole }) => isWhole),
+      unlisted: [...signedOut, ...answers.flatMap(({ unlisted }) => unlisted)],
     }
   }
 
@@ -60,6 +69,7 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
       const { sessions, isWhole } = await listAgentSessions(definition, host.appVersion, closing.signal)
       return {
         isWhole,
+        unlisted: [],
         sessions: sessions
           .filter(({ cwd }) => !OWN_FOLDERS.some((prefix) => basename(cwd).startsWith(prefix)))
           .map(({ sessionId, cwd, title, updatedAt }) => {
@@ -79,10 +89,9 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
           }),
       }
     } catch (error) {
-      if (isSignInMissing(error)) return { sessions: [], isWhole: true }
       // Not why: an agent's last words may hold secrets.
-      host.log('import', `${definition.label} did not list its sessions.`)
-      return { sessions: [], isWhole: false }
+      if (!isSignInMissing(error)) host.log('import', `${definition.label} did not list its sessions.`)
+      return { sessions: [], isWhole: true, unlisted: [agentKind] }
     }
   }
 
@@ -94,8 +103,8 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
   }
 
   return {
-    async list({ agentKind, cwd, query }) {
-      const { sessions, isWhole } = await look()
+    async list({ agentKind, cwd, query, fresh }) {
+      const { sessions, isWhole, unlisted } = await look({ fresh })
       const all = withoutOwn(sessions)
       const matches = all.filter((session) => matchesSessionFilter(session, { agentKind, cwd, query }))
       return {
@@ -105,6 +114,7 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
           folders: [...new Set(all.flatMap((session) => session.cwd ?? []))],
         },
         truncated: !isWhole || matches.length > MAX_ANSWERED,
+        unlisted,
       }
     },
     async find(path) {

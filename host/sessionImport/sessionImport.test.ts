@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
@@ -51,6 +51,18 @@ it('lists what agents remember, without the sessions of its own threads and erra
   const found = await list({ query: 'OVEN cold' })
   expect(found.sessions).toHaveLength(1)
   expect(found.facets.folders).toContain(join(folder, 'gone'))
+})
+
+it('names an agent that gave no list, and asks it anew only when told to', async () => {
+  const past = readFileSync(file, 'utf8')
+  writeFileSync(file, 'broken')
+  const failed = { sessions: [], truncated: false, unlisted: [PRACTICE_AGENT_KIND] }
+  expect(await list({ fresh: true })).toMatchObject(failed)
+  writeFileSync(file, past)
+  expect(await list()).toMatchObject(failed)
+  const { sessions, unlisted } = await list({ fresh: true })
+  expect(sessions).toHaveLength(2)
+  expect(unlisted).toEqual([])
 })
 
 it('imports a session once, with its history, and goes on in it', async () => {

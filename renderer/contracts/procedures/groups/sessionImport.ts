@@ -28,12 +28,16 @@ export const sessionImportProcedures = defineProcedureGroup('supervisor', {
         agentKind: nonEmpty.optional(),
         cwd: nonEmpty.optional(),
         query: nonEmpty.optional(),
+        /** Asks the agents anew, whatever they have just said. */
+        fresh: flag.optional(),
       }),
     result: () =>
       z.object({
         sessions: z.array(ImportableSessionSchema),
         facets: z.object({ agentKinds: z.array(text), folders: z.array(text) }),
         truncated: flag,
+        /** The kinds of agents that could not be asked, or gave no answer. */
+        unlisted: z.array(text).optional(),
         /** A newer listing took this one's place; it means nothing. */
         superseded: z.literal(true).optional(),
       }),

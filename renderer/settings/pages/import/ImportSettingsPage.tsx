@@ -36,8 +36,17 @@ export function ImportSettingsPage({ connectionKey }: { connectionKey?: string |
 const ALL = 'all'
 
 function ImportSessionsPanel({ hostKey }: { hostKey: string | undefined }) {
-  const { sessions, facets, truncated, filter, setFilter, outcome, isStale, retry } =
-    useSessionListing(hostKey)
+  const {
+    sessions,
+    facets,
+    truncated,
+    unlisted = [],
+    filter,
+    setFilter,
+    outcome,
+    isStale,
+    retry,
+  } = useSessionListing(hostKey)
   const projects = useAppStore(
     useShallow((state) =>
       state.projects.filter((project) => project.remoteServerId === hostKey && !isHomeProject(project)),
@@ -59,12 +68,19 @@ function ImportSessionsPanel({ hostKey }: { hostKey: string | undefined }) {
 
   const fallbackProjectId = chosenProjectId ?? projects[0]?.id
   const agentLabel = (kind: string) => agents.find((agent) => agent.kind === kind)?.label ?? kind
+  const isSignedOut = (kind: string) =>
+    agents.some((agent) => agent.kind === kind && agent.authState === 'missing')
+  const whyUnlisted = (kind: string) =>
+    isSignedOut(kind)
+      ? t('Sign in to {label} first.', { label: agentLabel(kind) })
+      : `${agentLabel(kind)} · ${t("The sessions couldn't be listed.")}`
   const shown = sessions.filter((session) => matchesSessionFilter(session, filter))
   const selectable = shown.filter(({ path }) => !imported.has(path))
   const selected = sessions.filter(({ id, path }) => ticked.includes(id) && !imported.has(path))
   const tickedHere = selectable.filter((session) => selected.includes(session)).length
   const isFiltered = Boolean(filter.agentKind ?? filter.cwd ?? filter.query)
   const emptyText = isFiltered ? t('No session matches.') : t('There are no sessions to import.')
+  const isUnknown = outcome === 'failed' || (!isFiltered && unlisted.length > 0)
 
   async function importSelected(): Promise<void> {
     setImporting(true)
@@ -145,6 +161,18 @@ function ImportSessionsPanel({ hostKey }: { hostKey: string | undefined }) {
             <span className="text-xs text-muted">{t('Not all sessions are listed. Search for others.')}</span>
           )}
         </div>
+        {outcome !== 'failed' && unlisted.length > 0 && (
+          <div role="status" className="flex items-center gap-3 px-2 pb-2 text-xs text-muted">
+            <ul className="flex min-w-0 flex-1 flex-wrap gap-x-4">
+              {unlisted.map((kind) => (
+                <li key={kind}>{whyUnlisted(kind)}</li>
+              ))}
+            </ul>
+            <Button size="sm" variant="secondary" isDisabled={isStale} onPress={retry}>
+              {t('Try again')}
+            </Button>
+          </div>
+        )}
         <ul
           aria-label={t('Sessions')}
           aria-busy={isStale}
@@ -152,7 +180,7 @@ function ImportSessionsPanel({ hostKey }: { hostKey: string | undefined }) {
         >
           {shown.length === 0 && (
             <li className="p-6 text-center text-sm text-muted">
-              {outcome === 'failed' ? t("The sessions couldn't be listed.") : emptyText}
+              {isUnknown ? t("The sessions couldn't be listed.") : emptyText}
               {outcome === 'failed' && (
                 <Button
                   size="sm"

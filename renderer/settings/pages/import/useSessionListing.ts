@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type { ProcedureResult } from '../../../contracts/procedures/catalogue.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { useLoaded } from '../../../frame/util/useLoaded.ts'
@@ -18,10 +18,16 @@ export function useSessionListing(hostKey: string | undefined) {
   const query = filter.query.trim()
   const request = { ...(agentKind && { agentKind }), ...(cwd && { cwd }), ...(query && { query }) }
 
+  const isRetry = useRef(false)
   const { value, error, isLoading, reload } = useLoaded(
     [hostKey, request],
     async (signal) => {
-      const answer = await callHostByKey(hostKey, 'listImportableSessions', request)
+      const fresh = isRetry.current
+      isRetry.current = false
+      const answer = await callHostByKey(hostKey, 'listImportableSessions', {
+        ...request,
+        ...(fresh && { fresh }),
+      })
       // It tells nothing about this filter, not even that there are none.
       if (answer.superseded) return new Promise<never>(() => undefined)
       if (!signal.aborted) dropMissing(answer.facets)
@@ -49,7 +55,10 @@ export function useSessionListing(hostKey: string | undefined) {
     setFilter,
     outcome: outcomeOf(value, error),
     isStale: isLoading,
-    retry: () => void reload(),
+    retry() {
+      isRetry.current = true
+      void reload()
+    },
   }
 }
 
