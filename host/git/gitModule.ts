@@ -32,7 +32,9 @@ export function createGitModule(host: HostContext): HostModule {
     unfinished.add(finished)
     return finished
   }
-  void finish(recoverInterruptedPulls(host))
+  let noteWindow: () => void = () => undefined
+  const firstWindow = new Promise<void>((resolve) => (noteWindow = resolve))
+  void finish(recoverInterruptedPulls(host, firstWindow))
   void finish(endCutTurns())
   const stopListening = [
     signals.onFilesChanged((location) => feed.touch(location)),
@@ -78,6 +80,7 @@ export function createGitModule(host: HostContext): HostModule {
     ]),
     snapshot: () => feed.snapshot(),
     sessionConnected(sessionId) {
+      noteWindow()
       clearTimeout(leaving.get(sessionId))
       leaving.delete(sessionId)
     },

@@ -1,3 +1,4 @@
+import type { HostEventOf } from '../../renderer/contracts/records/hosts/hostEvent.ts'
 import type { HostContext } from '../hostContext.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Store } from '../store/openStore.ts'
@@ -8,7 +9,15 @@ import { findNewStash, listStashes, putChangesBack } from './stash.ts'
 
 /* A pull keeps the user's changes in the stash for a while. When the host dies then, its next run fetches them out. */
 
-type Note = { branch: string; stashesBefore?: string[]; stashBefore?: string }
+/** Why changes are still in the stash. */
+type Kept = Pick<HostEventOf<'stash-kept'>, 'reapplyConflicting' | 'leftInStash'>
+type Note = {
+  branch: string
+  stashesBefore?: string[]
+  stashBefore?: string
+  /** An earlier run has tried to bring the changes back, and no window came to be told. */
+  kept?: Kept
+}
 
 const NAME = 'pullsWithStash'
 
@@ -29,27 +38,40 @@ export async function withPullNoted<T>(
   }
 }
 
-export async function recoverInterruptedPulls({ store, log }: HostContext): Promise<void> {
+/** Tells of changes that stay in the stash once there is a window. */
+export async function recoverInterruptedPulls(
+  { store, events, log }: HostContext,
+  firstWindow: Promise<void>,
+): Promise<void> {
   const recoveries = Object.entries(readNotes(store)).map(([folder, note]) =>
     inCheckoutQueue(folder, async () => {
-      const isBack = await bringChangesBack(folder, note).catch(() => false)
-      if (!isBack) log('git', `A pull in ${folder} was cut short. Your local changes are in the stash there.`)
-      writeNote(store, folder, undefined)
+      const kept = await bringChangesBack(folder, note).catch((): Kept => ({}))
+      writeNote(store, folder, kept && { ...note, kept })
+      if (!kept) return
+      log('git', `A pull in ${folder} was cut short. Your local changes are in the stash there.`)
+      void firstWindow.then(() => {
+        events.publish({ type: 'stash-kept', folder, ...kept })
+        writeNote(store, folder, undefined)
+      })
     }),
   )
   await Promise.all(recoveries)
 }
 
-async function bringChangesBack(folder: string, note: Note): Promise<boolean> {
+async function bringChangesBack(folder: string, note: Note): Promise<Kept | undefined> {
   // Earlier versions noted the newest one alone.
-  const { branch, stashBefore = '', stashesBefore = [stashBefore] } = note
+  const { branch, stashBefore = '', stashesBefore = [stashBefore], kept } = note
   const message = /^Changes (?:before|on their way) /
   const stash = await findNewStash(folder, { branch, before: stashesBefore, message })
-  if (stash === undefined) return true
+  if (stash === undefined) return undefined
+  if (kept) return kept
   // The user may have gone on there meanwhile.
   const isUntouched =
     (await currentBranch(folder)) === branch && (await git(folder, ['status', '--porcelain'])) === ''
-  return isUntouched && (await putChangesBack(folder, stash)).stashReapplied === true
+  if (!isUntouched) return {}
+  const { stashReapplied, reapplyConflicting, leftInStash } = await putChangesBack(folder, stash)
+  if (stashReapplied) return undefined
+  return { ...(reapplyConflicting && { reapplyConflicting }), ...(leftInStash && { leftInStash }) }
 }
 
 const readNotes = (store: Store) => readHostValue<Record<string, Note>>(store, NAME) ?? {}

@@ -109,9 +109,18 @@ it.each([
   worktree.git('stash', 'push', '--quiet')
   folder.write(meanwhile)
   const next = await startTestHost({ dataDir })
+  // Nobody has looked by then.
+  await next.restart()
+  const socket = await next.client.connect()
+  const told = { type: 'stash-kept', folder: folder.path }
+  const news = () => socket.frames.flatMap((frame) => (frame.type === 'event' ? [frame.event] : []))
+  if (log.length > 0) await expect.poll(news).toContainEqual(told)
+  await next.restart()
+  const later = await next.client.connect()
   await next.stop()
+  expect(JSON.stringify(later.frames)).not.toContain(told.type)
   expect(folder.read('a')).toBe(text)
-  expect(next.log).toEqual(log)
+  expect(next.log).toEqual([...log, ...log])
 })
 
 describe('an unfinished merge', () => {
