@@ -51,10 +51,7 @@ journey(
 
     // Why it has ended is still to be read.
     await run('fail')
-    await app.world.waitForThread(
-      { id: 'own', title: 'Own interface' },
-      ({ status }) => status === 'inactive',
-    )
+    await app.world.waitForThread({ id: 'own', title: 'Own interface' }, ({ status }) => status === 'error')
     await expect.poll(screen).toContain('No credit left')
     const opacity = () =>
       app.page

@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it, onTestFinished } from 'vitest'
 import type { PageQuestion } from '../../renderer/contracts/wire/frames.ts'
 import { openLivePage } from './livePage.ts'
@@ -82,23 +83,20 @@ it('selects a text, and drags a thing to another, as a hand does', async () => {
 it("takes the caret to an end, and undoes, with a Mac's keys", async () => {
   const { page } = await openPage()
   await page.navigate('data:text/html,<textarea autofocus></textarea>')
-  const press = (key: string, code: string, modifiers: number) =>
-    sendPageInput(page, { kind: 'key', action: 'down', key, code, keyCode: 0, isRepeat: false, modifiers })
   const field = () =>
     page.call('() => { const { value, selectionStart: at } = document.activeElement; return [value, at] }')
-  await expect
-    .poll(async () => {
-      await sendPageInput(page, { kind: 'text', text: 'Rye\nOat' })
-      return field()
-    })
-    .toEqual(['Rye\nOat', 7])
-  await press('ArrowLeft', 'ArrowLeft', 4)
-  expect(await field()).toEqual(['Rye\nOat', 4])
-  await press('ArrowUp', 'ArrowUp', 4)
-  expect(await field()).toEqual(['Rye\nOat', 0])
+  await expect.poll(field).toEqual(['', 0])
+  await page.call("() => void document.execCommand('insertText', false, 'Rye\\nOat')")
+  // Before its first picture a page hears of no key, and answers none.
+  const press = (key: string, code: string) => async () => {
+    const input = { key, code, keyCode: 0, isRepeat: false, modifiers: 4 } as const
+    await Promise.race([sendPageInput(page, { kind: 'key', action: 'down', ...input }), wait(1000)])
+    return field()
+  }
+  await expect.poll(press('ArrowLeft', 'ArrowLeft')).toEqual(['Rye\nOat', 4])
+  await expect.poll(press('ArrowUp', 'ArrowUp')).toEqual(['Rye\nOat', 0])
   // On a Russian keyboard.
-  await press('я', 'KeyZ', 4)
-  expect(await field()).toEqual(['', 0])
+  await expect.poll(press('я', 'KeyZ')).toEqual(['', 0])
 })
 
 const CLIPBOARD_PAGE = `<title>Recipe</title><body style="margin: 0">

@@ -12,8 +12,6 @@ import { createAttentionReader } from './readAttention.ts'
 /** A program asks for bracketed pastes when it begins to read its input. */
 const TAKES_PASTES = '\x1b[?2004h'
 const LONGEST_START_MS = 10_000
-/** Most programs don't tell that they have begun. */
-const LONGEST_JOINING_MS = 30_000
 /** Behind anything else it would be read as words. */
 const COMMAND = /^[/!#]/
 /** When it has begun, or had an answer, its next question comes a moment later. */
@@ -39,7 +37,7 @@ export class InteractiveAgent {
   #hasBegun = false
   readonly #startedAt = Date.now()
   #submitted: string[] = []
-  #pastedAt = 0
+  #takesPastes = false
   #awaiting: ((state: State) => void)[] = []
 
   constructor(
@@ -57,7 +55,7 @@ export class InteractiveAgent {
     this.#typing = Promise.race([
       new Promise<void>((resolve) => (markReady = resolve)).then(settle),
       wait(LONGEST_START_MS, null, { ref: false }),
-    ])
+    ]).then(() => void (this.#takesPastes = true))
     let [readTo, carry] = [0, '']
     const readAttention = createAttentionReader()
     let calledAt = 0
@@ -103,17 +101,14 @@ export class InteractiveAgent {
 
   paste(text: string, { submit }: { submit: boolean }): void {
     if (text === '') return
+    const mayJoin = submit && !this.#takesPastes && this.#submitted.length > 0
     if (submit && !this.#hasBegun) this.#submitted.push(text)
     this.#typing = this.#typing.then(async () => {
       // As in a chat, who writes in place of an answer says no. Before the first message, that would end the program.
       if (submit && this.#state === 'blocked' && this.#hasBegun) this.interrupt()
       await this.#whenNothingIsAsked()
       // A program that still starts may leave the last message in its field, with this one behind it.
-      const now = Date.now()
-      const isStarting = !this.#hasBegun && now - this.#startedAt < LONGEST_JOINING_MS
-      const mayJoin = isStarting && now - this.#pastedAt < LONGEST_START_MS
-      const gap = submit && mayJoin && !COMMAND.test(text) ? '\n\n' : ''
-      this.#pastedAt = now
+      const gap = mayJoin && !COMMAND.test(text) ? '\n\n' : ''
       this.#terminal?.write(`\x1b[200~${gap}${text.replace(CONTROLS, '')}\x1b[201~`)
       if (submit) await wait(BEFORE_ENTER_MS).then(() => this.#terminal?.write('\r'))
     })

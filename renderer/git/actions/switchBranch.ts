@@ -11,16 +11,19 @@ export async function switchBranch(projectId: string, branch: string, createNew:
   if (!target) return false
   const { project, projectLocation } = target
   let isDone = false
+  let failure: unknown
   const work = async () => {
     await callHost('gitSwitchBranch', { projectLocation, branch, createNew }).then(
       () => (isDone = true),
-      showFailure,
+      (error: unknown) => (failure = error),
     )
-    await rereadGitStatus(target)
+    // A refusal has changed nothing, and its user is waiting to write another name.
+    if (isDone) await rereadGitStatus(target)
   }
   await withActionPhase(target, 'switching-branch', ({ withFlag }) => withFlag('isSyncing', work), {
     waits: true,
   })
+  if (!isDone) showFailure(failure)
   void refreshProjectGitStatus(project, 'manual')
   return isDone
 }

@@ -82,7 +82,7 @@ it('hands to the composer what turns out never to have reached the host', async 
   const items = () => Object.values(useAppStore.getState().runtimeItemsByIdByThread.t1 ?? {})
   const drain = () => useComposerInputInboxStore.getState().drain('t1')
   const [message] = items()
-  expect(drain()).toEqual([])
+  drain() // What earlier tests have left there.
 
   const payload = { clientInputDelivery: 'failed' }
   const lost = { type: 'item.updated', threadId: 't1', itemId: message!.id, payload } as const
