@@ -10,6 +10,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { isComposing } from '../../frame/util/isComposing.ts'
 import { useMenuSearchFocus } from '../../frame/controls/useMenuSearchFocus.ts'
 import { memo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
@@ -45,7 +46,7 @@ export function ModelMenuPanel({ onClose, ...props }: Props & { onClose: () => v
   function handleKeyDown(event: KeyboardEvent): void {
     // The dialog needs Tab to keep the focus inside; to all shortcuts this is only typing.
     if (event.key !== 'Tab') event.stopPropagation()
-    if (event.nativeEvent.isComposing) return
+    if (isComposing(event)) return
     if (event.key === 'Escape') onClose()
     else if (event.key === 'ArrowDown') results.current?.moveActive(1)
     else if (event.key === 'ArrowUp') results.current?.moveActive(-1)

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useDeferredValue, useRef, useState } from 'react'
+import { isComposing } from '../../frame/util/isComposing.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { SearchField } from '../../frame/controls/SearchField.tsx'
 import { useMenuSearchFocus } from '../../frame/controls/useMenuSearchFocus.ts'
@@ -69,7 +70,7 @@ export function VisibleModelsPanel({
   function handleSearchKey(event: KeyboardEvent): void {
     // Tab must reach the popover, which keeps the focus inside.
     if (event.key !== 'Tab') event.stopPropagation()
-    if (event.nativeEvent.isComposing) return
+    if (isComposing(event)) return
     if (event.key === 'Escape') onClose()
     if (event.key !== 'ArrowDown') return
     event.preventDefault()

@@ -4,6 +4,7 @@ import { SheetMenuList } from '../../frame/controls/menu/SheetMenuList.tsx'
 import { SearchField } from '../../frame/controls/SearchField.tsx'
 import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
 import { t } from '../../frame/text/t.ts'
+import { isComposing } from '../../frame/util/isComposing.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { MobileMachineToolbar } from '../../shell/phone/MobileMachineToolbar.tsx'
 import { MobileCircleButton } from '../../shell/phone/pageSlots.tsx'
@@ -71,7 +72,7 @@ export function PhoneScheduleToolbar({
           className="m-3"
           value={search}
           onChange={onSearch}
-          onKeyDown={({ key }) => key === 'Enter' && setSearching(false)}
+          onKeyDown={(event) => event.key === 'Enter' && !isComposing(event) && setSearching(false)}
         />
       </MobileSheet>
     </>

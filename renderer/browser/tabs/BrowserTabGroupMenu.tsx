@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { isComposing } from '../../frame/util/isComposing.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { BrowserTabGroup, BrowserTabGroupColor } from '../../contracts/records/hosts/browser.ts'
 import { t } from '../../frame/text/t.ts'
@@ -63,7 +64,7 @@ export function BrowserTabGroupMenu({ group, x, y, onClose }: Props) {
         onChange={(event) => setTitle(event.currentTarget.value)}
         onBlur={rename}
         onKeyDown={(event) => {
-          if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+          if (event.key !== 'Enter' || isComposing(event)) return
           rename()
           onClose()
         }}

@@ -9,6 +9,7 @@ import {
   useState,
 } from 'react'
 import { createPortal } from 'react-dom'
+import { isComposing } from '../../frame/util/isComposing.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
@@ -37,7 +38,7 @@ export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewC
   const [rows, setRows] = useState<BrowserAddressSuggestion[]>([])
   const [highlight, setHighlight] = useState(-1)
   const request = useRef({ number: 0, timer: 0 })
-  const isComposing = useRef(false)
+  const composes = useRef(false)
   const isOpen = typed !== undefined && rows.length > 0
 
   const clearRows = () => {
@@ -50,7 +51,7 @@ export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewC
   const complete = (address: string) => {
     const field = input.current
     // A text that an input method is still putting together must not be touched.
-    if (isComposing.current) return
+    if (composes.current) return
     const text = field?.value ?? ''
     const rest = completeAddress(text, address)
     if (!field || !rest || document.activeElement !== field) return
@@ -82,7 +83,7 @@ export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewC
   }
 
   const handleKey = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return
+    if (isComposing(event)) return
     if (event.key === 'Enter') {
       // The page has the focus next, and one that takes a line break while it leaves never answers a hand again.
       event.preventDefault()
@@ -151,8 +152,8 @@ export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewC
           suggest(value, value.length > (typed?.length ?? 0))
           setTyped(value)
         }}
-        onCompositionStart={() => void (isComposing.current = true)}
-        onCompositionEnd={() => void (isComposing.current = false)}
+        onCompositionStart={() => void (composes.current = true)}
+        onCompositionEnd={() => void (composes.current = false)}
         onKeyDown={handleKey}
       />
       {isOpen && (

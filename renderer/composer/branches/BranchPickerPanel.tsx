@@ -1,5 +1,6 @@
 import { FolderGit2, Plus } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react'
+import { isComposing } from '../../frame/util/isComposing.ts'
 import { findExperimentByWorktree } from '../../state/app/useExperimentsStore.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { OptionToggleRow } from '../../frame/controls/optionLists.tsx'
@@ -62,8 +63,8 @@ export function BranchPickerPanel(props: BranchPickerPanelProps) {
     const { key, timeStamp } = event
     if (key !== 'Tab') event.stopPropagation()
     // Some browsers repeat the Enter that ends a composition, with the same time.
-    if (event.nativeEvent.isComposing && key === 'Enter') composedEnterAt.current = timeStamp
-    if (event.nativeEvent.isComposing || (key === 'Enter' && timeStamp === composedEnterAt.current)) return
+    if (isComposing(event) && key === 'Enter') composedEnterAt.current = timeStamp
+    if (isComposing(event) || (key === 'Enter' && timeStamp === composedEnterAt.current)) return
     if (key === 'Escape') return onClose()
     const step = { ArrowDown: 1, ArrowUp: -1 }[key]
     const isPlain = !(event.ctrlKey || event.metaKey || event.altKey || event.shiftKey)
@@ -179,7 +180,7 @@ function BranchPickerFooter(
       setNewName(undefined)
       props.onLeave()
     }
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing || !branch) return
+    if (event.key !== 'Enter' || isComposing(event) || !branch) return
     event.preventDefault()
     if (!isCreating) void create(branch)
   }

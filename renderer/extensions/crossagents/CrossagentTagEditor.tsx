@@ -1,6 +1,7 @@
 import { Input } from '@heroui/react/input'
 import { Plus, Tag, X } from 'lucide-react'
 import { type KeyboardEvent, useState } from 'react'
+import { isComposing } from '../../frame/util/isComposing.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { ResponsiveMenuSurface } from '../../frame/controls/ResponsiveMenuSurface.tsx'
 import { t } from '../../frame/text/t.ts'
@@ -35,7 +36,7 @@ export function CrossagentTagEditor({ agentLabel, tags, isBusy, onChange }: Prop
   function handleKey(event: KeyboardEvent): void {
     // The list around it has keys of its own.
     if (event.key !== 'Escape' && event.key !== 'Tab') event.stopPropagation()
-    if (event.key === 'Enter' && !event.nativeEvent.isComposing && text.trim()) add()
+    if (event.key === 'Enter' && !isComposing(event) && text.trim()) add()
   }
 
   return (

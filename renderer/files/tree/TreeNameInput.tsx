@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useCallback, useRef } from 'react'
+import { isComposing } from '../../frame/util/isComposing.ts'
 import { whenUncovered } from '../../frame/controls/sheet/whenUncovered.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
@@ -39,7 +40,7 @@ export function TreeNameInput({ initialName = '', onCommit, onCancel }: Props) {
   }
   function handleKeyDown(event: KeyboardEvent<HTMLInputElement>) {
     event.stopPropagation()
-    if (event.nativeEvent.isComposing) return
+    if (isComposing(event)) return
     const name = event.currentTarget.value.trim()
     if (event.key === 'Escape') cancel()
     else if (event.key === 'Enter' && name) commit(name, false)

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useCallback, useRef } from 'react'
+import { isComposing } from '../util/isComposing.ts'
 import { t } from '../text/t.ts'
 import { useClosedByBack } from './closedByBack.ts'
 import { whenUncovered } from './sheet/whenUncovered.ts'
@@ -34,7 +35,7 @@ export function InlineRenameField({ initialValue, onCommit, onCancel, ariaLabel 
 
   function handleKeyDown(event: KeyboardEvent<HTMLInputElement>) {
     event.stopPropagation()
-    if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
+    if (isComposing(event) || (event.key !== 'Enter' && event.key !== 'Escape')) return
     event.preventDefault()
     end(event.key === 'Enter' ? event.currentTarget.value.trim() : '')
   }

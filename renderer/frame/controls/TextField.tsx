@@ -2,6 +2,7 @@ import { Input } from '@heroui/react/input'
 import { Label } from '@heroui/react/label'
 import { TextField as KitTextField } from '@heroui/react/textfield'
 import type { ComponentProps } from 'react'
+import { isComposing } from '../util/isComposing.ts'
 
 export interface TextFieldProps extends Omit<ComponentProps<typeof KitTextField>, 'children'> {
   label: string
@@ -23,7 +24,7 @@ export function TextField({ label, placeholder, list, isCode, onEnter, ...props 
         list={list}
         className={isCode ? 'font-mono' : ''}
         autoCapitalize="off"
-        onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && onEnter?.()}
+        onKeyDown={(event) => event.key === 'Enter' && !isComposing(event) && onEnter?.()}
       />
     </KitTextField>
   )

@@ -1,9 +1,10 @@
 import type { KeyboardEvent } from 'react'
+import { isComposing } from './isComposing.ts'
 
 /** For what holds a search field and, in `data-results`, the buttons it found: arrow keys lead there and back. */
 export function stepThroughResults(event: KeyboardEvent<HTMLElement>): void {
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-  if (!step || event.nativeEvent.isComposing) return
+  if (!step || isComposing(event)) return
   const stops = [
     ...event.currentTarget.querySelectorAll<HTMLElement>('[role=searchbox], [data-results] button'),
   ]

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { isComposing } from '../../frame/util/isComposing.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { TextArea } from '../../frame/controls/TextArea.tsx'
 import { t } from '../../frame/text/t.ts'
@@ -53,7 +54,7 @@ export function LineCommentForm({
 
   function handleKeyDown(event: KeyboardEvent): void {
     const isSubmit = event.key === 'Enter' && (event.ctrlKey || event.metaKey)
-    if (event.nativeEvent.isComposing || (!isSubmit && event.key !== 'Escape')) return
+    if (isComposing(event) || (!isSubmit && event.key !== 'Escape')) return
     event.preventDefault()
     event.stopPropagation()
     if (!isSubmit) {

@@ -14,6 +14,7 @@ import { ACTION_ICONS, renderActionIcon } from '../../frame/util/actionIcons.tsx
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { MobileCircleButton, MobilePageBottomActions } from '../../shell/phone/pageSlots.tsx'
 import { SettingsPage } from '../../frame/controls/SettingsForm.tsx'
+import { isComposing } from '../../frame/util/isComposing.ts'
 import { createTypedForm } from '../../state/persistence/createTypedForm.ts'
 import { useEditedText } from '../widgets/useEditedText.ts'
 import { changeGroupProjectAction, setGroupProjectActions } from './groupWriters.ts'
@@ -114,7 +115,7 @@ function NewActionCard({ projectId }: { projectId: string }) {
           className="min-w-0 flex-1"
           value={draft.name}
           onChange={({ target }) => setDraft({ ...draft, name: target.value })}
-          onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && add()}
+          onKeyDown={(event) => event.key === 'Enter' && !isComposing(event) && add()}
         />
       </div>
       <CommandField

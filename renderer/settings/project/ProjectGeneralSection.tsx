@@ -17,6 +17,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 import { relocateProjectFolder } from '../../threads/actions/projects/projectSettings.ts'
 import { SettingsPage, SettingsRow } from '../../frame/controls/SettingsForm.tsx'
+import { isComposing } from '../../frame/util/isComposing.ts'
 import { useEditedText } from '../widgets/useEditedText.ts'
 import { setGroupProjectName } from './groupWriters.ts'
 import { ProjectIconPicker } from './iconPicker/ProjectIconPicker.tsx'
@@ -38,9 +39,7 @@ export function ProjectGeneralSection({ project }: { project: Project }) {
           {...name}
           aria-label={t('Name')}
           className="w-60"
-          onKeyDown={({ key, nativeEvent, currentTarget }) =>
-            key === 'Enter' && !nativeEvent.isComposing && currentTarget.blur()
-          }
+          onKeyDown={(event) => event.key === 'Enter' && !isComposing(event) && event.currentTarget.blur()}
         />
       </SettingsRow>
       <SettingDifferenceNotice

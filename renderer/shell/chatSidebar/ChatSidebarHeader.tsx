@@ -1,5 +1,6 @@
 import { ChevronDown, SquarePen } from 'lucide-react'
 import { useState } from 'react'
+import { isComposing } from '../../frame/util/isComposing.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
@@ -66,8 +67,7 @@ export function ChatSidebarHeader({ chats, selected, isDisabled, onNewChat }: Pr
             value={search}
             onChange={setSearch}
             onKeyDown={(event) => {
-              if (event.key === 'Enter' && !event.nativeEvent.isComposing)
-                choose(wanted ? found[0] : undefined)
+              if (event.key === 'Enter' && !isComposing(event)) choose(wanted ? found[0] : undefined)
             }}
           />
           <div role="menu" aria-label={t('Chats')} className="min-h-0 overflow-y-auto">

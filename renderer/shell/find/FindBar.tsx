@@ -1,5 +1,6 @@
 import { CaseSensitive, ChevronDown, ChevronUp, X } from 'lucide-react'
 import type { KeyboardEvent, Ref } from 'react'
+import { isComposing } from '../../frame/util/isComposing.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
 
@@ -27,7 +28,7 @@ export function FindBar({ ref, placeholder = t('Find'), className = '', ...props
   const { query, matchCount, onNext, onPrev, onClose } = props
   function handleKeyDown(event: KeyboardEvent): void {
     const isStep = event.key === 'Enter' && event.target instanceof HTMLInputElement
-    if (event.nativeEvent.isComposing || (!isStep && event.key !== 'Escape')) return
+    if (isComposing(event) || (!isStep && event.key !== 'Escape')) return
     event.preventDefault()
     event.stopPropagation()
     if (!isStep) onClose()

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
+import { isComposing } from '../../frame/util/isComposing.ts'
 import { clamp } from '../../frame/util/clamp.ts'
 import { activatePaletteResult } from './activatePaletteResult.ts'
 import { PaletteField, type PaletteText } from './PaletteField.tsx'
@@ -46,7 +47,7 @@ export function CommandPaletteBody({ text, onTextChange }: PaletteText) {
   }
 
   function handlePaletteInputKey(event: KeyboardEvent) {
-    if (event.nativeEvent.isComposing || event.key === 'Process') return
+    if (isComposing(event) || event.key === 'Process') return
     const step = ROW_STEPS[event.key]
     if (event.key === 'Tab' && event.ctrlKey) {
       const next = PALETTE_SCOPES.indexOf(scope) + (event.shiftKey ? -1 : 1)

@@ -1,6 +1,7 @@
 import { Input } from '@heroui/react/input'
 import { Users } from 'lucide-react'
 import { type KeyboardEvent, useState } from 'react'
+import { isComposing } from '../../../frame/util/isComposing.ts'
 import { makeCrew, toAgentSelection } from '../../../composer/controls/crew/crewEdits.ts'
 import {
   crewBindingFromConfig,
@@ -57,7 +58,7 @@ export function ExperimentWinnerCrewCard({ project, winner }: { project: Project
     setName(undefined)
   }
   function handleKeyDown(event: KeyboardEvent): void {
-    if (event.nativeEvent.isComposing) return
+    if (isComposing(event)) return
     if (event.key === 'Enter') save()
     if (event.key !== 'Escape') return
     event.stopPropagation()

@@ -1,4 +1,5 @@
 import { type ClipboardEvent, type KeyboardEvent, type PointerEvent, useEffect, useRef } from 'react'
+import { isComposing } from '../../../frame/util/isComposing.ts'
 import type { DeviceStream, Point } from './createDeviceStream.ts'
 import { useDeviceStream, useDeviceStreamState } from './DeviceStreamProvider.tsx'
 
@@ -66,7 +67,7 @@ export function DeviceScreenView({ input, interactive, ariaLabel, borderRadius }
   }
   const type = (event: KeyboardEvent) => {
     // Chords are the window's own commands.
-    if (event.ctrlKey || event.metaKey || event.nativeEvent.isComposing) return
+    if (event.ctrlKey || event.metaKey || isComposing(event)) return
     if (input.sendKey(event)) event.preventDefault()
   }
   const paste = (event: ClipboardEvent) => {

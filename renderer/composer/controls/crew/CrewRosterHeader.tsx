@@ -1,6 +1,7 @@
 import { Input } from '@heroui/react/input'
 import { Check, LayoutTemplate, Lock, LockOpen, RotateCcw, Save, Settings2 } from 'lucide-react'
 import { type KeyboardEvent, useRef, useState } from 'react'
+import { isComposing } from '../../../frame/util/isComposing.ts'
 import { FieldPicker } from '../../../agents/controls/FieldPicker.tsx'
 import { crewBindingFromSavedCrew } from '../../../contracts/records/agents/crewBinding.ts'
 import type { Crew } from '../../../contracts/records/threads/threadConfig.ts'
@@ -167,7 +168,7 @@ function CrewNameField({
   const isValid = isValidCrewName(name)
 
   function handleKey(event: KeyboardEvent): void {
-    if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
+    if (isComposing(event) || (event.key !== 'Enter' && event.key !== 'Escape')) return
     // Escape goes one step back, not out of the roster.
     event.preventDefault()
     event.stopPropagation()

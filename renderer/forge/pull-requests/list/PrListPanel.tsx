@@ -7,6 +7,7 @@ import { PixelLoader } from '../../../frame/controls/PixelLoader.tsx'
 import { SearchField } from '../../../frame/controls/SearchField.tsx'
 import { i18n } from '../../../frame/text/i18n.ts'
 import { type Message, msg, t } from '../../../frame/text/t.ts'
+import { isComposing } from '../../../frame/util/isComposing.ts'
 import { useReviewHostOnline } from '../../../remote/browserClient/reviewOwner.ts'
 import { useCompactLayout } from '../../../runtime/values/viewport.ts'
 import { MobileMachineToolbar } from '../../../shell/phone/MobileMachineToolbar.tsx'
@@ -54,8 +55,8 @@ export function PrListPanel({ controller, selectedKey, onOpen, machine }: Props)
     setQuery(text)
     setNotFound(false)
   }
-  function openDirectly({ key, nativeEvent }: KeyboardEvent): void {
-    if (key !== 'Enter' || nativeEvent.isComposing) return
+  function openDirectly(event: KeyboardEvent): void {
+    if (event.key !== 'Enter' || isComposing(event)) return
     const found = findPullRequestForQuery(query, entries)
     if (found && found !== 'ambiguous') {
       search('')

@@ -1,4 +1,5 @@
 import type { KeyboardEvent } from 'react'
+import { isComposing } from '../../../frame/util/isComposing.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { MobileSheet } from '../../../frame/controls/sheet/MobileSheet.tsx'
 import { t } from '../../../frame/text/t.ts'
@@ -26,7 +27,7 @@ export function PrEditSheet(props: Props) {
   const { sheetLabel, fieldLabel, value, onChange, onCancel, onSave, isSaving, saveDisabled, singleLine } =
     props
   function handleKeyDown(event: KeyboardEvent): void {
-    if (!singleLine || event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+    if (!singleLine || event.key !== 'Enter' || event.shiftKey || isComposing(event)) return
     event.preventDefault()
     if (!saveDisabled) onSave()
   }

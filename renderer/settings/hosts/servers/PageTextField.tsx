@@ -1,4 +1,5 @@
 import { Input } from '@heroui/react/input'
+import { isComposing } from '../../../frame/util/isComposing.ts'
 import type { KeyboardEvent, Ref } from 'react'
 
 type Props = {
@@ -19,7 +20,7 @@ export function PageTextField(props: Props) {
   const { value, onChange, ariaLabel, placeholder, type = 'text', inputMode = 'text', inputRef } = props
   function handleKeyDown(event: KeyboardEvent): void {
     const act = event.key === 'Enter' ? props.onEnter : event.key === 'Escape' ? props.onEscape : undefined
-    if (!act || event.nativeEvent.isComposing) return
+    if (!act || isComposing(event)) return
     event.preventDefault()
     event.stopPropagation()
     act()

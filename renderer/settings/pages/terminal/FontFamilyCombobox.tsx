@@ -9,6 +9,7 @@ import {
   ListBoxItem,
   Popover,
 } from 'react-aria-components/ComboBox'
+import { isComposing } from '../../../frame/util/isComposing.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
 import { OPTION_ROW } from '../../../frame/controls/optionLists.tsx'
@@ -108,7 +109,7 @@ function ComboboxKeyGuard({
   const menu = use(ComboBoxStateContext)
   function handleKeyDown(event: KeyboardEvent) {
     if (event.key !== 'Enter' && event.key !== 'Escape') return
-    if (event.nativeEvent.isComposing || event.which === 229) return event.stopPropagation()
+    if (isComposing(event)) return event.stopPropagation()
     if (event.key === 'Enter' && (event.target as Element).hasAttribute('aria-activedescendant')) return
     event.preventDefault()
     event.stopPropagation()

@@ -1,5 +1,6 @@
 import { Folder, Image as ImageIcon } from 'lucide-react'
 import { type KeyboardEvent, useRef, useState } from 'react'
+import { isComposing } from '../../../frame/util/isComposing.ts'
 import { projectLocationPath } from '../../../contracts/records/projects/location.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
@@ -88,7 +89,7 @@ function IconChoices({ project, onClose }: { project: Project; onClose: () => vo
   function handleSearchKey(event: KeyboardEvent): void {
     // Tab must reach the popover, which keeps the focus inside.
     if (event.key !== 'Tab') event.stopPropagation()
-    if (event.nativeEvent.isComposing) return
+    if (isComposing(event)) return
     const [first] = results ?? []
     if (event.key === 'Escape') onClose()
     else if (event.key === 'Enter' && first) finishWith(lucideIconRef(first.id, glyph?.color))

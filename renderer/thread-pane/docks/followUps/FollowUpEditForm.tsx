@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react'
+import { isComposing } from '../../../frame/util/isComposing.ts'
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { TextArea } from '../../../frame/controls/TextArea.tsx'
@@ -49,7 +50,7 @@ export function FollowUpEditForm({
 
   function handleKeyDown(event: KeyboardEvent) {
     event.stopPropagation()
-    if (event.key === 'Escape' && !isPending && !event.nativeEvent.isComposing) onCancel()
+    if (event.key === 'Escape' && !isPending && !isComposing(event)) onCancel()
   }
 
   return (
