@@ -49,6 +49,8 @@ export type UpdateMapper = {
   retry(message: string): RuntimeEvent[]
   /** What a command prints that the host runs for the agent. */
   terminalOutput(terminalId: string, text: string): RuntimeEvent[]
+  /** Whether the session is that of a sub-agent which may outlive the turn. */
+  isSubAgentAtWork(sessionId: string | undefined): boolean
   /** Whether the agent has begun something that it has not ended. */
   readonly hasOpenCalls: boolean
   /** Closes what is still open. Calls that never ended did not succeed. */
@@ -408,6 +410,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       terminals.set(terminalId, { early: ((known?.early ?? '') + output).slice(-MAX_EARLY_LENGTH) })
       return []
     },
+    isSubAgentAtWork: (sessionId) => subAgents.isRunning(subAgents.itemOf(sessionId)),
     get hasOpenCalls() {
       return subAgents.isAnyRunning || [...calls.values()].some(({ isDone, isPast }) => !isDone && !isPast)
     },

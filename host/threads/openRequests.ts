@@ -36,8 +36,8 @@ export type OpenRequests = {
   elicitation(request: CreateElicitationRequest, asker?: Asker): Promise<CreateElicitationResponse>
   /** False when nothing waits under that id. */
   answer(requestId: string, response: unknown): boolean
-  /** Takes back every question: the turn ended. */
-  cancelAll(): void
+  /** Takes back every question, but for those of sessions that still wait for an answer. */
+  cancelAll(stillWaits?: (sessionId: string | undefined) => boolean): void
   /** The open ones as items, which is how a client that reads the history learns of them. */
   items(): HostRuntimeItem[]
   /** What the thread waits for, if anything. */
@@ -48,6 +48,7 @@ export type OpenRequests = {
 export type Asker = { name: string; signal: AbortSignal }
 
 type Waiting = {
+  sessionId: string | undefined
   status: 'needs_approval' | 'needs_reply'
   requestType: string
   payload: RequestPayload
@@ -67,7 +68,7 @@ export function createOpenRequests(
   const waiting = new Map<string, Waiting>()
 
   function open<T>(
-    status: Waiting['status'],
+    { status, sessionId }: Pick<Waiting, 'status' | 'sessionId'>,
     asked: RequestPayload,
     read: (response: unknown) => T,
     cancelled: T,
@@ -106,6 +107,7 @@ export function createOpenRequests(
         resolve(outcome)
       }
       waiting.set(requestId, {
+        sessionId,
         status,
         requestType,
         payload,
@@ -137,11 +139,11 @@ export function createOpenRequests(
       return waiting.values().next().value?.status
     },
     permission(request, itemId, asker) {
-      const { toolCall, options } = request
+      const { toolCall, options, sessionId } = request
       const questions = userQuestions(request)
       if (questions) {
         return open<RequestPermissionResponse>(
-          'needs_reply',
+          { status: 'needs_reply', sessionId },
           { summary: toolCall.title ?? undefined, details: { userInputForm: { questions } } },
           (response) => answerQuestions(request, response),
           { outcome: { outcome: 'cancelled' } },
@@ -150,7 +152,7 @@ export function createOpenRequests(
         )
       }
       return open<RequestPermissionResponse>(
-        isChoice(request) ? 'needs_reply' : 'needs_approval',
+        { status: isChoice(request) ? 'needs_reply' : 'needs_approval', sessionId },
         {
           summary: shortTitle(toolCall, cwd()),
           details: {
@@ -177,9 +179,10 @@ export function createOpenRequests(
     },
     elicitation(request, asker) {
       const questions = questionsOfForm(request)
+      const { sessionId } = request as { sessionId?: string }
       if (questions) {
         return open<CreateElicitationResponse>(
-          'needs_reply',
+          { status: 'needs_reply', sessionId },
           { summary: request.message, details: { userInputForm: { questions } } },
           (response) => answerForm(questions, response),
           { action: 'cancel' },
@@ -188,7 +191,7 @@ export function createOpenRequests(
         )
       }
       return open<CreateElicitationResponse>(
-        'needs_reply',
+        { status: 'needs_reply', sessionId },
         { summary: request.message, details: request },
         (response) => {
           const { action } = (response ?? {}) as { action?: unknown }
@@ -203,8 +206,8 @@ export function createOpenRequests(
       request?.answer(response)
       return request !== undefined
     },
-    cancelAll() {
-      for (const request of waiting.values()) request.cancel()
+    cancelAll(stillWaits) {
+      for (const request of waiting.values()) if (!stillWaits?.(request.sessionId)) request.cancel()
     },
     items: () =>
       [...waiting].map(([requestId, { requestType, payload }]) => ({

@@ -11,6 +11,7 @@ import { watchSleep } from './watchSleep.ts'
 /** An agent that takes its time to be set up. */
 function setUp(more: object = {}) {
   const changes: (() => void)[] = []
+  let exit = () => {}
   const prompt = vi.fn<AgentSession['prompt']>(async () => 'end_turn')
   const close = vi.fn<AgentSession['close']>(async () => {})
   const changeGoal = vi.fn<AgentSession['changeGoal']>(async () => undefined)
@@ -19,7 +20,7 @@ function setUp(more: object = {}) {
     about: { protocolVersion: 1 },
     choices: [],
     commands: [],
-    exited: new Promise(() => {}),
+    exited: new Promise<null>((resolve) => (exit = () => resolve(null))),
     configure: () => new Promise((resolve) => changes.push(() => resolve(false))),
     prompt,
     close,
@@ -54,6 +55,8 @@ function setUp(more: object = {}) {
     transcript: 'What was said before',
     memories: () => [],
     takeAppContext: nothing,
+    showApps: nothing,
+    onGone: nothing,
     startAgent: async (start: SessionStart) => {
       listener = start.listener
       return agent
@@ -74,6 +77,14 @@ function setUp(more: object = {}) {
     statuses,
     waits,
     send: (text: string) => session.send({ prompt: text, config: options.config }),
+    exit: () => exit(),
+    report: (update: object) => listener!.onUpdate(update as never, undefined),
+    askToRun: (sessionId: string) =>
+      listener!.onPermission({
+        sessionId,
+        toolCall: { toolCallId: sessionId, title: 'Run it', kind: 'execute' },
+        options: [{ optionId: 'yes', name: 'Yes', kind: 'allow_once' }],
+      }),
     ask: () => listener!.onElicitation({ mode: 'form', message: 'Which one?' } as never),
     async finishSetup() {
       await vi.waitFor(() => expect(changes).toHaveLength(1))
@@ -185,6 +196,34 @@ it('waits for the user when its agent asks between two turns', async () => {
   expect(await answered).toEqual({ action: 'accept' })
   await vi.advanceTimersByTimeAsync(10_000)
   expect(statuses.at(-1)).toBe('idle')
+})
+
+it('keeps the question of a sub-agent open that outlives the turn, until its agent is gone', async () => {
+  const { session, prompt, statuses, send, finishSetup, report, askToRun, exit } = setUp()
+  const opened = session.open()
+  await finishSetup()
+  await opened
+  let endTurn = () => {}
+  prompt.mockReturnValueOnce(new Promise((resolve) => (endTurn = () => resolve('end_turn'))))
+  send('Delegate it')
+  await finishSetup()
+  await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce())
+  for (const sessionId of ['first', 'second'])
+    report({ sessionUpdate: 'subagent_update', sessionId, state: { state: 'running' } })
+  const [ofLead, first] = ['session', 'first'].map(askToRun)
+  await vi.waitFor(() => expect(session.requestItems).toHaveLength(2))
+  endTurn()
+  expect(await ofLead).toEqual({ outcome: { outcome: 'cancelled' } })
+  await vi.waitFor(() => expect(session.isWorking).toBe(false))
+  expect(statuses.at(-1)).toBe('needs_approval')
+  session.answer(String(session.requestItems[0]?.payload.requestId), { optionId: 'yes' })
+  expect(await first).toEqual({ outcome: { outcome: 'selected', optionId: 'yes' } })
+
+  const second = askToRun('second')
+  await vi.waitFor(() => expect(statuses.at(-1)).toBe('needs_approval'))
+  exit()
+  expect(await second).toEqual({ outcome: { outcome: 'cancelled' } })
+  expect(statuses.at(-1)).toBe('inactive')
 })
 
 it('shows the goal that a message sets while the agent has yet to say a word', async () => {

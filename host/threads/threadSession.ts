@@ -232,8 +232,7 @@ export class ThreadSession {
           onOptionsChanged: () => this.#tellOptions(),
           onPermission: (request) => this.#askPermission(request),
           onElicitation: (request) => {
-            // It may ask outside a turn. Only a thread at work can wait for an answer, which is what notifies the user.
-            if (this.#isReady) this.#beginOwnWork()
+            this.#beginToAsk()
             return this.#requests.elicitation(request)
           },
           onCommandOutput: (id, text) => feed.record(threadId, this.#mapper.terminalOutput(id, text)),
@@ -391,12 +390,10 @@ export class ThreadSession {
       ? [memoryBriefing(this.#options.memories()), session.hasInstructions ? undefined : VISUAL_FORMATS]
       : []
     this.#isCancelled = false
-    this.#beginClock()
     clearTimeout(this.#ownWork)
     this.#ownWork = undefined
     this.#config = this.#wanted = input.config
-    feed.record(threadId, [{ type: 'turn.started', threadId }])
-    feed.update(threadId, { status: 'working', attention: 'working', interruptedTurn: null })
+    this.#beginTurn()
     let reason: StopReason | undefined
     let failure: unknown
     try {
@@ -422,13 +419,16 @@ export class ThreadSession {
       }
     }
     await this.#delegation?.cancelAll()
-    this.#requests.cancelAll()
     const wasCancelled = reason === 'cancelled' || this.#isCancelled
+    const isCompleted = failure === undefined && !wasCancelled
+    // Sub-agents may outlive the turn, and their questions with them.
+    this.#requests.cancelAll((sessionId) => isCompleted && this.#mapper.isSubAgentAtWork(sessionId))
     if (wasCancelled && definition.leavesCommandsRunning && this.#mapper.hasOpenCalls) {
       // Only its end ends them. The next message takes the session up again.
       await Promise.all([session.close(), session.exited])
     }
-    const goesOn = failure === undefined && !wasCancelled && (await this.#goal?.isActive()) === true
+    const isPursued = isCompleted && (await this.#goal?.isActive()) === true
+    const goesOn = isPursued || (isCompleted && this.#requests.status !== undefined)
     this.#recordSpent(this.#workedMs())
     const state: TurnState = wasCancelled ? this.#cutOffAs : failure ? 'failed' : 'completed'
     const ofTurn = this.#mapper.endTurn(state, failure === undefined ? undefined : agentErrorMessage(failure))
@@ -515,7 +515,13 @@ export class ThreadSession {
     }
   }
 
+  /** It may ask outside a turn. Only a thread at work can wait for an answer, which is what notifies the user. */
+  #beginToAsk(): void {
+    if (this.#isReady) this.#beginOwnWork()
+  }
+
   async #askPermission(asked: RequestPermissionRequest): Promise<RequestPermissionResponse> {
+    this.#beginToAsk()
     this.#report(this.#mapper.mapQuestion(asked.toolCall, asked.sessionId))
     const request = { ...asked, toolCall: this.#mapper.withKnown(asked.toolCall) }
     const answer =
@@ -538,7 +544,8 @@ export class ThreadSession {
     if (move) this.#options.onMoved(move)
     if (update.sessionUpdate === 'usage_update' || events.some(isWork)) void this.#goal?.refresh()
     // Agents that count what a turn cost do so at its end.
-    if (update.sessionUpdate === 'usage_update' && update.cost) this.#endOwnWork('completed')
+    const isEnd = update.sessionUpdate === 'usage_update' && update.cost && !this.#requests.status
+    if (isEnd) this.#endOwnWork('completed')
   }
 
   /** Agents also begin by themselves: when a helper that they sent off reports back, for instance. */
@@ -559,11 +566,8 @@ export class ThreadSession {
 
   #beginOwnWork(): void {
     if (this.#isWorking || this.#ownWork || this.#isClosed) return
-    const { threadId, feed } = this.#options
-    this.#beginClock()
-    feed.record(threadId, [{ type: 'turn.started', threadId }])
-    feed.update(threadId, { status: 'working', attention: 'working', interruptedTurn: null })
     this.#ownWork = setTimeout(() => void this.#checkOwnWork(), QUIET_MS).unref()
+    this.#beginTurn()
   }
 
   async #checkOwnWork(): Promise<void> {
@@ -629,13 +633,19 @@ export class ThreadSession {
     this.#options.feed.update(this.#options.threadId, { turnWaitedMs: this.#waitedMs })
   }
 
-  #beginClock(): void {
+  #beginTurn(): void {
+    const { threadId, feed } = this.#options
     this.#turnStartedAt = Date.now()
     // For the user, work that goes on by itself is one turn with what came before.
     if (this.#isAtRest) this.#waitedMs = 0
     this.#isAtRest = false
     this.#waitedBefore = this.#waitedMs
-    this.#waitingSince = undefined
+    // A sub-agent may have asked in an earlier one.
+    const asks = this.#requests.status
+    const status = asks ?? 'working'
+    this.#waitingSince = asks && this.#turnStartedAt
+    feed.record(threadId, [{ type: 'turn.started', threadId }])
+    feed.update(threadId, { status, attention: status, interruptedTurn: null })
   }
 
   #workedMs = () => Date.now() - this.#turnStartedAt - (this.#waitedMs - this.#waitedBefore)
@@ -671,6 +681,7 @@ export class ThreadSession {
   #onExit(): void {
     const { threadId, feed, onGone } = this.#options
     this.#endOwnWork('failed')
+    this.#requests.cancelAll()
     // Sub-agents in the background end with their agent. A running turn closes its own.
     if (!this.#isWorking) feed.record(threadId, this.#mapper.endTurn('failed'))
     feed.record(threadId, [{ type: 'session.exited', threadId }])
