@@ -1,7 +1,6 @@
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import type { ImageReadiness } from '../../runtime/images/imageReadiness.ts'
 import type { ToolImageRef } from '../../contracts/images/refs.ts'
-import { shellOwners } from '../../runtime/routing/shellOwners.ts'
 import { decodeFileUrlPath } from '../../runtime/values/fileUrls.ts'
 import type { HostImages } from '../clients/hostImages.ts'
 
@@ -26,8 +25,6 @@ let waiting: ((client: RemoteHostClient) => void)[] = []
 /** Nothing while no host can be used. */
 export function setRemoteBridgeClient(next: BoundHost | undefined): void {
   const hasChanged = next?.client !== bound?.client
-  // A renewed token binds the same host anew, and its shells live on.
-  if (next?.connectionKey !== bound?.connectionKey) shellOwners.clear()
   bound = next
   if (hasChanged) for (const listener of listeners) listener()
   if (!next) return

@@ -53,13 +53,11 @@ it('lets calls wait for a host, and tells what system it runs on', async () => {
   setRemoteBridgeClient(undefined)
 })
 
-it('knows where shells run after a renewed token, but not after a change of host', async () => {
+it('sends what is typed to the host that runs the shell, whichever is bound by then', async () => {
   const bind = (connectionKey: string) => setRemoteBridgeClient({ client: {} as never, connectionKey })
   bind('desk')
   await shellOwners.start('shell:1', shellOwnerFor('paired', 'desk'), async () => undefined)
-  bind('desk')
-  expect(shellOwnerOf('shell:1')).toBe('desk')
   bind('laptop')
-  expect(shellOwnerOf('shell:1')).toBeUndefined()
+  expect(shellOwnerOf('shell:1')).toBe('desk')
   setRemoteBridgeClient(undefined)
 })
