@@ -2,7 +2,7 @@ import { existsSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'nod
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { basename, join } from 'node:path'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
 import { hostForFolders, testFolder, testRepository, type TestFolder } from './testRepository.ts'
 import { noteOnBranch } from './worktreeOwner.ts'
 
@@ -300,6 +300,27 @@ describe('with a remote', () => {
       message: expect.stringMatching(/could not sign in/) as string,
     })
     server.close()
+  })
+
+  it('commits while a pull and a sync wait for a remote that says nothing', async () => {
+    const { mine } = twoClones({ a: '1' })
+    let asked = 0
+    const server = createServer(() => (asked += 1))
+    await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+    const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/x.git`
+    mine.git('remote', 'set-url', 'origin', url)
+    const projectLocation = mine.location
+    const waiting = Promise.allSettled([
+      call('gitPull', { projectLocation }),
+      call('gitSync', { projectLocation }),
+    ])
+    await vi.waitFor(() => expect(asked).toBe(2), { timeout: 30_000 })
+    mine.write({ a: '2' })
+    await call('gitStageAll', { projectLocation })
+    expect(mine.git('status', '--porcelain')).toBe('M  a\n')
+    server.closeAllConnections()
+    server.close()
+    expect((await waiting).map(({ status }) => status)).toEqual(['rejected', 'rejected'])
   })
 
   it('undoes a rebase that runs into conflicts', async () => {

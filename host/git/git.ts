@@ -16,6 +16,8 @@ type GitOptions = {
   signal?: AbortSignal | undefined
   /** More of it is refused. */
   maxBytes?: number
+  /** Git is ended after so long without a word. */
+  maxSilenceMs?: number
   /** For copies that only this host keeps: until the user allows a repository's filters, files are taken as they are. */
   isPrivate?: boolean
 }
@@ -145,7 +147,7 @@ async function runWhenFree(folder: string, args: readonly string[], options: Git
 }
 
 function runOnce(folder: string, args: readonly string[], options: GitOptions): Promise<GitResult> {
-  const { input, env, signal, maxBytes = MAX_OUTPUT_BYTES } = options
+  const { input, env, signal, maxBytes = MAX_OUTPUT_BYTES, maxSilenceMs = MAX_SILENCE_MS } = options
   if (args.some((arg) => arg.includes('\0'))) {
     return Promise.reject(new HostError(400, 'invalid_path', 'No file or branch can have this name.'))
   }
@@ -163,7 +165,7 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
     const output: Buffer[] = []
     const errors: Buffer[] = []
     let size = 0
-    const silence = setTimeout(() => child.kill(), MAX_SILENCE_MS)
+    const silence = setTimeout(() => child.kill(), maxSilenceMs)
     const collect = (chunks: Buffer[]) => (chunk: Buffer) => {
       silence.refresh()
       size += chunk.length

@@ -1,3 +1,4 @@
+import type { ProcedurePayload } from '../../renderer/contracts/procedures/catalogue.ts'
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { isSamePath } from '../files/hostPath.ts'
@@ -15,7 +16,7 @@ import type { FileCheckpoints } from './fileCheckpoints.ts'
 import { git } from './git.ts'
 import { withPullNoted } from './interruptedPulls.ts'
 import { abortMerge, finishMerge, mergeToSource, pullFromSource } from './merges.ts'
-import { addRemote, fetchRemote, pull, push, sync } from './network.ts'
+import { addRemote, fetchForPull, fetchForSync, fetchRemote, pull, push, sync } from './network.ts'
 import { readContents, readDiff, readDiffs } from './readDiffs.ts'
 import { readProjectSnapshot, readSourceBranches, readStatuses } from './readMany.ts'
 import { readSourceBranch } from './sourceBranches.ts'
@@ -45,6 +46,20 @@ export function createGitProcedures(
     } finally {
       signals.filesChanged(location)
     }
+  }
+
+  const pullFetched = (rebase: boolean) => async (payload: ProcedurePayload<'gitPull'>) => {
+    const { projectLocation, ...options } = payload
+    await fetchForPull(locationHostPath(projectLocation), options.remote)
+    await change(projectLocation, (folder) =>
+      withPullNoted(store, folder, options, () => pull(folder, { ...options, rebase })),
+    )
+  }
+  const syncFetched = (rebase: boolean) => async (payload: ProcedurePayload<'gitSync'>) => {
+    const { projectLocation, remote } = payload
+    await fetchForSync(locationHostPath(projectLocation), remote)
+    await change(projectLocation, (folder) => sync(folder, { remote, rebase }))
+    return {}
   }
 
   return [
@@ -145,28 +160,10 @@ export function createGitProcedures(
     procedure('gitPush', ({ projectLocation, ...options }) =>
       push(locationHostPath(projectLocation), options),
     ),
-    procedure('gitPull', ({ projectLocation, ...options }) =>
-      change(projectLocation, (folder) =>
-        withPullNoted(store, folder, options, () => pull(folder, { ...options, rebase: false })),
-      ),
-    ),
-    procedure('gitPullRebase', ({ projectLocation, ...options }) =>
-      change(projectLocation, (folder) =>
-        withPullNoted(store, folder, options, () => pull(folder, { ...options, rebase: true })),
-      ),
-    ),
-    procedure('gitSync', ({ projectLocation, remote }) =>
-      change(projectLocation, async (folder) => {
-        await sync(folder, { remote, rebase: false })
-        return {}
-      }),
-    ),
-    procedure('gitSyncRebase', ({ projectLocation, remote }) =>
-      change(projectLocation, async (folder) => {
-        await sync(folder, { remote, rebase: true })
-        return {}
-      }),
-    ),
+    procedure('gitPull', pullFetched(false)),
+    procedure('gitPullRebase', pullFetched(true)),
+    procedure('gitSync', syncFetched(false)),
+    procedure('gitSyncRebase', syncFetched(true)),
 
     procedure('gitAddWorktree', ({ projectLocation, ...options }) =>
       change(projectLocation, async (folder) => {

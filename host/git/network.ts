@@ -29,9 +29,23 @@ export async function fetchRemote(
   const prune = options.prune ? ['--prune'] : []
   const isMirror = await isMirrored(folder, from)
   const refs = isMirror ? [`+refs/heads/*:refs/remotes/${from}/*`] : []
-  // A pull that runs meanwhile reads there what it has fetched itself.
-  const how = ['--progress', '--no-write-fetch-head', ...(isMirror ? KEEP_BRANCHES : []), ...prune]
-  await git(folder, ['fetch', ...how, '--', from, ...refs])
+  await fetch(folder, [...(isMirror ? KEEP_BRANCHES : []), ...prune, '--', from, ...refs])
+}
+
+/** Whoever signs in with a key that wants to be touched has to find it first. */
+const MAX_FETCH_SILENCE_MS = 2 * 60_000
+
+async function fetch(folder: string, args: readonly string[]): Promise<void> {
+  try {
+    const options = { maxSilenceMs: MAX_FETCH_SILENCE_MS }
+    // A pull that runs meanwhile reads in that file what it has fetched itself.
+    await git(folder, ['fetch', '--progress', '--no-write-fetch-head', ...args], options)
+  } catch (error) {
+    // Git has nothing to say about its own end.
+    if (!(error instanceof GitFailure) || error.exitCode !== -1) throw error
+    const sentence = "The remote doesn't answer. Check your connection, then try again."
+    throw new HostError(504, 'remote_silent', sentence)
+  }
 }
 
 /** For mirrors: whatever is fetched would also go where their settings say, over branches with commits of the user. */
@@ -76,7 +90,13 @@ async function requireChangesBack(folder: string, stash: string): Promise<void> 
 const UNDONE =
   'The pull ran into conflicts and was undone. Commit your changes and pull with a merge to resolve them.'
 
-async function pullBranch(folder: string, branch: string, { rebase, remote }: PullOptions): Promise<void> {
+/** Before a pull, which then holds up its checkout only for a moment: this may take minutes, or get no answer at all. */
+export async function fetchForPull(folder: string, remote: string | undefined): Promise<void> {
+  const { source, isMirror, from } = await sourceOfPull(folder, await requireCurrentBranch(folder), remote)
+  await fetch(folder, [...(isMirror ? KEEP_BRANCHES : []), '--', ...(from.length > 0 ? from : [source])])
+}
+
+async function sourceOfPull(folder: string, branch: string, remote: string | undefined) {
   const { tracking } = await readTracking(folder, branch)
   const usesTracked = tracking !== '' && (remote === undefined || tracking.startsWith(`${remote}/`))
   const upstream = '--format=%(upstream:remotename)%00%(upstream:remoteref)'
@@ -86,7 +106,11 @@ async function pullBranch(folder: string, branch: string, { rebase, remote }: Pu
   const source = usesTracked ? followed[0]! : await chooseRemote(folder, remote)
   const isMirror = await isMirrored(folder, source)
   const theirs = (isMirror && source === followed[0] && followed[1]) || `refs/heads/${branch}`
-  const from = usesTracked && !isMirror ? [] : [source, theirs]
+  return { tracking, source, isMirror, from: usesTracked && !isMirror ? [] : [source, theirs] }
+}
+
+async function pullBranch(folder: string, branch: string, { rebase, remote }: PullOptions): Promise<void> {
+  const { tracking, isMirror, from } = await sourceOfPull(folder, branch, remote)
   const before = await listStashes(folder)
   try {
     const how = ['--progress', '--no-edit', rebase ? '--rebase' : '--no-rebase']
@@ -194,6 +218,11 @@ async function explainFirstPush(
   const command = ['git pull --no-rebase', ...options, remote, branch].join(' ')
   const sentence = `The push was rejected: ${branch} on ${remote} has commits that you lack. Run ${command} in a terminal to get them, then push again.`
   return new HostError(status, code, withDetails(sentence, printed))
+}
+
+export async function fetchForSync(folder: string, remote: string | undefined): Promise<void> {
+  const { tracking } = await readTracking(folder, await requireCurrentBranch(folder))
+  if (tracking !== '') await fetchForPull(folder, remote)
 }
 
 export async function sync(
