@@ -16,7 +16,14 @@ export type RunRequest = {
   signal: AbortSignal
   /** Called before the agent gets the prompt. */
   onPrompted(): void
+  /**
+   * A run ends when its agent asks the user something. Called with the end of the work that goes on with the answer, unless
+   * the host is killed before.
+   */
+  onAnswered?(end: RunEnd): void
 }
+
+export const waitsForUser = ({ stopReason }: RunEnd): boolean => stopReason?.endsWith('-required') === true
 
 export type Judgement = { met: boolean; reason: string; confidence: number }
 

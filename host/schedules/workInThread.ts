@@ -1,21 +1,19 @@
 import { randomUUID } from 'node:crypto'
 import { isAbsolute, relative } from 'node:path'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { HOME_PROJECT_ID } from '../../renderer/contracts/records/projects/project.ts'
-import {
-  isTurnActiveStatus,
-  type Thread,
-  type ThreadStatus,
-} from '../../renderer/contracts/records/threads/thread.ts'
+import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { permissionsOf, type ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { errorItem } from '../agents/updateMapper.ts'
 import type { HostContext } from '../hostContext.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { newThread } from '../threads/newThread.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
-import type { RunEnd, RunRequest } from './performRun.ts'
+import { type RunEnd, type RunRequest, waitsForUser } from './performRun.ts'
 import { runConfig } from './runConfig.ts'
 import type { StoredSchedule } from './scheduleStore.ts'
+import { watchTurn } from './watchTurn.ts'
 
 const SUMMARY_LENGTH = 4000
 const USUAL_CONFIGS = 'heartbeat-threads'
@@ -65,7 +63,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
   // The last host may have been killed during a run.
   Object.keys(usualConfigs()).forEach(restoreConfig)
 
-  return async ({ schedule, threadId, runId = randomUUID(), place, signal, onPrompted }) => {
+  return async ({ schedule, threadId, runId = randomUUID(), place, signal, onPrompted, onAnswered }) => {
     const isHeartbeat = schedule.automation.mode.kind === 'heartbeat'
     const target = isHeartbeat ? heartbeatTarget(host, schedule, threadId) : undefined
     // Who lets an agent work in a thread has decided there what it may do. Nobody is asked during a run.
@@ -83,6 +81,8 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
 
     feed.flush()
     const turn = watchTurn(host, threadId, signal, onPrompted)
+    const report = (end: RunEnd) => withReport(parts, threadId, messageId, end)
+    let isFollowed = false
     try {
       host.store.transaction(() => {
         host.catalog.saveThread(thread)
@@ -99,9 +99,12 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
         sayWhyStopped(threadId, signal.reason as RunEnd)
       }
       if (isHeartbeat) restoreConfig(threadId)
-      return withReport(parts, threadId, messageId, end)
+      isFollowed = onAnswered !== undefined && waitsForUser(end)
+      if (isFollowed)
+        ignoreFailure(turn.over.then((last) => onAnswered?.(report(last))).finally(turn.stopWatching))
+      return report(end)
     } finally {
-      turn.stopWatching()
+      if (!isFollowed) turn.stopWatching()
     }
   }
 }
@@ -134,53 +137,6 @@ function ownThread(
   )
 }
 
-/** Its listener runs while an event is being handed out, and so must publish none. */
-function watchTurn(host: HostContext, threadId: string, signal: AbortSignal, onPrompted: () => void) {
-  const stops: (() => void)[] = []
-  const ended = new Promise<RunEnd>((resolve) => {
-    let turnState: string | undefined
-    let isPrompted = false
-    let hasBegun = false
-    const onEvent = host.events.subscribe(({ event }) => {
-      if (event.type === 'thread-runtime-events-multi') {
-        for (const told of event.batches.flatMap((batch) =>
-          batch.threadId === threadId ? batch.events : [],
-        )) {
-          if (told.type === 'turn.completed') turnState = told.state
-          if (told.type !== 'turn.started' || isPrompted) continue
-          isPrompted = true
-          onPrompted()
-        }
-      } else if (event.type === 'thread-state' && event.threadId === threadId) {
-        // Until then, the thread still tells how its turn before ended.
-        hasBegun ||= isTurnActiveStatus(event.status)
-        const end = hasBegun && endOf(event.status, turnState, event.errorMessage)
-        if (end) resolve(end)
-      }
-    })
-    const onRemoved = host.signals.onThreadRemoved((id) => {
-      if (id === threadId) resolve({ status: 'interrupted', stopReason: 'thread-exited' })
-    })
-    signal.addEventListener('abort', () => resolve({ status: 'cancelled' }))
-    stops.push(onEvent, onRemoved)
-  })
-  return { ended, stopWatching: () => stops.forEach((stop) => stop()) }
-}
-
-function endOf(
-  status: ThreadStatus,
-  turnState: string | undefined,
-  error: string | undefined,
-): RunEnd | undefined {
-  // The question stays open in the thread, where the user can still answer it.
-  if (status === 'needs_approval') return { status: 'interrupted', stopReason: 'approval-required' }
-  if (status === 'needs_reply') return { status: 'interrupted', stopReason: 'reply-required' }
-  if (status === 'error') return { status: 'failed', error: error ?? 'The agent failed without saying why.' }
-  if (isTurnActiveStatus(status)) return undefined
-  if (turnState === 'completed') return { status: 'succeeded' }
-  return { status: 'interrupted', stopReason: status === 'inactive' ? 'thread-exited' : 'interrupted' }
-}
-
 /** Adds what the agent said last and which files it edited. */
 function withReport(
   { host, histories, threads }: ThreadParts,
@@ -210,8 +166,7 @@ function withReport(
   }
   // Without a network or a login, agents fail before they have done anything.
   if (end.status === 'failed' && !hasBegun) reported.stopReason = 'agent-unavailable'
-  if (end.stopReason?.endsWith('-required'))
-    reported.summary ||= 'The agent asked for you. Open the thread to answer.'
+  if (waitsForUser(end)) reported.summary ||= 'The agent asked for you. Open the thread to answer.'
   return { ...reported, changedFiles: [...files].sort() }
 }
 

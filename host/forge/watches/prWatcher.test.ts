@@ -124,6 +124,9 @@ function setUp(order: Partial<PrWatch> = {}) {
 
 type Scene = ReturnType<typeof setUp>
 
+const STOPPED = 'The agent was stopped before it had finished.'
+const ASKS: RunEnd = { status: 'interrupted', stopReason: 'approval-required' }
+
 it('has failed checks mended once for each head, when all have ended', async () => {
   const { forge, runs, watch, pass, restart } = setUp()
   forge.checks = { unit: 'FAILURE', browser: '' }
@@ -315,7 +318,15 @@ it.each<[string, string, (scene: Scene) => unknown]>([
     'You are signed out.',
     ({ runs }) => runs[0]!.end({ status: 'failed', error: 'You are signed out.' }),
   ],
-  ['was stopped', 'The agent was stopped before it had finished.', ({ restart }) => restart()],
+  ['was stopped', STOPPED, ({ restart }) => restart()],
+  [
+    'had asked the user when the host was ended',
+    STOPPED,
+    ({ runs, restart }) => {
+      runs[0]!.end(ASKS)
+      return restart()
+    },
+  ],
 ])('does not merge over a remark whose agent %s, whatever it mends later', async (_name, told, end) => {
   const scene = setUp({ autoMerge: true })
   const { forge, runs, merged, watch, pass, switchOffAndOn } = scene
@@ -339,13 +350,16 @@ it.each<[string, string, (scene: Scene) => unknown]>([
   expect(merged).toEqual(['squash a'])
 })
 
-it('merges once its agent has dealt with a remark', async () => {
+it('merges once its agent has dealt with a remark, for which it may need an answer', async () => {
   const { forge, runs, merged, pass } = setUp({ autoMerge: true })
   await pass()
   forge.comments.push(comment('grace', 'This loses orders.').comments[0]!)
   await pass()
   runs[0]!.onPrompted()
-  runs[0]!.end({ status: 'succeeded' })
+  runs[0]!.end(ASKS)
+  await pass(4)
+  expect(merged).toEqual([])
+  runs[0]!.onAnswered!({ status: 'succeeded' })
   await pass(4)
   expect(merged).toEqual(['squash a'])
 })

@@ -175,6 +175,7 @@ export function createPrWatcher(
         place,
         signal: stop.signal,
         onPrompted: noteCause,
+        onAnswered: (last) => note(({ failures }) => ({ failures: withFailure(failures, failureOf(last)) })),
         schedule: {
           id: `pull-request:${key}`,
           name: plan.causes.includes(CHECKS)
@@ -193,11 +194,10 @@ export function createPrWatcher(
           iterations: 0,
         },
       })
-      // One that asks the user something goes on with the answer.
-      const isDone = end.status === 'succeeded' || end.stopReason?.endsWith('-required')
+      // One that asks the user something goes on with the answer, which may never come.
       return {
         fixError: end.status === 'failed' ? end.error : isSetupFailed ? SETUP_FAILED : undefined,
-        failure: isDone ? undefined : (end.error ?? STOPPED),
+        failure: failureOf(end),
       }
     }
     const ended = fix()
@@ -275,5 +275,6 @@ export function createPrWatcher(
   }
 }
 
+const failureOf = ({ status, error }: RunEnd) => (status === 'succeeded' ? undefined : (error ?? STOPPED))
 const keyOf = ({ projectId, prNumber }: Pick<PrWatch, 'projectId' | 'prNumber'>) => `${projectId}#${prNumber}`
 const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
