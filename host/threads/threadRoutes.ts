@@ -132,7 +132,8 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       'session:operate',
       '64 KB',
       z.object({ checkpointItemId: nonEmpty, operationKey: nonEmpty }),
-      ({ params, body, commit }) => revertCheckpoint(parts, params.threadId, body.checkpointItemId, commit),
+      ({ params: { threadId }, body, commit }) =>
+        threads.takeBack(threadId, () => revertCheckpoint(parts, threadId, body.checkpointItemId, commit)),
     ),
     post(
       '/api/threads/:threadId/runtime/truncate',
@@ -142,8 +143,10 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       async ({ params, body }) => {
         const placed = histories.items.get(params.threadId, body.itemId)
         if (!placed) throw notFound('This item is no longer part of the conversation.')
-        await threads.close(params.threadId)
-        truncateConversation(parts, params.threadId, placed.position)
+        await threads.takeBack(params.threadId, async () => {
+          await threads.close(params.threadId)
+          truncateConversation(parts, params.threadId, placed.position)
+        })
       },
     ),
     post(

@@ -79,6 +79,8 @@ export type ThreadSupervisor = {
   /** Waits until the agent has taken it. */
   changeGoal(change: GoalChange): Promise<void>
   close(threadId: string): Promise<void>
+  /** Keeps messages and agents away while the conversation is taken back: whatever came then would go with the rest. */
+  takeBack<T>(threadId: string, work: () => Promise<T>): Promise<T>
   /** Ends the thread's idle agent, of which the user needn't know. The next message starts it again. */
   unload(threadId: string): void
   answer(threadId: string, requestId: string, response: unknown): void
@@ -112,6 +114,7 @@ export function createThreadSupervisor(
   const ending = new Map<string, Promise<void>>()
   /** By thread: the message that its agent has taken and may not have read. */
   const handedOver = new Map<string, string>()
+  const takenBack = new Set<string>()
   const memories = createMemories(store)
   const starter = createAgentStarter(host, agents)
   const messages = createMessageRecord(parts)
@@ -122,6 +125,12 @@ export function createThreadSupervisor(
     // The next run of the host tells of what this one leaves.
     if (isEnding) return
     messages.giveUp(threadId, reason)
+  }
+
+  function refuseWhileTakenBack(threadId: string): void {
+    if (!takenBack.has(threadId)) return
+    const message = 'This thread is being taken back to an earlier message. Try again in a moment.'
+    throw new HostError(409, 'thread_taken_back', message)
   }
 
   function deliver(session: ThreadSession, input: ThreadInput): void {
@@ -399,6 +408,7 @@ export function createThreadSupervisor(
     unload,
     launch(thread, asked) {
       refuseOverlongMessage(asked)
+      refuseWhileTakenBack(thread.id)
       const launch = messages.toLaunch(thread.id, asked, sessions.has(thread.id))
       const running = launch.isHandoff ? undefined : sessions.get(thread.id)
       const hasInput = toMessageContent(launch).length > 0
@@ -426,6 +436,7 @@ export function createThreadSupervisor(
     },
     hold(thread, input) {
       refuseOverlongMessage(input)
+      refuseWhileTakenBack(thread.id)
       messages.add(thread.id, messages.toLaunch(thread.id, input, sessions.has(thread.id)))
       feed.updateNow(thread.id, { status: 'launching', attention: 'working', interruptedTurn: null })
     },
@@ -480,6 +491,15 @@ export function createThreadSupervisor(
     cancelRun: async (threadId, runId) => sessions.get(threadId)?.cancelRun(runId),
     changeGoal: (change) => live(change.threadId).changeGoal(change),
     close,
+    async takeBack(threadId, work) {
+      refuseWhileTakenBack(threadId)
+      takenBack.add(threadId)
+      try {
+        return await work()
+      } finally {
+        takenBack.delete(threadId)
+      }
+    },
     answer(threadId, requestId, response) {
       if (sessions.get(threadId)?.answer(requestId, response)) return
       throw new HostError(404, 'request_not_found', 'The agent no longer waits for this answer.')

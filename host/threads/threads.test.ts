@@ -422,6 +422,22 @@ describe('a session', () => {
     )
   })
 
+  it('refuses what another window sends meanwhile: it would go with the rest, and its agent work on', async () => {
+    const thread = await startThread(script({ say: 'Kept' }))
+    await thread.until('finished')
+    const { runtimeItems } = await thread.history()
+    const reverting = thread.post('checkpoint-revert', {
+      checkpointItemId: runtimeItems[0]!.id,
+      operationKey: 'k',
+    })
+    await wait(5)
+    const message = { prompt: script({ say: 'Late' }), userMessageItemId: 'late' }
+    await expect(thread.restart(message)).rejects.toMatchObject({ code: 'thread_taken_back' })
+    expect(await reverting).toMatchObject({ outcome: 'completed' })
+    await thread.restart(message)
+    await expect.poll(() => thread.lines()).toContain('agent: Late')
+  })
+
   it('forgets a failure with the turn that is taken back', async () => {
     const thread = await startThread(script({ say: 'Kept' }))
     await thread.until('finished')
