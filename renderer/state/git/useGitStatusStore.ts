@@ -55,6 +55,8 @@ type GitStatusActions = {
   setGhAvailable: (projectId: string, isAvailable: boolean) => void
   setPrData: (prKey: string, summary: PrSummary | null) => void
   setPrDataBatch: (summaries: Record<string, PrSummary | null>) => void
+  /** Nobody has looked for that of the branch which is there now. */
+  forgetPrData: (prKey: string) => void
   setWorktreeSourceInfo: (key: string, info: WorktreeSourceInfo) => void
   setWorktreeSourceInfoBatch: (infos: Record<string, WorktreeSourceInfo>) => void
   optimisticStageFile: StageFile
@@ -147,6 +149,7 @@ export const useGitStatusStore = create<GitStatusState & GitStatusActions>()(
       setPrData: (prKey, summary) => set(({ prData }) => ({ prData: withPrData(prData, prKey, summary) })),
       setPrDataBatch: (summaries) =>
         set(({ prData }) => ({ prData: withEach(prData, summaries, withPrData) })),
+      forgetPrData: (prKey) => set(({ prData }) => ({ prData: dropKey(prData, prKey) })),
       setWorktreeSourceInfo: (key, info) =>
         set((state) => ({ worktreeSourceInfo: withData(state.worktreeSourceInfo, key, info) })),
       setWorktreeSourceInfoBatch: (infos) =>

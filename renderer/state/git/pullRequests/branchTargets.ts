@@ -13,15 +13,23 @@ export type BranchTarget = {
   branch: string
 }
 
-/** The branch of each worktree, by the worktree's path. Git's own list holds over what a thread remembers. */
+/**
+ * The branch of each worktree, by the worktree's path. Git's own list holds over what a thread remembers, and over both a
+ * status: when an agent switches to another branch, only that is read at once.
+ */
 export function worktreeBranches(projectId: string): Map<string, string> {
   const branches = new Map<string, string>()
   for (const thread of selectProjectThreads(useAppStore.getState().threads, projectId)) {
     const { worktreePath, worktreeBranch, archived } = thread
     if (worktreePath && worktreeBranch && !archived) branches.set(worktreePath, worktreeBranch)
   }
-  for (const { path, branch, isMain } of useGitStatusStore.getState().worktrees[projectId] ?? []) {
+  const { worktrees, worktreeStatuses } = useGitStatusStore.getState()
+  for (const { path, branch, isMain } of worktrees[projectId] ?? []) {
     if (branch && !isMain) branches.set(path, branch)
+  }
+  for (const path of branches.keys()) {
+    const present = worktreeStatuses[worktreeKey(projectId, path)]?.branch
+    if (present) branches.set(path, present)
   }
   return branches
 }

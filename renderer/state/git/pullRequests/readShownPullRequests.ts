@@ -41,7 +41,8 @@ export async function readShownPullRequests(
   recordPrNumbers(project.id, Object.keys(read))
 }
 
-function recordPrNumbers(projectId: string, keys: readonly string[]): void {
+/** Notes on the threads of these worktrees which pull request theirs has. */
+export function recordPrNumbers(projectId: string, keys: readonly string[]): void {
   const { prData } = useGitStatusStore.getState()
   function withNumber(thread: Thread): Thread {
     const { worktreePath } = thread

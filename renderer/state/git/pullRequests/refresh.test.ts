@@ -3,11 +3,13 @@ import type { PrSummary } from '../../../contracts/records/git/pullRequest.ts'
 import { t } from '../../../frame/text/t.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
+import { testStatus } from '../../../git/testStatus.ts'
 import { useAppStore } from '../../app/store.ts'
 import { testProject, testThread } from '../../app/testStore.ts'
 import { listedPrKey } from '../prKeys.ts'
 import { useGitStatusStore } from '../useGitStatusStore.ts'
 import { forgetGitPollingState } from '../status/refreshProjectGitStatus.ts'
+import { followSwitchedBranches } from './followSwitchedBranches.ts'
 import { stopPendingCheckWatch, watchPendingChecks } from './pendingChecks.ts'
 import { startPushRepoll } from './pushRepoll.ts'
 import { readShownPullRequests } from './readShownPullRequests.ts'
@@ -39,7 +41,7 @@ const pr = (fields: Partial<PrSummary> = {}): PrSummary => ({
 function forge(answer: () => PrSummary | null | Promise<PrSummary>) {
   const poll = vi.fn<typeof answer>(answer)
   vi.mocked(callHost).mockImplementation(async (...[name]) => {
-    if (name === 'ghGetPrDetails') return { details: { checks: [] } } as never
+    if (name === 'ghGetPrDetails') return { details: { checks: [], commits: [] } } as never
     const fix = await poll()
     return { status: 'ready', prs: fix ? { fix } : {} } as never
   })
@@ -145,4 +147,22 @@ it('tells one that was opened from the list its news, and leaves an earlier one 
   forge(() => pr({ headSha: 'b' }))
   await refreshProjectPullRequests(project)
   expect(git().prData).toMatchObject({ [opened]: { headSha: 'b' }, [earlier]: { number: 3 } })
+})
+
+it("takes a branch's pull request away once its worktree is on another, and looks for that one's", async () => {
+  const on = (branch: string) => git().setWorktreeStatus('/w', testStatus({ branch }))
+  git().setPrData('/w', pr({ number: 6 }))
+  on('before')
+  const before = followSwitchedBranches(project, new Map())
+  expect(held()?.number).toBe(6)
+
+  forge(pr)
+  on('fix')
+  const after = followSwitchedBranches(project, before)
+  expect(held()).toBeUndefined()
+  await vi.waitFor(() => expect(held()?.number).toBe(7))
+
+  on('')
+  followSwitchedBranches(project, after)
+  expect(held()?.number).toBe(7)
 })

@@ -11,6 +11,7 @@ import {
 } from '../status/refreshProjectGitStatus.ts'
 import { type Checkouts, mergeCheckouts } from '../status/refreshRequest.ts'
 import { sidebarVisibleWorktreePaths } from '../status/visibleWorktrees.ts'
+import { followSwitchedBranches } from '../pullRequests/followSwitchedBranches.ts'
 import { refreshProjectPullRequests } from '../pullRequests/refreshProjectPullRequests.ts'
 import { useGitStatusStore } from '../useGitStatusStore.ts'
 
@@ -34,6 +35,8 @@ export class WatchedProject {
   /** None before the first refresh. */
   #worktreePaths: readonly string[] | undefined
   #branches: unknown
+  /** Of the checkouts on screen, by the key of their pull requests. */
+  #shownBranches: ReadonlyMap<string, string> = new Map()
   #lastFetchAt = -Infinity
   #isFetching = false
 
@@ -84,6 +87,7 @@ export class WatchedProject {
     const hasMoved = Boolean(project.remoteServerId) && branches !== this.#branches
     this.#branches = branches
     if (hasMoved || added.length > 0) void readWorktreeSources(read, hasMoved ? paths : added)
+    this.#shownBranches = followSwitchedBranches(project, this.#shownBranches)
   }
 
   fetchIfOlderThan(milliseconds: number): void {

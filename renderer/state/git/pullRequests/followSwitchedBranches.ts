@@ -1,0 +1,32 @@
+import type { Project } from '../../../contracts/records/projects/project.ts'
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import { useGitStatusStore } from '../useGitStatusStore.ts'
+import { type BranchTarget, shownBranches } from './branchTargets.ts'
+import { recordPrNumbers } from './readShownPullRequests.ts'
+import { refreshBranchPullRequest } from './refreshBranchPullRequest.ts'
+
+/**
+ * Looks up the pull requests of checkouts on screen that are on another branch than `before`: what is shown there belongs to
+ * the former one, and would be merged in the place of the new. Answers what to call it with the next time.
+ */
+export function followSwitchedBranches(
+  { id: projectId, location: projectLocation }: Pick<Project, 'id' | 'location'>,
+  before: ReadonlyMap<string, string>,
+): ReadonlyMap<string, string> {
+  const shown = shownBranches(projectId)
+  for (const [prKey, branch] of shown) {
+    if ((before.get(prKey) ?? branch) !== branch)
+      ignoreFailure(lookUp({ projectId, projectLocation, prKey, branch }))
+  }
+  // A rebase takes a checkout off its branch for a while, and then comes back to it.
+  return new Map([...before, ...shown])
+}
+
+async function lookUp(target: BranchTarget): Promise<void> {
+  const { ghAvailable, forgetPrData } = useGitStatusStore.getState()
+  const { projectId, prKey } = target
+  forgetPrData(prKey)
+  if (!ghAvailable[projectId]) return
+  await refreshBranchPullRequest(target)
+  recordPrNumbers(projectId, [prKey])
+}
