@@ -19,6 +19,7 @@ import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
 import { prDetailsKey } from '../../state/git/prKeys.ts'
+import { checksOfHead, combineChecksStatus } from '../../state/git/pullRequests/ciChecks.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { patchPanel } from '../actions/runPanelAction.ts'
 import { type Choice, SplitButton } from '../commit/SplitButton.tsx'
@@ -48,7 +49,11 @@ export function PrStatusRow({ review, prKey, branch }: Props) {
   })
   const { state, tone, statusLabel } = merge
   const isLive = state === 'open' || state === 'draft'
-  useDetailsOnDemand(detailsKey, details === undefined && isLive && !actions.isRefreshing, actions)
+  const checks = checksOfHead(summary, details)
+  // By head and status: whatever a poll has learnt, the details are still as they were when somebody last looked.
+  const news = summary && [detailsKey, summary.headSha, summary.checksStatus].join(' ')
+  const isOld = !checks || combineChecksStatus(checks, undefined) !== summary?.checksStatus
+  useDetailsOnDemand(news, isOld && isLive && !actions.isRefreshing, actions)
   if (!summary) return null
 
   const { number, url, title, baseBranch } = summary
@@ -124,13 +129,15 @@ export function PrStatusRow({ review, prKey, branch }: Props) {
         {details && (
           <>
             <ChangeCounts additions={details.additions} deletions={details.deletions} />
-            <span className="ml-auto">
-              <PrChecksSummary
-                checks={details.checks}
-                projectId={project.id}
-                source={details.source ?? summary.source}
-              />
-            </span>
+            {checks && (
+              <span className="ml-auto">
+                <PrChecksSummary
+                  checks={checks}
+                  projectId={project.id}
+                  source={details.source ?? summary.source}
+                />
+              </span>
+            )}
           </>
         )}
       </div>
@@ -154,17 +161,17 @@ export function PrStatusRow({ review, prKey, branch }: Props) {
 }
 
 /** Summaries come with each poll, details only for those who look. */
-function useDetailsOnDemand(detailsKey: string | undefined, isMissing: boolean, actions: PrActions): void {
+function useDetailsOnDemand(news: string | null | undefined, isMissing: boolean, actions: PrActions): void {
   const asked = useRef<string>(undefined)
   const refresh = useRef(actions.handleRefreshPr)
   useEffect(() => {
     refresh.current = actions.handleRefreshPr
   })
   useEffect(() => {
-    if (!detailsKey || !isMissing || asked.current === detailsKey) return
-    asked.current = detailsKey
+    if (!news || !isMissing || asked.current === news) return
+    asked.current = news
     void refresh.current()
-  }, [detailsKey, isMissing])
+  }, [news, isMissing])
 }
 
 const closeChoice = (actions: PrActions): Choice => ({

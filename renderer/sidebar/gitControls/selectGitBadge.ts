@@ -7,7 +7,7 @@ import {
   pullRequestDisplayState,
   pullRequestIsActive,
 } from '../../state/git/pullRequests/badgeState.ts'
-import { combineChecksStatus } from '../../state/git/pullRequests/ciChecks.ts'
+import { checksOfHead, combineChecksStatus } from '../../state/git/pullRequests/ciChecks.ts'
 
 type GitState = ReturnType<typeof useGitStatusStore.getState>
 
@@ -26,7 +26,7 @@ export function selectGitBadge(git: GitState, projectId: string, worktreePath?: 
   const isActive = pullRequestIsActive(summary?.state)
   // A worktree exists for its pull request. The project's own folder has long moved on from one that has ended.
   const shown = worktreePath || isActive ? summary : undefined
-  const checks = shown ? git.prDetails[prDetailsKey(projectId, shown.number)]?.checks : undefined
+  const checks = shown ? checksOfHead(shown, git.prDetails[prDetailsKey(projectId, shown.number)]) : undefined
   const kind = !status
     ? 'unknown'
     : status.isRepo

@@ -14,7 +14,7 @@ import {
   pullRequestBadgeState,
   pullRequestDisplayState,
 } from '../../../state/git/pullRequests/badgeState.ts'
-import { combineChecksStatus } from '../../../state/git/pullRequests/ciChecks.ts'
+import { checksOfHead, combineChecksStatus } from '../../../state/git/pullRequests/ciChecks.ts'
 
 /** Everything that the controls for merging need to know. */
 export type PrMergeStateSummary = {
@@ -62,7 +62,7 @@ export function summarizeMergeState(
   const state = summary ? pullRequestDisplayState(summary) : undefined
   const capabilities = (details?.source ?? summary?.source)?.capabilities
   const mergeMethods = capabilities?.mergeMethods ?? PR_MERGE_METHODS
-  const combinedChecksStatus = combineChecksStatus(details?.checks, summary?.checksStatus)
+  const combinedChecksStatus = combineChecksStatus(checksOfHead(summary, details), summary?.checksStatus)
 
   const isPendingChecksBlock = summary ? prIsPendingChecksBlock(combinedChecksStatus, summary) : false
   const isAwaitingReview = summary ? prIsAwaitingReview(combinedChecksStatus, summary) : false

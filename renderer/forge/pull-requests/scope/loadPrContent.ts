@@ -35,7 +35,7 @@ export async function loadPrContent(
   request: PrContentRequest,
   isWanted: () => boolean,
 ): Promise<PrContentOutcome | undefined> {
-  const { cacheKey, prKey, source, location: projectLocation, prNumber } = request
+  const { cacheKey, source, location: projectLocation, prNumber } = request
   const isCurrent = () => isWanted() && isStillShown(request)
   if (!isCurrent()) return undefined
   const owner = reviewOwner()
@@ -53,7 +53,7 @@ export async function loadPrContent(
     (error: unknown) => ({ error }),
   )
   try {
-    await readDetails()
+    await readPrDetails(request, isWanted)
     const failed = await changes
     if (failed && isAway(failed.error)) throw failed.error
     if (!isCurrent()) return undefined
@@ -68,18 +68,22 @@ export async function loadPrContent(
     store().setPrDetails(cacheKey, kept.details)
     return { isLoaded: true, cached: true, loadError: null }
   }
+}
 
-  async function readDetails(): Promise<void> {
-    const { details, pr } = await api.details(payload)
-    if (!isCurrent()) return
-    const held = store().prDetails[cacheKey]?.reviewThreads
-    store().setPrDetails(cacheKey, held ? withThreads(details, held) : details)
-    if (pr) store().setPrData(prKey, pr)
-    const threadSource = details.source ?? pr?.source ?? source
-    if (threadSource && !threadSource.capabilities.reviewThreads) return
-    const { threads } = await pullRequestApi(threadSource).threads(payload)
-    if (isCurrent()) store().setPrDetails(cacheKey, withThreads(details, threads))
-  }
+/** All but the changes, which only a new commit changes. */
+export async function readPrDetails(request: PrContentRequest, isWanted: () => boolean): Promise<void> {
+  const { cacheKey, prKey, source, location: projectLocation, prNumber } = request
+  const isCurrent = () => isWanted() && isStillShown(request)
+  const payload = { projectLocation, prNumber }
+  const { details, pr } = await pullRequestApi(source).details(payload)
+  if (!isCurrent()) return
+  const held = store().prDetails[cacheKey]?.reviewThreads
+  store().setPrDetails(cacheKey, held ? withThreads(details, held) : details)
+  if (pr) store().setPrData(prKey, pr)
+  const threadSource = details.source ?? pr?.source ?? source
+  if (threadSource && !threadSource.capabilities.reviewThreads) return
+  const { threads } = await pullRequestApi(threadSource).threads(payload)
+  if (isCurrent()) store().setPrDetails(cacheKey, withThreads(details, threads))
 }
 
 /** A single remark without a place is a comment, and stands among these already. */

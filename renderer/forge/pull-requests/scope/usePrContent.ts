@@ -1,13 +1,18 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useEffectEvent, useState } from 'react'
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { PrSource } from '../../../contracts/records/git/pullRequest.ts'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { useReviewHostOnline } from '../../../remote/browserClient/reviewOwner.ts'
+import { pullRequestIsActive } from '../../../state/git/pullRequests/badgeState.ts'
+import { checksOfHead, combineChecksStatus } from '../../../state/git/pullRequests/ciChecks.ts'
 import { prSourceKey } from '../../../state/git/pullRequests/pullRequestApi.ts'
 import { prDetailsKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
-import { loadPrContent } from './loadPrContent.ts'
+import { loadPrContent, readPrDetails } from './loadPrContent.ts'
 import { usePrDetails, usePrSummary } from './usePrSummary.ts'
+
+const CHECKS_POLL_MS = 20_000
 
 type Input = {
   projectId: string
@@ -86,6 +91,26 @@ export function usePrContent({ projectId, prKey, prNumber, location, enabled }: 
     }
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- the load stands for what it is made of
   }, [load])
+
+  // No host tells how its checks get on, and the forge allows the merge when they end.
+  const isAwaited =
+    done?.isLoaded === true &&
+    pullRequestIsActive(summary?.state) &&
+    combineChecksStatus(checksOfHead(summary, details), summary?.checksStatus) === 'PENDING'
+  const readOn = useEffectEvent((isWanted: () => boolean) => {
+    if (document.hidden) return
+    const wanted = { projectId, prKey, prNumber, cacheKey, location, source, headSha }
+    ignoreFailure(readPrDetails(wanted, isWanted)) // The next one may get through.
+  })
+  useEffect(() => {
+    if (!isAwaited) return undefined
+    let isWanted = true
+    const timer = setInterval(() => readOn(() => isWanted), CHECKS_POLL_MS)
+    return () => {
+      isWanted = false
+      clearInterval(timer)
+    }
+  }, [isAwaited, load])
 
   const loading = enabled && !isNone && !done
   // Also when the host went away in the middle of a reading: what is shown is then the one before.

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
+import type { PrDetails } from '../../../contracts/records/git/pullRequest.ts'
 import { pullRequestBadgeState } from './badgeState.ts'
-import { combineChecksStatus, summarizeCiChecks } from './ciChecks.ts'
+import { checksOfHead, combineChecksStatus, summarizeCiChecks } from './ciChecks.ts'
 
 const checks = (...states: string[]) => states.map((state) => ({ state, conclusion: '' }))
 
@@ -29,4 +30,10 @@ it.each([
 it("doesn't let the checks of the commit before hide those that a push has started", () => {
   expect(combineChecksStatus(checks('SUCCESS'), 'PENDING')).toBe('PENDING')
   expect(combineChecksStatus(checks('SUCCESS', 'FAILURE'), 'SUCCESS')).toBe('FAILURE')
+})
+
+it('forgets the checks of the commit before also when those of the new one have ended unseen', () => {
+  const details = { checks: checks('SUCCESS'), commits: [{ oid: 'a' }] } as PrDetails
+  const shown = (headSha: string) => combineChecksStatus(checksOfHead({ headSha }, details), 'FAILURE')
+  expect([shown('a'), shown('b')]).toEqual(['SUCCESS', 'FAILURE'])
 })

@@ -1,4 +1,4 @@
-import type { PrCheck } from '../../../contracts/records/git/pullRequest.ts'
+import type { PrCheck, PrDetails, PrSummary } from '../../../contracts/records/git/pullRequest.ts'
 
 export type CiTone = 'success' | 'warning' | 'danger' | 'neutral'
 
@@ -64,6 +64,15 @@ const ORDER: readonly CiTone[] = ['danger', 'warning', 'success', 'neutral']
 /** What needs somebody comes first. */
 export const orderCiChecksForDisplay = <One extends Check>(checks: readonly One[]): One[] =>
   checks.toSorted((a, b) => ORDER.indexOf(classifyCiCheck(a).tone) - ORDER.indexOf(classifyCiCheck(b).tone))
+
+/** The single checks, unless there has been a commit since they were read. Those of the one before say nothing of it. */
+export const checksOfHead = (
+  summary: Pick<PrSummary, 'headSha'> | null | undefined,
+  details: Pick<PrDetails, 'checks' | 'commits'> | undefined,
+): PrCheck[] | undefined =>
+  details && (details.commits.at(-1)?.oid ?? summary?.headSha) === summary?.headSha
+    ? details.checks
+    : undefined
 
 /** The single checks know better than a pull request's summary, where they have been read. */
 export function combineChecksStatus(

@@ -3,7 +3,7 @@ import { prDetailsKey } from '../prKeys.ts'
 import { useGitStatusStore } from '../useGitStatusStore.ts'
 import { pullRequestIsActive } from './badgeState.ts'
 import { type BranchTarget, shownBranches } from './branchTargets.ts'
-import { combineChecksStatus } from './ciChecks.ts'
+import { checksOfHead, combineChecksStatus } from './ciChecks.ts'
 import { refreshBranchPullRequest } from './refreshBranchPullRequest.ts'
 
 const INTERVAL_MS = 20_000
@@ -35,7 +35,8 @@ function collectPendingCheckTargets(projects: readonly Project[]): Map<string, B
       const summary = prData[prKey]
       if (!summary || !pullRequestIsActive(summary.state)) continue
       const detailsKey = prDetailsKey(projectId, summary.number)
-      if (combineChecksStatus(prDetails[detailsKey]?.checks, summary.checksStatus) !== 'PENDING') continue
+      const checks = checksOfHead(summary, prDetails[detailsKey])
+      if (combineChecksStatus(checks, summary.checksStatus) !== 'PENDING') continue
       pending.set(detailsKey, { projectId, projectLocation, prKey, branch })
     }
   }
