@@ -186,6 +186,44 @@ describe('with a remote', () => {
     expect(status).toMatchObject({ branch: 'fix', tracking: 'origin/fix' })
   })
 
+  it.each<[place: string, settings: Record<string, string>, name: string]>([
+    ["a contributor's own, as gh notes it", { remote: 'FORK', merge: 'refs/heads/patch' }, 'patch'],
+    ['the one that it names for pushes', { remote: 'origin', pushRemote: 'fork' }, 'fix'],
+    ['the one that had it before', { remote: 'fork', merge: 'refs/heads/fix' }, 'fix'],
+  ])('pushes a branch to %s, not to the usual remote', async (_place, settings, name) => {
+    const { remote, mine } = twoClones({ a: '1' })
+    const fork = testFolder()
+    fork.git('clone', '--quiet', '--bare', remote.path, '.')
+    mine.git('remote', 'add', 'fork', fork.path)
+    mine.git('switch', '--quiet', '--create', 'fix')
+    for (const [key, value] of Object.entries(settings))
+      mine.git('config', `branch.fix.${key}`, value.replace('FORK', fork.path))
+    commit(mine, { b: '1' })
+    await call('gitPush', { projectLocation: mine.location, setUpstream: true })
+    expect(fork.git('ls-tree', '--name-only', name)).toBe('a\nb\n')
+    expect(remote.git('branch').trim()).toBe('* main')
+  })
+
+  it('pushes a branch that was begun at another one of the remote under its own name', async () => {
+    const { remote, mine } = twoClones({ a: '1' })
+    mine.git('switch', '--quiet', '--create', 'fix', '--track', 'origin/main')
+    commit(mine, { b: '1' })
+    const at = { projectLocation: mine.location }
+    await call('gitPush', { ...at, setUpstream: false })
+    expect(remote.git('ls-tree', '--name-only', 'main')).toBe('a\n')
+    expect(await call('getGitStatus', at)).toMatchObject({ tracking: 'origin/fix', ahead: 0 })
+  })
+
+  it("makes no new branch of a pull request that isn't the user's", async () => {
+    const { remote, mine } = twoClones({ a: '1' })
+    mine.git('switch', '--quiet', '--create', 'patch')
+    mine.git('config', 'branch.patch.remote', 'origin')
+    mine.git('config', 'branch.patch.merge', 'refs/pull/7/head')
+    const push = call('gitPush', { projectLocation: mine.location, setUpstream: true })
+    await expect(push).rejects.toMatchObject({ code: 'foreign_pull_request' })
+    expect(remote.git('branch').trim()).toBe('* main')
+  })
+
   it('follows what was pushed, where it followed a local branch', async () => {
     const { mine } = twoClones({ a: '1' })
     mine.git('switch', '--quiet', '--create', 'fix', '--track', 'main')

@@ -1,6 +1,6 @@
 import { HostError } from '../http/hostError.ts'
 import { checkRef, checkRemote, checkRemoteUrl } from './checkNames.ts'
-import { git, gitSucceeds } from './git.ts'
+import { git, gitSucceeds, runGit } from './git.ts'
 import { hookFailure } from './hookFailure.ts'
 import { GitFailure, withDetails } from './gitFailure.ts'
 import { readTracking, requireCurrentBranch } from './readHead.ts'
@@ -145,25 +145,80 @@ type PushOptions = {
 export async function push(folder: string, options: PushOptions): Promise<void> {
   const branch = options.branch ? checkRef(options.branch) : await requireCurrentBranch(folder)
   const { tracking } = await readTracking(folder, branch)
-  const remote = await chooseRemote(folder, options.remote, tracking)
-  // One that follows a local branch would stay ahead of that by what was pushed.
-  const setUpstream = (options.setUpstream ?? tracking === '') || (await followsLocalBranch(folder, branch))
+  const set = await readPushSettings(folder, branch, tracking)
+  const remote = await choosePushRemote(folder, options.remote, tracking, set)
+  // One that follows a local branch would stay ahead of that by what was pushed. An address can't be followed.
+  const setUpstream =
+    !set.isAddress && ((options.setUpstream ?? tracking === '') || (await followsLocalBranch(folder, branch)))
   // A branch may track one of another name, such as main: then the user's settings decide where it goes.
   const leaveToGit = tracking !== '' && !setUpstream && !options.branch
-  const target = leaveToGit ? [] : [`refs/heads/${branch}:refs/heads/${branch}`]
+  const theirs = set.isAddress ? set.theirs : branch
+  const target = leaveToGit ? [] : [`refs/heads/${branch}:refs/heads/${theirs}`]
   try {
     const upstream = setUpstream ? ['--set-upstream'] : []
     await git(folder, ['push', '--progress', ...upstream, '--', remote, ...target])
   } catch (error) {
     if (!(error instanceof GitFailure)) throw error
+    // Without such settings it goes nowhere: it was begun at another branch, and is to have its own.
+    if (leaveToGit && /does not match\s+the name of your current branch/.test(error.printed))
+      return push(folder, { remote: 'origin', branch, setUpstream: true })
     if (isBehind(error) && (await isRewritten(folder, branch))) throw rewritten(error.printed)
     // What a remote or git itself refuses has a line of its own.
     const isUnexplained = !/^(fatal:| !|remote:)/m.test(error.printed)
     throw (
       (isUnexplained && (await hookFailure(folder, error, ['pre-push']))) ||
-      (tracking === '' ? await explainFirstPush(folder, error, remote, branch) : error)
+      (tracking === '' ? await explainFirstPush(folder, error, remote, theirs) : error)
     )
   }
+}
+
+type PushSettings = {
+  /** The remote that the branch's own settings, or the user's for all branches, name for pushes; else the one it follows. */
+  to: string
+  isForPushes: boolean
+  /** In place of a remote. `gh pr checkout` notes the contributor's fork so. */
+  isAddress: boolean
+  /** What the branch is called there. */
+  theirs: string
+}
+
+async function readPushSettings(folder: string, branch: string, tracking: string): Promise<PushSettings> {
+  const fields = '--format=%(push:remotename)%00%(upstream:remotename)'
+  const [to = '', from] = (await git(folder, ['for-each-ref', fields, `refs/heads/${branch}`]))
+    .trimEnd()
+    .split('\0')
+  const merge = await readFollowed(folder, branch)
+  // Only its author can push to a pull request itself. As a new branch here, the commits would seem to be in it.
+  if (/^refs\/(?!heads\/)/.test(merge)) throw new HostError(409, 'foreign_pull_request', FOREIGN)
+  const remotes = await readRemotes(await requireRepository(folder))
+  const isKnown = remotes.some(({ name }) => name === to)
+  const isAddress = !isKnown && tracking === '' && /[:/]/.test(to)
+  const theirs = merge.replace('refs/heads/', '') || branch
+  return isKnown || isAddress
+    ? { to, isForPushes: to !== from, isAddress, theirs }
+    : { to: '', isForPushes: false, isAddress, theirs }
+}
+
+const FOREIGN =
+  'This branch is a copy of a pull request that only its author can push to. Create a branch of your own for your commits, then push that.'
+
+/** Also where git has nothing of the branch that is followed. */
+const readFollowed = async (folder: string, branch: string) =>
+  (await runGit(folder, ['config', '--local', '--null', '--get', `branch.${branch}.merge`])).output
+    .toString('utf8')
+    .replace('\0', '')
+
+/** Clients say "origin" for the usual one. */
+async function choosePushRemote(
+  folder: string,
+  wanted: string | undefined,
+  tracking: string,
+  { to, isForPushes }: PushSettings,
+): Promise<string> {
+  const isUsual = wanted === undefined || wanted === 'origin'
+  return to !== '' && isUsual && (isForPushes || wanted === undefined)
+    ? to
+    : chooseRemote(folder, wanted, tracking)
 }
 
 const followsLocalBranch = async (folder: string, branch: string) =>
