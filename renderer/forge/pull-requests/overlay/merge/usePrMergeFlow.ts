@@ -30,7 +30,7 @@ export function usePrMergeFlow() {
         body: t("This branch has commits that weren't pushed. The merge would leave them out."),
         confirmLabel: t('Merge'),
       }))
-    if (isWanted) await actions.handleMergePr(selected, bypass)
+    if (isWanted) await actions.handleMergePr(selected, bypass, head)
   }
   return {
     readiness,

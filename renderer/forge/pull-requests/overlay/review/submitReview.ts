@@ -10,7 +10,7 @@ export type Review = {
   source: PrSource | undefined
   decision: PrReviewDecision
   body: string
-  /** Written on the commit that is shown. Without any, the head doesn't matter. */
+  /** Written on the commit that is shown. */
   drafts: readonly PrDraftComment[]
   headSha: string | undefined
   /** Those that the pull request had when it was read. */
@@ -49,7 +49,9 @@ async function readReviewsAgain({ on, source }: Review): Promise<readonly PrRevi
 }
 
 async function send({ on, source, decision, body, drafts, headSha }: Review): Promise<void> {
-  if (drafts.length === 0 || !source || !headSha) {
+  // Who approves has read what is shown, and nothing that was pushed since. Of mere words the head doesn't matter.
+  const isOfHead = drafts.length > 0 || (decision === 'approve' && source?.capabilities.reviewDrafts)
+  if (!isOfHead || !source || !headSha) {
     await pullRequestApi(source).review({ ...on, decision, body })
     return
   }
