@@ -94,13 +94,14 @@ export function usePrActions(options: Options) {
     }
   }
 
-  async function handleMergePr(method: PrMergeMethod, admin = false): Promise<void> {
+  /** `seenHead`: what the user agreed to, if they were asked something since. */
+  async function handleMergePr(method: PrMergeMethod, admin = false, seenHead?: string): Promise<void> {
     if (current()) useSharedSettingsStore.getState().setPrMergeMethod(method)
     const merge = run(
       'merge',
       async (pr, on) => {
         const api = pullRequestApi(pr.source)
-        await api.merge({ ...on, method, admin }, pr.headSha || undefined)
+        await api.merge({ ...on, method, admin }, (seenHead ?? pr.headSha) || undefined)
         if (!isSamePr(pr)) return
         // Of one with a source nobody knows yet whether it is merged: it may have to wait in the forge's queue.
         const read = pr.source && (await api.details(on).catch(() => undefined))
@@ -193,8 +194,9 @@ export function usePrActions(options: Options) {
 
   const folder = options.localSyncLocation ?? projectLocation
 
-  /** Nothing where another branch is checked out: the folder may have moved on. */
-  async function readCheckout({ number }: PrSummary) {
+  /** Nothing where another branch is checked out: the folder may have moved on, or a fork's main is meant. */
+  async function readCheckout({ number, isCrossRepository }: PrSummary) {
+    if (isCrossRepository) return undefined
     const head = (projectId && store().prDetails[prDetailsKey(projectId, number)]?.headBranch) || branch
     const status = await callHost('getGitStatus', { projectLocation: folder, detail: 'summary' })
     return status.branch === head ? status : undefined

@@ -1,5 +1,6 @@
 import { listedPrKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
+import { findPrWorktree } from '../overlay/checkout/checkoutAvailability.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import type { PrListEntry } from './filterPullRequests.ts'
 
@@ -9,7 +10,7 @@ export function openPullRequestFromList({ project: { id: projectId }, summary }:
   const prKey = listedPrKey(projectId, headBranch, pr.number)
   const { setPrData, worktrees } = useGitStatusStore.getState()
   setPrData(prKey, pr)
-  const worktree = worktrees[projectId]?.find(({ isMain, branch }) => !isMain && branch === headBranch)
+  const worktree = findPrWorktree(worktrees[projectId] ?? [], { ...pr, headBranch })
   usePanelStore.getState().setPrReviewContext({
     projectId,
     prNumber: pr.number,

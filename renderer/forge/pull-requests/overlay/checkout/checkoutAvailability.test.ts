@@ -5,6 +5,7 @@ import { findOtherHead, resolvePrCheckoutAvailability } from './checkoutAvailabi
 const clean = { branch: 'main', staged: [], unstaged: [] } as unknown as GitStatusEntry
 const facts = {
   headBranch: 'fix',
+  headSha: 'b',
   isCrossRepository: false,
   readOnly: false,
   unreachable: false,
@@ -27,6 +28,16 @@ it.each([
 ])('offers the ways that are open with %s', (_name, changed, expected) => {
   const { openExisting, newWorktree, inRepository } = resolvePrCheckoutAvailability({ ...facts, ...changed })
   expect([openExisting, newWorktree, inRepository]).toEqual(expected)
+})
+
+it("takes a worktree for a stranger's only when it has their commit", () => {
+  const find = (commit: string) =>
+    resolvePrCheckoutAvailability({
+      ...facts,
+      isCrossRepository: true,
+      worktrees: [{ ...worktree, commit }],
+    }).existingWorktree
+  expect([find('a'), find('b')?.path]).toEqual([undefined, '/w'])
 })
 
 it.each([

@@ -23,9 +23,23 @@ export type CheckoutAvailability = {
   existingWorktree: WorktreeInfo | undefined
 }
 
-type Facts = {
+type Head = {
   headBranch: string | undefined
+  headSha: string | undefined
   isCrossRepository: boolean
+}
+
+/** The worktree that has the pull request's branch. One from elsewhere may only be called like a branch of the user. */
+export const findPrWorktree = (
+  worktrees: readonly WorktreeInfo[],
+  { headBranch, headSha, isCrossRepository }: Head,
+): WorktreeInfo | undefined =>
+  worktrees.find(
+    ({ isMain, branch, commit }) =>
+      !isMain && branch !== '' && branch === headBranch && (!isCrossRepository || commit === headSha),
+  )
+
+type Facts = Head & {
   readOnly: boolean
   unreachable: boolean
   worktrees: readonly WorktreeInfo[]
@@ -34,9 +48,7 @@ type Facts = {
 
 export function resolvePrCheckoutAvailability(facts: Facts): CheckoutAvailability {
   const { headBranch, worktrees, status } = facts
-  const existingWorktree = headBranch
-    ? worktrees.find(({ isMain, branch }) => !isMain && branch === headBranch)
-    : undefined
+  const existingWorktree = findPrWorktree(worktrees, facts)
   const all = reasonForAll(facts)
   if (all) return { openExisting: all, newWorktree: all, inRepository: all, existingWorktree }
   return {

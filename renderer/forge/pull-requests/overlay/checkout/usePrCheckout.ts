@@ -42,7 +42,7 @@ export function usePrCheckout() {
   const status = useGitStatusStore((state) => state.statuses[projectId])
   const busy = useRunningCheckouts((running) => running[cacheKey]) ?? null
   const unreachable = !project || isUnreachable
-  const facts = { headBranch, isCrossRepository, readOnly, unreachable, worktrees, status }
+  const facts = { headBranch, headSha, isCrossRepository, readOnly, unreachable, worktrees, status }
   const availability = resolvePrCheckoutAvailability(facts)
   const { existingWorktree } = availability
 
