@@ -9,8 +9,8 @@ import {
   Wrench,
 } from 'lucide-react'
 import type { SessionAction } from '../../agents/session/ProviderSessionControls.tsx'
-import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
+import { useHostSetting } from '../../remote/settings/hostSettings.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import {
   type BuiltinAgentToolToggle,
@@ -47,6 +47,8 @@ export type ComposerAddMenuProps = {
   readOnly?: boolean
   readOnlyCaption?: string
   threadId?: string
+  /** The paired host on which the agent runs. */
+  hostKey?: string | undefined
 }
 
 /** What the user adds to the next message, or switches for it. */
@@ -59,7 +61,7 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
     customMcpServers = [],
     readOnly = false,
   } = props
-  const isMemoryOn = useSharedSettingsStore((settings) => settings.memory.enabled)
+  const isMemoryOn = useHostSetting(props.hostKey, 'memory').enabled
   const onPickFiles = props.showFileOption ? props.onPickFiles : undefined
   const tools = listTools(props)
   const countOn = (switches: readonly { enabled: boolean }[]) =>
@@ -118,6 +120,7 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
       content: (
         <MemoryMenu
           threadId={props.threadId}
+          hostKey={props.hostKey}
           onManage={() => usePanelStore.getState().openSettingsSection('memory')}
         />
       ),

@@ -2,9 +2,11 @@ import { t } from '../../frame/text/t.ts'
 import { ActionRow, MenuPage, SwitchRow } from './menuRows.tsx'
 import { useThreadMemoryMode } from './useThreadMemoryMode.ts'
 
-export function MemoryMenu({ threadId, onManage }: { threadId?: string; onManage?: () => void }) {
+type Props = { threadId?: string | undefined; hostKey?: string | undefined; onManage?: () => void }
+
+export function MemoryMenu({ threadId, hostKey, onManage }: Props) {
   const { enabled, learning, status, remote, statusText, setMemorySettings, setThreadMode } =
-    useThreadMemoryMode(threadId)
+    useThreadMemoryMode(threadId, hostKey)
   // A host that takes notes from the user alone says so.
   const canLearn = status?.learning === true
   return (

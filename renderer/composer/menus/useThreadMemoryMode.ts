@@ -1,19 +1,31 @@
 import { useState } from 'react'
+import { type MemorySettings, MemorySettingsSchema } from '../../contracts/settings/settingsGroups.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { readThreadMemoryStatus } from '../../extensions/memory/readThreadMemoryStatus.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useLoaded } from '../../frame/util/useLoaded.ts'
+import { updateHostSettings, useHostSetting } from '../../remote/settings/hostSettings.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { memoryStatusText } from './memoryStatusText.ts'
 
-/** Reads the status when it mounts, which for a menu is each time it opens. */
-export function useThreadMemoryMode(threadId: string | undefined) {
-  const { enabled, learning } = useSharedSettingsStore((settings) => settings.memory)
-  const setMemorySettings = useSharedSettingsStore((settings) => settings.setMemorySettings)
-  const [remote] = useState(isRemoteHttpWebsocketTransport)
+/**
+ * Reads the status when it mounts, which for a menu is each time it opens. `hostKey` names the paired host whose agent
+ * the menu is about; what that one notes of a single thread is decided there.
+ */
+export function useThreadMemoryMode(threadId: string | undefined, hostKey: string | undefined) {
+  const { enabled, learning } = useHostSetting(hostKey, 'memory')
+  const [isInBrowser] = useState(isRemoteHttpWebsocketTransport)
+  const remote = isInBrowser || hostKey !== undefined
   const { value: status, change } = useLoaded(!remote && [threadId], () => readThreadMemoryStatus(threadId))
+
+  function setMemorySettings(patch: Partial<MemorySettings>): void {
+    if (!hostKey) return useSharedSettingsStore.getState().setMemorySettings(patch)
+    updateHostSettings(hostKey, ({ memory }) => ({
+      memory: { ...MemorySettingsSchema.parse(memory ?? {}), ...patch },
+    })).catch((error: unknown) => showFailure(error, { title: t("The setting wasn't saved.") }))
+  }
 
   function setThreadMode(learns: boolean): void {
     if (!threadId || remote) return

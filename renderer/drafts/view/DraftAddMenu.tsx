@@ -10,16 +10,18 @@ import type { DraftSelectionState } from './useDraftSelection.ts'
 import type { DraftTools } from './useDraftTools.ts'
 
 type Props = {
+  hostKey: string | undefined
   tools: DraftTools
   controls: readonly ComposerControl[]
   onPickFiles: (() => void) | undefined
   experiment: ComponentProps<typeof ComposerAddMenu>['experiment']
 }
 
-export function DraftAddMenu({ tools, controls, onPickFiles, experiment }: Props) {
+export function DraftAddMenu({ hostKey, tools, controls, onPickFiles, experiment }: Props) {
   const { builtIn, computerUse, servers, isFixed } = tools
   return (
     <ComposerAddMenu
+      hostKey={hostKey}
       showFileOption={onPickFiles !== undefined}
       onPickFiles={onPickFiles}
       experiment={experiment}

@@ -221,6 +221,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
         }
         leadingControls={
           <DraftAddMenu
+            hostKey={project.remoteServerId}
             tools={tools}
             controls={controls}
             experiment={

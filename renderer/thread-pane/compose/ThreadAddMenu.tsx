@@ -41,6 +41,7 @@ export function ThreadAddMenu({
         <ComposerAddMenu
           readOnly
           threadId={id}
+          hostKey={thread.remoteServerId}
           showFileOption={onPickFiles !== undefined}
           onPickFiles={onPickFiles}
           planControl={controls.find(isModeToggleControl)}
