@@ -3,7 +3,8 @@ import { useShallow } from 'zustand/react/shallow'
 import type { ModelPick } from '../../contracts/records/agents/modelPicks.ts'
 import { providerOrderForMachine } from '../../contracts/settings/machineSettings.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
-import { useCrewsForScope } from '../../thread-pane/crews/useCrewsForScope.ts'
+import { useHostSetting } from '../../remote/settings/hostSettings.ts'
+import { crewScopeOf, useCrewsForScope } from '../../thread-pane/crews/useCrewsForScope.ts'
 import { buildModelMenuRows, normalizedPickId } from './buildModelMenuRows.ts'
 import { buildOptionScopeRows } from './buildOptionScopeRows.ts'
 import { buildCrewItems, mergeCrewMenuRows, type SavedCrew } from './mergeCrewMenuRows.ts'
@@ -22,13 +23,13 @@ export function useModelMenuItems(props: ModelMenuProps, currentModel: string, m
   const settings = useSharedSettingsStore(
     useShallow((state) => ({
       favoriteModels: state.favoriteModels,
-      hiddenModels: state.hiddenModels,
       providerConfigs: state.providerConfigs,
       providerModelPreferences: state.providerModelPreferences,
       providerOrder: providerOrderForMachine(state, machineKey),
     })),
   )
-  const { favoriteModels, hiddenModels, providerOrder } = settings
+  const { favoriteModels, providerOrder } = settings
+  const hiddenModels = useHostSetting(crewScopeOf(machineKey).host, 'hiddenModels')
   const { crews, setCrewFavorite, setCrewLastUsedAt } = useCrewsForScope(machineKey)
   const [favorites, setFavorites] = useState(favoriteModels)
   const [recents, setRecents] = useState(() => useSharedSettingsStore.getState().recentModels)

@@ -14,6 +14,7 @@ import { useManagedRootCatalogStatus } from '../../remote/catalog/managedRootSta
 import { readAgentStatuses } from '../../shell/layout/useStartupAgentStatuses.ts'
 import { useRemoteServerConnection } from '../../remote/connect/useRemoteServerConnection.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
+import { useHostSetting } from '../../remote/settings/hostSettings.ts'
 import { readBridge } from '../../runtime/bridge.ts'
 import { useWindowSurfaceTracking } from '../../shell/analytics/useProductViewTracking.ts'
 import { useKeybindingStore } from '../../shell/keys/useKeybindingStore.ts'
@@ -144,7 +145,7 @@ function ProjectDraft({ quick, project, onProjectChange }: ProjectDraftProps) {
   const { phase, pending, sendCount } = useStore(quick.store)
   const agents = useProjectAgentStatuses(project)
   const agentStatuses = pending?.agentStatuses ?? agents.agentStatuses
-  const disabledAgents = useSharedSettingsStore((settings) => settings.disabledAgents)
+  const disabledAgents = useHostSetting(project.remoteServerId, 'disabledAgents')
   const host = useRemoteServersStore((servers) => servers.runtime[project.remoteServerId ?? ''])
   const hasAgent = agentStatuses.some(({ installed, kind }) => installed && !disabledAgents.includes(kind))
 

@@ -20,8 +20,8 @@ import { crewSignal, useComposerControlRequests } from '../../composer/useCompos
 import { machineKeyOf } from '../../contracts/helpers/machineKey.ts'
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
-import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { useSkillCommands } from '../../extensions/skills/useSkillCommands.ts'
+import { useHostSetting } from '../../remote/settings/hostSettings.ts'
 import { useCrewControls } from '../../thread-pane/crews/useCrewControls.ts'
 import { crewScopeFor } from '../../thread-pane/crews/useCrewsForScope.ts'
 import { draftCrewOwner } from './draftCrew.ts'
@@ -39,7 +39,7 @@ export function useDraftControls(
     crewScopeFor(project.location, project.remoteServerId),
     Boolean(selection?.crew),
   )
-  const hiddenModels = useSharedSettingsStore((settings) => settings.hiddenModels)
+  const hiddenModels = useHostSetting(project.remoteServerId, 'hiddenModels')
   const signals = useComposerControlRequests(composerKey)
   const { agentKind, presentationMode, config } = selection ?? {}
   const model = config?.model

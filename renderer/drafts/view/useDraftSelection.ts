@@ -13,6 +13,7 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { setProjectDraftConfigOnHost } from '../../remote/catalog/intents.ts'
+import { useHostSetting } from '../../remote/settings/hostSettings.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import { crewScopeFor, useCrewsForScope } from '../../thread-pane/crews/useCrewsForScope.ts'
@@ -41,12 +42,12 @@ type ToolFlags = Pick<ThreadConfig, (typeof TOOL_KEYS)[number]>
  */
 export function useDraftSelection(props: AgentChoiceProps) {
   const { project, agentStatuses, chatOnly, draftSelection } = props
-  const { disabledAgents, ...defaults } = useSharedSettingsStore(
+  const disabledAgents = useHostSetting(project.remoteServerId, 'disabledAgents')
+  const hiddenModels = useHostSetting(project.remoteServerId, 'hiddenModels')
+  const preferences = useSharedSettingsStore(
     useShallow((settings) => ({
-      disabledAgents: settings.disabledAgents,
       providerConfigs: settings.providerConfigs,
       providerModelPreferences: settings.providerModelPreferences,
-      hiddenModels: settings.hiddenModels,
       lastPresentationModeByAgent: settings.lastPresentationModeByAgent,
     })),
   )
@@ -67,7 +68,7 @@ export function useDraftSelection(props: AgentChoiceProps) {
 
   const { crews } = useCrewsForScope(crewScopeFor(project.location, project.remoteServerId))
 
-  const context = { agents, defaults, chatOnly }
+  const context = { agents, defaults: { ...preferences, hiddenModels }, chatOnly }
   const hasOwnSize = isContextTouched || (last?.agentKind === picked?.agentKind && Boolean(last?.contextSize))
   const selection =
     picked && agentInMode(agents, picked)

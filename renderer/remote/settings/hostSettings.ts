@@ -63,14 +63,18 @@ function withPatch(settings: DesktopSettings, patch: HostSettingsPatch): Desktop
   }
 }
 
-/** Of this window's own host when none is named. A paired host's setting has its default until it is known. */
+/**
+ * Of this window's own host when none is named. A paired host's setting has its default until it is known; that of the
+ * bound one is in the store from the start.
+ */
 export function useHostSetting<Key extends keyof DesktopSettings & keyof SharedSettings>(
   hostId: string | undefined,
   key: Key,
 ): SharedSettings[Key] {
   const local = useSharedSettingsStore((state): SharedSettings[Key] => state[key])
   const paired = useHostSettings(hostId)?.settings?.[key] as SharedSettings[Key] | undefined
-  return hostId ? (paired ?? DEFAULT_SHARED_SETTINGS[key]) : local
+  if (!hostId) return local
+  return paired ?? (boundHost()?.connectionKey === hostId ? local : DEFAULT_SHARED_SETTINGS[key])
 }
 
 export function hostSettingsIfCurrent(hostId: string): DesktopSettings | undefined {

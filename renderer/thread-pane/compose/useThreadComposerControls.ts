@@ -20,6 +20,7 @@ import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { useSkillCommands } from '../../extensions/skills/useSkillCommands.ts'
+import { useHostSetting } from '../../remote/settings/hostSettings.ts'
 import { applyThreadConfigChange } from '../../threads/actions/input/applyThreadConfigChange.ts'
 import { threadCrewOwner } from '../crews/threadCrewOwner.ts'
 import { useCrewControls } from '../crews/useCrewControls.ts'
@@ -34,7 +35,7 @@ export function useThreadComposerControls(
 ): ComposerControl[] {
   const { id, agentKind, presentationMode } = thread
   const hiddenKey = hiddenModelsKeyFor(agentKind, presentationMode)
-  const hiddenModelIds = useSharedSettingsStore((settings) => settings.hiddenModels[hiddenKey])
+  const hiddenModelIds = useHostSetting(thread.remoteServerId, 'hiddenModels')[hiddenKey]
   const modelPreferences = useSharedSettingsStore((settings) => settings.providerModelPreferences[agentKind])
   const signals = useComposerControlRequests(id)
   const hasCrew = useMemo(() => crewBindingFromConfig(thread.config) !== undefined, [thread.config])

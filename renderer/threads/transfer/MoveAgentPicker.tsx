@@ -13,6 +13,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { type ThreadConfig, transferDestinationConfig } from '../../contracts/records/threads/threadConfig.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
+import { useHostSetting } from '../../remote/settings/hostSettings.ts'
 
 export type MovedAgent = { kind: string; config: ThreadConfig }
 
@@ -31,15 +32,13 @@ type Props = {
 /** Who goes on with the thread at its new place, and with which words. */
 export function MoveAgentPicker({ thread, location, agents, isSourceAgentReady, ...props }: Props) {
   const { stopFirst, isDisabled, prompt, onPromptChange, onChange } = props
-  const { hiddenModels: hiddenModelsByAgent, ...preferences } = useSharedSettingsStore(
-    useShallow(
-      ({ hiddenModels, providerConfigs, providerModelPreferences, lastPresentationModeByAgent }) => ({
-        hiddenModels,
-        providerConfigs,
-        providerModelPreferences,
-        lastPresentationModeByAgent,
-      }),
-    ),
+  const hiddenModelsByAgent = useHostSetting(location.remoteServerId, 'hiddenModels')
+  const preferences = useSharedSettingsStore(
+    useShallow(({ providerConfigs, providerModelPreferences, lastPresentationModeByAgent }) => ({
+      providerConfigs,
+      providerModelPreferences,
+      lastPresentationModeByAgent,
+    })),
   )
   const choices = { ...preferences, hiddenModelsByAgent, agents, projectLocation: location }
   const { agentKind, agent, config, controls } = useProviderTargetSelection({

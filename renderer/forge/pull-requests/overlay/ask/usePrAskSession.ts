@@ -6,6 +6,7 @@ import { t } from '../../../../frame/text/t.ts'
 import { showFailure } from '../../../../frame/toast/showFailure.ts'
 import { toast } from '../../../../frame/toast/toast.ts'
 import { useIsProjectUnreachable } from '../../../../projects/machines/useProjectMachines.ts'
+import { useHostSetting } from '../../../../remote/settings/hostSettings.ts'
 import { folderStatus } from '../../../../state/git/folderStatus.ts'
 import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
 import { usePanelStore } from '../../../../state/panels/usePanelStore.ts'
@@ -51,7 +52,7 @@ export function usePrAskSession(scope: PrOverlayScope | undefined): PrAskSession
   const project = useProject(scope?.projectId)
   const isUnreachable = useIsProjectUnreachable(project)
   const agents = useHostAgentStatuses(project?.remoteServerId, project?.location)
-  const disabledAgents = useSharedSettingsStore((all) => all.disabledAgents)
+  const disabledAgents = useHostSetting(project?.remoteServerId, 'disabledAgents')
   const providerConfigs = useSharedSettingsStore((all) => all.providerConfigs)
   const providerModelPreferences = useSharedSettingsStore((all) => all.providerModelPreferences)
   const agent =

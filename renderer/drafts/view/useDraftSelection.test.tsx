@@ -1,0 +1,25 @@
+import { expect, it, vi } from 'vitest'
+import { renderHook } from 'vitest-browser-react'
+import { testAgent, testCapabilities } from '../../agents/testAgent.ts'
+import { DEFAULT_SHARED_SETTINGS } from '../../contracts/settings/sharedSettings.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { remoteServers } from '../../remote/servers/state.ts'
+import { testProject } from '../../state/app/testStore.ts'
+import { useDraftSelection } from './useDraftSelection.ts'
+
+vi.mock('../../remote/clients/withClient.ts', () => ({
+  withClient: async () => ({ ...DEFAULT_SHARED_SETTINGS, disabledAgents: ['codex'] }),
+}))
+
+it('offers the agents that are switched on at the machine of the project', async () => {
+  useSharedSettingsStore.setState({ disabledAgents: ['claude'] })
+  remoteServers.setState({ runtime: { attic: { status: 'online', projects: [], threads: [] } } })
+  const agentStatuses = ['claude', 'codex'].map((kind) => testAgent(kind, testCapabilities(['oak'])))
+  const offeredIn = async (remoteServerId?: string) => {
+    const project = testProject('oven', { ...(remoteServerId && { remoteServerId }) })
+    const { result } = await renderHook(() => useDraftSelection({ project, agentStatuses }))
+    return () => result.current.agents.map(({ kind }) => kind)
+  }
+  expect((await offeredIn())()).toEqual(['codex'])
+  await expect.poll(await offeredIn('attic')).toEqual(['claude'])
+})
