@@ -1,5 +1,3 @@
-import { createInterface } from 'node:readline'
-import { Readable } from 'node:stream'
 import type {
   PermissionOption,
   RequestPermissionRequest,
@@ -8,6 +6,7 @@ import type {
 } from '@agentclientprotocol/sdk/unstable'
 import { z } from 'zod'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import { retryOfOpenCode } from './modelTrouble.ts'
 import { askOpenCode } from './openCodePort.ts'
@@ -114,10 +113,28 @@ export function answerSubAgents(port: number, { sessionId, listener }: Thread, s
 
   async function listen(): Promise<void> {
     const { body } = await askOpenCode(port, '/global/event', { signal })
-    const lines = createInterface({ input: Readable.fromWeb(body as Parameters<typeof Readable.fromWeb>[0]) })
-    for await (const line of lines) if (line.startsWith('data:')) hear(JSON.parse(line.slice(5)))
+    for await (const line of linesOf(body as unknown as AsyncIterable<Uint8Array>))
+      if (line.startsWith('data:')) hear(parseJson(line.slice(5)))
   }
 
   // With its process the connection ends, too.
   ignoreFailure(listen())
+}
+
+/**
+ * Some versions of Node's own reader end a line also at Unicode's separators, which stand in JSON as they are: a file
+ * that holds one would end the listening.
+ */
+async function* linesOf(body: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
+  const decoder = new TextDecoder()
+  let unfinished = ''
+  for await (const bytes of body) {
+    const text = decoder.decode(bytes, { stream: true })
+    const [first = '', ...others] = text.split('\n')
+    unfinished += first
+    if (others.length === 0) continue
+    yield unfinished
+    unfinished = others.pop()!
+    yield* others
+  }
 }
