@@ -50,15 +50,15 @@ export function createGitProcedures(
 
   const pullFetched = (rebase: boolean) => async (payload: ProcedurePayload<'gitPull'>) => {
     const { projectLocation, ...options } = payload
-    await fetchForPull(locationHostPath(projectLocation), options.remote)
+    const fetchedFor = await fetchForPull(locationHostPath(projectLocation), options.remote)
     await change(projectLocation, (folder) =>
-      withPullNoted(store, folder, options, () => pull(folder, { ...options, rebase })),
+      withPullNoted(store, folder, options, () => pull(folder, { ...options, rebase, fetchedFor })),
     )
   }
   const syncFetched = (rebase: boolean) => async (payload: ProcedurePayload<'gitSync'>) => {
     const { projectLocation, remote } = payload
-    await fetchForSync(locationHostPath(projectLocation), remote)
-    await change(projectLocation, (folder) => sync(folder, { remote, rebase }))
+    const fetchedFor = await fetchForSync(locationHostPath(projectLocation), remote)
+    await change(projectLocation, (folder) => sync(folder, { remote, rebase, fetchedFor }))
     return {}
   }
 

@@ -61,6 +61,8 @@ type PullOptions = {
   remote?: string | undefined
   /** Sets local changes aside first and puts them back afterwards. */
   preserveLocalChanges?: boolean | undefined
+  /** The branch for which `fetchForPull` has just fetched. */
+  fetchedFor?: string | undefined
 }
 
 export async function pull(folder: string, options: PullOptions): Promise<void> {
@@ -91,13 +93,15 @@ const UNDONE =
   'The pull ran into conflicts and was undone. Commit your changes and pull with a merge to resolve them.'
 
 /** Before a pull, which then holds up its checkout only for a moment: this may take minutes, or get no answer at all. */
-export async function fetchForPull(folder: string, remote: string | undefined): Promise<void> {
-  const { source, isMirror, from } = await sourceOfPull(folder, await requireCurrentBranch(folder), remote)
+export async function fetchForPull(folder: string, remote: string | undefined): Promise<string> {
+  const branch = await requireCurrentBranch(folder)
+  const { source, isMirror, from } = await sourceOfPull(folder, branch, remote)
   await fetch(folder, [...(isMirror ? KEEP_BRANCHES : []), '--', ...(from.length > 0 ? from : [source])])
+  return branch
 }
 
 async function sourceOfPull(folder: string, branch: string, remote: string | undefined) {
-  const { tracking } = await readTracking(folder, branch)
+  const { tracking, behind } = await readTracking(folder, branch)
   const usesTracked = tracking !== '' && (remote === undefined || tracking.startsWith(`${remote}/`))
   const upstream = '--format=%(upstream:remotename)%00%(upstream:remoteref)'
   const followed = (await git(folder, ['for-each-ref', upstream, `refs/heads/${branch}`]))
@@ -106,11 +110,17 @@ async function sourceOfPull(folder: string, branch: string, remote: string | und
   const source = usesTracked ? followed[0]! : await chooseRemote(folder, remote)
   const isMirror = await isMirrored(folder, source)
   const theirs = (isMirror && source === followed[0] && followed[1]) || `refs/heads/${branch}`
-  return { tracking, source, isMirror, from: usesTracked && !isMirror ? [] : [source, theirs] }
+  return { tracking, behind, source, isMirror, from: usesTracked && !isMirror ? [] : [source, theirs] }
 }
 
-async function pullBranch(folder: string, branch: string, { rebase, remote }: PullOptions): Promise<void> {
-  const { tracking, isMirror, from } = await sourceOfPull(folder, branch, remote)
+async function pullBranch(
+  folder: string,
+  branch: string,
+  { rebase, remote, fetchedFor }: PullOptions,
+): Promise<void> {
+  const { tracking, behind, isMirror, from } = await sourceOfPull(folder, branch, remote)
+  // Git would ask the remote a second time, and some users confirm each use of their key.
+  if (fetchedFor === branch && from.length === 0 && behind === 0) return
   const before = await listStashes(folder)
   try {
     const how = ['--progress', '--no-edit', rebase ? '--rebase' : '--no-rebase']
@@ -275,14 +285,14 @@ async function explainFirstPush(
   return new HostError(status, code, withDetails(sentence, printed))
 }
 
-export async function fetchForSync(folder: string, remote: string | undefined): Promise<void> {
+export async function fetchForSync(folder: string, remote: string | undefined): Promise<string | undefined> {
   const { tracking } = await readTracking(folder, await requireCurrentBranch(folder))
-  if (tracking !== '') await fetchForPull(folder, remote)
+  return tracking === '' ? undefined : fetchForPull(folder, remote)
 }
 
 export async function sync(
   folder: string,
-  options: { rebase: boolean; remote?: string | undefined },
+  options: Pick<PullOptions, 'rebase' | 'remote' | 'fetchedFor'>,
 ): Promise<void> {
   const branch = await requireCurrentBranch(folder)
   if (await isRewritten(folder, branch)) throw rewritten()
