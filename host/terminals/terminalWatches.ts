@@ -60,6 +60,10 @@ export class TerminalWatches {
     else watch.notFoundTimer = setTimeout(() => this.#giveUp(id, watch), AWAIT_START_MS).unref()
   }
 
+  has(id: string): boolean {
+    return this.#watches.has(id)
+  }
+
   acknowledge(socket: HostSocket, id: string, { watchId, throughCursor }: BaselineAck): void {
     const watch = this.#watches.get(id)?.get(socket)
     if (!watch?.baseline || watch.watchId !== watchId) return

@@ -11,7 +11,8 @@ type TerminalListeners = {
 export type TerminalRun = {
   id: string
   command: TerminalCommand
-  onStarted(terminal: Terminal): void
+  /** `isWatched`: whether any window shows it. */
+  onStarted(terminal: Terminal, isWatched: () => boolean): void
   onOutput(terminal: Terminal): void
   onExit(exitCode: number): void
 }

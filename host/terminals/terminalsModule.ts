@@ -44,7 +44,7 @@ export function createTerminalsModule({ dataDir, events, settings, signals }: Ho
 
   signals.onRunInTerminal((run) => {
     const terminal = terminals.start(run.id, run.command, run)
-    run.onStarted(terminal)
+    run.onStarted(terminal, () => watches.has(run.id))
     // A window may have watched the thread's last process, or have given up waiting for one.
     events.publish({ type: 'thread-reset', threadId: run.id })
     watches.started(run.id, terminal)

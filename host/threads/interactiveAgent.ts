@@ -32,6 +32,8 @@ type State = TerminalProgramStatus['state']
 /** An agent's own interface, in the terminal that has its thread's id. */
 export class InteractiveAgent {
   #terminal: Terminal | undefined
+  #isWatched = () => false
+  #usedAt = Date.now()
   #typing: Promise<unknown>
   #state: State | undefined
   #hasBegun = false
@@ -74,12 +76,14 @@ export class InteractiveAgent {
         env: { ...userEnvironment(), ...env, COLORTERM: 'truecolor' },
         size: DEFAULT_TERMINAL_SIZE,
       },
-      onStarted: (terminal) => {
+      onStarted: (terminal, isWatched) => {
         this.#terminal = terminal
+        this.#isWatched = isWatched
         terminal.epilogue = () => this.#giveBack()
       },
       onExit,
       onOutput: ({ output }) => {
+        this.#usedAt = Date.now()
         if (output.read(readTo - TAKES_PASTES.length).includes(TAKES_PASTES)) markReady()
         const told = parseTerminalControlChunk(carry, output.read(readTo))
         ;[readTo, carry] = [output.end, told.carry]
@@ -138,6 +142,12 @@ export class InteractiveAgent {
     if (!unread) return ''
     const text = unread.replace(CONTROLS, '').replaceAll('\n', '\r\n')
     return `\x1b[0m\x1b[999B\r\n\r\nThe program ended. You had written:\r\n\r\n${text}\r\n`
+  }
+
+  /** When it last printed something, if only the echo of a key, or was last seen to be shown by a window. */
+  lookForUse(): number {
+    if (this.#isWatched()) this.#usedAt = Date.now()
+    return this.#usedAt
   }
 
   /** Escape, since Control+C ends most of these programs. */

@@ -146,6 +146,15 @@ export function withTerminalThreads(
     },
     isLive: (threadId) => running.has(threadId) || chats.isLive(threadId),
     liveThreadIds: () => [...running.keys(), ...chats.liveThreadIds()],
+    closeIdle(since, onlyThreadId) {
+      chats.closeIdle(since, onlyThreadId)
+      if (onlyThreadId !== undefined) return
+      for (const [threadId, agent] of running) {
+        const { status, sessionRef } = host.catalog.thread(threadId) ?? {}
+        // Many of these programs don't tell when they work. Without its session, one would begin anew.
+        if (agent.lookForUse() <= since && status === 'idle' && sessionRef) stop(threadId)
+      }
+    },
     closeAll() {
       for (const threadId of running.keys()) stop(threadId)
       return chats.closeAll()

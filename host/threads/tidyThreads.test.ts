@@ -1,11 +1,14 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
+import { installStandInAgent } from '../../e2e/world/standInAgent.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { threadFolder } from '../files/attachments.ts'
 import { hostForFolders } from '../git/testRepository.ts'
 import { driveThread, script } from '../testing/driveThread.ts'
+import { startTestHost } from '../testing/startTestHost.ts'
 
 // Only what the tidying goes by; requests and agents keep their real timers.
 vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'], shouldAdvanceTime: true })
@@ -29,6 +32,33 @@ it('ends an idle agent without a trace, and takes its session up with the next m
   expect((await idle.history()).thread.sessionRef?.providerSessionId).toBe(sessionRef?.providerSessionId)
   await asking.answer('allow')
   await asking.until('finished')
+})
+
+it("ends an agent's own interface when nobody looks at it any more, however long it was silent before", async () => {
+  const bin = mkdtempSync(join(tmpdir(), 'quorvane-terminal-'))
+  installStandInAgent({ bin }, 'claude-agent-acp', { models: { one: 'One' } })
+  const program = "#!/bin/sh\nprintf '\\033[?2004h\\033]7501;state=done\\007'\nexec cat\n"
+  writeFileSync(join(bin, 'claude'), program, { mode: 0o755 })
+  const own = await startTestHost({ agentPath: bin })
+  try {
+    const thread = await driveThread(own.client, '', { agentKind: 'claude', presentationMode: 'terminal' })
+    await expect.poll(async () => (await thread.history()).thread.sessionRef).toBeDefined()
+    const window = await own.client.connect()
+    const { threadId: id } = thread
+    window.send({ type: 'terminal-watch', id, cursorSync: { version: 1, watchId: 'w' } })
+    await window.next(({ type }) => type === 'terminal-watch-result')
+    vi.advanceTimersByTime(2 * HOUR_MS)
+    expect((await thread.history()).thread.status).toBe('idle')
+    await window.close()
+    const endsLater = async () => {
+      vi.advanceTimersByTime(2 * HOUR_MS)
+      return (await thread.history()).thread.status
+    }
+    await expect.poll(endsLater, { interval: 200 }).toBe('inactive')
+  } finally {
+    await own.stop()
+    rmSync(bin, { recursive: true })
+  }
 })
 
 it('archives threads that have been done for as long as the settings say', async () => {

@@ -1,13 +1,15 @@
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { TEST_NOW, testThread } from '../../../state/app/testStore.ts'
 import { useThreadWindowsStore } from '../../../state/app/threadWindows.ts'
+import { ports } from '../../ports.ts'
 import { settled, startFakeHost, stopFakeHosts } from '../testActions.ts'
 import { unloadStaleThreads } from './unloadStaleThreads.ts'
 
 const initialSettings = useSharedSettingsStore.getState()
 afterEach(() => {
+  vi.restoreAllMocks()
   stopFakeHosts()
   useSharedSettingsStore.setState(initialSettings, true)
   useThreadWindowsStore.getState().setOwnWindowThreadIds([])
@@ -25,10 +27,16 @@ it.each([
   const sessionRef = { providerSessionId: 's', discoveredAt: '' }
   const now = Date.parse(TEST_NOW) + 61 * 60_000
   useSharedSettingsStore.setState({ staleThreadUnloadMinutes })
+  const owner = {} as ReturnType<typeof ports.owningHostAdapter>
+  vi.spyOn(ports, 'owningHostAdapter').mockImplementation((thread) =>
+    thread?.id === 'of a host' ? owner : undefined,
+  )
   useThreadWindowsStore.getState().setOwnWindowThreadIds(['window'])
   useAppStore.setState({
     threads: [
-      ...['stale', 'serving', 'shown', 'window', 'viewed'].map((id) => testThread(id, { sessionRef })),
+      ...['stale', 'serving', 'shown', 'window', 'viewed', 'of a host'].map((id) =>
+        testThread(id, { sessionRef }),
+      ),
       testThread('working', { sessionRef, status: 'working' }),
       testThread('no session'),
     ],

@@ -5,9 +5,13 @@ import { currentSideChatThreadIds } from '../../../state/app/sideChats.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { useThreadWindowsStore } from '../../../state/app/threadWindows.ts'
 import { getExperimentById } from '../../../state/app/useExperimentsStore.ts'
+import { ports } from '../../ports.ts'
 import { closeThreadSession } from './closeThreadSession.ts'
 
-/** Ends agents that nobody has needed for as long as the user set. Opening the thread wakes them again. */
+/**
+ * Ends agents that nobody has needed for as long as the user set. Opening the thread wakes them again. A host does that by
+ * itself: this window doesn't know what others show, nor, after it was asleep, which agents have begun to work since.
+ */
 export function unloadStaleThreads(now = Date.now()): void {
   for (const threadId of staleThreadIds(now)) ignoreFailure(unload(threadId, now)) // The next round tries again.
 }
@@ -24,7 +28,9 @@ function staleThreadIds(now: number): string[] {
   const { threads, lastViewedAtByThreadId } = useAppStore.getState()
   const kept = shownThreadIds()
   const cutOff = now - staleThreadUnloadMinutes * 60_000
-  return threads.flatMap(({ id, status, sessionRef, updatedAt }) => {
+  return threads.flatMap((thread) => {
+    const { id, status, sessionRef, updatedAt } = thread
+    if (ports.owningHostAdapter(thread)) return []
     const lastUse = Math.max(Date.parse(updatedAt), lastViewedAtByThreadId[id] ?? 0)
     return status === 'idle' && sessionRef && !kept.has(id) && lastUse <= cutOff ? [id] : []
   })
