@@ -59,6 +59,7 @@ export function createMcpModule(host: HostContext): HostModule {
     if (kind === 'oauth-begin') return { kind, result: await signIns.begin(target, target.headers) }
     if (kind === 'oauth-complete')
       return { kind, result: await signIns.wait(operation.flowId, operation.callbackUrl) }
+    host.secrets.requireReadable()
     signIns.signOut(target)
     return { kind }
   }
@@ -107,6 +108,7 @@ export function createMcpModule(host: HostContext): HostModule {
       }),
       procedure('waitMcpServerOauth', ({ flowId, callback }) => signIns.wait(flowId, callback?.url)),
       procedure('clearMcpServerOauth', ({ url: shown }) => {
+        host.secrets.requireReadable()
         for (const url of signIns.signedInUrls()) {
           if (maskMcpServerUrl(url) === maskMcpServerUrl(shown)) signIns.signOut({ url })
         }

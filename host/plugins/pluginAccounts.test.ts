@@ -6,7 +6,13 @@ import { driveThread, script } from '../testing/driveThread.ts'
 import { startSignInServer } from '../testing/startSignInServer.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
 
-const [host, service] = await Promise.all([startTestHost(), startSignInServer()])
+const keys = new Map<string, string>()
+let isLocked = false
+const keyStore = {
+  read: (name: string) => Promise.resolve(isLocked ? undefined : keys.get(name)),
+  write: (name: string, key: string) => Promise.resolve(void keys.set(name, key)),
+}
+const [host, service] = await Promise.all([startTestHost({ keyStore }), startSignInServer()])
 afterAll(async () => {
   service.close()
   await host.stop()
@@ -70,6 +76,16 @@ it('signs in to a plugin’s server under several names, and agents use the chos
   // Two windows may ask for the same.
   for (const _window of [1, 2]) await run({ action: 'logout', serverName, accountId: work })
   expect(await shown()).toEqual([['Home', 'connected', true]])
-  await run({ action: 'logout', serverName, accountId: home })
+
+  isLocked = true
+  await host.restart()
+  const signOut = { action: 'logout', serverName, accountId: home }
+  await expect(run(signOut)).rejects.toThrow('Unlock it')
+  const { url } = service
+  await expect(host.callAsWindow('clearMcpServerOauth', { url })).rejects.toThrow('Unlock it')
+  isLocked = false
+  await host.restart()
+  expect(await shown()).toEqual([['Home', 'connected', true]])
+  await run(signOut)
   expect(await whisper()).not.toContain('The cake')
 })

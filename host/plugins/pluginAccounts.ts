@@ -92,6 +92,12 @@ export function createPluginAccounts(host: HostContext) {
     save(readAccounts(host).filter(({ id }) => id !== account.id))
   }
 
+  /** Of what the user wants gone, no token may stay: while the key store is locked, it would. */
+  function forget(accounts: readonly StoredAccount[]): void {
+    if (accounts.length > 0) secrets.requireReadable()
+    for (const account of accounts) remove(account)
+  }
+
   function endFlow({ id }: StoredAccount) {
     const flow = flows.get(id)
     if (flow) signIns.cancel(flow.flowId)
@@ -148,7 +154,7 @@ export function createPluginAccounts(host: HostContext) {
     else if (action.action === 'logout') {
       const account = findAccount(action.pluginName, action.serverName, action.accountId)
       // Another window may have been first.
-      if (account) remove(account)
+      forget(account ? [account] : [])
     } else if (action.action !== 'list') {
       const account = requireAccount(action.pluginName, action.serverName, action.accountId)
       if (action.action === 'cancel') cancel(account)
@@ -168,9 +174,8 @@ export function createPluginAccounts(host: HostContext) {
   return {
     run,
     /** For a plugin that is gone: nobody would see any more that its sign-ins are still there. */
-    forget(pluginName: string): void {
-      for (const account of readAccounts(host)) if (account.pluginName === pluginName) remove(account)
-    },
+    forget: (pluginName: string) =>
+      forget(readAccounts(host).filter((account) => account.pluginName === pluginName)),
     /** For a plugin that an update has renamed. */
     rename(former: string, pluginName: string): void {
       save(

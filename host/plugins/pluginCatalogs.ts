@@ -259,13 +259,13 @@ export class PluginCatalogs {
   async #remove(pluginName: string): Promise<void> {
     const installation = this.#installations().find((each) => each.pluginName === pluginName)
     if (!installation) throw notFound(`No package "${pluginName}" is installed.`)
+    this.#accounts.forget(pluginName)
     await rm(join(userPluginsFolder(this.#host.dataDir), installation.pluginName), {
       recursive: true,
       force: true,
     })
     this.#saveInstallations(this.#installations().filter((each) => each.pluginName !== pluginName))
     this.#switchPlugins((installed) => withoutPlugin(installed, pluginName))
-    this.#accounts.forget(pluginName)
   }
 
   /** The window that asked does so too, to know at once, but it may be gone by now. */

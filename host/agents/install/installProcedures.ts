@@ -69,6 +69,7 @@ export function createInstallProcedures(
           'agent_not_found',
           `Quorvane did not install "${agentId}", so it won't remove it.`,
         )
+      host.secrets.requireReadable()
       const row = rowOf(agentId)
       await (row ? installer.remove(row) : installer.removeListed(agentId))
       host.secrets.replace(credentialsScope(kind), {})
@@ -86,6 +87,7 @@ export function createInstallProcedures(
       if (foreign) throw new HostError(400, 'invalid_request', `${label} does not ask for ${foreign}.`)
       if (Object.values(environment).some((value) => value.includes('\0')))
         throw new HostError(400, 'invalid_request', 'A value holds a character that no variable can.')
+      host.secrets.requireReadable()
       const scope = credentialsScope(kind)
       const stored = Object.entries({ ...host.secrets.read(scope), ...environment }).filter(
         ([, value]) => value !== '',

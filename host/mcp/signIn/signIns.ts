@@ -124,7 +124,9 @@ export function createSignIns({
         (error: unknown) => flow.end(failed(messageOf(error))),
       )
     } else {
-      const refusal = answer.get('error_description') ?? answer.get('error')
+      const code = answer.get('error')
+      const refusal =
+        answer.get('error_description') || (code === 'access_denied' ? 'The sign-in was refused.' : code)
       flow.end(failed(refusal?.slice(0, 200) ?? 'The service sent no answer.'))
     }
     return flow.ended
