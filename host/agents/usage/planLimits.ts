@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import { isSameData } from '../../../renderer/contracts/helpers/isSameData.ts'
 import type { UsageWindow } from '../../../renderer/contracts/records/usage/usageSnapshot.ts'
 import { readHostValue, writeHostValue } from '../../store/hostValues.ts'
 import type { Store } from '../../store/openStore.ts'
@@ -10,15 +11,24 @@ import { readEndOfCodexRecord } from '../own/codexRecord.ts'
 const NAME = 'planLimits'
 
 type Limits = Record<string, readonly UsageWindow[] | undefined>
+/** When the agent said so, by provider. */
+const TIMES = 'planLimitTimes'
 
 const readAll = (store: Store) => readHostValue<Limits>(store, NAME) ?? {}
+const readTimes = (store: Store) => readHostValue<Record<string, number>>(store, TIMES) ?? {}
 
 /** A window that has begun anew since says nothing of the present one. */
 export const readPlanLimits = (store: Store, provider: string, now = Date.now()): UsageWindow[] =>
   (readAll(store)[provider] ?? []).filter(({ resetsAt = now + 1 }) => resetsAt > now)
 
+/** The user goes by these before long work, and may have used the account elsewhere since. */
+export const planLimitsToldAt = (store: Store, provider: string): number | undefined =>
+  readTimes(store)[provider]
+
 export function savePlanLimits(store: Store, provider: string, windows: readonly UsageWindow[]): void {
-  writeHostValue(store, NAME, { ...readAll(store), [provider]: windows })
+  writeHostValue(store, TIMES, { ...readTimes(store), [provider]: Date.now() })
+  if (!isSameData(readAll(store)[provider], windows))
+    writeHostValue(store, NAME, { ...readAll(store), [provider]: windows })
 }
 
 const QuotaSchema = z.object({

@@ -1,7 +1,7 @@
 import type { ProviderUsageSnapshot } from '../../../renderer/contracts/records/usage/usageSnapshot.ts'
 import type { HostContext } from '../../hostContext.ts'
 import type { Store } from '../../store/openStore.ts'
-import { readPlanLimits } from './planLimits.ts'
+import { planLimitsToldAt, readPlanLimits } from './planLimits.ts'
 
 const DAY_MS = 86_400_000
 
@@ -14,17 +14,21 @@ export function readProviderUsage(store: Store, provider?: string): ProviderUsag
   return store
     .prepare(sumsByProvider)
     .all<ProviderSums>(now - 30 * DAY_MS, provider ?? null)
-    .map(({ providerId, costUsd, ...tokens }) => ({
-      providerId,
-      status: 'ok',
-      windows: readPlanLimits(store, providerId, now),
-      ...(tokens.total > 0 && { tokens: { ...tokens, period: '30d' } }),
-      // Agents work it out from prices; whoever has a plan pays something else.
-      ...(costUsd !== null && {
-        cost: { currency: 'USD', amount: costUsd, period: '30d', estimated: true },
-      }),
-      fetchedAt: now,
-    }))
+    .map(({ providerId, costUsd, ...tokens }) => {
+      const windows = readPlanLimits(store, providerId, now)
+      const toldAt = windows.length > 0 ? planLimitsToldAt(store, providerId) : undefined
+      return {
+        providerId,
+        status: 'ok',
+        windows,
+        ...(tokens.total > 0 && { tokens: { ...tokens, period: '30d' } }),
+        // Agents work it out from prices; whoever has a plan pays something else.
+        ...(costUsd !== null && {
+          cost: { currency: 'USD', amount: costUsd, period: '30d', estimated: true },
+        }),
+        fetchedAt: toldAt ?? now,
+      }
+    })
 }
 
 /** Clients that show the agent's usage see what its turn has added. */

@@ -133,3 +133,20 @@ it('tells the usage of each provider again at its own interval, until it is turn
   stop()
   vi.useRealTimers()
 })
+
+it('says of limits when their agent told them, not when somebody looked', () => {
+  vi.useFakeTimers({ now: 1000 })
+  const store = openStore(':memory:')
+  const usage = createUsageLog(store)
+  const tokens = { input: 1, output: 0, cacheRead: 0, cacheWrite: 0 }
+  for (const provider of ['claude', 'opencode'])
+    usage.recordTurn({ threadId: 't', provider, model: 'm', tokens, sessionId: 's', sessionCostUsd: 0 })
+  const told = () => usage.recordLimits('claude', [{ id: 'weekly', label: 'Weekly', usedPercent: 30 }])
+  const times = () => readProviderUsage(store).map(({ fetchedAt }) => fetchedAt)
+  told()
+  vi.setSystemTime(5000)
+  expect(times()).toEqual([1000, 5000])
+  told()
+  expect(times()).toEqual([5000, 5000])
+  vi.useRealTimers()
+})

@@ -57,9 +57,9 @@ export function createUsageLog(store: Store, onTurn?: (provider: string) => void
       if (onTurn) store.afterCommit(() => onTurn(turn.provider))
     },
     recordLimits(provider, windows) {
-      if (isSameData(readPlanLimits(store, provider), windows)) return
+      const isNews = !isSameData(readPlanLimits(store, provider), windows)
       writeIfRoom(() => savePlanLimits(store, provider, windows))
-      if (onTurn) store.afterCommit(() => onTurn(provider))
+      if (isNews && onTurn) store.afterCommit(() => onTurn(provider))
     },
     append: (events) =>
       store.transaction(() => {

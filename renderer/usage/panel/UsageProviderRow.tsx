@@ -5,11 +5,13 @@ import { AgentProviderIcon } from '../../agents/icon/AgentProviderIcon.tsx'
 import type { ProviderUsageSnapshot } from '../../contracts/records/usage/usageSnapshot.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { formatFullTime } from '../../frame/controls/formatRelativeTime.ts'
 import { memo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
 import { ContentSurface } from '../../shell/frame/ContentSurface.tsx'
 import { UsageCostLine, UsageCreditsRow } from '../meters/UsageCostLine.tsx'
 import { UsageWindowBars } from '../meters/UsageWindowBars.tsx'
+import { useUsageClock } from '../reads/useUsageClock.ts'
 import { usageStatusText } from '../usageFormat.ts'
 import { summarizeUsageSnapshot } from './summarizeUsageSnapshot.ts'
 import {
@@ -18,6 +20,8 @@ import {
   UsagePlanAccount,
   UsageRefreshWarning,
 } from './UsageRowParts.tsx'
+
+const OLD_AFTER_MS = 60 * 60_000
 
 export const USAGE_ORDER_GROUP = 'usage-provider-order'
 
@@ -47,10 +51,17 @@ type Props = UsageRowPlace & {
 
 /** One provider's limits, cost and credits, of any host. */
 export const UsageProviderRow = memo(function UsageProviderRow(props: Props) {
-  const { id, label, index, snapshot, collapsed, refreshing, footer } = props
+  const { id, label, index, snapshot, collapsed, refreshing } = props
   const { compact = false, draggable = true, showAccount = false } = props
   const showEstimatedCost = useSharedSettingsStore(({ usage }) => usage.showEstimatedCost)
   const summary = summarizeUsageSnapshot(snapshot, showEstimatedCost)
+  // Agents tell of limits while they work. Who was away may have used the account elsewhere since.
+  const isOld = useUsageClock() - (snapshot?.fetchedAt ?? 0) > OLD_AFTER_MS
+  const footer =
+    props.footer ??
+    (snapshot && summary.hasWindows && isOld
+      ? t('Read {fetchedAt}', { fetchedAt: formatFullTime(new Date(snapshot.fetchedAt).toISOString()) })
+      : undefined)
   const { ref, handleRef } = useSortable({
     id: `usage-order:${id}`,
     index,
