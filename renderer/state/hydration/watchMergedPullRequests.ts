@@ -32,7 +32,9 @@ export function watchMergedPullRequests(): () => void {
     if (prData === previous) return
     for (const [prKey, summary] of Object.entries(prData)) {
       const before = previous[prKey]
-      if (summary?.state !== 'merged' || !before || before.state === 'merged') continue
+      // Whoever goes back to a branch that was merged long ago has only begun there.
+      if (summary?.state !== 'merged' || before?.number !== summary.number || before.state === 'merged')
+        continue
       const { threads } = useAppStore.getState()
       const ofWorktree = threads.filter(
         ({ projectId: id, worktreePath }) => worktreePath && worktreeKey(id, worktreePath) === prKey,
