@@ -14,6 +14,8 @@ type Props = {
   matchCount: number
   /** The surface stopped counting. */
   matchCountCapped?: boolean
+  /** Why nothing was found, unless there is nothing. */
+  emptyText?: string | undefined
   /** Something may still be found. */
   isSearching?: boolean
   currentIndex: number
@@ -58,7 +60,7 @@ export function FindBar({ ref, placeholder = t('Find'), className = '', ...props
         {query &&
           (matchCount > 0
             ? t('{current} of {count}', { current: props.currentIndex + 1, count })
-            : !props.isSearching && t('Nothing found'))}
+            : !props.isSearching && (props.emptyText ?? t('Nothing found')))}
       </span>
       <IconButton
         size="sm"

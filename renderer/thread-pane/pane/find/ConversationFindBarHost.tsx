@@ -134,6 +134,8 @@ function ConversationFindBar({ threadId, entries, scroller, beforeScroll, scroll
       caseSensitive={caseSensitive}
       matchCount={matches.length}
       isSearching={history.isSearching}
+      matchCountCapped={history.hasFailed}
+      emptyText={history.hasFailed ? t("Messages couldn't be searched.") : undefined}
       currentIndex={currentIndex}
       onQueryChange={find.setQuery}
       onToggleCaseSensitive={find.toggleCaseSensitive}

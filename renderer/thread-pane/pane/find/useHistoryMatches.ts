@@ -11,9 +11,10 @@ export function useHistoryMatches(
   threadId: string,
   query: string,
   caseSensitive: boolean,
-): { matches: HistoryMatches['matches']; isSearching: boolean } {
+): { matches: HistoryMatches['matches']; isSearching: boolean; hasFailed: boolean } {
+  const isWanted = query !== '' && olderHistoryCursor(threadId) != null
   const { value, isLoading } = useLoaded(
-    query !== '' && olderHistoryCursor(threadId) != null && [threadId, caseSensitive, query],
+    isWanted && [threadId, caseSensitive, query],
     async (signal) => {
       const thread = getThread(threadId)
       const adapter = thread && hostAdapterFor(thread)
@@ -23,8 +24,12 @@ export function useHistoryMatches(
     },
     { delayMs: AFTER_TYPING_MS },
   )
-  // Without the host, what is loaded can still be searched.
-  return { matches: value?.matches ?? NONE, isSearching: isLoading }
+  return {
+    matches: value?.matches ?? NONE,
+    isSearching: isLoading,
+    // Without the host, what is loaded can still be searched.
+    hasFailed: isWanted && !isLoading && value === undefined,
+  }
 }
 
 const NONE: HistoryMatches['matches'] = []
