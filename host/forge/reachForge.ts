@@ -1,3 +1,4 @@
+import * as z from 'zod'
 import type { PrAccount } from '../../renderer/contracts/records/git/pullRequest.ts'
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import { isSamePath } from '../files/hostPath.ts'
@@ -41,7 +42,8 @@ export async function reachForge(
   isPatient = false,
 ): Promise<ForgeReach> {
   const folder = locationHostPath(request.projectLocation)
-  const { remote, owner, name, hostname, fork } = await findRemote(folder, request)
+  const remotes = await findRemotes(folder, request.branch)
+  const { hostname } = remotes.reached
   const program = requireGh(host)
 
   const ofProject = host.catalog
@@ -57,6 +59,7 @@ export async function reachForge(
   const account = { host: hostname, login }
   const env = login === active ? { GH_HOST: hostname } : await accountEnvironment(program, account)
   const call = callForge(program, env, isPatient)
+  const { remote, owner, name, fork } = await chooseRepository(remotes, call, request.forgeRepository)
   return {
     folder,
     remote,
@@ -73,9 +76,10 @@ export async function reachForge(
 /** Whether to look for pull requests at all. Somebody who is signed out is told so, and doesn't lose sight of them. */
 export async function hasForge(host: HostContext, folder: string): Promise<boolean> {
   const program = findGh(host)
-  const found = program && (await findRemote(folder, {}).catch(() => undefined))
+  const found = program && (await findRemotes(folder).catch(() => undefined))
   if (!program || !found) return false
-  return found.hostname === 'github.com' || (await activeLogin(program, found.hostname)) !== undefined
+  const { hostname } = found.reached
+  return hostname === 'github.com' || (await activeLogin(program, hostname)) !== undefined
 }
 
 function noteSignOut(error: unknown): never {
@@ -83,28 +87,74 @@ function noteSignOut(error: unknown): never {
   throw error
 }
 
-async function findRemote(
-  folder: string,
-  { branch, forgeRepository }: Pick<ForgeRequest, 'branch' | 'forgeRepository'>,
-) {
+type Remotes = {
+  /** Where the branch is pushed, or else the project itself. */
+  reached: Found
+  /** Where `gh` was told that pull requests go. */
+  told: Found | undefined
+  /** The project's own, if the branch is pushed elsewhere. */
+  usual: Found | undefined
+  all: (Found | undefined)[]
+}
+
+async function findRemotes(folder: string, branch?: string): Promise<Remotes> {
   const remotes = await readRemotes(await requireRepository(folder))
   const { tracking } = branch ? await readTracking(folder, branch) : { tracking: '' }
-  const main = mainRemote(remotes, tracking)
-  const reached = main && repositoryBehind(main)
-  if (!reached)
+  const [main, usual] = [tracking, ''].map((followed) => {
+    const remote = mainRemote(remotes, followed)
+    return remote && repositoryBehind(remote)
+  })
+  const reached =
+    main ??
     refuse('forge_no_remote', 'This repository has no remote on a code forge. Add one, then try again.')
-  // A clone of a fork mostly sends its pull requests elsewhere, and `gh` has asked the user where.
-  const base = remotes.map(baseBehind).find((one) => one?.hostname === reached.hostname)
+  const isOther = (one: Found | undefined) =>
+    one?.hostname === reached.hostname && !isSameRepository(one, reached)
+  return {
+    reached,
+    told: remotes.map(baseBehind).find((one) => one?.hostname === reached.hostname),
+    usual: isOther(usual) ? usual : undefined,
+    all: remotes.map(repositoryBehind),
+  }
+}
+
+async function chooseRepository(
+  { reached, told, usual, all }: Remotes,
+  call: ForgeCall,
+  wanted: string | undefined,
+): Promise<Found> {
+  // A fork mostly sends its pull requests elsewhere, and `gh` has asked the user where. Unasked, nothing of a clone of a fork
+  // may go to strangers; but who has added a fork to their clone wants to contribute to that.
+  const base = told ?? (usual && (await isForkOf(usual, reached, call)) ? usual : undefined)
   const ofFork = base && !isSameRepository(base, reached) ? { ...base, fork: reached } : undefined
-  if (!forgeRepository) return ofFork ?? reached
-  const known = [ofFork, reached, ...remotes.map(repositoryBehind)]
+  if (!wanted) return ofFork ?? reached
   return (
-    known.find((one) => one && `${one.owner}/${one.name}` === forgeRepository) ??
+    [ofFork, reached, ...all].find((one) => one && `${one.owner}/${one.name}` === wanted) ??
     refuse(
       'forge_repository_changed',
       'This project now belongs to another repository. Reload its pull requests.',
     )
   )
+}
+
+const PARENT = `query($owner: String!, $name: String!) { repository(owner: $owner, name: $name) { parent { nameWithOwner } } }`
+const ParentSchema = z.object({
+  repository: z.object({ parent: z.object({ nameWithOwner: z.string() }).nullable() }),
+})
+
+/** That never changes, and windows ask all the time. */
+const knownParents = new Map<string, string>()
+
+async function isForkOf(
+  base: RemoteRepository,
+  { hostname, owner, name }: Found,
+  { query }: ForgeCall,
+): Promise<boolean> {
+  const key = `${hostname}/${owner}/${name}`
+  const known = knownParents.get(key)
+  const parent =
+    known ?? (await query(PARENT, { owner, name }, ParentSchema)).repository.parent?.nameWithOwner ?? ''
+  knownParents.set(key, parent)
+  return parent.toLowerCase() === `${base.owner}/${base.name}`.toLowerCase()
 }
 
 type Found = RemoteRepository & { hostname: string; fork?: RemoteRepository }

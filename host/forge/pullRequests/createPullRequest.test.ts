@@ -38,6 +38,18 @@ describe.skipIf(!hasGh)('a new pull request', () => {
     expect(await call('ghGetPrDetails', { prNumber: 2 })).toMatchObject({ pr: { isCrossRepository: false } })
   })
 
+  it('goes from a fork that was added to the clone to the repository that was cloned', async () => {
+    const { project, forge, shop, call } = world
+    forge.serve('shop', shop.folder, 'Robin')
+    project.git('remote', 'add', 'mine', 'https://github.com/Robin/shop.git')
+    project.git('branch', 'fix')
+    project.git('update-ref', 'refs/remotes/mine/fix', 'fix')
+    project.git('branch', '--quiet', '--set-upstream-to', 'mine/fix', 'fix')
+    expect(await call('ghCreatePr', request)).toMatchObject({ source: { repository: 'team/shop' } })
+    expect(shop.pullRequests).toMatchObject([{ headRepository: 'Robin/shop' }])
+    expect(await call('ghGetPrForBranch', { branch: 'fix' })).toMatchObject({ number: 1 })
+  })
+
   it.each([
     ['what the forge refuses', 'https://github.com/team/shop.git', { branch: 'main' }, /^No commits between/],
     ['a host that nobody signed in to', 'https://elsewhere.example/team/shop', {}, /Run gh auth login/],

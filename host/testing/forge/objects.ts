@@ -26,7 +26,7 @@ export function personObject(login: string, people: readonly ForgePerson[] = [])
 }
 
 export function repositoryObject(repository: ForgeRepository, people: readonly ForgePerson[]) {
-  const { id, name, owner, nameWithOwner, url, methods, viewer } = repository
+  const { id, name, owner, nameWithOwner, url, methods, viewer, parent } = repository
   const pullRequests = () => repository.pullRequests.map((one) => pullRequestObject(repository, one, people))
   type Wanted = {
     states?: string[]
@@ -45,6 +45,7 @@ export function repositoryObject(repository: ForgeRepository, people: readonly F
     id,
     name,
     nameWithOwner,
+    parent: parent ? { nameWithOwner: parent } : null,
     url,
     owner: {
       __typename: 'Organization',

@@ -15,8 +15,14 @@ export type NewPullRequest = { title: string; head: string } & Partial<
 >
 
 /** A repository of the stand-in: a real bare one, and what people said and did about it. */
-export function createRepository(options: { owner: string; name: string; folder: string; viewer: string }) {
-  const { owner, name, folder, viewer } = options
+export function createRepository(options: {
+  owner: string
+  name: string
+  folder: string
+  viewer: string
+  parent?: string | undefined
+}) {
+  const { owner, name, folder, viewer, parent } = options
   let lastId = 0
   const nextId = (kind: string) => `${kind}_${name}_${++lastId}`
 
@@ -49,6 +55,7 @@ export function createRepository(options: { owner: string; name: string; folder:
     owner,
     name,
     viewer,
+    parent,
     nameWithOwner: `${owner}/${name}`,
     url: `https://github.com/${owner}/${name}`,
     folder,

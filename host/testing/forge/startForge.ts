@@ -125,9 +125,11 @@ export async function startForge({
     },
     signOut: () => writeFileSync(join(settings, 'hosts.yml'), ''),
 
-    /** Serves a bare repository as `team/<name>`. */
-    serve(name: string, bareFolder: string): ForgeRepository {
-      const repository = createRepository({ owner: 'team', name, folder: bareFolder, viewer })
+    /** Serves a bare repository as `team/<name>`, or as a fork of that. */
+    serve(name: string, bareFolder: string, forkOwner?: string): ForgeRepository {
+      const owner = forkOwner ?? 'team'
+      const parent = forkOwner && `team/${name}`
+      const repository = createRepository({ owner, name, folder: bareFolder, viewer, parent })
       repositories.push(repository)
       return repository
     },
