@@ -39,12 +39,18 @@ type DefaultsOf = UtilityTaskRegistry['get']
 /** It knows its own tricks and no other: whoever wants it for a task has to name it. */
 const PRACTICE_AGENT_KIND = 'acp-generic:practice'
 
-/** The agents to try, in order. `auto` stands for whoever suits the task best, but for those that are switched off. */
+/**
+ * The agents to try, in order. `auto` stands for whoever suits the task best, but for those that are switched off: at the
+ * machine that has them, where it isn't this window's own.
+ */
 export function listUtilityTaskProviders(
   statuses: readonly AgentStatus[],
   provider: string,
   defaultsOf: DefaultsOf,
-  { requireOneShot = false } = {},
+  {
+    requireOneShot = false,
+    disabledAgents = useSharedSettingsStore.getState().disabledAgents,
+  }: { requireOneShot?: boolean; disabledAgents?: readonly string[] | undefined } = {},
 ): AgentStatus[] {
   const fit = statuses.filter(
     ({ installed, authState, capabilities }) =>
@@ -54,7 +60,6 @@ export function listUtilityTaskProviders(
       (!requireOneShot || capabilities.supportsOneShot === true),
   )
   if (provider !== 'auto') return fit.filter(({ kind }) => kind === provider)
-  const { disabledAgents } = useSharedSettingsStore.getState()
   const offered = fit.filter(({ kind }) => kind !== PRACTICE_AGENT_KIND && !disabledAgents.includes(kind))
   const atTheirBest = offered.filter((status) => {
     const model = defaultsOf(status.kind)?.model

@@ -7,7 +7,7 @@ import {
   pluginCoreSkill,
   resolvePluginState,
 } from '../../contracts/settings/installedPlugins.ts'
-import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { useHostSetting } from '../../remote/settings/hostSettings.ts'
 import { currentPlatform } from '../../runtime/values/platform.ts'
 import { useLocalizedPlugins } from '../plugins/useLocalizedPlugins.ts'
 import { skillToSlashCommand } from './skillToSlashCommand.ts'
@@ -37,8 +37,9 @@ export function usePluginSkillCommands(request: SkillRequest): PluginMention[] {
   const { value: scan } = useSkillScan(request)
   const { projectLocation, pluginOverrides } = request
   const plugins = useLocalizedPlugins(projectLocation)
-  const installed = useSharedSettingsStore((settings) => settings.installedPlugins)
-  const disabledServers = useSharedSettingsStore((settings) => settings.disabledBuiltInMcpServers)
+  const hostId = projectLocation?.remoteServerId
+  const installed = useHostSetting(hostId, 'installedPlugins')
+  const disabledServers = useHostSetting(hostId, 'disabledBuiltInMcpServers')
   return useMemo(() => {
     const style = scan?.invocation
     if (!style) return []

@@ -14,6 +14,7 @@ import {
 import { generatedTextLanguageName, readSystemLanguages } from '../../frame/text/locales.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { settingsOfHost } from '../../remote/settings/hostSettings.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
@@ -60,8 +61,8 @@ export function commit(review: ReviewTarget, options: CommitOptions): Promise<vo
   const meant = conflictFiles.length > 0 ? unstaged.filter((change) => change.status !== '?') : unstaged
   const shown = status && pathsOf([...(staged.length > 0 ? staged : meant), ...conflictFiles])
   const isBlank = getGitReviewPanelState(review.storeKey).commitMessage.trim() === ''
-  const { agentStatuses, provider } = writersOf(review)
-  const generates = isBlank && commitGenCandidates(agentStatuses, provider).length > 0
+  const { agentStatuses, provider, disabledAgents } = writersOf(review)
+  const generates = isBlank && commitGenCandidates(agentStatuses, provider, disabledAgents).length > 0
 
   return withActionPhase(review, generates ? 'generating-message' : 'committing', async (handle) => {
     const { advance, withFlag } = handle
@@ -203,10 +204,10 @@ export function textLanguage(): string | undefined {
 
 /** Who writes texts about this checkout, and how. */
 export function writersOf({ project, projectLocation }: ReviewTarget) {
-  const lists = getHostAgentStatusLists(projectLocation.remoteServerId ?? project.remoteServerId)
+  const hostId = projectLocation.remoteServerId ?? project.remoteServerId
   return {
-    ...getCommitGenSettings(projectLocation.kind, readSharedSettings()),
-    agentStatuses: selectAgentStatusesForLocation(lists, projectLocation),
+    ...getCommitGenSettings(projectLocation.kind, settingsOfHost(hostId)),
+    agentStatuses: selectAgentStatusesForLocation(getHostAgentStatusLists(hostId), projectLocation),
   }
 }
 

@@ -26,8 +26,8 @@ import { push } from './sync.ts'
 const panelOf = ({ storeKey }: Review) => getGitReviewPanelState(storeKey)
 
 export function canWritePrSummary(review: Review): boolean {
-  const { agentStatuses, provider } = writersOf(review)
-  return commitGenCandidates(agentStatuses, provider).length > 0
+  const { agentStatuses, provider, disabledAgents } = writersOf(review)
+  return commitGenCandidates(agentStatuses, provider, disabledAgents).length > 0
 }
 
 /** Without a title an agent writes title and description first, where one can. Failures keep what was typed. */

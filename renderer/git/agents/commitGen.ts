@@ -21,6 +21,7 @@ export type CommitGenSettings = UtilityTaskChoice & {
   /** `auto`, or the one agent that may write. */
   provider: string
   selection?: ModelSelection | null | undefined
+  disabledAgents?: readonly string[]
 }
 
 export type CommitMessageRequest = CommitGenSettings & {
@@ -35,8 +36,8 @@ export type CommitMessageRequest = CommitGenSettings & {
 export async function generateCommitMessageWithFallback(
   request: CommitMessageRequest,
 ): Promise<{ message: string; provider: string; model: string }> {
-  const { projectLocation, agentStatuses, provider, language, invoke } = request
-  const candidates = commitGenCandidates(agentStatuses, provider)
+  const { projectLocation, agentStatuses, provider, disabledAgents, language, invoke } = request
+  const candidates = commitGenCandidates(agentStatuses, provider, disabledAgents)
   if (candidates.length === 0) throw new Error(t('No agent available to generate commit message'))
 
   const notes: string[] = []
@@ -62,8 +63,8 @@ export type WrittenPrSummary = { title: string; description: string; provider: s
 export async function generatePrSummaryWithFallback(
   request: PrSummaryRequest,
 ): Promise<WrittenPrSummary | undefined> {
-  const { projectLocation, agentStatuses, provider, language, branch, baseBranch } = request
-  for (const agent of commitGenCandidates(agentStatuses, provider)) {
+  const { projectLocation, agentStatuses, provider, disabledAgents, language, branch, baseBranch } = request
+  for (const agent of commitGenCandidates(agentStatuses, provider, disabledAgents)) {
     const selection = selectionFor(agent, request)
     const asked = { projectLocation, agentKind: agent.kind, branch, baseBranch, selection }
     try {
@@ -84,11 +85,19 @@ export function getCommitGenSettings(kind: ProjectLocation['kind'], all: SharedS
     effort: all[`${group}Effort`],
     fast: all[`${group}Fast`],
     selection: all[`${group}Selection`],
+    disabledAgents: all.disabledAgents,
   }
 }
 
-export function commitGenCandidates(statuses: readonly AgentStatus[], provider: string): AgentStatus[] {
-  return listUtilityTaskProviders(statuses, provider, commitGenTask.get, { requireOneShot: true })
+export function commitGenCandidates(
+  statuses: readonly AgentStatus[],
+  provider: string,
+  disabledAgents?: readonly string[],
+): AgentStatus[] {
+  return listUtilityTaskProviders(statuses, provider, commitGenTask.get, {
+    requireOneShot: true,
+    disabledAgents,
+  })
 }
 
 export function resolveCommitGenModel(agent: AgentStatus, model: string, effort: string): UtilityTaskModel {

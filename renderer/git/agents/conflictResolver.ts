@@ -19,6 +19,7 @@ export type ConflictResolverSettings = {
   /** `legacy`: made of the single settings, since no whole selection is stored. */
   selectionSource: 'legacy' | 'canonical'
   presentationMode: PresentationMode
+  disabledAgents?: readonly string[]
 }
 
 export type ConflictResolverLaunch = {
@@ -37,7 +38,7 @@ export function planConflictResolverLaunch(
   statuses: readonly AgentStatus[],
   paths: readonly string[],
 ): ConflictResolverLaunch | undefined {
-  const [agent] = conflictResolverCandidates(statuses, settings.provider)
+  const [agent] = conflictResolverCandidates(statuses, settings.provider, settings.disabledAgents)
   if (!agent || paths.length === 0) return undefined
   const { presentationMode } = agent.capabilities
   const approvalPolicy = carefulPolicy(agent.capabilities)
@@ -78,14 +79,16 @@ export function getConflictResolverSettings(
     },
     selectionSource: stored ? 'canonical' : 'legacy',
     presentationMode: all[`${group}PresentationMode`],
+    disabledAgents: all.disabledAgents,
   }
 }
 
 export function conflictResolverCandidates(
   statuses: readonly AgentStatus[],
   provider: string,
+  disabledAgents?: readonly string[],
 ): AgentStatus[] {
-  return listUtilityTaskProviders(statuses, provider, conflictResolverTask.get)
+  return listUtilityTaskProviders(statuses, provider, conflictResolverTask.get, { disabledAgents })
 }
 
 export function resolveConflictResolverModelConfig(

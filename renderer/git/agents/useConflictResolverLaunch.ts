@@ -2,7 +2,7 @@ import { useHostAgentStatuses } from '../../agents/statuses/hostAgentStatuses.ts
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
 import { isTurnActiveStatus } from '../../contracts/records/threads/thread.ts'
-import { readSharedSettings, useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { settingsOfHost, useSettingsOfHost } from '../../remote/settings/hostSettings.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { createAndLaunchThread } from '../../threads/actions/launch/createAndLaunchThread.ts'
@@ -18,13 +18,13 @@ import { recordAiUsageEvent } from './usageEvents.ts'
 
 export function useConflictResolverLaunch(target: ReviewTarget, conflicts: readonly GitFileChange[]) {
   const { project, projectLocation, worktreePath, worktreeBranch } = target
-  const statuses = useHostAgentStatuses(
-    projectLocation.remoteServerId ?? project.remoteServerId,
-    projectLocation,
-  )
-  const provider = useSharedSettingsStore(
+  const hostId = projectLocation.remoteServerId ?? project.remoteServerId
+  const statuses = useHostAgentStatuses(hostId, projectLocation)
+  const provider = useSettingsOfHost(
+    hostId,
     (all) => getConflictResolverSettings(projectLocation.kind, all).provider,
   )
+  const disabledAgents = useSettingsOfHost(hostId, (all) => all.disabledAgents)
 
   function handleResolveWithAgent(): void {
     // A second agent would write into the same files.
@@ -41,7 +41,7 @@ export function useConflictResolverLaunch(target: ReviewTarget, conflicts: reado
       usePanelStore.getState().setGitOverlayOpen(false)
       return navigateToThread(atWork.id, { focusComposer: true })
     }
-    const settings = getConflictResolverSettings(projectLocation.kind, readSharedSettings())
+    const settings = getConflictResolverSettings(projectLocation.kind, settingsOfHost(hostId))
     const paths = conflicts.map(({ path }) => path)
     const launch = planConflictResolverLaunch(settings, statuses, paths)
     if (!launch) return
@@ -54,5 +54,5 @@ export function useConflictResolverLaunch(target: ReviewTarget, conflicts: reado
     recordAiUsageEvent('conflict', launch.agentKind, launch.config.model || 'default')
   }
 
-  return { agent: conflictResolverCandidates(statuses, provider)[0], handleResolveWithAgent }
+  return { agent: conflictResolverCandidates(statuses, provider, disabledAgents)[0], handleResolveWithAgent }
 }

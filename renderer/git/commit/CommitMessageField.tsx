@@ -1,11 +1,11 @@
 import { Archive, Sparkles, Square } from 'lucide-react'
 import type { KeyboardEvent } from 'react'
 import { useHostAgentStatuses } from '../../agents/statuses/hostAgentStatuses.ts'
-import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { TextArea } from '../../frame/controls/TextArea.tsx'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { t } from '../../frame/text/t.ts'
+import { useSettingsOfHost } from '../../remote/settings/hostSettings.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { generateMessage } from '../actions/commit.ts'
 import { patchPanel } from '../actions/runPanelAction.ts'
@@ -23,14 +23,16 @@ export function CommitMessageField({ review, isMerging, onSubmit }: Props) {
   const { commitMessage, isCommitting, isGenerating, actionPhase, pullStashCommit } = useGitReviewPanelState(
     review.storeKey,
   )
-  const agents = useHostAgentStatuses(
-    projectLocation.remoteServerId ?? project.remoteServerId,
-    projectLocation,
+  const hostId = projectLocation.remoteServerId ?? project.remoteServerId
+  const agents = useHostAgentStatuses(hostId, projectLocation)
+  const provider = useSettingsOfHost(
+    hostId,
+    (all) => getCommitGenSettings(projectLocation.kind, all).provider,
   )
-  const provider = useSharedSettingsStore((all) => getCommitGenSettings(projectLocation.kind, all).provider)
+  const disabledAgents = useSettingsOfHost(hostId, (all) => all.disabledAgents)
   // The host gives them back also when somebody else ends the merge.
   const hasStash = isMerging && pullStashCommit !== null
-  const canGenerateMessage = commitGenCandidates(agents, provider).length > 0
+  const canGenerateMessage = commitGenCandidates(agents, provider, disabledAgents).length > 0
   const isCompact = useCompactLayout()
   const label = t('Commit message')
   const stashNote = t('git.pull.reapplyAfterMerge')

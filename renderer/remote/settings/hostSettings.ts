@@ -5,7 +5,7 @@ import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import type { DesktopSettings, DesktopSettingsPatch } from '../../contracts/settings/desktopSettings.ts'
 import { DEFAULT_SHARED_SETTINGS, type SharedSettings } from '../../contracts/settings/sharedSettings.ts'
 import { settingsWrite } from '../../contracts/settings/settingsWrite.ts'
-import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { readSharedSettings, useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
 import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import { connectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
@@ -75,6 +75,22 @@ export function useHostSetting<Key extends keyof DesktopSettings & keyof SharedS
   const paired = useHostSettings(hostId)?.settings?.[key] as SharedSettings[Key] | undefined
   if (!hostId) return local
   return paired ?? (boundHost()?.connectionKey === hostId ? local : DEFAULT_SHARED_SETTINGS[key])
+}
+
+/** For components, which then have the host read. */
+export function useSettingsOfHost<Value>(
+  hostId: string | undefined,
+  select: (settings: SharedSettings) => Value,
+): Value {
+  const own = useSharedSettingsStore(select)
+  useHostSettings(hostId)
+  return hostId ? select(settingsOfHost(hostId)) : own
+}
+
+/** As far as this window knows them: the defaults until a paired host has told. */
+export function settingsOfHost(hostId: string | undefined): SharedSettings {
+  if (!hostId || boundHost()?.connectionKey === hostId) return readSharedSettings()
+  return { ...DEFAULT_SHARED_SETTINGS, ...(hostSettingsIfCurrent(hostId) as Partial<SharedSettings>) }
 }
 
 export function hostSettingsIfCurrent(hostId: string): DesktopSettings | undefined {

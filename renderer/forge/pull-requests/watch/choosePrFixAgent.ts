@@ -32,7 +32,7 @@ export function choosePrFixAgent(
       ({ installed, authState, capabilities }) =>
         installed && authState !== 'missing' && capabilities.models.length > 0,
     )
-  const [agent] = conflictResolverCandidates(usable, resolver.provider)
+  const [agent] = conflictResolverCandidates(usable, resolver.provider, resolver.disabledAgents)
   const config = agent && resolveConflictResolverModelConfig(resolver, agent)
   return config?.model ? { agentKind: agent!.kind, config } : undefined
 }

@@ -2,6 +2,7 @@ import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { readSharedSettings } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { generatedTextLanguageName, readSystemLanguages } from '../../../frame/text/locales.ts'
+import { settingsOfHost } from '../../../remote/settings/hostSettings.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { runTitleGeneration } from './runTitleGeneration.ts'
 
@@ -11,7 +12,7 @@ export function generateThreadTitle(
   agentStatuses: readonly AgentStatus[],
   prompt: string,
 ): Promise<string> | undefined {
-  const settings = readSharedSettings()
+  const settings = settingsOfHost(projectLocation.remoteServerId)
   const { provider, ...choice } =
     projectLocation.kind === 'wsl'
       ? {
@@ -35,7 +36,8 @@ export function generateThreadTitle(
     provider,
     prompt,
     ...choice,
-    language: generatedTextLanguageName('match-app', settings.locale, readSystemLanguages()),
+    disabledAgents: settings.disabledAgents,
+    language: generatedTextLanguageName('match-app', readSharedSettings().locale, readSystemLanguages()),
     invoke: (request) => callHost('generateTitle', request),
   })
 }

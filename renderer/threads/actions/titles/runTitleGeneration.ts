@@ -26,13 +26,14 @@ export type TitleRequest = {
   fast?: boolean
   /** Absent for English. */
   language?: string | undefined
+  disabledAgents?: readonly string[]
   invoke: (request: ProcedurePayload<'generateTitle'>) => Promise<{ title: string }>
 }
 
 /** Asks one agent after another for a title, until one gives it. */
 export async function runTitleGeneration(request: TitleRequest): Promise<string> {
   const { projectLocation, agentStatuses, provider, prompt, language, invoke } = request
-  const candidates = listTitleProviders(agentStatuses, provider)
+  const candidates = listTitleProviders(agentStatuses, provider, request.disabledAgents)
   if (candidates.length === 0) throw new Error('No agent available to generate title')
 
   const failures: string[] = []
@@ -54,8 +55,12 @@ export async function runTitleGeneration(request: TitleRequest): Promise<string>
   throw new Error(`Auto title generation failed. ${failures.join(' | ')}`)
 }
 
-export function listTitleProviders(statuses: readonly AgentStatus[], provider: string): AgentStatus[] {
-  return listUtilityTaskProviders(statuses, provider, titleTask.get, { requireOneShot: true })
+export function listTitleProviders(
+  statuses: readonly AgentStatus[],
+  provider: string,
+  disabledAgents?: readonly string[],
+): AgentStatus[] {
+  return listUtilityTaskProviders(statuses, provider, titleTask.get, { requireOneShot: true, disabledAgents })
 }
 
 export function resolveTitleModel(agent: AgentStatus, model: string, effort: string): UtilityTaskModel {

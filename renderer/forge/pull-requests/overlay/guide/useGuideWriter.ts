@@ -3,6 +3,7 @@ import { useHostAgentStatuses } from '../../../../agents/statuses/hostAgentStatu
 import type { ProjectLocation } from '../../../../contracts/records/projects/location.ts'
 import { useSharedSettingsStore } from '../../../../contracts/settings/sharedSettingsStore.ts'
 import { generatedTextLanguageName, readSystemLanguages } from '../../../../frame/text/locales.ts'
+import { useSettingsOfHost } from '../../../../remote/settings/hostSettings.ts'
 import {
   commitGenCandidates,
   getCommitGenSettings,
@@ -18,10 +19,12 @@ export function useGuideWriter(location: ProjectLocation) {
   const [picked, setPicked] = useState<{ kind?: string; model?: string }>({})
   const [instructions, setInstructions] = useState('')
 
-  const saved = getCommitGenSettings(location.kind, settings)
+  const roles = useSettingsOfHost(location.remoteServerId, (all) => all)
+  const saved = getCommitGenSettings(location.kind, roles)
   const candidates = commitGenCandidates(
     statuses.filter(({ capabilities }) => capabilities.supportsReadOnlyOneShotWorkspace),
     'auto',
+    saved.disabledAgents,
   )
   const agent =
     candidates.find(({ kind }) => kind === picked.kind) ??
