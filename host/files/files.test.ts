@@ -3,6 +3,7 @@ import {
   chmodSync,
   cpSync,
   existsSync,
+  linkSync,
   lstatSync,
   mkdirSync,
   readFileSync,
@@ -69,11 +70,27 @@ describe('trees', () => {
     ])
   })
 
+  it.each([
+    ['was opened by a link', 'real', 'link'],
+    ['keeps accents apart from their letters', 'B\u00fccher', 'Bu\u0308cher'],
+  ])('knows its own files by their full paths where its folder %s', async (_what, told, opened) => {
+    const { path, write } = testFolder()
+    write({ 'real/a.ts': '' })
+    symlinkSync('real', join(path, opened))
+    const projectLocation = { kind: 'posix' as const, path: join(path, opened) }
+    const { found } = await call('findProjectPaths', { projectLocation, paths: [join(path, told, 'a.ts')] })
+    expect(found).toEqual([{ path: 'a.ts', type: 'file' }])
+  })
+
   it('never replaces what is there', async () => {
     const folder = testFolder()
     const projectLocation = folder.location
     folder.write({ a: 'a', b: 'b', 'sub/a': 'sub' })
+    linkSync(join(folder.path, 'a'), join(folder.path, 'same'))
     const taken = { code: 'EEXIST' }
+    await expect(
+      call('renameProjectEntry', { projectLocation, path: 'a', nextName: 'same' }),
+    ).rejects.toMatchObject(taken)
     await expect(
       call('createProjectEntry', { projectLocation, path: 'a', type: 'file' }),
     ).rejects.toMatchObject(taken)

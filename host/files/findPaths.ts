@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises'
+import { realpath, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
@@ -13,15 +13,23 @@ export async function findPaths(
   { mayLeave, signal }: { mayLeave: (place: string) => boolean; signal: AbortSignal },
 ): Promise<(FoundPath | null)[]> {
   const folder = resolve(locationHostPath(location))
+  // Agents tell where a folder really is, which may have been opened by a link.
+  const root = await realpath(folder).catch(() => folder)
   let names: Promise<Map<string, string>> | undefined
   return Promise.all(
     paths.map(async (written) => {
       const place = resolve(folder, written.replace(/^~(?=[/\\])/, homedir()))
-      const isOwn = isInside(folder, place)
-      if (written.includes('\0') || (!isOwn && !mayLeave(place))) return null
-      const within = relative(folder, place)
-      const type = await typeOf(isOwn ? resolveProjectPath(location, within) : place)
-      if (type) return { path: isOwn ? within.split(sep).join('/') : place, type }
+      const asWritten: [string, string][] = [
+        [folder, place],
+        [root, place],
+        // Macs keep an accent apart from its letter, and models write both as one.
+        [folder.normalize(), place.normalize()],
+      ]
+      const own = asWritten.find((pair) => isInside(...pair))
+      const within = own && relative(...own)
+      if (written.includes('\0') || (within === undefined && !mayLeave(place))) return null
+      const type = await typeOf(within === undefined ? place : resolveProjectPath(location, within))
+      if (type) return { path: within === undefined ? place : within.split(sep).join('/'), type }
       if (/[/\\]/.test(written) || isAbsolute(written)) return null
       // Agents name a file without its folder once it was mentioned.
       const path = (await (names ??= filesByName(folder, signal))).get(written.toLowerCase())

@@ -48,13 +48,17 @@ export async function deleteEntry(location: ProjectLocation, path: string): Prom
 async function move(place: string, target: string, names: { path: string; nextPath: string }): Promise<void> {
   await orExplain(names.path, () => lstat(place))
   if (target === place) return
-  // The system would replace a file there without a word. Only a change of case finds the entry itself.
+  // The system would replace a file there without a word. Only a change of case finds the entry itself. Their numbers alone
+  // don't tell: Windows has longer ones than fit here, so that those of neighbours look the same.
   const present = await lstat(target).catch(() => undefined)
-  if (present && present.ino !== (await lstat(place)).ino) {
+  const isSameName = fold(place) === fold(target)
+  if (present && !(isSameName && present.ino === (await lstat(place)).ino)) {
     throw new HostError(409, 'EEXIST', `"${names.nextPath}" exists already.`)
   }
   await orExplain(names.path, () => rename(place, target))
 }
+
+const fold = (path: string) => path.normalize().toLowerCase()
 
 async function orExplain(path: string, work: () => Promise<unknown>): Promise<void> {
   try {

@@ -45,8 +45,10 @@ function pathWithinProject(text: string, location: ProjectLocation): string | un
     const root = normalizeChatPath(given, { preserveAbsolute: true }).replace(/\/+$/, '')
     // On Linux, ~/Work and ~/work are two folders.
     const isExact = location.kind === 'posix' && currentPlatform() === 'linux'
-    const comparable = (name: string) => (isExact ? `${name}/` : `${name}/`.toLowerCase())
-    if (root && comparable(path).startsWith(comparable(root))) return path.slice(root.length + 1)
+    // Macs keep an accent apart from its letter, and models write both as one.
+    const comparable = (name: string) => `${isExact ? name : name.toLowerCase()}/`.normalize()
+    if (root && comparable(path).startsWith(comparable(root)))
+      return path.split('/').slice(root.split('/').length).join('/')
   }
   return undefined
 }

@@ -14,7 +14,8 @@ test.each([
   ['/home/u/projX/a.md', posix, '/home/u/projX/a.md'],
   ['/home/u/proj', posix, ''],
   ['./src//a.ts', posix, 'src/a.ts'],
-])('%s in a project', (path, location, relative) => {
+  ['/home/u/Bücher/a.ts', { kind: 'posix', path: '/home/u/Bücher'.normalize('NFD') }, 'a.ts'],
+] satisfies [string, ProjectLocation, string][])('%s in a project', (path, location, relative) => {
   expect(toProjectRelativePath(path, location)).toBe(relative)
 })
 
