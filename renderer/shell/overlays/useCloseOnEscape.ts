@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
+import { isComposingKey } from '../../frame/util/isComposing.ts'
 
 /**
  * Closes the overlay on an Escape that no field, menu or dialog has a use for. The ref goes on any element inside it.
@@ -8,8 +9,9 @@ export function useCloseOnEscape(
   surfaceSelector = '[data-overlay-surface]',
 ) {
   const ref = useRef<HTMLDivElement>(null)
-  const handleKey = useEffectEvent(({ key, target, defaultPrevented, isComposing }: KeyboardEvent) => {
-    if (key !== 'Escape' || defaultPrevented || isComposing || !(target instanceof Element)) return
+  const handleKey = useEffectEvent((event: KeyboardEvent) => {
+    const { key, target, defaultPrevented } = event
+    if (key !== 'Escape' || defaultPrevented || isComposingKey(event) || !(target instanceof Element)) return
     const surface = ref.current?.closest(surfaceSelector)
     if (
       !surface ||

@@ -5,6 +5,7 @@ import { ScreenLoader } from '../deferred/ScreenLoader.tsx'
 import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import { DeferredCommandPalette } from '../deferred/deferredFeatures.ts'
 import { t } from '../../frame/text/t.ts'
+import { isComposingKey } from '../../frame/util/isComposing.ts'
 import { readDragState, useDragSource } from '../drag/dragState.ts'
 import { useKeyboardOffset } from '../phone/useKeyboardOffset.ts'
 import { PaletteField, type PaletteText } from './PaletteField.tsx'
@@ -85,7 +86,7 @@ function useHeldFocus(dialog: RefObject<HTMLElement | null>): void {
       if (!dialog.current?.contains(document.activeElement)) dialog.current?.querySelector('input')?.focus()
     }
     const closeOnEscape = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.isComposing || readDragState().source) return
+      if (event.key !== 'Escape' || isComposingKey(event) || readDragState().source) return
       event.preventDefault()
       event.stopPropagation()
       close()

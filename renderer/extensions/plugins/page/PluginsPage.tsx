@@ -6,6 +6,7 @@ import { FormError } from '../../../frame/controls/FormError.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { PLUGINS_ROWS } from '../../../settings/search/rows/extensions.ts'
 import { anchorProps } from '../../../frame/controls/SettingsForm.tsx'
+import { isComposingKey } from '../../../frame/util/isComposing.ts'
 import type { LocalizedPlugin } from '../localizePlugin.ts'
 import { MarketplaceEntryView } from '../marketplace/MarketplaceEntryView.tsx'
 import {
@@ -60,7 +61,7 @@ export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError
   }
   useClosedByBack(!showsList, back)
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return
+    if (event.key !== 'Escape' || event.defaultPrevented || isComposingKey(event)) return
     const page = root.current
     const target = event.target as Element
     // After a press on mere text, something around the page has the focus.
