@@ -1,4 +1,4 @@
-import { i18n } from '../../frame/text/i18n.ts'
+import { formatTime } from '../../frame/text/formatTime.ts'
 
 export const deviceTimeZone = (): string => new Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
 
@@ -14,20 +14,14 @@ export function weekdayShortNames(locale: string): string[] {
 }
 
 export function formatDateTime(instant: string): string {
-  return formatOf({ dateStyle: 'medium', timeStyle: 'short' }).format(new Date(instant))
+  return formatTime(new Date(instant), { dateStyle: 'medium', timeStyle: 'short' })
 }
 
 /** "16:00" as the user's language writes it. */
 export function formatTimeOfDay(time: string): string {
-  return formatOf({ hour: 'numeric', minute: '2-digit', timeZone: 'UTC' }).format(
-    new Date(`2026-01-01T${time}Z`),
-  )
-}
-
-const formats = new Map<string, Intl.DateTimeFormat>()
-
-function formatOf(options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
-  const key = `${i18n.locale} ${Object.keys(options).join()}`
-  if (!formats.has(key)) formats.set(key, new Intl.DateTimeFormat(i18n.locale, options))
-  return formats.get(key)!
+  return formatTime(new Date(`2026-01-01T${time}Z`), {
+    hour: 'numeric',
+    minute: '2-digit',
+    timeZone: 'UTC',
+  })
 }
