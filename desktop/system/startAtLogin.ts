@@ -56,6 +56,9 @@ const escapeXml = (text: string) =>
 const quoteForDesktopEntry = (part: string) =>
   `"${part.replaceAll(/["`$\\]/g, '\\$&')}"`.replaceAll('\\', '\\\\').replaceAll('%', '%%')
 
+/** On macOS a login brings no language either, and then shells take each letter with an accent for two of no meaning. */
+const KEPT = ['PATH', 'CHROMIUM_PATH', 'LANG', 'LC_ALL', 'LC_CTYPE']
+
 /** This program as it was started now, without the switches that were for this time. */
 function ownCommand(more: readonly string[]): string[] {
   const once = new Set(['--autostart', '--no-autostart', '--minimized', '--quick'])
@@ -68,10 +71,9 @@ export function startAtLogin(isWanted: boolean): void {
   const { path, content } = loginFile(process.platform, {
     home: homedir(),
     configHome: process.env.XDG_CONFIG_HOME,
-    variables: {
-      PATH: process.env.PATH ?? '',
-      ...(process.env.CHROMIUM_PATH && { CHROMIUM_PATH: process.env.CHROMIUM_PATH }),
-    },
+    variables: Object.fromEntries(
+      KEPT.flatMap((name) => (process.env[name] ? [[name, process.env[name]]] : [])),
+    ),
     command: ownCommand(['--minimized']),
   })
   if (isWanted) {
