@@ -37,7 +37,7 @@ function Hint({ keys, label }: { keys: string; label: string }) {
 }
 
 function MessageStatus({ search: { scope, messages } }: { search: PaletteSearch }) {
-  const { loading, indexing, failed, hasMore, entries } = messages
+  const { loading, indexing, failed, offline, hasMore, entries } = messages
   const offersMore = scope === 'messages' && hasMore && !indexing && entries.length < CATEGORY_RESULT_LIMIT
   return (
     <>
@@ -47,6 +47,7 @@ function MessageStatus({ search: { scope, messages } }: { search: PaletteSearch 
           : indexing
             ? t('The host is still indexing messages…')
             : t(failed ? "Messages couldn't be searched." : 'Messages searched')}
+        {offline && ` · ${t('Offline: {names}', { names: offline })}`}
       </span>
       {failed && (
         <Button size="sm" variant="ghost" onPress={messages.retry}>

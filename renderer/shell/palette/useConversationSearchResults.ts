@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
+import { stripDesktopLabelPrefix } from '../../projects/machines/machineLabels.ts'
 import { withClient } from '../../remote/clients/withClient.ts'
 import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
@@ -20,6 +21,13 @@ export function useConversationSearchResults(rawQuery: string, enabled: boolean)
   const [found, setFound] = useState<Found>()
   const excludedProjectIds = useRemoteServersStore((state) => state.excludedProjectIds)
   const hostsKey = useSyncExternalStore(subscribeToHosts, () => JSON.stringify(listSearchedHosts()))
+  // By text: the hook would draw anew for each new list.
+  const offline = useRemoteServersStore(({ servers, runtime }) =>
+    servers
+      .filter((server) => runtime[remoteServerConnectionKey(server)]?.status !== 'online')
+      .map(({ label }) => stripDesktopLabelPrefix(label))
+      .join(', '),
+  )
   const query = rawQuery.trim()
   const key =
     enabled && query.length >= MIN_MESSAGE_QUERY_LENGTH ? JSON.stringify([query, hostsKey, attempt]) : null
@@ -64,6 +72,8 @@ export function useConversationSearchResults(rawQuery: string, enabled: boolean)
     loading: key !== null && current?.pageRequest !== pageRequest,
     indexing: isIndexing(pages),
     failed: current?.failed ?? false,
+    /** The machines whose messages nobody has looked at. */
+    offline,
     hasMore: pages.some(({ page }) => page.nextCursor),
     loadMore: () => setPageRequest(pageRequest + 1),
     retry: () => setAttempt(attempt + 1),
