@@ -62,7 +62,12 @@ export function SubAgentToolCallRow({ threadId, item }: { threadId: string; item
   const result = isSettled ? toolResultText(payload.result)?.trim() : undefined
   const status =
     run || isLiveWorkflow ? (
-      <WorkflowRunSummary run={run} live={isLiveWorkflow} />
+      <span className="flex gap-1.5">
+        <WorkflowRunSummary run={run} live={isLiveWorkflow} />
+        {/* The call has only started it, and succeeded. */}
+        {run?.status === 'failed' && <FailureMark />}
+        {run?.status === 'cancelled' && t('Cancelled')}
+      </span>
     ) : (
       subAgentRowStatusLabel(payload, title, isRunning, childCount, result)
     )

@@ -40,6 +40,7 @@ export function WorkflowRunSummary({ run, live }: { run: WorkflowRun | null; liv
   const agents = run ? [...run.phases.flatMap((phase) => phase.agents), ...run.unphasedAgents] : []
   const { agentCount = 0, durationMs, totalTokens, totalToolCalls } = run ?? {}
   const total = Math.max(agentCount, agents.length)
+  const hasEndedBadly = run?.status === 'failed' || run?.status === 'cancelled'
   const finished = agents.filter(({ state }) => FINISHED_STATES.has(state)).length
   const parts = [
     total > 0
@@ -51,7 +52,7 @@ export function WorkflowRunSummary({ run, live }: { run: WorkflowRun | null; liv
   ].filter(Boolean)
   return (
     <span className="inline-flex items-center gap-1.5 whitespace-nowrap tabular-nums">
-      {parts.join(' · ') || t('Done')}
+      {parts.join(' · ') || (!hasEndedBadly && t('Done'))}
       {live && <PixelLoader size="xs" />}
     </span>
   )
