@@ -10,6 +10,8 @@ const ROWS_ABOVE = 8
 
 type Props = {
   listboxId: string
+  /** Nobody has told yet which there are. */
+  isLoading: boolean
   items: readonly BranchPickerItem[]
   selected: string
   active: string | undefined
@@ -20,6 +22,7 @@ type Props = {
 
 export function BranchPickerList({
   listboxId,
+  isLoading,
   items,
   selected,
   active,
@@ -45,7 +48,10 @@ export function BranchPickerList({
     list.scrollTop = Math.min(top, Math.max(list.scrollTop, (index + 1) * rowHeight - list.clientHeight))
   }, [active, items, rowHeight])
 
-  if (items.length === 0) return <p className="px-3 py-4 text-center text-muted">{t('No branches found')}</p>
+  if (items.length === 0)
+    return (
+      <p className="px-3 py-4 text-center text-muted">{isLoading ? t('Loading…') : t('No branches found')}</p>
+    )
   const first = Math.max(0, Math.min(topRow - ROWS_ABOVE, items.length - DRAWN_ROWS))
   const drawn = items.slice(first, first + DRAWN_ROWS)
   const optionId = ({ id }: BranchPickerItem) => `${listboxId}-${id}`

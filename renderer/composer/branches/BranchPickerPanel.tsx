@@ -42,7 +42,7 @@ export function BranchPickerPanel(props: BranchPickerPanelProps) {
     if (!selectionOnly) ignoreFailure(refreshProjectBranches(projectId))
   }, [projectId, selectionOnly])
 
-  const { items, pinned, worktreePaths, threads } = useBranchPickerItems(projectId, search)
+  const { isLoading, items, pinned, worktreePaths, threads } = useBranchPickerItems(projectId, search)
   const names = items.flatMap((item) => (item.type === 'branch' ? item.id : []))
   const isWorktreeContext = props.isWorktree || worktreeMode
   const selected = (isWorktreeContext && props.baseBranch) || props.value
@@ -97,6 +97,7 @@ export function BranchPickerPanel(props: BranchPickerPanelProps) {
       />
       <BranchPickerList
         listboxId={listboxId}
+        isLoading={isLoading}
         items={items}
         selected={selected}
         active={mobile && !moved ? undefined : active}
@@ -154,6 +155,7 @@ function useBranchPickerItems(projectId: string, search: string) {
   const threads = useAppStore((state) => state.threads)
   return {
     pinned,
+    isLoading: list === undefined,
     items: useMemo(() => listPickerBranches(list, pinned, search), [list, pinned, search]),
     worktreePaths: new Map(
       worktrees?.flatMap(({ branch, path, isMain }) => (branch && !isMain ? [[branch, path] as const] : [])),

@@ -54,7 +54,18 @@ export function ProjectTreeSearchResults({ root, query, opensFirst, onOpen }: Pr
       </p>
     )
   }
-  return entries.map((entry) => (
-    <ProjectTreeSearchRow key={entry.path} entry={entry} onOpen={() => onOpen(entry)} />
-  ))
+  return (
+    <>
+      {entries.map((entry) => (
+        <ProjectTreeSearchRow key={entry.path} entry={entry} onOpen={() => onOpen(entry)} />
+      ))}
+      {entries.length === MAX_RESULTS && (
+        <p className="p-2 text-xs text-muted">
+          {t('The first {CATEGORY_RESULT_LIMIT} are shown. Type more to narrow them down.', {
+            CATEGORY_RESULT_LIMIT: MAX_RESULTS,
+          })}
+        </p>
+      )}
+    </>
+  )
 }

@@ -87,9 +87,11 @@ function RunsOfWorkflow(props: Props & { workflow: ActionsWorkflow }) {
           <div className="flex-1">
             <h2 className="text-sm font-semibold">{t('Runs')}</h2>
             <p className="text-xs text-muted tabular-nums">
-              {data.areRunsKnown
-                ? t('{count, plural, one {# run} other {# runs}}', { count: runs.length })
-                : '—'}
+              {!data.areRunsKnown
+                ? '—'
+                : data.showOlderRuns
+                  ? `${runs.length}+`
+                  : t('{count, plural, one {# run} other {# runs}}', { count: runs.length })}
             </p>
           </div>
           {!isCompact && (
