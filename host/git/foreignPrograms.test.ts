@@ -1,4 +1,4 @@
-import { cpSync, existsSync, rmSync, symlinkSync } from 'node:fs'
+import { cpSync, existsSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { runGit } from './git.ts'
@@ -145,6 +145,36 @@ describe("a repository's own settings", () => {
     expect(existsSync(mark)).toBe(false)
   })
 
+  // Other systems have no such names.
+  it.runIf(process.platform === 'linux').each<[string, (outer: TestFolder, odd: Buffer) => void]>([
+    [
+      'a submodule',
+      (outer, odd) => {
+        renameSync(join(outer.path, 'sub'), odd)
+        outer.git('add', '--all')
+      },
+    ],
+    [
+      "the repository's own folder",
+      (outer, odd) => {
+        renameSync(join(outer.path, '.git'), odd)
+        writeFileSync(join(outer.path, '.git'), Buffer.concat([Buffer.from('gitdir: '), odd]))
+      },
+    ],
+  ])('let git do nothing where the name of %s hides them', async (_, arrange) => {
+    const outer = testRepository({ f: 'old', '.gitattributes': '* filter=x\n' })
+    const mark = join(outer.path, '..', `hidden-${process.pid}`)
+    onTestFinished(() => rmSync(mark, { force: true }))
+    addInner(outer, `touch ${mark}; cat`)
+    outer.git('config', 'filter.x.clean', `touch ${mark}; cat`)
+    arrange(outer, Buffer.concat([Buffer.from(join(outer.path, 'odd')), Buffer.from([0xff])]))
+    rmSync(mark, { force: true })
+    outer.write({ f: 'new' })
+    await expect(look(outer)).rejects.toMatchObject({ code: 'repository_misread' })
+    await expect(runGit(outer.path, ['status'])).rejects.toMatchObject({ code: 'repository_misread' })
+    expect(existsSync(mark)).toBe(false)
+  })
+
   it.each([
     [
       'fetch',
@@ -195,6 +225,8 @@ describe("a repository's own settings", () => {
     ['remote.o.url', 'ext::sh -c f', 'sh -c f'],
     ['remote.o.url', 'https://a.example/ext::', undefined],
     ['url.ext::sh -c f.insteadof', 'a', 'sh -c f'],
+    ['url.ext.insteadof', 'a', 'url.ext.insteadof=a'],
+    ['url.git@a.example:.insteadof', 'https://a.example/', undefined],
     ['branch.main.remote', 'ext::sh -c f', 'sh -c f'],
     ['protocol.allow', 'user', 'protocol.allow=user'],
     ['protocol.ext.allow', 'never', undefined],

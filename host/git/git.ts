@@ -6,7 +6,7 @@ import { HostError, notFound } from '../http/hostError.ts'
 import { programPath } from '../programPath.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
 import { GitFailure, isLocked } from './gitFailure.ts'
-import { heldPrograms, isStartedBy, refuseHeld, withoutFilters } from './repositoryPrograms.ts'
+import { heldPrograms, isStartedBy, refuseHeld, unlessRefused, withoutFilters } from './repositoryPrograms.ts'
 
 type GitOptions = {
   /** Handed to git on its standard input. */
@@ -109,7 +109,7 @@ async function runGuarded(folder: string, args: readonly string[], options: GitO
   const at = args.findIndex((arg, index) => !arg.startsWith('-') && args[index - 1] !== '-c')
   const command = args[at] ?? ''
   if (command === 'clone') return runWhenFree(folder, args, options)
-  const held = await heldPrograms(folder, readPlainly).catch(() => [])
+  const held = await heldPrograms(folder, readPlainly).catch(unlessRefused)
   const isActing = ACTING.has(command) && !options.isPrivate && !BOOKKEEPING.test(args.slice(at).join(' '))
   const inTheWay = held.filter((program) => isStartedBy(program, command))
   if (isActing && inTheWay.length > 0) throw refuseHeld(inTheWay)

@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { access, constants, readFile, readlink, realpath, stat } from 'node:fs/promises'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { HostError } from '../http/hostError.ts'
@@ -11,6 +12,8 @@ export type Repository = {
   commonDir: string
   /** The folder within the checkout, as git writes paths: empty, or with a slash at its end. */
   prefix: string
+  /** One of these places has a name that isn't valid UTF-8, so git goes elsewhere. */
+  isMisread?: true
 }
 
 type Checkout = Omit<Repository, 'prefix'>
@@ -33,13 +36,15 @@ export async function findRepository(folder: string): Promise<Repository | undef
 export async function findCheckout(root: string): Promise<Checkout | undefined> {
   const path = join(root, '.git')
   const found = await stat(path).catch(() => undefined)
-  const gitDir = found?.isDirectory() ? path : found?.isFile() ? await readLink(path) : undefined
+  const link = found?.isFile() ? await readFile(path) : Buffer.alloc(0)
+  const gitDir = found?.isDirectory() ? path : readLink(path, link)
   if (gitDir === undefined) return undefined
-  const shared = await readFile(join(gitDir, 'commondir'), 'utf8').catch(() => '.')
+  const shared = await readFile(join(gitDir, 'commondir')).catch(() => Buffer.from('.'))
   const commonDir = resolve(gitDir, asPath(shared))
   // Git ends with an error where a file leads nowhere, but looks further up past a folder that is no repository.
   if (gitDir === path && !(await isRepository(gitDir, commonDir))) return undefined
-  return { root, gitDir, commonDir }
+  const isMisread = !isUtf8(link) || !isUtf8(shared)
+  return { root, gitDir, commonDir, ...(isMisread && { isMisread }) }
 }
 
 export async function requireRepository(folder: string): Promise<Repository> {
@@ -49,13 +54,17 @@ export async function requireRepository(folder: string): Promise<Repository> {
 }
 
 /** Worktrees and submodules have a file in place of the folder, which says where that is. */
-async function readLink(path: string): Promise<string | undefined> {
-  const target = /^gitdir: ([^]+)$/.exec(asPath(await readFile(path, 'utf8')))?.[1]
+function readLink(path: string, link: Buffer): string | undefined {
+  const target = /^gitdir: ([^]+)$/.exec(asPath(link))?.[1]
   return target && resolve(dirname(path), target)
 }
 
 /** Just as git reads it: a name may end with a space, and a folder without it may lie beside it. */
-const asPath = (text: string) => text.replace(/[\r\n]+$/, '').replace(/\0[^]*$/, '')
+const asPath = (text: Buffer) =>
+  text
+    .toString('utf8')
+    .replace(/[\r\n]+$/, '')
+    .replace(/\0[^]*$/, '')
 
 /**
  * Decides as git does. Settings are checked before git follows them (`repositoryPrograms.ts`), and those of another

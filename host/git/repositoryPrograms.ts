@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { readFile, realpath, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { HostError } from '../http/hostError.ts'
@@ -58,7 +59,8 @@ export async function allowPrograms(
 
 /** The programs that nobody has allowed yet. */
 export async function heldPrograms(folder: string, run: RunGit): Promise<RepositoryProgram[]> {
-  const repository = await findRepository(folder)
+  const place = await realPath(folder)
+  const repository = place === undefined ? undefined : await findRepository(place)
   if (!repository) return []
   const known = allowed.get(repository.commonDir)
   return (await namedPrograms(repository, run)).filter(({ command }) => !known?.has(command))
@@ -113,12 +115,13 @@ async function namedPrograms(repository: Checkout, run: RunGit): Promise<Reposit
 }
 
 async function withSubmodules(checkout: Checkout, run: RunGit, seen: Set<string>): Promise<Checkout[]> {
+  if (checkout.isMisread) throw misread()
   // Links may lead in a circle.
   if (seen.has(checkout.root)) return []
   seen.add(checkout.root)
   const inner = await Promise.all(
     (await submodulePaths(checkout, run)).map(async (path) => {
-      const root = await realpath(join(checkout.root, path)).catch(() => undefined)
+      const root = await realPath(join(checkout.root, path))
       // One that isn't checked out is an empty folder.
       const found = root === undefined ? undefined : await findCheckout(root)
       return found ? withSubmodules(found, run, seen) : []
@@ -126,6 +129,20 @@ async function withSubmodules(checkout: Checkout, run: RunGit, seen: Set<string>
   )
   return [checkout, ...inner.flat()]
 }
+
+async function realPath(path: string): Promise<string | undefined> {
+  const found = await realpath(path, 'buffer').catch(() => undefined)
+  if (found && !isUtf8(found)) throw misread()
+  return found?.toString('utf8')
+}
+
+/** Such names can't be followed here, but git would, and do what the settings there say. */
+const misread = () =>
+  new HostError(
+    422,
+    'repository_misread',
+    "This repository's settings can't be checked: a folder on the way to them has a name that is not valid UTF-8. Rename it in a terminal.",
+  )
 
 /** The mode of a submodule in an index; and the mark of one that leaves a part of its list to another file. */
 const MAY_LIST_SUBMODULES = [Buffer.from([0, 0, 0xe0, 0]), Buffer.from('link')]
@@ -135,7 +152,7 @@ async function submodulePaths({ root, gitDir }: Checkout, run: RunGit): Promise<
   const stamp = await stampOf(file)
   const known = submodules.get(gitDir)
   if (known?.stamp === stamp) return known.paths
-  const paths = listSubmodules(root, file, run).catch(() => [])
+  const paths = listSubmodules(root, file, run).catch(unlessRefused)
   submodules.set(gitDir, { stamp, paths })
   return paths
 }
@@ -145,7 +162,15 @@ async function listSubmodules(root: string, indexFile: string, run: RunGit): Pro
   const index = await readFile(indexFile).catch(() => undefined)
   if (index && !MAY_LIST_SUBMODULES.some((sign) => index.includes(sign))) return []
   const listed = await run(root, ['ls-files', '--stage', '-z'])
-  return Array.from(listed.matchAll(/(?:^|\0)160000 [^\t]*\t([^\0]+)/g), ([, path = '']) => path)
+  const paths = Array.from(listed.matchAll(/(?:^|\0)160000 [^\t]*\t([^\0]+)/g), ([, path = '']) => path)
+  if (paths.some((path) => path.includes('\uFFFD'))) throw misread()
+  return paths
+}
+
+/** Whatever else goes wrong does so for git, too. */
+export function unlessRefused(error: unknown): [] {
+  if (error instanceof HostError) throw error
+  return []
 }
 
 const stampOf = (file: string) =>
@@ -174,7 +199,7 @@ async function readPrograms(
 }
 
 const MAY_NAME_PROGRAMS =
-  /\[\s*(filter|include|credential|alias|gpg)|uploadpack|receivepack|vcs|sshcommand|gitproxy|alternaterefscommand|protocol|driver|recentobjectshook|ext::|!/i
+  /\[\s*(filter|include|credential|alias|gpg|url)|uploadpack|receivepack|vcs|sshcommand|gitproxy|alternaterefscommand|protocol|driver|recentobjectshook|ext::|!/i
 
 /** `scope NUL key LINE value NUL`, and so on. */
 export function listPrograms(printed: string): RepositoryProgram[] {
@@ -220,7 +245,10 @@ function reachingCommand(key: string, value: string): string | undefined {
     value.startsWith('ext::')
   )
     return value.slice(5)
-  if (/^url\.ext::.*\.(push)?insteadof$/s.test(key)) return key.slice(9, key.lastIndexOf('.'))
+  // The rest may stand in the address itself, where the user allows such addresses everywhere.
+  const base = /^url\.(.*)\.(push)?insteadof$/s.exec(key)?.[1]
+  if (base?.startsWith('ext::')) return base.slice(5)
+  if (base !== undefined && 'ext::'.startsWith(base)) return `${key}=${value}`
   return undefined
 }
 
