@@ -142,6 +142,8 @@ async function runWhenFree(folder: string, args: readonly string[], options: Git
     const result = await runOnce(folder, args, options)
     // A git that finds a lock has done nothing yet. Agents and users mostly hold one for a moment only.
     if (result.exitCode === 0 || attempt === LOCK_ATTEMPTS || !isLocked(result)) return result
+    // Except for a stash, which is stored before the folder is cleared: another try would stash what is left there.
+    if (result.output.toString('utf8').startsWith('Saved working directory')) return result
     await pause(LOCK_PAUSE_MS)
   }
 }

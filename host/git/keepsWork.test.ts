@@ -1,4 +1,4 @@
-import { cpSync, existsSync, rmSync, truncateSync } from 'node:fs'
+import { cpSync, existsSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { startTestHost } from '../testing/startTestHost.ts'
@@ -362,6 +362,20 @@ it('says that a worktree is merged only when its work is', async () => {
     merged: false,
     error: expect.stringContaining('no longer') as string,
   })
+})
+
+it('gives everything back when another git locks the index while changes are set aside', async () => {
+  const folder = testRepository({ a: '1\n' })
+  folder.write({ a: 'mine\n', new: 'mine\n' })
+  const inGit = (name: string) => join(folder.path, '.git', name)
+  // Right after the stash was stored, and before the folder is cleared.
+  const lock = `touch ${inGit('index.lock')}; (sleep 1; rm ${inGit('index.lock')}) >&- 2>&- <&- &`
+  const once = `[ "$1" = committed ] && grep -q refs/stash && mkdir ${inGit('once')} 2>&-`
+  const hook = `#!/bin/sh\nif ${once}; then ${lock}\nfi\nexit 0\n`
+  writeFileSync(inGit('hooks/reference-transaction'), hook, { mode: 0o755 })
+  await expect(setChangesAside(folder.path, 'Changes before a pull')).rejects.toThrow('index.lock')
+  expect([folder.read('a'), folder.read('new')]).toEqual(['mine\n', 'mine\n'])
+  expect(folder.git('stash', 'list')).toBe('')
 })
 
 it('puts back all that was set aside but for files that somebody has written meanwhile', async () => {

@@ -57,7 +57,8 @@ export async function setChangesAside(folder: string, message: string): Promise<
   }
   if (stash !== undefined) {
     // Git stopped while it cleared the folder, mostly at a file that it may not delete. The stash has everything.
-    await git(folder, ['reset', '--hard', '--quiet'])
+    if (!(await gitSucceeds(folder, ['reset', '--hard', '--quiet'])))
+      throw new HostError(409, 'stash_preserved', STASH_PRESERVED)
     await putChangesBack(folder, stash)
   }
   throw new HostError(422, 'stash_failed', `Your changes could not be set aside. ${errors.trim()}`)
