@@ -8,6 +8,7 @@ import { createGitProcedures } from './gitProcedures.ts'
 import { GitStateFeed } from './gitStateFeed.ts'
 import { GitWatches } from './gitWatches.ts'
 import { recoverInterruptedPulls } from './interruptedPulls.ts'
+import { removeLeftMerges } from './merges.ts'
 import { loadAllowedPrograms } from './repositoryPrograms.ts'
 import { createWaitingStashes } from './waitingStashes.ts'
 
@@ -36,6 +37,7 @@ export function createGitModule(host: HostContext): HostModule {
   const firstWindow = new Promise<void>((resolve) => (noteWindow = resolve))
   void finish(recoverInterruptedPulls(host, firstWindow))
   void finish(endCutTurns())
+  void finish(removeLeftMerges(host))
   const stopListening = [
     signals.onFilesChanged((location) => feed.touch(location)),
     signals.onTurnEnded(({ threadId, location }) => {

@@ -1,9 +1,11 @@
 import { cpSync, existsSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
+import { addProject } from '../testing/startConversation.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
 import { openStore } from '../store/openStore.ts'
 import { withPullNoted } from './interruptedPulls.ts'
+import { MERGE_FOLDER } from './isFolderDeleted.ts'
 import { putChangesBack, setChangesAside } from './stash.ts'
 import { hostForFolders, testFolder, testRepository } from './testRepository.ts'
 
@@ -121,6 +123,20 @@ it.each([
   expect(JSON.stringify(later.frames)).not.toContain(told.type)
   expect(folder.read('a')).toBe(text)
   expect(next.log).toEqual([...log, ...log])
+})
+
+it('gives branches back that it held for a merge when it was killed', async () => {
+  const folder = testRepository({ a: '1' })
+  const host = await startTestHost()
+  await addProject(host.client, folder.path)
+  folder.git('branch', 'source')
+  const left = join(testFolder().path, `${MERGE_FOLDER}x`, 'checkout')
+  folder.git('worktree', 'add', '--quiet', left, 'source')
+  writeFileSync(join(left, 'a'), 'half merged')
+  await host.restart()
+  await expect.poll(() => folder.git('worktree', 'list').trim().split('\n')).toHaveLength(1)
+  await host.stop()
+  expect(existsSync(left)).toBe(false)
 })
 
 describe('an unfinished merge', () => {

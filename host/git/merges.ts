@@ -1,10 +1,13 @@
 import { mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
+import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { discardFolder } from '../discardFolder.ts'
+import type { HostContext } from '../hostContext.ts'
 import { findRemoteBranch, hasBranch } from './branches.ts'
 import { checkRef } from './checkNames.ts'
+import { inCheckoutQueue } from './checkoutQueue.ts'
 import { git, gitSucceeds, runGit, type GitResult } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { currentBranch } from './readHead.ts'
@@ -87,7 +90,7 @@ async function withCheckout<T>(
 ): Promise<T> {
   const present = (await listWorktrees(folder)).find((worktree) => worktree.branch === branch)
   if (present) return work(present.root)
-  const parent = await mkdtemp(join(tmpdir(), MERGE_FOLDER))
+  const parent = await mkdtemp(join(tmpdir(), `${MERGE_FOLDER}${process.pid}-`))
   const checkout = join(parent, 'checkout')
   try {
     await takeBranch(folder, [...PREFER_ORIGIN, 'worktree', 'add', '--quiet', '--', checkout, branch])
@@ -95,6 +98,33 @@ async function withCheckout<T>(
   } finally {
     await runGit(folder, ['worktree', 'remove', '--force', '--', checkout])
     await discardFolder(parent)
+  }
+}
+
+/** A host that is killed in the middle of a merge leaves this checkout, and nobody else could have its branch. */
+export async function removeLeftMerges({ catalog }: Pick<HostContext, 'catalog'>): Promise<void> {
+  const folders = catalog.projects().map(({ location }) => locationHostPath(location))
+  const removals = folders.map((folder) =>
+    inCheckoutQueue(folder, async () => {
+      for (const { root } of await listWorktrees(folder)) {
+        if (!isLeftMerge(root)) continue
+        await runGit(folder, ['worktree', 'remove', '--force', '--force', '--', root])
+        await discardFolder(dirname(root))
+      }
+      // Its folder may be gone, or no repository.
+    }).catch(() => undefined),
+  )
+  await Promise.all(removals)
+}
+
+/** Another host may be at it. */
+function isLeftMerge(checkout: string): boolean {
+  const [, name] = checkout.split(MERGE_FOLDER)
+  if (name === undefined) return false
+  try {
+    return !process.kill(Number.parseInt(name, 10), 0)
+  } catch {
+    return true
   }
 }
 
