@@ -145,6 +145,15 @@ it.each([
   await expect.poll(async () => (await readConversation(host().client, fork)).at(-1)).toBe('agent: Done')
 })
 
+it("tells what was written for an agent's own interface when the host ends before that is there", async () => {
+  const { projectId } = await openProject({ setupScript: 'sleep 1000' })
+  const thread = await create(projectId, 'Bake rye', newBranch, { presentationMode: 'terminal' })
+  await expect.poll(async () => (await thread.row()).worktreePath).toBeDefined()
+  await host().restart()
+  const told = { status: 'error', errorMessage: expect.stringContaining('Bake rye') as string }
+  expect(await thread.row()).toMatchObject(told)
+})
+
 it('keeps a message for an agent that is missing as not sent', async () => {
   const { projectId } = await openProject()
   const thread = await create(projectId, 'Hello', undefined, { agentKind: 'acp-generic:none' })

@@ -9,6 +9,7 @@ import type { ThreadInput } from '../../renderer/contracts/records/threads/threa
 import { agentErrorMessage } from '../agents/agentErrorMessage.ts'
 import { actOnTask } from '../agents/backgroundCommands.ts'
 import { FileCheckpoints } from '../git/fileCheckpoints.ts'
+import type { WaitingInput } from './followUps.ts'
 import { hasLostWorktree, makePlace, type RunningSetUp } from './newPlace.ts'
 import type { TerminalThreads } from './terminalThreads.ts'
 import type { ThreadParts } from './threadParts.ts'
@@ -56,7 +57,18 @@ export function withFirstMessages(
       })
       if (isWanted()) await keepFiles(threadId, input.userMessageItemId)
       underWay.delete(threadId)
-      if (isWanted()) threads.launch(catalog.thread(threadId)!, launch.input)
+      if (!isWanted()) return
+      const thread = catalog.thread(threadId)!
+      const isTerminal = thread.presentationMode === 'terminal'
+      const waiting = isTerminal
+        ? (followUps.queue(threadId)?.items as WaitingInput[] | undefined)
+        : undefined
+      threads.launch(thread, launch.input)
+      // An agent's own interface asks for no next message.
+      for (const next of waiting ?? []) {
+        followUps.remove(threadId, next.id)
+        threads.send({ ...next, threadId })
+      }
     } catch (error) {
       if (underWay.get(threadId) === launch) underWay.delete(threadId)
       if (!isWanted()) return

@@ -2,9 +2,8 @@ import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { hasTurn } from './threadFeed.ts'
 import type { ThreadParts } from './threadParts.ts'
 import { turnCutByHost } from './turnCutByHost.ts'
-import { createUnheardMessages } from './unheardMessages.ts'
-
-const NOT_SENT = 'Quorvane ended before the agent got your message.'
+import { withWritten } from './terminalThreads.ts'
+import { createUnheardMessages, NOT_SENT } from './unheardMessages.ts'
 
 /**
  * Sets right what the last run of the host left: no agent runs any more, however the host ended. Turns that were
@@ -31,10 +30,12 @@ export function recoverThreads({ host: { catalog, store }, histories, followUps 
     const unheard = createUnheardMessages(histories)
     const unsent = new Set(histories.states.withUnheard())
     for (const thread of catalog.threads()) {
-      const lost = unsent.has(thread.id) ? unheard.giveUp(thread.id, NOT_SENT) : []
+      const written = unsent.has(thread.id) ? unheard.all(thread.id) : []
+      const lost = written.length > 0 ? unheard.giveUp(thread.id, NOT_SENT) : []
       if (lost.length > 0) {
         histories.apply(thread.id, lost)
-        catalog.saveThread(withUnsentMessage(thread))
+        const reason = thread.presentationMode === 'terminal' ? withWritten(NOT_SENT, written) : NOT_SENT
+        catalog.saveThread(withUnsentMessage(thread, reason))
         continue
       }
       if (thread.status === 'inactive' || thread.status === 'finished') continue
@@ -49,8 +50,8 @@ export function recoverThreads({ host: { catalog, store }, histories, followUps 
 }
 
 /** Nothing was interrupted: no agent had begun. */
-function withUnsentMessage({ activeTurnStartedAt: _none, ...thread }: Thread): Thread {
-  return { ...thread, status: 'error', attention: 'error', errorMessage: NOT_SENT }
+function withUnsentMessage({ activeTurnStartedAt: _none, ...thread }: Thread, errorMessage: string): Thread {
+  return { ...thread, status: 'error', attention: 'error', errorMessage }
 }
 
 function atRest(thread: Thread): Thread {

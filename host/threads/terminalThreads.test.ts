@@ -3,7 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { installStandInAgent } from '../../e2e/world/standInAgent.ts'
-import { driveThread } from '../testing/driveThread.ts'
+import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
+import { testRepository } from '../git/testRepository.ts'
+import { config, driveThread } from '../testing/driveThread.ts'
+import { addProject } from '../testing/startConversation.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
 
 /** As agents do, it asks whether anybody listens, and whether it may work here. Then it tells what it does with each line. */
@@ -34,12 +37,17 @@ while read -r line; do
 done
 `
 
-it("shows what an agent's own interface is doing, leaves the answers to its questions to the user, and goes on with its session", async () => {
+async function startWithProgram() {
   const bin = mkdtempSync(join(tmpdir(), 'quorvane-terminal-'))
   installStandInAgent({ bin }, 'claude-agent-acp', { models: { one: 'One' } })
   writeFileSync(join(bin, 'claude'), PROGRAM)
   chmodSync(join(bin, 'claude'), 0o755)
   const host = await startTestHost({ agentPath: bin })
+  return { bin, host }
+}
+
+it("shows what an agent's own interface is doing, leaves the answers to its questions to the user, and goes on with its session", async () => {
+  const { bin, host } = await startWithProgram()
   try {
     const start = { agentKind: 'claude', presentationMode: 'terminal' }
     const refused = await driveThread(host.client, 'A long\nmessage', start)
@@ -49,6 +57,11 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
     const { threadId } = refused
     const shown = await host.client.call('readTerminalScrollback', { threadId })
     expect(shown).toContain('You had written:\r\n\r\nA long\r\nmessage')
+    const asked = await driveThread(host.client, 'Another message', start)
+    await asked.until('needs_approval')
+    await host.restart()
+    const { errorMessage } = (await asked.history()).thread
+    expect(errorMessage).toContain('You had written:\n\nAnother message')
     rmSync(join(bin, 'starts'))
 
     const thread = await driveThread(host.client, '>working<', start)
@@ -83,6 +96,42 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
       `--resume ${id}`,
       expect.stringMatching(/^--session-id/),
     ])
+  } finally {
+    await host.stop()
+    rmSync(bin, { recursive: true })
+  }
+})
+
+it('gets what was written while its worktree was made', async () => {
+  const { bin, host } = await startWithProgram()
+  try {
+    const { client } = host
+    const projectId = await addProject(client, testRepository({ a: '1' }).path)
+    await client.post('/api/projects/command', {
+      kind: 'update',
+      projectId,
+      patch: { scripts: { actions: [], setupScript: 'sleep 2' } },
+    })
+    const firstMessage = {
+      prompt: '>working<',
+      newWorktree: { createBranch: true, transferUncommitted: false },
+    }
+    const path = '/api/threads/t'
+    await client.post(`${path}/command`, {
+      kind: 'create',
+      title: 'Bake',
+      projectId,
+      agentKind: 'claude',
+      presentationMode: 'terminal',
+      config,
+      worktreeBranch: 'bake',
+      firstMessage,
+    })
+    await client.post(`${path}/send`, { prompt: '>error<', config })
+    const status = async () => (await client.get<ThreadSnapshot>(`${path}/history`)).thread.status
+    await expect.poll(status).toBe('needs_approval')
+    await client.post(`${path}/terminal/write`, { data: 'yes\r' })
+    await expect.poll(status).toBe('error')
   } finally {
     await host.stop()
     rmSync(bin, { recursive: true })

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
-import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
+import { ERROR_DETAILS_SEPARATOR, NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
 import { findCodexSession } from '../agents/own/codexRecord.ts'
 import { prepareHome } from '../agents/setup/homeFolder.ts'
 import { HostError } from '../http/hostError.ts'
@@ -11,6 +11,7 @@ import { type PromptInput, refuseOverlongMessage } from './promptInput.ts'
 import { hasTurn } from './threadFeed.ts'
 import type { ThreadParts } from './threadParts.ts'
 import type { LaunchInput, ThreadSupervisor } from './threadSupervisor.ts'
+import { createUnheardMessages, NOT_SENT, type UnheardMessage } from './unheardMessages.ts'
 
 export type TerminalThreads = {
   /** Puts a prompt into the agent's own input without sending it. */
@@ -36,9 +37,10 @@ const USERS_ENDS: ReadonlySet<number> = new Set([0, 129, 130, 143])
  */
 export function withTerminalThreads(
   chats: ThreadSupervisor,
-  { host, feed, agents }: Pick<ThreadParts, 'host' | 'feed' | 'agents'>,
+  { host, feed, agents, histories }: Pick<ThreadParts, 'host' | 'feed' | 'agents' | 'histories'>,
 ): ThreadSupervisor & TerminalThreads {
   const running = new Map<string, InteractiveAgent>()
+  const unheard = createUnheardMessages(histories)
 
   function launch(thread: Thread, input: LaunchInput): void {
     const { id: threadId } = thread
@@ -120,6 +122,10 @@ export function withTerminalThreads(
 
   return {
     ...chats,
+    giveUp(threadId, reason) {
+      const isTerminal = host.catalog.thread(threadId)?.presentationMode === 'terminal'
+      chats.giveUp(threadId, isTerminal ? withWritten(reason, unheard.all(threadId)) : reason)
+    },
     launch(thread, input) {
       if (thread.presentationMode === 'terminal') return launch(thread, input)
       stop(thread.id)
@@ -156,11 +162,25 @@ export function withTerminalThreads(
       }
     },
     closeAll() {
-      for (const threadId of running.keys()) stop(threadId)
+      for (const [threadId, { unread }] of running) {
+        stop(threadId)
+        // It may have waited for hours, until somebody trusts the folder.
+        const errorMessage = unread && giveBack(NOT_SENT, unread)
+        if (errorMessage) feed.update(threadId, { status: 'error', attention: 'error', errorMessage })
+      }
       return chats.closeAll()
     },
   }
 }
+
+/** Such a thread shows no history, so what no agent got stands with the reason. */
+export function withWritten(reason: string, messages: readonly UnheardMessage[]): string {
+  const written = messages.flatMap(({ input, isGivenUp }) => (isGivenUp ? [] : textOf(input)))
+  return written.length > 0 ? giveBack(reason, written.join('\n\n')) : reason
+}
+
+const giveBack = (reason: string, text: string) =>
+  `${reason}${reason.includes(ERROR_DETAILS_SEPARATOR) ? '\n\n' : ERROR_DETAILS_SEPARATOR}You had written:\n\n${text}`
 
 /** Such a program reads an attachment by its path. */
 function textOf({ prompt, segments = [] }: Typed): string {

@@ -52,7 +52,7 @@ export function createThreadsModule(host: HostContext): HostModule {
   const threads = withFirstMessages(
     withTerminalThreads(
       createThreadSupervisor({ host, histories, feed, agents, followUps, usage, activity }),
-      { host, feed, agents },
+      { host, feed, agents, histories },
     ),
     { host, histories, feed, followUps },
   )

@@ -13,6 +13,8 @@ export type UnheardMessage = {
   isGivenUp?: true
 }
 
+export const NOT_SENT = 'Quorvane ended before the agent got your message.'
+
 /** Read by the client, which shows both beside the message. */
 type UnsentPayload = { isUnsent: boolean; unsentReason?: string | undefined }
 
