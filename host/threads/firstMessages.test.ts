@@ -6,7 +6,7 @@ import type { PromptSegment } from '../../renderer/contracts/records/threads/pro
 import type { BackgroundTask } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
 import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
-import { hostForFolders, testRepository } from '../git/testRepository.ts'
+import { hostForFolders, testFolder, testRepository } from '../git/testRepository.ts'
 import { openStore } from '../store/openStore.ts'
 import { config as quick, script } from '../testing/driveThread.ts'
 import { readConversation } from '../testing/readHistory.ts'
@@ -152,6 +152,25 @@ it("tells what was written for an agent's own interface when the host ends befor
   await host().restart()
   const told = { status: 'error', errorMessage: expect.stringContaining('Bake rye') as string }
   expect(await thread.row()).toMatchObject(told)
+})
+
+it('leaves alone what somebody does in the worktree of an attempt that was cut short', async () => {
+  const { folder, projectId } = await openProject()
+  const worktree = testFolder()
+  folder.git('worktree', 'add', '--quiet', '-b', 'bake', worktree.path)
+  worktree.write({ 'yeast.txt': 'fresh' })
+  const thread = await create(projectId, script({ say: 'Done' }), newBranch)
+  await expect.poll(thread.isUnsent).toBe(true)
+  await host().restart(() => {
+    const store = openStore(join(host().dataDir, 'quorvane.sqlite'))
+    store
+      .prepare("UPDATE thread_states SET record = json_set(record, '$.newPlace.isBegun', json('true'))")
+      .run()
+    store.close()
+  })
+  await thread.sendAgain()
+  await expect.poll(async () => (await thread.row()).status).toBe('error')
+  expect(worktree.read('yeast.txt')).toBe('fresh')
 })
 
 it('keeps a message for an agent that is missing as not sent', async () => {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import { locationAtPath, locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { BackgroundTask, RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
@@ -8,6 +8,7 @@ import type { FirstMessage } from '../../renderer/contracts/records/threads/thre
 import { TASK_OUTPUT_MAX_CHARS } from '../../renderer/contracts/wire/limits.ts'
 import { taskActions } from '../agents/backgroundCommands.ts'
 import { errorItem } from '../agents/updateMapper.ts'
+import { isInside } from '../files/projectPath.ts'
 import { deleteBranch, hasBranch } from '../git/branches.ts'
 import { carryChanges } from '../git/carryChanges.ts'
 import { inCheckoutQueue } from '../git/checkoutQueue.ts'
@@ -110,7 +111,7 @@ export async function makePlace(
 
   async function addOwnWorktree(name: string, wanted: NewPlace): Promise<string> {
     const { createBranch, startPoint, isBegun } = wanted
-    if (isBegun) await clearAttempt(folder, name, createBranch)
+    if (isBegun) await clearAttempt(name, createBranch)
     const isFree = !createBranch || !(await hasBranch(folder, name))
     if (isFree && !(await worktreeOn(folder, name))) note({ isBegun: true })
     try {
@@ -128,6 +129,24 @@ export async function makePlace(
     } finally {
       note({ isBegun: undefined })
     }
+  }
+
+  async function clearAttempt(name: string, isNewBranch: boolean): Promise<void> {
+    const left = await worktreeOn(folder, name)
+    if (left && !(await isInUse(left.root)))
+      await removeWorktree(folder, { path: left.path, force: true, deleteBranch: isNewBranch })
+    else if (!left && isNewBranch && (await hasBranch(folder, name)))
+      await deleteBranch(folder, { branch: name, force: true })
+  }
+
+  /** Git may have ended its work without the host, and the user may have found the worktree before the message. */
+  async function isInUse(root: string): Promise<boolean> {
+    const { gitDir } = await requireRepository(root)
+    // Git writes it last.
+    if (!existsSync(join(gitDir, 'index'))) return false
+    const isOthers = ({ id, worktreePath: place }: Thread) =>
+      id !== threadId && place !== undefined && isInside(root, place)
+    return catalog.threads().some(isOthers) || (await git(root, ['status', '--porcelain'])) !== ''
   }
 
   /** Whether they are there. Where an earlier attempt has brought something, the rest would not fit any more. */
@@ -197,11 +216,4 @@ async function requireFreeBranch(folder: string, branch: string): Promise<void> 
 
 async function worktreeOn(folder: string, branch: string) {
   return (await listWorktrees(folder)).find((worktree) => worktree.branch === branch)
-}
-
-async function clearAttempt(folder: string, branch: string, isNewBranch: boolean): Promise<void> {
-  const left = await worktreeOn(folder, branch)
-  if (left) await removeWorktree(folder, { path: left.path, force: true, deleteBranch: isNewBranch })
-  else if (isNewBranch && (await hasBranch(folder, branch)))
-    await deleteBranch(folder, { branch, force: true })
 }
