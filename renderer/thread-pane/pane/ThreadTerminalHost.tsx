@@ -40,7 +40,8 @@ export function ThreadTerminalHost({ ref, threadId, status, hidden, onTerminalRe
         <TerminalSurface
           ref={(handle) => void (surface.current = handle)}
           terminalId={threadId}
-          enabled={status !== 'inactive'}
+          // After a failure the host may have been started anew, and has nothing to reconnect to.
+          enabled={status !== 'inactive' && status !== 'error'}
           visible={!hidden}
           baseFontSize={fontSize}
           openLinksInNativeBrowser={hasDesktopPreload()}
