@@ -104,8 +104,12 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
         await threads.steer({ ...body, threadId: params.threadId })
       },
     ),
-    post('/api/threads/:threadId/steer/clear', 'session:operate', '64 KB', nothing, ({ params }) =>
-      threads.withdrawSteer(params.threadId),
+    post(
+      '/api/threads/:threadId/steer/clear',
+      'session:operate',
+      '64 KB',
+      z.object({ id: nonEmpty.optional() }),
+      ({ params, body }) => threads.withdrawSteer(params.threadId, body.id),
     ),
     post('/api/threads/:threadId/interrupt', 'session:operate', '64 KB', nothing, ({ params }) =>
       threads.interrupt(params.threadId),

@@ -63,7 +63,7 @@ export type ThreadSupervisor = {
   send(input: ThreadInput): void
   steer(input: SteerInput): Promise<void>
   /** Takes a steering message back, unless the agent has it already. */
-  withdrawSteer(threadId: string): void
+  withdrawSteer(threadId: string, id?: string): void
   /** Sends a queued message as soon as possible. */
   steerQueued(threadId: string, id: string): Promise<void>
   /** Says what the agent may do from now on, also with what was written before. A part of the open transaction. */
@@ -464,9 +464,11 @@ export function createThreadSupervisor(
       followUps.steer(input.threadId, waiting)
       return steerNow(session, input.threadId, waiting)
     },
-    withdrawSteer(threadId) {
+    withdrawSteer(threadId, meant) {
       const id = followUps.steering(threadId)?.id
-      if (id && handedOver.get(threadId) === id && sessions.get(threadId)?.isWorking) {
+      const isOther = meant !== undefined && id !== undefined && id !== meant
+      // Once one is read, the next takes its place, which may be somebody else's.
+      if (isOther || (id && handedOver.get(threadId) === id && sessions.get(threadId)?.isWorking)) {
         const message = 'The agent has this message already. Stop the agent to take it back.'
         throw new HostError(409, 'steer_handed_over', message)
       }

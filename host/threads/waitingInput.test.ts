@@ -105,6 +105,18 @@ it('gives a running turn what it takes, and shows it where the agent read it', a
   expect(row.config.approvalPolicy).toBe(approvalPolicy)
 })
 
+it('takes back only the message that was meant, not the one in its place by now', async () => {
+  const thread = await busyThread()
+  await thread.post('steer/set', { prompt: 'next', config })
+  await expect(thread.post('steer/clear', { id: 'read' })).rejects.toMatchObject({
+    code: 'steer_handed_over',
+  })
+  const pending = async () => (await thread.history()).pendingSteer
+  const { id } = (await pending())!
+  await thread.post('steer/clear', { id })
+  expect(await pending()).toBeFalsy()
+})
+
 it('keeps what a stopped agent was handed and never read', async () => {
   const thread = await driveThread(host().client, script({ listen: 60_000 }))
   await expect.poll(async () => (await thread.history()).runtimeItems.length).toBeGreaterThan(1)

@@ -173,8 +173,8 @@ export class HostThreads extends HostCatalog {
     return this.tell({ path: apiPath`/api/threads/${threadId}/steer/set`, body, mutation: true })
   }
 
-  clearPendingSteer(threadId: string): Promise<void> {
-    return this.tell({ path: apiPath`/api/threads/${threadId}/steer/clear` })
+  clearPendingSteer({ threadId, id }: ProcedurePayload<'clearPendingSteer'>): Promise<void> {
+    return this.tell({ path: apiPath`/api/threads/${threadId}/steer/clear`, body: definedOnly({ id }) })
   }
 
   resolveRequest({ threadId, ...body }: ProcedurePayload<'resolveThreadServerRequest'>): Promise<void> {

@@ -32,7 +32,7 @@ export function ThreadActionDocks(props: DockSurroundings & { pendingSteer: Foll
         <PendingSteerDock
           pending={pendingSteer}
           isAsking={request !== undefined}
-          onCancel={() => clearThreadPendingSteer(threadId)}
+          onCancel={() => clearThreadPendingSteer(threadId, pendingSteer.id)}
         />
       )}
       {isChat && (

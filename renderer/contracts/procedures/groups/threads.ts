@@ -144,7 +144,11 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
   },
 
   setPendingSteer: { payload: SteerInputSchema, adapter: 'thread' },
-  clearPendingSteer: { payload: onThread, adapter: 'thread' },
+  clearPendingSteer: {
+    /** `id`: the message that the user sees there. Another one may have taken its place. */
+    payload: () => onThread.extend({ id: nonEmpty.optional() }),
+    adapter: 'thread',
+  },
   queueThreadFollowUp: {
     payload: SteerInputSchema,
     result: VOID_RESULT,

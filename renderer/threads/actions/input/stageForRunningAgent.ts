@@ -37,8 +37,8 @@ export async function queueThreadFollowUp(
   await inSendOrder(thread.id, () => callHost('queueThreadFollowUp', input))
 }
 
-export function clearThreadPendingSteer(threadId: string): void {
-  const cleared = callHost('clearPendingSteer', { threadId })
+export function clearThreadPendingSteer(threadId: string, id: string): void {
+  const cleared = callHost('clearPendingSteer', { threadId, id })
   ignoreFailure(cleared.catch(reportCommandFailure))
 }
 
