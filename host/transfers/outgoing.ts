@@ -88,7 +88,8 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
       const thread = requireThread(threadId)
       const blocker = blockerOf(thread)
       const git = blocker === 'unsupported_location' ? undefined : await describeWork(folderOf(thread))
-      return { kind: 'describe', source: { ...(blocker && { blocker }), ...(git && { git }) } }
+      const newestItemId = histories.items.newest(threadId)
+      return { kind: 'describe', source: { newestItemId, ...(blocker && { blocker }), ...(git && { git }) } }
     },
 
     async export({ transferId, threadId, haves }: { transferId: string; threadId: string; haves?: unknown }) {
@@ -97,6 +98,7 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
       if (blocker) throw new HostError(409, `thread_transfer_${blocker}`, REFUSALS[blocker])
       await forgetEarlier(threadId)
       feed.flush()
+      const newestItemId = histories.items.newest(threadId)
 
       const file = fileOf(transferId)
       const folder = `${file}.parts`
@@ -126,7 +128,7 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
         packages.set(transferId, { threadId, touchedAt: Date.now() })
         forgetUnused(transferId)
         const { size: byteLength } = await stat(file)
-        const summary = work ? { git: { basisCount: work.basisCount } } : {}
+        const summary = { newestItemId, ...(work && { git: { basisCount: work.basisCount } }) }
         return { kind: 'export', byteLength, sha256: await sha256Of(file), summary }
       } finally {
         await rm(folder, { recursive: true, force: true })

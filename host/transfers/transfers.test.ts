@@ -133,7 +133,7 @@ it('brings conversation, attachments and uncommitted work, and acts once', async
   const { source: described } = await ask(source.client, { kind: 'describe', threadId: thread.threadId })
   expect(described).toMatchObject({ git: { branch: 'main', changedFiles: 4 } })
   const { commit, packed } = await carry(thread.threadId)
-  expect(packed.summary).toEqual({ git: { basisCount: 1 } })
+  expect(packed.summary).toMatchObject({ git: { basisCount: 1 } })
   const answer = await ask(destination.client, commit)
   expect(answer).toMatchObject({ branch: 'main-2', branchRenamed: true, thread: { id: commit.threadId } })
   expect(await ask(destination.client, commit)).toEqual(answer)

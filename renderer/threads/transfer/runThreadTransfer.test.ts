@@ -114,6 +114,16 @@ it('takes along what was not sent yet', async () => {
   expect(useAppStore.getState().threadDraftContents).toEqual({ [thread.id]: content })
 })
 
+it('leaves a thread that somebody has gone on with while it was packed, answer and all', async () => {
+  const content = { segments: [{ kind: 'text' as const, content: 'And then' }], attachments: [] }
+  useAppStore.getState().saveThreadDraftContent('t', content)
+  hosts.answers.export = () => ({ byteLength: 5, sha256: 'x', summary: { newestItemId: 'packed' } })
+  hosts.answers.describe = () => ({ source: { newestItemId: 'later' } })
+  await move({ withoutNavigation: false })
+  expect(useAppStore.getState().threadDraftContents).toMatchObject({ t: content })
+  useAppStore.getState().clearThreadDraftContent('t')
+})
+
 it('moves a thread once at a time', async () => {
   const first = move()
   await expect(move()).rejects.toThrow('already being moved')

@@ -74,8 +74,9 @@ async function transfer(request: TransferRequest) {
 
   const wasStopped = request.stopFirst === true && (await stopAgent({ source, call, isBusy, onProgress }))
   let committed: ThreadTransferAnswerTo<Commit>
+  let newestItemId: unknown
   try {
-    committed = await carryOver({ request, source, destination, call })
+    ;({ committed, newestItemId } = await carryOver({ request, source, destination, call }))
     if (
       transferIds &&
       (committed.thread.id !== transferIds.targetThreadId || committed.thread.projectId !== request.projectId)
@@ -91,11 +92,11 @@ async function transfer(request: TransferRequest) {
   }
 
   onProgress?.({ phase: 'finishing' })
-  // Somebody may have gone on there meanwhile.
+  // Somebody may have gone on there meanwhile, on another device, and have an answer already.
   const isLeft =
     !request.withoutNavigation &&
-    (await isBusy().then(
-      (busy) => !busy,
+    (await describe().then(
+      ({ source: now }) => now.blocker !== 'busy' && now.newestItemId === newestItemId,
       () => false,
     ))
   if (isLeft) archiveThreadAtOnce(thread.id)
@@ -191,11 +192,12 @@ async function carryOver({ request, source, destination, call }: Carriage) {
       ...(agent && { agent }),
     }
     const send = () => call(destination, (client) => client.threadTransfer(commit))
-    return await send().catch((error: unknown) => {
+    const committed = await send().catch((error: unknown) => {
       if (!isOutcomeUncertainError(error)) throw error
       isCommitUncertain = true
       return send()
     })
+    return { committed, newestItemId: summary?.newestItemId }
   } catch (error) {
     if (!isCommitUncertain) tellEnd(destination, { kind: 'abort', transferId })
     throw error
