@@ -1,0 +1,32 @@
+import { expect, it, vi } from 'vitest'
+import { SCOPES } from '../../renderer/contracts/wire/scopes.ts'
+import { testRepository } from '../git/testRepository.ts'
+import type { HostContext } from '../hostContext.ts'
+import type { AgentRegistry } from './agentRegistry.ts'
+import { askOnce } from './askOnce.ts'
+import { createWritingProcedures } from './writingProcedures.ts'
+
+vi.mock('./askOnce.ts')
+
+it("describes a pull request without what others have merged since the user's last pull", async () => {
+  const { location: projectLocation, git } = testRepository({ a: '1' })
+  git('switch', '--quiet', '--create', 'fix')
+  git('commit', '--quiet', '--allow-empty', '--message=Theirs')
+  git('remote', 'add', 'origin', '/nowhere')
+  git('update-ref', 'refs/remotes/origin/main', 'HEAD')
+  git('commit', '--quiet', '--allow-empty', '--message=Mine')
+  const host = {
+    settings: { read: () => ({ hostResourceAdmission: { maxActiveGenerationHelpers: 0 } }) },
+    catalog: { projects: () => [] },
+  } as unknown as HostContext
+  const procedures = createWritingProcedures(host, { require: () => ({}) } as unknown as AgentRegistry)
+  const ask = vi.mocked(askOnce).mockResolvedValue('Title')
+  const session = { id: 'desktop', scopes: SCOPES, expiresAt: Infinity }
+  await procedures
+    .find(({ name }) => name === 'generatePrSummary')!
+    .handle(
+      { projectLocation, branch: 'fix', baseBranch: 'main', agentKind: 'any', selection: { model: 'm' } },
+      { session, signal: new AbortController().signal },
+    )
+  expect(ask.mock.calls[0]![0].prompt).toMatch(/\n\nMine\s+$/)
+})
