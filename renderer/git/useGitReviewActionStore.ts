@@ -118,6 +118,15 @@ keepTyped(useGitReviewActionStore, 'quorvane-git-texts', KeptSchema)
 export const gitReviewPanelKey = (projectId: string, statusKey?: string): string =>
   statusKey === undefined ? projectId : worktreeKey(projectId, statusKey)
 
+/**
+ * Where the texts and the target of a new pull request are kept. They belong to one branch, and would else be sent unseen with
+ * the next one that is checked out there.
+ */
+export const newPullRequestForm = (
+  { storeKey }: { storeKey: string },
+  { branch }: { branch: string },
+): { storeKey: string } => ({ storeKey: `${storeKey}\0${branch}` })
+
 export function getGitReviewPanelState(key: string): GitReviewPanelState {
   return useGitReviewActionStore.getState().panels[key] ?? DEFAULT_GIT_REVIEW_PANEL_STATE
 }

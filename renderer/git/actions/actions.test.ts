@@ -15,6 +15,7 @@ import { testChange, testStatus } from '../testStatus.ts'
 import {
   DEFAULT_GIT_REVIEW_PANEL_STATE,
   getGitReviewPanelState,
+  newPullRequestForm,
   useGitReviewActionStore,
 } from '../useGitReviewActionStore.ts'
 import { commit, takeMergeMessage } from './commit.ts'
@@ -150,17 +151,20 @@ it('stops an agent that takes too long over a message, and commits nothing', asy
 
 it('has an agent title a pull request, and leaves what the user wrote about it', async () => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
-  patchPanel(review, { prBody: 'Mine', prTargetBranch: 'next' })
+  const wanted = { prKey: '/w', branch: 'fix', sourceBranch: 'main', defaultTarget: 'main' }
+  const form = newPullRequestForm(review, wanted)
+  patchPanel(form, { prBody: 'Mine', prTargetBranch: 'next' })
+  // Of a branch that was checked out there before.
+  patchPanel(newPullRequestForm(review, { branch: 'old' }), { prTitle: 'Old', prTargetBranch: 'release' })
   hostAnswers(() => ({ number: 7, title: 'Theirs', description: 'Theirs' }))
-  await createPullRequest(review, {
-    prKey: '/w',
-    branch: 'fix',
-    sourceBranch: 'main',
-    defaultTarget: 'main',
-  })
+  await createPullRequest(review, wanted)
   const request = { title: 'Theirs', body: 'Mine', baseBranch: 'next' }
   expect(callHost).toHaveBeenCalledWith('ghCreatePr', expect.objectContaining(request))
-  expect(panel()).toMatchObject({ prTitle: '', prBody: '', prTargetBranch: null })
+  expect(getGitReviewPanelState(form.storeKey)).toMatchObject({
+    prTitle: '',
+    prBody: '',
+    prTargetBranch: null,
+  })
 })
 
 it.each([
@@ -170,12 +174,13 @@ it.each([
   ['', '', 'Theirs', false],
 ])('tells of a pull request that was there already: %s, %s', async (prTitle, prBody, title, tells) => {
   const warning = vi.spyOn(toast, 'warning').mockReturnValue('')
-  patchPanel(review, { prTitle, prBody })
+  const wanted = { prKey: '/w', branch: 'fix', sourceBranch: 'main', defaultTarget: 'main' }
+  const form = newPullRequestForm(review, wanted)
+  patchPanel(form, { prTitle, prBody })
   hostAnswers(() => ({ number: 7, title }))
-  await createPullRequest(review, { prKey: '/w', branch: 'fix', sourceBranch: 'main', defaultTarget: 'main' })
+  await createPullRequest(review, wanted)
   expect(warning).toHaveBeenCalledTimes(Number(tells))
-  // The next one may be of another branch.
-  expect(panel()).toMatchObject({ prTitle: '', prBody: '' })
+  expect(getGitReviewPanelState(form.storeKey)).toMatchObject({ prTitle: '', prBody: '' })
   warning.mockRestore()
 })
 

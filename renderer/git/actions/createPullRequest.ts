@@ -18,12 +18,13 @@ import { commitGenCandidates, generatePrSummaryWithFallback } from '../agents/co
 import { recordAiUsageEvent } from '../agents/usageEvents.ts'
 import type { NewPullRequest } from '../pullRequest/newPullRequest.ts'
 import type { Review } from '../reviewTarget.ts'
-import { getGitReviewPanelState } from '../useGitReviewActionStore.ts'
+import { getGitReviewPanelState, newPullRequestForm } from '../useGitReviewActionStore.ts'
 import { textLanguage, writersOf } from './commit.ts'
 import { type ActionPhaseHandle, patchPanel, withActionPhase } from './runPanelAction.ts'
 import { push } from './sync.ts'
 
-const panelOf = ({ storeKey }: Review) => getGitReviewPanelState(storeKey)
+const formOf = (review: Review, wanted: NewPullRequest) =>
+  getGitReviewPanelState(newPullRequestForm(review, wanted).storeKey)
 
 export function canWritePrSummary(review: Review): boolean {
   const { agentStatuses, provider, disabledAgents } = writersOf(review)
@@ -32,7 +33,7 @@ export function canWritePrSummary(review: Review): boolean {
 
 /** Without a title an agent writes title and description first, where one can. Failures keep what was typed. */
 export function createPullRequest(review: Review, wanted: NewPullRequest, isDraft = false): Promise<void> {
-  const phase = writesFirst(review) ? 'generating-pr-summary' : 'creating-pr'
+  const phase = writesFirst(review, wanted) ? 'generating-pr-summary' : 'creating-pr'
   return withActionPhase(review, phase, (handle) => openPullRequest(review, wanted, handle, isDraft))
 }
 
@@ -57,12 +58,12 @@ export async function openPullRequest(
   const { branch, prKey, defaultTarget } = wanted
   await handle
     .withFlag('isCreatingPr', async () => {
-      const generates = writesFirst(review)
+      const generates = writesFirst(review, wanted)
       // Only the title may be missing.
-      const typedBody = panelOf(review).prBody.trim()
+      const typedBody = formOf(review, wanted).prBody.trim()
       const written = generates ? await writeSummary(review, wanted, handle, typedBody) : undefined
       handle.advance('creating-pr')
-      const { prTitle, prBody, prGen, prTargetBranch } = panelOf(review)
+      const { prTitle, prBody, prGen, prTargetBranch } = formOf(review, wanted)
       const title = prTitle.trim()
       const created: PrSummary = await callHost('ghCreatePr', {
         projectLocation: review.projectLocation,
@@ -91,8 +92,9 @@ export async function openPullRequest(
       review.onRefresh()
       const typed = written ? typedBody : [title, prBody.trim()].filter(Boolean).join('\n\n')
       if (typed && onOneLine(created.title) !== onOneLine(title || branch)) tellOfOther(created.number, typed)
-      // The next one may be of another branch. By default it goes where this one did.
-      patchPanel(review, { prTitle: '', prBody: '', prGen: null, prTargetBranch: null })
+      // By default the next one goes where this one did.
+      const form = newPullRequestForm(review, wanted)
+      patchPanel(form, { prTitle: '', prBody: '', prGen: null, prTargetBranch: null })
     })
     .catch(showFailure)
 }
@@ -122,8 +124,10 @@ export async function generatePrSummary(review: Review, wanted: NewPullRequest):
   })
 }
 
-const writesFirst = (review: Review): boolean =>
-  panelOf(review).prTitle.trim() === '' && !panelOf(review).isGeneratingPr && canWritePrSummary(review)
+const writesFirst = (review: Review, wanted: NewPullRequest): boolean =>
+  formOf(review, wanted).prTitle.trim() === '' &&
+  !getGitReviewPanelState(review.storeKey).isGeneratingPr &&
+  canWritePrSummary(review)
 
 function writeSummary(
   review: Review,
@@ -138,11 +142,11 @@ function writeSummary(
       projectLocation: review.projectLocation,
       language: textLanguage(),
       branch: wanted.branch,
-      baseBranch: panelOf(review).prTargetBranch ?? wanted.sourceBranch,
+      baseBranch: formOf(review, wanted).prTargetBranch ?? wanted.sourceBranch,
     })
     if (!written) return undefined
     const { title, description, provider, model } = written
-    patchPanel(review, {
+    patchPanel(newPullRequestForm(review, wanted), {
       prTitle: title.trim(),
       prBody: keptBody || description.trim(),
       prGen: { text: title, provider, model },

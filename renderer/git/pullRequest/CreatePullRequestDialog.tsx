@@ -14,7 +14,7 @@ import { patchPanel } from '../actions/runPanelAction.ts'
 import { PHASE_LABELS } from '../commit/phaseLabels.ts'
 import { SplitButton } from '../commit/SplitButton.tsx'
 import type { Review } from '../reviewTarget.ts'
-import { useGitReviewPanelState } from '../useGitReviewActionStore.ts'
+import { newPullRequestForm, useGitReviewPanelState } from '../useGitReviewActionStore.ts'
 import type { NewPullRequest } from './newPullRequest.ts'
 
 type Props = { review: Review; wanted: NewPullRequest; isOpen: boolean; onClose: () => void }
@@ -22,8 +22,9 @@ type Props = { review: Review; wanted: NewPullRequest; isOpen: boolean; onClose:
 /** Title, description and target of a new pull request. What is typed outlasts the dialog. */
 export function CreatePullRequestDialog({ review, wanted, isOpen, onClose }: Props) {
   const { branch, defaultTarget } = wanted
-  const panel = useGitReviewPanelState(review.storeKey)
-  const { prTitle, prBody, prTargetBranch, isGeneratingPr, isCreatingPr, actionPhase } = panel
+  const { isGeneratingPr, isCreatingPr, actionPhase } = useGitReviewPanelState(review.storeKey)
+  const form = newPullRequestForm(review, wanted)
+  const { prTitle, prBody, prTargetBranch } = useGitReviewPanelState(form.storeKey)
   const list = useGitStatusStore((state) => state.branches[review.project.id])
   const local = (list?.branches ?? []).flatMap(({ name, isRemote }) => (isRemote ? [] : name))
   const targets = [...new Set([defaultTarget, ...local])].filter((name) => name !== branch)
@@ -90,7 +91,7 @@ export function CreatePullRequestDialog({ review, wanted, isOpen, onClose }: Pro
                 selectionMode="single"
                 selectedKeys={[prTargetBranch ?? defaultTarget]}
                 onAction={(key) =>
-                  patchPanel(review, { prTargetBranch: key === defaultTarget ? null : String(key) })
+                  patchPanel(form, { prTargetBranch: key === defaultTarget ? null : String(key) })
                 }
               >
                 {targets.map((name) => (
@@ -114,7 +115,7 @@ export function CreatePullRequestDialog({ review, wanted, isOpen, onClose }: Pro
             placeholder={t('Title')}
             value={prTitle}
             readOnly={isWriting}
-            onChange={({ target }) => patchPanel(review, { prTitle: target.value })}
+            onChange={({ target }) => patchPanel(form, { prTitle: target.value })}
             onKeyDown={submitByKey}
           />
           <IconButton
@@ -133,7 +134,7 @@ export function CreatePullRequestDialog({ review, wanted, isOpen, onClose }: Pro
           placeholder={t('What changes, and why')}
           value={prBody}
           readOnly={isWriting}
-          onChange={({ target }) => patchPanel(review, { prBody: target.value })}
+          onChange={({ target }) => patchPanel(form, { prBody: target.value })}
         />
       </div>
     </Modal>
