@@ -14,6 +14,7 @@ import {
   attachmentsMark,
   threadFolder,
 } from '../files/attachments.ts'
+import { findRepository } from '../git/repository.ts'
 import { writeHistoryFile } from '../history/portableHistory.ts'
 import { hostId } from '../http/discoveryRoute.ts'
 import { HostError, notFound } from '../http/hostError.ts'
@@ -175,12 +176,15 @@ function attachmentGatherer(dataDir: string, ownFolder: string, found: Set<strin
   }
 }
 
+/** All of the checkout: an agent also changes files beside a project that is only a part of it. */
 async function packGit(folder: string, transferId: string, haves: unknown, to: string) {
-  if (!(await describeWork(folder))) return undefined
+  const repository = await findRepository(folder)
+  if (!repository) return undefined
+  const { root } = repository
   const known = z.array(z.string()).catch([]).parse(haves)
   const ref = transferRef(transferId)
-  const work = await packWork(folder, { haves: known, ref, file: join(to, BUNDLE) })
-  return { ...work, nested: await packNestedRepositories(folder, { ref, to }) }
+  const work = await packWork(root, { haves: known, ref, file: join(to, BUNDLE) })
+  return { ...work, nested: await packNestedRepositories(root, { ref, to }) }
 }
 
 /** Ids come from clients and may hold anything. */

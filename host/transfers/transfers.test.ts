@@ -166,6 +166,19 @@ it('brings conversation, attachments and uncommitted work, and acts once', async
   await expect(read).rejects.toMatchObject({ code: 'thread_transfer_expired' })
 })
 
+it('brings changes beside a project that is only a part of its repository', async () => {
+  repository.write({ 'shop/own.txt': 'one' })
+  repository.git('add', '--all')
+  repository.git('commit', '--quiet', '--message=shop')
+  sourceProject = await addProject(source.client, join(repository.path, 'shop'))
+  const thread = await startThread()
+  repository.write({ 'shop/own.txt': 'two', 'a.txt': 'two', 'new/b.txt': 'new' })
+  const { commit } = await carry(thread.threadId)
+  const { thread: moved } = await ask(destination.client, commit)
+  const there = testFolder(moved.worktreePath!)
+  expect(there.git('status', '--porcelain')).toBe(repository.git('status', '--porcelain'))
+})
+
 it('brings repositories that lie untracked in the project, with their commits and changes', async () => {
   const thread = await startThread()
   const nested = (name: string) => {
