@@ -1,5 +1,5 @@
 import { useShallow } from 'zustand/react/shallow'
-import { formatFullTime, formatMoment } from '../../frame/controls/formatRelativeTime.ts'
+import { Moment } from '../../frame/controls/Moment.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { useTextMemo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
@@ -84,15 +84,7 @@ function ActionStrip({ threadId, item, isTurnActive, text }: Props & { text: str
             alwaysVisible={isPinned}
           />
         )}
-        {end && (
-          <time
-            dateTime={end.toISOString()}
-            title={formatFullTime(end.toISOString())}
-            className="ms-1.5 text-xs text-muted tabular-nums"
-          >
-            {formatMoment(end)}
-          </time>
-        )}
+        {end && <Moment time={end} className="ms-1.5" />}
       </div>
     </div>
   )

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { askedQuestion } from '../../../forge/pull-requests/overlay/ask/askedQuestion.ts'
-import { formatFullTime, formatMoment } from '../../../frame/controls/formatRelativeTime.ts'
+import { Moment } from '../../../frame/controls/Moment.tsx'
 import { useLongPress } from '../../../frame/controls/useLongPress.ts'
 import { t } from '../../../frame/text/t.ts'
 import { extractSelectorPayloads, stripSelectorBlocks } from '../../../frame/util/selectorBlocks.ts'
@@ -80,17 +80,7 @@ function SendTime({ threadId, itemId }: { threadId: string; itemId: string }) {
   const sentAt = useAppStore((state) =>
     selectAnchoredTurns(state, threadId).startedAtByUserMessage.get(itemId),
   )
-  if (sentAt === undefined) return null
-  const time = new Date(sentAt)
-  return (
-    <time
-      dateTime={time.toISOString()}
-      title={formatFullTime(time.toISOString())}
-      className="me-1 text-xs text-muted tabular-nums"
-    >
-      {formatMoment(time)}
-    </time>
-  )
+  return sentAt !== undefined && <Moment time={new Date(sentAt)} className="me-1" />
 }
 
 /**

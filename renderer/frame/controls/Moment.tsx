@@ -1,0 +1,34 @@
+import { useSyncExternalStore } from 'react'
+import { formatFullTime, formatMoment } from './formatRelativeTime.ts'
+
+/** When something was said: the time of day, from the next day on with the date. */
+export function Moment({ time, className }: { time: Date; className: string }) {
+  const today = useSyncExternalStore(followDays, readToday)
+  return (
+    <time
+      dateTime={time.toISOString()}
+      title={formatFullTime(time.toISOString())}
+      className={`text-xs text-muted tabular-nums ${className}`}
+    >
+      {formatMoment(time, new Date(today))}
+    </time>
+  )
+}
+
+const readToday = () => new Date().toDateString()
+
+/* A conversation stays open for days, and last night's answer would seem to be this evening's. One timer does for all. */
+const LOOK_EVERY_MS = 60_000
+const followers = new Set<() => void>()
+let timer: ReturnType<typeof setInterval> | undefined
+
+function followDays(onLook: () => void): () => void {
+  followers.add(onLook)
+  timer ??= setInterval(() => followers.forEach((look) => look()), LOOK_EVERY_MS)
+  return () => {
+    followers.delete(onLook)
+    if (followers.size > 0) return
+    clearInterval(timer)
+    timer = undefined
+  }
+}
