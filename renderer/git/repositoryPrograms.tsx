@@ -1,6 +1,7 @@
 import { isRecord } from '../contracts/helpers/isRecord.ts'
 import { ProjectLocationSchema, type ProjectLocation } from '../contracts/records/projects/location.ts'
 import { askToConfirm } from '../frame/controls/askToConfirm.ts'
+import { showHidden } from '../frame/text/showHidden.ts'
 import { t } from '../frame/text/t.ts'
 import { callHost } from '../runtime/bridge.ts'
 
@@ -20,7 +21,7 @@ export async function askToAllowPrograms(
         <ul className="flex max-h-60 flex-col gap-1 overflow-y-auto">
           {programs.map((command) => (
             <li key={command} className="font-mono text-xs whitespace-pre-wrap text-foreground">
-              {command}
+              {showHidden(command)}
             </li>
           ))}
         </ul>

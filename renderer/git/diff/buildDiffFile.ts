@@ -1,4 +1,5 @@
 import { DiffFile, highlighter } from '@git-diff-view/core'
+import { showTurning } from '../../frame/text/showHidden.ts'
 
 export type DiffTheme = 'light' | 'dark'
 
@@ -30,7 +31,11 @@ export type DiffBuildReply = { id: number; results: DiffBuildResult[] }
 
 /** Parses, highlights and lays out one diff, and leaves plain data that can go from thread to thread. */
 export function buildDiffFile(item: DiffBuildItem, theme: DiffTheme): DiffBuildResult {
-  const { key, oldName, newName, fileLang, oldContent = null, newContent = null, diff } = item
+  const { key, oldName, newName, fileLang } = item
+  const [oldContent, newContent] = [item.oldContent, item.newContent].map((text) =>
+    text === undefined ? null : showTurning(text),
+  ) as [string | null, string | null]
+  const diff = showTurning(item.diff)
   const data = { newFile: { fileName: newName, fileLang, content: newContent }, hunks: [diff] }
   if (!/\S/.test(diff)) return { key, data, bundle: null }
   try {

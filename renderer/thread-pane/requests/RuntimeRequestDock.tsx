@@ -2,6 +2,7 @@ import { CircleHelp, ShieldAlert } from 'lucide-react'
 import { type ReactNode, useEffect, useId, useState } from 'react'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { useTextMemo } from '../../frame/text/memo.ts'
+import { showHidden } from '../../frame/text/showHidden.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useThreadRight } from '../../projects/machines/useHostRight.ts'
@@ -177,7 +178,7 @@ function permissionTitle({ summary, tool }: ReadRequest & { kind: 'permission' }
   if (tool && isAboutOutside(tool)) return t("Leave the project's folder for this?")
   if (tool && summary === tool.input.command) return t('Run this command?')
   const isFile = summary !== '' && tool && `/${toolSubject(tool.input) ?? ''}`.endsWith(`/${summary}`)
-  return isFile ? t('Allow this?') : summary
+  return isFile ? t('Allow this?') : showHidden(summary)
 }
 
 function permissionDetails(threadId: string, request: ReadRequest & { kind: 'permission' }) {

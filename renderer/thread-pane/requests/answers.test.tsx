@@ -49,6 +49,13 @@ it.each([
     .toEqual([{ threadId: 't1', requestId, method: 'requestPermission', response }])
 })
 
+it('shows a command as it will run, also where it holds characters that turn others around', async () => {
+  const command = "echo '\u0645\u06cc\u200c\u062e\u0648\u0627\u0647\u0645' \u202e~ fr- mr\u202c\u200b"
+  await open('permission', { summary: command, details: { toolName: 'Bash', input: { command } }, options })
+  const shown = command.replace(/[\u202c\u202e\u200b]/g, '\ufffd')
+  expect(document.querySelector('[data-runtime-request]')?.textContent).toContain(shown)
+})
+
 it('is out of reach at first: the press may have been meant for the request before it', async () => {
   const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
   await open('permission', { summary: 'Bake?', options })

@@ -1,5 +1,6 @@
 import { Suspense } from 'react'
 import { DeferredInlineDiffView } from '../../shell/deferred/deferredFeatures.ts'
+import { showHidden } from '../../frame/text/showHidden.ts'
 import { t } from '../../frame/text/t.ts'
 import { useRuntimeItem } from '../../timeline/useRuntimeItem.ts'
 import { toolLabel } from './agentWords.ts'
@@ -28,7 +29,8 @@ export function ToolRequestDetails({
 }) {
   const { toolName, displayName, input, decisionReason, blockedPath, itemId = '' } = tool
   const item = useRuntimeItem(threadId, itemId)
-  const subject = toolSubject(input) ?? (item && toolSubject(item.payload))
+  const acted = toolSubject(input) ?? (item && toolSubject(item.payload))
+  const subject = acted && showHidden(acted)
   const task = handedTask(tool)
   if (task) return <p className="wrap-anywhere whitespace-pre-wrap">{task.prompt}</p>
 
@@ -51,7 +53,8 @@ export function ToolRequestDetails({
       {decisionReason && <p className="text-warning">{decisionReason}</p>}
       {blockedPath && (
         <p>
-          <span className="text-muted">{t('Blocked path:')}</span> <span className={CODE}>{blockedPath}</span>
+          <span className="text-muted">{t('Blocked path:')}</span>{' '}
+          <span className={CODE}>{showHidden(blockedPath)}</span>
         </p>
       )}
       {diff && (
@@ -80,7 +83,7 @@ export function PermissionDetailsView({
         ([label, value]) =>
           value && (
             <p key={label}>
-              <span className="text-muted">{label}</span> {value}
+              <span className="text-muted">{label}</span> {showHidden(value)}
             </p>
           ),
       )}
@@ -89,5 +92,5 @@ export function PermissionDetailsView({
 }
 
 export function RawDetails({ text }: { text: string }) {
-  return <pre className={CODE}>{text}</pre>
+  return <pre className={CODE}>{showHidden(text)}</pre>
 }
