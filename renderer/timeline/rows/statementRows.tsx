@@ -3,6 +3,7 @@ import {
   Check,
   Circle,
   CircleAlert,
+  CircleDot,
   ClipboardList,
   FoldVertical,
   ListChecks,
@@ -43,7 +44,7 @@ export function PlanStepsRow({ item }: Props) {
             status === 'completed' ? 'text-muted' : index === plan.activeIndex ? 'bg-content-fill' : ''
           return (
             <li key={index} className={`flex min-h-6 items-center gap-2 rounded-sm px-1.5 ${look}`}>
-              <PlanStepStatusIcon status={status} />
+              <PlanStepStatusIcon status={status} isRunning={item.state !== 'completed'} />
               <span title={withoutInlineMarks(text)} className="truncate">
                 <InlineMarkdown text={text} />
               </span>
@@ -55,7 +56,7 @@ export function PlanStepsRow({ item }: Props) {
   )
 }
 
-export function PlanStepStatusIcon({ status }: { status: PlanStepStatus }) {
+export function PlanStepStatusIcon({ status, isRunning }: { status: PlanStepStatus; isRunning: boolean }) {
   if (status === 'completed')
     return <LineIcon icon={Check} role="img" aria-label={t('Done')} className="text-muted" />
   if (status !== 'in_progress') {
@@ -63,6 +64,8 @@ export function PlanStepStatusIcon({ status }: { status: PlanStepStatus }) {
       <LineIcon icon={Circle} role="img" aria-label={t('To do')} className="p-px text-muted opacity-60" />
     )
   }
+  // Nobody works on what a turn has left unfinished.
+  if (!isRunning) return <LineIcon icon={CircleDot} role="img" aria-label={t('In progress')} />
   return (
     <span className="flex size-3.5 shrink-0 items-center justify-center">
       <PixelLoader size="xs" />
