@@ -2,6 +2,7 @@ import { Download, File, Folder, FolderOpen, type LucideIcon, Pause, Play, Trash
 import { useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import type { BrowserDownload } from '../../contracts/records/hosts/browser.ts'
+import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { SearchField } from '../../frame/controls/SearchField.tsx'
@@ -23,7 +24,7 @@ export function BrowserDownloadsPage() {
   )
   const hasAny = useBrowserDownloadsStore(({ downloads }) => downloads.length > 0)
 
-  useLoaded(
+  const { isLoading } = useLoaded(
     'downloads',
     async () => useBrowserDownloadsStore.getState().setDownloads(await callHost('browserGetDownloads')),
     { onFailure: () => toast.danger(t("The downloads couldn't be read.")) },
@@ -43,6 +44,8 @@ export function BrowserDownloadsPage() {
               <BrowserDownloadRow key={id} downloadId={id} />
             ))}
           </ul>
+        ) : isLoading ? (
+          <CenteredLoader />
         ) : (
           <EmptyState
             icon={Download}

@@ -4,6 +4,7 @@ import { useShallow } from 'zustand/react/shallow'
 import type { BrowserCredential } from '../../contracts/records/hosts/browser.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { Button } from '../../frame/controls/Button.tsx'
+import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { ConfirmDialog } from '../../frame/controls/ConfirmDialog.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
@@ -31,7 +32,7 @@ export function BrowserPasswordsPage() {
   const [editing, setEditing] = useState<BrowserCredentialFields>()
   const lastEdit = useRef(0)
   const hasKeyStore = useHasKeyStore()
-  const failure = useCredentialList()
+  const { error: failure, isLoading } = useCredentialList()
 
   const edit = async (id: string) => {
     lastEdit.current += 1
@@ -89,7 +90,7 @@ export function BrowserPasswordsPage() {
             </Button>
           </EmptyState>
         ) : hasKeyStore ? (
-          <CredentialList onEdit={edit} />
+          <CredentialList isLoading={isLoading} onEdit={edit} />
         ) : (
           <EmptyState
             icon={KeyRound}
@@ -114,8 +115,8 @@ export function BrowserPasswordsPage() {
 /** Assumed until the host knows better. */
 const useHasKeyStore = () => useSharedSettingsStore((settings) => settings.hostSecretsPlace !== 'file')
 
-/** Read again whenever the host says that it has changed. Answers why that failed, if it did. */
-function useCredentialList(): unknown {
+/** Read again whenever the host says that it has changed. */
+function useCredentialList() {
   const revision = useBrowserCredentialsStore((state) => state.revision)
   return useLoaded(
     'credentials',
@@ -124,10 +125,12 @@ function useCredentialList(): unknown {
       if (credentials().revision === revision) credentials().setCredentials(list)
     },
     { version: revision },
-  ).error
+  )
 }
 
-function CredentialList({ onEdit }: { onEdit: (id: string) => Promise<void> }) {
+type ListProps = { isLoading: boolean; onEdit: (id: string) => Promise<void> }
+
+function CredentialList({ isLoading, onEdit }: ListProps) {
   const [search, setSearch] = useState('')
   const [deleting, setDeleting] = useState<BrowserCredential>()
   const query = search.trim().toLowerCase()
@@ -163,6 +166,9 @@ function CredentialList({ onEdit }: { onEdit: (id: string) => Promise<void> }) {
             />
           ))}
         </ul>
+      ) : isLoading && !hasAny ? (
+        // A locked key store asks the user first.
+        <CenteredLoader />
       ) : (
         <EmptyState
           icon={KeyRound}

@@ -30,7 +30,8 @@ export function HomeView() {
     groups: groupProjectsByGroup(section.projects, grouping),
   }))
   const selected = groupProjectsByGroup(projects, grouping).find(({ id }) => id === selectedId)
-  const threads = useOpenThreads(new Set((selected?.members ?? projects).map(({ id }) => id)))
+  const all = useThreadsOf(new Set((selected?.members ?? projects).map(({ id }) => id)))
+  const threads = all.filter(({ done }) => !done)
   const recent = selected ? threads : threads.slice(0, RECENT_COUNT)
 
   return (
@@ -58,7 +59,11 @@ export function HomeView() {
           ))}
           {recent.length === 0 && (
             <p className="appears-late px-2 py-1.5 text-muted">
-              {selected ? t('No threads yet.') : t('No threads yet. Press “New thread” to start one.')}
+              {all.length > 0
+                ? t('Everything is done')
+                : selected
+                  ? t('No threads yet.')
+                  : t('No threads yet. Press “New thread” to start one.')}
             </p>
           )}
         </Column>
@@ -68,10 +73,10 @@ export function HomeView() {
 }
 
 /** The one that changed last comes first. */
-function useOpenThreads(projectIds: ReadonlySet<string>) {
+function useThreadsOf(projectIds: ReadonlySet<string>) {
   const isInWorkspace = useActiveWorkspaceThreadFilter()
   return useAppStore((state) => state.threads)
-    .filter((thread) => projectIds.has(thread.projectId) && !thread.done && !thread.archived)
+    .filter((thread) => projectIds.has(thread.projectId) && !thread.archived)
     .filter((thread) => isInWorkspace(thread) && !isSideChatThread(thread.id))
     .sort((one, other) => other.updatedAt.localeCompare(one.updatedAt))
 }
