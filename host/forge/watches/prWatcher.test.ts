@@ -42,7 +42,7 @@ function setUp(order: Partial<PrWatch> = {}) {
   const facts = { state: 'open', isDraft: false, mergeStateStatus: 'CLEAN', mergeable: 'MERGEABLE' }
   const runs: (RunRequest & { end(end: RunEnd): void })[] = []
   const merged: string[] = []
-  let [now, hasAgent, isInUse, isSetupFailed] = [0, true, false, false]
+  let [now, hasAgent, isInUse, isSetupFailed, isSettingUp] = [0, true, false, false, false]
   let wake: (() => void) | undefined
 
   const read = () =>
@@ -71,7 +71,10 @@ function setUp(order: Partial<PrWatch> = {}) {
         read,
         merge: async (_project, _watch, sha, method) => void merged.push(`${method} ${sha}`),
         isInUse: () => Promise.resolve(isInUse),
-        checkout: () => Promise.resolve({ isSetupFailed }),
+        checkout: (_project, _watch, signal) =>
+          isSettingUp
+            ? new Promise((end) => signal.addEventListener('abort', () => end({ isSetupFailed: true })))
+            : Promise.resolve({ isSetupFailed }),
         work: (request) =>
           new Promise((end) => {
             request.signal.addEventListener('abort', () => end({ status: 'cancelled' }))
@@ -105,6 +108,7 @@ function setUp(order: Partial<PrWatch> = {}) {
     },
     loseAgent: () => (hasAgent = false),
     breakSetup: () => (isSetupFailed = true),
+    holdSetup: (isHeld: boolean) => (isSettingUp = isHeld),
     useCheckout: (isUsed: boolean) => (isInUse = isUsed),
     /** Looks as often as the host would in this time. */
     async pass(polls = 1) {
@@ -160,6 +164,18 @@ it('starts again after a restart what no agent had heard of', async () => {
 const reply = (thread: PrReviewThread, login: string, body: string): PrReviewThread => ({
   ...thread,
   comments: [...thread.comments, ...comment(login, body).comments],
+})
+
+it('sends no agent to a checkout any more that was made ready when the host ended', async () => {
+  const { forge, runs, pass, restart, holdSetup } = setUp()
+  forge.checks.unit = 'FAILURE'
+  holdSetup(true)
+  await pass()
+  await restart()
+  expect(runs).toEqual([])
+  holdSetup(false)
+  await pass()
+  expect(runs).toHaveLength(1)
 })
 
 it('hands the words of reviewers over as words', async () => {

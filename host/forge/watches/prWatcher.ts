@@ -170,6 +170,8 @@ export function createPrWatcher(
 
     async function fix(): Promise<{ fixError?: string | undefined; failure?: string | undefined }> {
       const { isSetupFailed, ...place } = await world.checkout(project, watch, stop.signal)
+      // An agent that begins now would keep the host from ending. The next one sends another.
+      if (stop.signal.aborted) return {}
       const end = await world.work({
         threadId,
         place,
