@@ -230,3 +230,17 @@ it('ends the side chat of a thread that is archived, which nobody could reach an
   await parent.post('command', { kind: 'archive' })
   await chat.until('inactive')
 })
+
+it.each([
+  ['archive', { kind: 'archive' }],
+  ['mark as done', { kind: 'set-done', done: true }],
+  ['archive with others', { kind: 'remove-threads', action: 'archive' }],
+])('does not stop an agent of which a device that slept knew nothing: %s', async (_name, command) => {
+  const { threadId, until, post, history } = await driveThread(host().client, 'slow 600')
+  await until('working')
+  const putAway = (terms: object) => post('command', { ...command, threadIds: [threadId], ...terms })
+  await expect(putAway({ unlessAtWork: true })).rejects.toMatchObject({ code: 'agent_at_work' })
+  expect((await history()).thread).toMatchObject({ status: 'working', archived: false, done: false })
+  await putAway({})
+  await until('inactive')
+})

@@ -7,7 +7,7 @@ import { retireWorktree } from '../git/retireWorktree.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Commit } from '../http/commandReceipts.ts'
 import { HostError } from '../http/hostError.ts'
-import { archiveThreads, deleteThreads } from './threadCommands.ts'
+import { archiveThreads, deleteThreads, refuseAgentsAtWork } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 
 type Worktree = { projectId: string; worktreePath: string }
@@ -28,10 +28,12 @@ export async function removeWorktreeGroup(
 /** Archives or deletes many threads at once, on request with the worktrees that nobody else uses. */
 export async function removeThreads(
   parts: ThreadParts,
-  { threadIds, action, removeOwnedWorktrees }: ThreadCommandOf<'remove-threads'>,
+  command: ThreadCommandOf<'remove-threads'>,
   commit: Commit,
 ): Promise<void> {
   const { host } = parts
+  const { threadIds, action, removeOwnedWorktrees } = command
+  refuseAgentsAtWork(host, command, threadIds)
   if (action === 'archive') return commit(() => archiveThreads(host, threadIds))
   const worktrees = new Map<string, Worktree>()
   for (const id of removeOwnedWorktrees ? threadIds : []) {

@@ -1,6 +1,7 @@
 import { makeThreadTitle } from '../../renderer/contracts/helpers/makeThreadTitle.ts'
-import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import { isThreadAtWork, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type {
+  PutAwayTerms,
   ThreadCommand,
   ThreadCommandOf,
 } from '../../renderer/contracts/records/threads/threadCommand.ts'
@@ -43,10 +44,12 @@ export function applyThreadCommand(host: HostContext, command: RowCommand): void
     case 'set-starred':
       return change({ starred: command.starred })
     case 'set-done':
+      refuseAgentsAtWork(host, command, [threadId])
       return command.done
         ? change({ done: true, doneAt: now, starred: false })
         : change({ done: false }, 'doneAt')
     case 'archive':
+      refuseAgentsAtWork(host, command, [threadId])
       return archiveThreads(host, [threadId])
     case 'unarchive':
       return change({ archived: false, updatedAt: now }, 'archivedAt')
@@ -111,6 +114,18 @@ export function requireThread({ catalog }: HostContext, threadId: string): Threa
   const thread = catalog.thread(threadId)
   if (thread) return thread
   throw new HostError(404, 'thread_not_found', 'This thread no longer exists.')
+}
+
+/** Whoever puts a thread away by an old list, or long after the press, doesn't know that somebody went on with it. */
+export function refuseAgentsAtWork(
+  { catalog }: HostContext,
+  { unlessAtWork }: PutAwayTerms,
+  threadIds: readonly string[],
+): void {
+  const threads = threadIds.flatMap((id) => catalog.thread(id) ?? [])
+  if (!unlessAtWork || !threads.some(isThreadAtWork)) return
+  const message = 'An agent has begun to work there in the meantime, so the thread was left as it is.'
+  throw new HostError(409, 'agent_at_work', message)
 }
 
 export function archiveThreads(host: HostContext, threadIds: readonly string[]): void {

@@ -99,7 +99,7 @@ async function transfer(request: TransferRequest) {
       ({ source: now }) => now.blocker !== 'busy' && now.newestItemId === newestItemId,
       () => false,
     ))
-  if (isLeft) archiveThreadAtOnce(thread.id)
+  if (isLeft) archiveThreadAtOnce(thread.id, { unlessAtWork: true })
   const typed = request.continuePrompt?.trim()
   const prompt = typed || (wasStopped ? t('Continue where you left off.') : '')
   const outcome = {

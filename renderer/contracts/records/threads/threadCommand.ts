@@ -23,6 +23,11 @@ export type FirstMessage = z.infer<typeof FirstMessageSchema>
 /** A change of one thread's record. Every id is the host's own. */
 export const ThreadCommandSchema = lazy(() => {
   const thread = { threadId: nonEmpty }
+  const putAway = {
+    ...thread,
+    /** Nobody was asked whether an agent may be stopped: the host refuses where one works by now. */
+    unlessAtWork: z.literal(true).optional(),
+  }
   const placed = {
     ...thread,
     projectId: nonEmpty,
@@ -88,14 +93,14 @@ export const ThreadCommandSchema = lazy(() => {
     /** Only for hosts that declare `threadPermissions`. */
     z.object({ kind: z.literal('set-permissions'), ...thread, permissions: ThreadPermissionsSchema }),
     z.object({ kind: z.literal('set-starred'), ...thread, starred: flag }),
-    z.object({ kind: z.literal('set-done'), ...thread, done: flag }),
-    z.object({ kind: z.literal('archive'), ...thread }),
+    z.object({ kind: z.literal('set-done'), ...putAway, done: flag }),
+    z.object({ kind: z.literal('archive'), ...putAway }),
     z.object({ kind: z.literal('unarchive'), ...thread }),
     z.object({ kind: z.literal('acknowledge'), ...thread }),
     z.object({ kind: z.literal('delete'), ...thread }),
     z.object({
       kind: z.literal('remove-threads'),
-      ...thread,
+      ...putAway,
       /** The first one is `threadId`. */
       threadIds: z.array(nonEmpty).min(1),
       action: z.enum(['archive', 'delete']),
@@ -124,6 +129,8 @@ export const ThreadCommandSchema = lazy(() => {
   ])
 })
 export type ThreadCommand = z.infer<typeof ThreadCommandSchema>
+/** What a command says besides that puts threads away. */
+export type PutAwayTerms = Pick<ThreadCommandOf<'archive'>, 'unlessAtWork'>
 export type ThreadCommandOf<Kind extends ThreadCommand['kind']> = Extract<ThreadCommand, { kind: Kind }>
 
 /**

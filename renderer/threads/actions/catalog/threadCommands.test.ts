@@ -53,14 +53,14 @@ describe('a change of a thread', () => {
     after: Partial<Thread>,
     command: object,
   ][] = [
-    ['archive', {}, archiveThreadCommand, { archived: true }, { kind: 'archive' }],
+    ['archive', {}, archiveThreadCommand, { archived: true }, { kind: 'archive', unlessAtWork: true }],
     ['unarchive', { archived: true }, unarchiveThreadCommand, { archived: false }, { kind: 'unarchive' }],
     [
       'done',
       { starred: true },
       toggleThreadDoneCommand,
       { done: true, starred: false },
-      { kind: 'set-done', done: true },
+      { kind: 'set-done', done: true, unlessAtWork: true },
     ],
     ['not done', { done: true }, toggleThreadDoneCommand, { done: false }, { kind: 'set-done', done: false }],
     ['star', {}, toggleThreadStarCommand, { starred: true }, { kind: 'set-starred', starred: true }],

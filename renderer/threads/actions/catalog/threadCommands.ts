@@ -1,4 +1,5 @@
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import type { PutAwayTerms } from '../../../contracts/records/threads/threadCommand.ts'
 import { getThread } from '../../../state/selectors/records.ts'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { useAppStore } from '../../../state/app/store.ts'
@@ -17,16 +18,16 @@ import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
 
 export function archiveThreadCommand(threadId: string): void {
   const thread = getThread(threadId)
-  if (thread) unlessAgentsWork([thread], () => archiveThreadAtOnce(threadId))
+  if (thread) unlessAgentsWork([thread], (terms) => archiveThreadAtOnce(threadId, terms))
 }
 
-/** For threads about which the user was asked. */
-export function archiveThreadAtOnce(threadId: string): void {
+/** Without a question about its agent. */
+export function archiveThreadAtOnce(threadId: string, terms: PutAwayTerms): void {
   const thread = getThread(threadId)
   if (!thread || findExperimentByCandidateThread(threadId)) return
   const archive = () => useAppStore.getState().archiveThread(threadId)
   const closeWindow = () => closeThreadWindow(threadId)
-  const command = (id: string) => ({ kind: 'archive' as const, threadId: id })
+  const command = (id: string) => ({ kind: 'archive' as const, threadId: id, ...terms })
   // The user may have taken it back while its host couldn't be reached.
   const closeUnlessRestored = () => getThread(threadId)?.archived !== false && closeWindow()
   if (withHostThreadCommand(thread, command, archive, { onSuccess: closeUnlessRestored })) return
@@ -49,16 +50,16 @@ export function markThreadDoneCommand(threadId: string): void {
 export function toggleThreadDoneCommand(threadId: string): void {
   const thread = getThread(threadId)
   if (!thread || findExperimentByCandidateThread(threadId)) return
-  if (thread.done) setThreadDone(thread, false)
-  else unlessAgentsWork([thread], () => setThreadDone(thread, true))
+  if (thread.done) setThreadDone(thread, false, {})
+  else unlessAgentsWork([thread], (terms) => setThreadDone(thread, true, terms))
 }
 
-function setThreadDone(thread: Thread, done: boolean): void {
+function setThreadDone(thread: Thread, done: boolean, terms: PutAwayTerms): void {
   const threadId = thread.id
   const { markThreadDone, unmarkThreadDone } = useAppStore.getState()
   const toggle = () => (done ? markThreadDone(threadId) : unmarkThreadDone(threadId))
   const finish = () => (done ? finishThreadDone(threadId) : undefined)
-  const command = (id: string) => ({ kind: 'set-done' as const, threadId: id, done })
+  const command = (id: string) => ({ kind: 'set-done' as const, threadId: id, done, ...terms })
   if (withHostThreadCommand(thread, command, toggle, { onSuccess: finish })) return
   toggle()
   finish()

@@ -1,5 +1,6 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import type { PutAwayTerms } from '../../../contracts/records/threads/threadCommand.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { registerHostThreadRemoval } from '../../../state/threads/hostThreadCreation.ts'
 import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
@@ -23,9 +24,9 @@ import { archiveThreadsOptimistically } from '../../../remote/catalog/optimistic
 type Removal = 'archive' | 'delete' | 'delete with worktrees'
 
 export const archiveThreadsCommand = (threads: readonly Thread[], beforehand?: () => void) =>
-  unlessAgentsWork(threads, () => {
+  unlessAgentsWork(threads, (terms) => {
     beforehand?.()
-    removeThreadsCommand(threads, 'archive')
+    removeThreadsCommand(threads, 'archive', terms)
   })
 export const deleteThreadsCommand = (threads: readonly Thread[]) => removeThreadsCommand(threads, 'delete')
 /** A worktree goes when all threads in it do. */
@@ -33,7 +34,7 @@ export const deleteThreadsAndWorktreesCommand = (threads: readonly Thread[]) =>
   removeThreadsCommand(threads, 'delete with worktrees')
 
 /** Removes the threads of each host with one command, where the host understands it. */
-function removeThreadsCommand(threads: readonly Thread[], removal: Removal): void {
+function removeThreadsCommand(threads: readonly Thread[], removal: Removal, terms: PutAwayTerms = {}): void {
   const byId = new Map(threads.map((thread) => [thread.id, thread]))
   const removable = [...byId.values()].filter(({ id }) => !findExperimentByCandidateThread(id))
   const groups = new Map<string, Thread[]>()
@@ -42,15 +43,15 @@ function removeThreadsCommand(threads: readonly Thread[], removal: Removal): voi
     const owner = host ? `${host.kind}:${host.connectionKey ?? ''}` : 'this window'
     groups.set(owner, [...(groups.get(owner) ?? []), thread])
   }
-  for (const group of groups.values()) ignoreFailure(removeGroup(group, removal))
+  for (const group of groups.values()) ignoreFailure(removeGroup(group, removal, terms))
 }
 
-async function removeGroup(threads: readonly Thread[], removal: Removal): Promise<void> {
+async function removeGroup(threads: readonly Thread[], removal: Removal, terms: PutAwayTerms): Promise<void> {
   const host = threads[0] && catalogHostAdapter(threads[0])
-  if (!host || threads.length === 1) return removeOneByOne(threads, removal)
+  if (!host || threads.length === 1) return removeOneByOne(threads, removal, terms)
   const takesAll = await supportsBulkRemoval(host)
-  if (takesAll) await removeThreadsOnHost(host, threads, removal)
-  else removeOneByOne(threads, removal)
+  if (takesAll) await removeThreadsOnHost(host, threads, removal, terms)
+  else removeOneByOne(threads, removal, terms)
 }
 
 async function supportsBulkRemoval(host: HostConnectionAdapter): Promise<boolean> {
@@ -61,8 +62,8 @@ async function supportsBulkRemoval(host: HostConnectionAdapter): Promise<boolean
   }
 }
 
-function removeOneByOne(threads: readonly Thread[], removal: Removal): void {
-  if (removal === 'archive') return threads.forEach(({ id }) => archiveThreadAtOnce(id))
+function removeOneByOne(threads: readonly Thread[], removal: Removal, terms: PutAwayTerms): void {
+  if (removal === 'archive') return threads.forEach(({ id }) => archiveThreadAtOnce(id, terms))
   if (removal === 'delete') return threads.forEach(({ id }) => deleteThreadCommand(id))
 
   const groups = worktreeGroupsCoveredBy(threads, useAppStore.getState().threads)
@@ -79,13 +80,14 @@ async function removeThreadsOnHost(
   host: HostConnectionAdapter,
   threads: readonly Thread[],
   removal: Removal,
+  terms: PutAwayTerms,
 ): Promise<void> {
   const isDeletion = removal !== 'archive'
   const { deleteThread } = useAppStore.getState()
   const unborn = isDeletion ? threads.filter(isUnknownToHost) : []
   for (const { id } of unborn) deleteThread(id)
   const known = threads.filter((thread) => !unborn.includes(thread) && host.hostThreadId(thread.id))
-  if (known.length < 2) return removeOneByOne(known, removal)
+  if (known.length < 2) return removeOneByOne(known, removal, terms)
 
   const ids = known.map(({ id }) => id)
   const hostIds = ids.flatMap((id) => host.hostThreadId(id) ?? [])
@@ -101,6 +103,7 @@ async function removeThreadsOnHost(
         threadId: hostIds[0]!,
         threadIds: hostIds,
         action: isDeletion ? 'delete' : 'archive',
+        ...terms,
         ...(removal === 'delete with worktrees' && { removeOwnedWorktrees: true }),
       }),
     )
@@ -115,12 +118,13 @@ async function removeThreadsOnHost(
     cleanupRemovedWorktreeGroups(emptied)
   } catch (error) {
     settleRemovals(false)
-    // One may be an experiment's, of which a browser knows nothing, or another project may use its worktree. The others can go.
+    // One may be an experiment's, of which a browser knows nothing, another project may use its worktree, or its agent may
+    // have begun to work. The others can go.
     if (
       error instanceof RemoteRequestError &&
-      ['experiment_owned', 'worktree_shared'].includes(error.code ?? '')
+      ['experiment_owned', 'worktree_shared', 'agent_at_work'].includes(error.code ?? '')
     )
-      removeOneByOne(known, removal)
+      removeOneByOne(known, removal, terms)
     else reportCommandFailure(error)
   } finally {
     unpin.forEach((release) => release())

@@ -1,13 +1,17 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { isThreadAtWork, type Thread } from '../../../contracts/records/threads/thread.ts'
+import type { PutAwayTerms } from '../../../contracts/records/threads/threadCommand.ts'
 import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
 import { t } from '../../../frame/text/t.ts'
 
-/** Puts threads away, which ends their agents. The user is asked first if that cuts off one in the middle of its work. */
-export function unlessAgentsWork(threads: readonly Thread[], putAway: () => void): void {
+/**
+ * Puts threads away, which ends their agents. The user is asked first if that cuts off one in the middle of its work. Where
+ * nobody was asked, the host has to look again: this window may have slept, or reach it much later.
+ */
+export function unlessAgentsWork(threads: readonly Thread[], putAway: (terms: PutAwayTerms) => void): void {
   const working = threads.filter(isThreadAtWork)
   const [first] = working
-  if (!first) return putAway()
+  if (!first) return putAway({ unlessAtWork: true })
   const question = askToConfirm({
     title: t('{count, plural, one {Stop this agent?} other {Stop these agents?}}', { count: working.length }),
     body: t(
@@ -16,5 +20,5 @@ export function unlessAgentsWork(threads: readonly Thread[], putAway: () => void
     ),
     confirmLabel: t('Stop'),
   })
-  ignoreFailure(question.then((isConfirmed) => (isConfirmed ? putAway() : undefined)))
+  ignoreFailure(question.then((isConfirmed) => (isConfirmed ? putAway({}) : undefined)))
 }
