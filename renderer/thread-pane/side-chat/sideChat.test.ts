@@ -1,9 +1,14 @@
 import { expect, it } from 'vitest'
+import { testAgent, testCapabilities } from '../../agents/testAgent.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import type { HostRuntimeItem } from '../../contracts/records/threads/runtimeEvent.ts'
 import { testThread } from '../../state/app/testStore.ts'
 import { buildParentConversationSnapshot } from './parentSnapshot.ts'
-import { draftContentFromSideChatEntry, sideChatPromptFromDraft } from './sideChatDraft.ts'
+import {
+  draftContentFromSideChatEntry,
+  initialSideChatSelection,
+  sideChatPromptFromDraft,
+} from './sideChatDraft.ts'
 import {
   setSideChatPanelEntries,
   updateSideChatPanelEntry,
@@ -27,6 +32,20 @@ it.each<[string, PromptSegment[]]>([
   const draft = { segments, attachments }
   expect(draftContentFromSideChatEntry(sideChatPromptFromDraft(draft))).toEqual(draft)
 })
+
+it.each([
+  ['asks first', ['auto', 'default', 'bypass'], { mode: 'agent', approvalPolicy: 'default' }],
+  ['goes on planning with an agent that never asks', ['build'], { mode: 'plan', approvalPolicy: 'auto' }],
+])(
+  'a question beside a plan %s, whatever the plan may do once it is approved',
+  (_name, policies, expected) => {
+    const approvalPolicies = policies.map((id) => ({ id, label: id }))
+    const agents = [testAgent('codex', testCapabilities(['m1'], { approvalPolicies }))]
+    const source = testThread('a', { config: { model: 'm1', mode: 'plan', approvalPolicy: 'auto' } })
+    const entry = { source, title: '', context: null, prompt: '', autoStart: true }
+    expect(initialSideChatSelection(entry, agents).config).toMatchObject(expected)
+  },
+)
 
 it('keeps what is being written when the shell tells of it again', () => {
   const entry = { id: 'one', source: testThread('a'), title: '', context: null, prompt: '', autoStart: false }

@@ -1,3 +1,5 @@
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import { askingPolicy } from '../../contracts/records/agents/capabilities.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import type { SideChatDraft, SideChatEntry, SideChatSelection } from '../../contracts/shell/sideChat.ts'
 import { isImageFile, pathBaseName } from '../../runtime/values/fileTypes.ts'
@@ -57,14 +59,23 @@ export function sideChatPromptFromDraft({ segments, attachments }: DraftContent)
   return { prompt: parts.filter(Boolean).join(GAP), segments: [...files, ...quotes] }
 }
 
-/** A side question wants an answer, not a plan. */
-export function initialSideChatSelection({ selection, source }: SideChatEntry): SideChatSelection {
+/**
+ * A side question wants an answer, not a plan. What the thread's agent may do once its plan is approved nobody has allowed this
+ * one, so it asks first. An agent that can't goes on planning.
+ */
+export function initialSideChatSelection(
+  { selection, source }: SideChatEntry,
+  agents: readonly AgentStatus[],
+): SideChatSelection {
   const { agentKind, agentInstanceId, config } = source
+  const agent = agents.find(({ kind }) => kind === agentKind)
+  const approvalPolicy = agent && askingPolicy(agent.capabilities)
   return (
     selection ?? {
       agentKind,
       ...(agentInstanceId && { agentInstanceId }),
-      config: config.mode === 'plan' ? { ...config, mode: 'agent' } : config,
+      config:
+        config.mode === 'plan' && approvalPolicy ? { ...config, mode: 'agent', approvalPolicy } : config,
     }
   )
 }

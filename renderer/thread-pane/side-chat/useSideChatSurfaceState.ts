@@ -1,4 +1,8 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import {
+  getHostAgentStatusLists,
+  selectAgentStatusesForLocation,
+} from '../../agents/statuses/hostAgentStatuses.ts'
 import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
@@ -30,7 +34,12 @@ export function useSideChatSurfaceState(entry: SideChatEntry, surface: SideChatS
   const composerId = sideChatComposerId(id ?? entry.source.id)
   const project = useProject(entry.source.projectId)
   const [draftContent, setDraftContent] = useState(() => draftContentFromSideChatEntry(entry))
-  const [selection, setSelection] = useState(() => initialSideChatSelection(entry))
+  const [selection, setSelection] = useState(() =>
+    initialSideChatSelection(
+      entry,
+      selectAgentStatusesForLocation(getHostAgentStatusLists(project?.remoteServerId), project?.location),
+    ),
+  )
   const [createdId, setCreatedId] = useState<string>()
   const [busy, setBusy] = useState(false)
   const [isThreadLost, setThreadLost] = useState(false)

@@ -247,13 +247,17 @@ export function allowsCrossagentMcp(
 
 const ASKS_FIRST = /^(default|ask|read-?only)$|#agent$/i
 
+/** The policy under which an agent is known to ask before it changes anything. */
+export const askingPolicy = ({
+  approvalPolicies,
+}: Pick<ProviderCapabilities, 'approvalPolicies'>): string | undefined =>
+  approvalPolicies.find(({ id }) => ASKS_FIRST.test(id))?.id
+
 /** The policy under which an agent asks for most. None when it has no choice but to do everything. */
 export function carefulPolicy({
   approvalPolicies,
   bypassPermissions,
 }: Pick<ProviderCapabilities, 'approvalPolicies' | 'bypassPermissions'>): string | undefined {
-  const careful = approvalPolicies
-    .map(({ id }) => id)
-    .filter((id) => id !== bypassPermissions?.approvalPolicy)
-  return careful.find((id) => ASKS_FIRST.test(id)) ?? careful[0]
+  const careful = approvalPolicies.filter(({ id }) => id !== bypassPermissions?.approvalPolicy)
+  return askingPolicy({ approvalPolicies: careful }) ?? careful[0]?.id
 }
