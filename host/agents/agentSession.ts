@@ -132,6 +132,8 @@ const CAPABILITIES: ClientCapabilities = {
 
 /** The protocol's code for "sign in first". */
 const AUTH_REQUIRED = -32000
+/** How long a turn that has ended may wait for the fate of a message that was meant for it. */
+const STEER_LIMIT_MS = 5000
 /** The agent's program has ended, and its adapter knows the session no more. */
 const SESSION_LOST = -32002
 
@@ -403,6 +405,8 @@ function describeSession(
   reopen: () => Promise<void>,
 ): AgentSession {
   let wanted: ThreadConfig | undefined
+  /** Messages for the running turn of which the agent has yet to say whether it takes them. */
+  const unanswered = new Set<Promise<void>>()
 
   async function configure(config: ThreadConfig): Promise<boolean> {
     const changed = new Set<OptionRole>()
@@ -486,6 +490,11 @@ function describeSession(
       } finally {
         state.hasFailed = false
         state.lastWords = undefined
+        // One that came too late for the turn is the next one.
+        if (!wasCutOff && unanswered.size > 0) {
+          const limit = new Promise((resolve) => setTimeout(resolve, STEER_LIMIT_MS).unref())
+          await Promise.race([Promise.all(unanswered), limit])
+        }
         steered.end(wasCutOff)
         program.noteTurnEnd()
       }
@@ -495,19 +504,18 @@ function describeSession(
       const { steering } = (about._meta ?? {}) as { steering?: { supported?: boolean } }
       if (!steering?.supported) return false
       const handed = state.steered.hand(onRead)
-      try {
-        const answer = await agent.request<{ outcome?: string }>('_session/steering', {
+      const isTaken = agent
+        .request<{ outcome?: string }>('_session/steering', {
           sessionId: id,
           prompt: wellFormedPrompt(prompt),
           _meta: { steering: { idleBehavior: 'promptRequired' } },
         })
-        if (answer.outcome === 'injected') return true
-      } catch (error) {
-        state.steered.refused(handed)
-        throw error
-      }
-      state.steered.refused(handed)
-      return false
+        .then(({ outcome }) => outcome === 'injected')
+      const noted = isTaken.catch(() => false).then((answer) => state.steered.answer(handed, answer))
+      unanswered.add(noted)
+      await noted
+      unanswered.delete(noted)
+      return isTaken
     },
     changeGoal: (change) => agent.request('_session/goal', { sessionId: id, ...change }),
     cancel() {

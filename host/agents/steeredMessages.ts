@@ -8,7 +8,8 @@ export type SteeredMessages = {
   /** A turn begins, with a message that some agents report like those that are handed over later. */
   begin(): void
   hand(onRead?: () => void): Handed
-  refused(handed: Handed): void
+  /** The agent says whether it has taken the message. Until then nothing shows that it was read. */
+  answer(handed: Handed, isTaken: boolean): void
   note(update: SessionUpdate): void
   /** From agents that tell what becomes of each message. */
   noteFate(messageId: string, fate: string): void
@@ -17,7 +18,7 @@ export type SteeredMessages = {
   end(wasCutOff: boolean): void
 }
 
-type Handed = { onRead?: (() => void) | undefined; isStepOver: boolean }
+type Handed = { onRead?: (() => void) | undefined; isTaken: boolean; isStepOver: boolean }
 
 export function trackSteeredMessages(): SteeredMessages {
   const unread = new Set<Handed>()
@@ -38,12 +39,14 @@ export function trackSteeredMessages(): SteeredMessages {
       unnamed = [undefined]
     },
     hand(onRead) {
-      const handed = { onRead, isStepOver: false }
+      const handed = { onRead, isTaken: false, isStepOver: false }
       unread.add(handed)
       unnamed.push(handed)
       return handed
     },
-    refused(handed) {
+    answer(handed, isTaken) {
+      handed.isTaken = isTaken
+      if (isTaken) return
       unread.delete(handed)
       unnamed = unnamed.filter((other) => other !== handed)
     },
@@ -56,7 +59,8 @@ export function trackSteeredMessages(): SteeredMessages {
         kind === 'usage_update' ||
         (kind === 'tool_call_update' && (update.status === 'completed' || update.status === 'failed'))
       if (endsStep) for (const handed of unread) handed.isStepOver = true
-      if (isOutput) for (const handed of [...unread].filter(({ isStepOver }) => isStepOver)) read(handed)
+      if (!isOutput) return
+      for (const handed of unread) if (handed.isTaken && handed.isStepOver) read(handed)
     },
     noteFate(messageId, fate) {
       tellsFates = true
@@ -66,7 +70,7 @@ export function trackSteeredMessages(): SteeredMessages {
     },
     stop: () => void (isStopping = true),
     end(wasCutOff) {
-      const left = [...unread]
+      const left = [...unread].filter(({ isTaken }) => isTaken)
       unread.clear()
       named.clear()
       unnamed = []
