@@ -202,7 +202,7 @@ it('neither loses nor doubles a run when the host is killed, before the agent ha
   expect(readFileSync(marks, 'utf8')).toBe('ran\n')
 })
 
-it('takes the model of a heartbeat back though the host was killed during it', async () => {
+it('takes the model of a heartbeat back, not what the user forbade during it, though the host was killed', async () => {
   const dataDir = join(folder, 'killed-heartbeat')
   const running = await startHostProcess(dataDir)
   const client = await createTestClient(running.address, running.credential)
@@ -214,7 +214,8 @@ it('takes the model of a heartbeat back though the host was killed during it', a
   ).start()
   await expect.poll(thread.lines).toContain('agent: Beat')
   expect((await thread.history()).thread.config.model).toBe('steady')
+  await thread.post('command', { kind: 'set-permissions', permissions: { approvalPolicy: 'ask' } })
   await running.kill()
   client.address = (await startHostProcess(dataDir)).address
-  expect((await thread.history()).thread.config.model).toBe('quick')
+  expect((await thread.history()).thread.config).toMatchObject({ model: 'quick', approvalPolicy: 'ask' })
 })
