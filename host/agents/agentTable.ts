@@ -36,6 +36,8 @@ export type AgentDefinition = {
   withoutTools?: WithoutTools
   /** When it is told to stop, the command that it runs goes on. */
   leavesCommandsRunning?: true
+  /** A turn goes on with the permissions that it began with, whatever the session is set to meanwhile. */
+  permitsByTurn?: true
   /** It knows no MCP servers, and gets their tools from a module in its own process. */
   loadsMcpModule?: true
   /** It writes what the account's plan allows into the record of its session, as Codex does. */
@@ -99,6 +101,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     registryId: 'codex-acp',
     adapts: { program: 'codex', variable: 'CODEX_PATH' },
     leavesCommandsRunning: true,
+    permitsByTurn: true,
     recordsLimits: true,
     keepsGoals: true,
   },
@@ -156,6 +159,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     npm: 'opencode-ai',
     registryId: 'opencode',
     asksOnPort: true,
+    permitsByTurn: true,
     staysInFolder: true,
     withoutTools: {
       env: { OPENCODE_CONFIG_CONTENT: OPENCODE_ERRANDS },

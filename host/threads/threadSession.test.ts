@@ -32,6 +32,7 @@ function setUp(more: object = {}) {
   const nothing = () => undefined
   const statuses: RuntimeChange['status'][] = []
   const waits: RuntimeChange['turnWaitedMs'][] = []
+  const record = vi.fn<(id: string, events: unknown[]) => void>()
   const recordNow = vi.fn<(id: string, events: unknown[]) => void>()
   let listener: SessionListener | undefined
   const options = {
@@ -41,7 +42,7 @@ function setUp(more: object = {}) {
     config: { model: 'any', crossagentMcp: false },
     userMcpServers: { names: [], withheld: [] },
     feed: {
-      record: nothing,
+      record,
       recordNow,
       update(_id: string, { status, turnWaitedMs }: RuntimeChange) {
         statuses.push(status)
@@ -73,6 +74,7 @@ function setUp(more: object = {}) {
     prompt,
     close,
     changeGoal,
+    record,
     recordNow,
     statuses,
     waits,
@@ -224,6 +226,24 @@ it('keeps the question of a sub-agent open that outlives the turn, until its age
   exit()
   expect(await second).toEqual({ outcome: { outcome: 'cancelled' } })
   expect(statuses.at(-1)).toBe('inactive')
+})
+
+it('says that an agent works with the earlier permissions until its turn ends', async () => {
+  const { session, prompt, record, send, finishSetup } = setUp({ permitsByTurn: true })
+  const opened = session.open()
+  await finishSetup()
+  await opened
+  session.permit({ approvalPolicy: 'everything' })
+  await finishSetup()
+  const warning = [expect.objectContaining({ payload: expect.objectContaining({ severity: 'warning' }) })]
+  const told = ['thread', expect.arrayContaining(warning)]
+  expect(record).not.toHaveBeenCalledWith(...told)
+  prompt.mockReturnValueOnce(new Promise(() => {}))
+  send('Work')
+  await finishSetup()
+  await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce())
+  session.permit({ approvalPolicy: 'ask' })
+  expect(record).toHaveBeenCalledWith(...told)
 })
 
 it('shows the goal that a message sets while the agent has yet to say a word', async () => {

@@ -19,6 +19,7 @@ import {
   type ThreadPermissions,
   withPermissions,
 } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import { threadConfigsEqual } from '../../renderer/contracts/records/threads/threadConfigEquality.ts'
 import { crewBindingFromConfig } from '../../renderer/contracts/records/agents/crewBinding.ts'
 import { agentErrorMessage } from '../agents/agentErrorMessage.ts'
 import type { AgentRegistry } from '../agents/agentRegistry.ts'
@@ -298,7 +299,9 @@ export class ThreadSession {
     // The answer to its plan takes an agent out of planning, and may still be on its way.
     const isPlanning = this.#config.mode === 'plan'
     const allowed = isPlanning ? { ...permissions, mode: 'plan' as const } : permissions
-    this.#config = this.#wanted = withPermissions(this.#config, allowed)
+    const earlier = this.#config
+    this.#config = this.#wanted = withPermissions(earlier, allowed)
+    if (this.#isWorking && !threadConfigsEqual(earlier, this.#config)) this.#warnOfLatePermissions()
     // The next turn tries again, and says why it can't begin.
     if (this.#session && this.#isReady && !this.#isClosed) ignoreFailure(this.#configure(this.#session))
   }
@@ -518,6 +521,14 @@ export class ThreadSession {
   /** It may ask outside a turn. Only a thread at work can wait for an answer, which is what notifies the user. */
   #beginToAsk(): void {
     if (this.#isReady) this.#beginOwnWork()
+  }
+
+  /** The composer shows what was chosen, and nothing else says that it doesn't hold yet. */
+  #warnOfLatePermissions(): void {
+    const { threadId, feed, definition } = this.#options
+    if (!definition.permitsByTurn) return
+    const message = `${definition.label} goes by the new permissions from your next message on. Stop it if it must not work with the earlier ones until then.`
+    feed.record(threadId, errorItem(threadId, { message, severity: 'warning' }))
   }
 
   async #askPermission(asked: RequestPermissionRequest): Promise<RequestPermissionResponse> {
