@@ -49,7 +49,13 @@ and the repository exists.`,
 fatal: Could not read from remote repository.`,
     'Repository not found.',
   ],
-])('tells why a remote refused: %#', (errors, sentence) => {
+  [
+    `error: gpg failed to sign the data:
+gpg: signing failed: Inappropriate ioctl for device
+fatal: failed to write commit object`,
+    'Git could not sign the commit. Commit once in a terminal on this machine to unlock your key, then try again.',
+  ],
+])('tells why git, or a remote, refused: %#', (errors, sentence) => {
   const failure = new GitFailure(['push'], { exitCode: 1, output: Buffer.alloc(0), errors })
   expect(failure.sentence.trim()).toBe(sentence)
 })

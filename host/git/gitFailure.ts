@@ -77,6 +77,11 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     "Git's index is damaged, as after a power failure. Run git read-tree HEAD in a terminal there: only what was staged is lost.",
   ],
   [
+    // Nor for the passphrase of a key.
+    /failed to sign the data|Load key .*incorrect passphrase|Couldn't sign message/,
+    'Git could not sign the commit. Commit once in a terminal on this machine to unlock your key, then try again.',
+  ],
+  [
     /Please tell me who you are/,
     'Git doesn\'t know your name yet. Run git config --global user.name "Your Name", the same with user.email, then try again.',
   ],
