@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { GitRemoteInfo } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { parseGitRemoteUrl } from '../../renderer/contracts/wire/gitRemote.ts'
 import type { Repository } from './repository.ts'
+import { sshHostname } from './sshHostname.ts'
 
 type Remote = {
   name: string
@@ -47,8 +48,12 @@ const PLATFORMS = [
 export function describeRemote({ name, url }: Remote): GitRemoteInfo | null {
   const repository = parseGitRemoteUrl(url, name)
   if (!repository) return null
-  const { host, path } = repository
-  const { hostname } = new URL(host)
+  const { path } = repository
+  const named = new URL(repository.host).hostname
+  const reached = /^https?:/i.test(url) ? named : sshHostname(named)
+  // Behind the name of a company's own forge may stand a number, which is nothing to show.
+  const hostname = PLATFORMS.some(([, pattern]) => pattern.test(reached)) ? reached : named
+  const host = repository.host.replace(named, hostname)
   const cut = path.lastIndexOf('/')
   return {
     // The web address: that of the remote may hold a password.
