@@ -9,7 +9,7 @@ import {
 import { ThreadDockCollapseButton } from '../../thread-pane/docks/kit/ThreadDockIconButton.tsx'
 
 type Props = Pick<ThreadDockHeaderProps, 'icon' | 'title'> & {
-  count?: number
+  count?: string
   /** In the header while the dock is collapsed. A dock that has one starts so. */
   summary?: ReactNode
   children: ReactNode

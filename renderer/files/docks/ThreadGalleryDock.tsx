@@ -15,6 +15,7 @@ import {
 } from '../../timeline/media/lightbox/lightboxStore.ts'
 import { useMayFetchImage } from '../../timeline/media/useImageSitesStore.ts'
 import { useImageViewportPriority } from '../../timeline/media/useImageViewportPriority.ts'
+import { useLoadedCount } from '../../threads/history/useLoadedCount.ts'
 import { CollapsibleDock } from './CollapsibleDock.tsx'
 import { DOCK_TITLES } from './dockTitles.ts'
 
@@ -26,13 +27,14 @@ const TILE =
 export function ThreadGalleryDock({ threadId, visible }: { threadId: string; visible: boolean }) {
   const images = useThreadImages(threadId)
   const videos = useThreadVideos(threadId)
+  const count = useLoadedCount(threadId, images.length + videos.length)
   const open = (index: number) =>
     openImageLightbox([...images, ...threadVideosAsLightboxItems(videos, threadId)], index, {
       liveThreadId: threadId,
       includeThreadVideos: true,
     })
   return (
-    <CollapsibleDock icon={Images} title={t(DOCK_TITLES.images)} count={images.length + videos.length}>
+    <CollapsibleDock icon={Images} title={t(DOCK_TITLES.images)} count={count}>
       <div className="grid auto-cols-max grid-flow-col grid-rows-[auto_auto] gap-1 overflow-x-auto">
         {images.map((image, index) => (
           <button

@@ -12,6 +12,7 @@ import { makeFilesRootContext } from '../../state/files/filesRoot.ts'
 import { useProject } from '../../state/selectors/records.ts'
 import { createChatPaneFileActions } from '../../thread-pane/pane/createChatPaneFileActions.ts'
 import { downloadChatFile } from '../../timeline/media/chatMediaSource.ts'
+import { useLoadedCount } from '../../threads/history/useLoadedCount.ts'
 import { CollapsibleDock } from './CollapsibleDock.tsx'
 
 const FIRST_ROWS = 5
@@ -23,6 +24,7 @@ type Props = { items: Items; thread: Thread; title: string; icon: LucideIcon; ro
 export function ThreadOutputLinksDock({ items, thread, title, icon, rowIcon }: Props) {
   const [showsAll, setShowsAll] = useState(false)
   const project = useProject(thread.projectId)
+  const count = useLoadedCount(thread.id, items.length)
   const hidden = items.length - FIRST_ROWS
 
   function open({ external, target }: Items[number]) {
@@ -41,7 +43,7 @@ export function ThreadOutputLinksDock({ items, thread, title, icon, rowIcon }: P
     )
   }
   return (
-    <CollapsibleDock icon={icon} title={title} count={items.length}>
+    <CollapsibleDock icon={icon} title={title} count={count}>
       {(showsAll ? items : items.slice(0, FIRST_ROWS)).map((item) => {
         const Icon = item.external ? ExternalLink : isOnlyDownloadable(item.target) ? Download : rowIcon
         return (

@@ -6,6 +6,7 @@ import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { whenIdle } from '../../../frame/util/whenIdle.ts'
 import { HasSidePanelContext } from '../../../shell/chrome/panelContexts.ts'
+import { useLoadedCount } from '../../../threads/history/useLoadedCount.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { useThreadDockSummary } from '../../../state/docks/threadDocks.ts'
 import { useThreadFileOutputGroups } from '../../../state/docks/threadFileOutputs.ts'
@@ -148,6 +149,7 @@ function BackgroundTasksBubble({
 
 function ImagesBubble({ threadId, active }: BubbleProps) {
   const count = useThreadMediaCount(threadId)
+  const shownCount = useLoadedCount(threadId, count)
   if (count === 0) return null
   return (
     <DockKindBubble
@@ -159,13 +161,14 @@ function ImagesBubble({ threadId, active }: BubbleProps) {
       icon={<Images />}
       active={active}
     >
-      {count}
+      {shownCount}
     </DockKindBubble>
   )
 }
 
 function ArtifactsBubble({ threadId, active }: BubbleProps) {
   const { files, artifacts } = useThreadFileOutputGroups(threadId)
+  const shownCount = useLoadedCount(threadId, files.length + artifacts.length)
   if (files.length + artifacts.length === 0) return null
   const hasBoth = files.length > 0 && artifacts.length > 0
   const label = hasBoth ? t('Files and artifacts') : files.length > 0 ? t('Files') : t('Artifacts')
@@ -178,7 +181,7 @@ function ArtifactsBubble({ threadId, active }: BubbleProps) {
       icon={<Files />}
       active={active}
     >
-      {files.length + artifacts.length}
+      {shownCount}
     </DockKindBubble>
   )
 }
