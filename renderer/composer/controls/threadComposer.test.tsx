@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../theme/theme.css'
 import { testCapabilities } from '../../agents/testAgent.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { AttachmentBar } from '../attachments/AttachmentBar.tsx'
 import { COMPOSER_FILE_DRAG_TYPE } from '../composerFileDrag.ts'
 import { ComposerAddMenu } from '../menus/ComposerAddMenu.tsx'
@@ -127,18 +128,21 @@ it.each([
   expect([onAttachFiles.mock.calls.flat(), onImportFiles.mock.calls.length]).toEqual([attached, imports])
 })
 
-it('switches a server without closing the add menu, and closes it for an action', async () => {
-  const [onToggle, onManage] = [vi.fn(), vi.fn()]
+it("switches a server without closing the add menu, and closes it for the settings of the agent's machine", async () => {
+  const onToggle = vi.fn()
   const servers = [{ id: 'user:a', name: 'Tracker', enabled: true, onToggle }]
   await open({
-    leadingControls: <ComposerAddMenu customMcpServers={servers} onManageMcpServers={onManage} />,
+    leadingControls: <ComposerAddMenu customMcpServers={servers} machineKey="remote:attic" />,
   })
   await page.getByRole('button', { name: 'Add to the message' }).click()
   await page.getByRole('menuitem', { name: /MCP servers/ }).click()
   await page.getByRole('menuitemcheckbox', { name: 'Tracker', checked: true }).click()
   expect(onToggle.mock.calls).toEqual([[false]])
   await page.getByRole('menuitem', { name: 'Manage MCP servers' }).click()
-  expect(onManage).toHaveBeenCalledOnce()
+  expect(usePanelStore.getState()).toMatchObject({
+    settingsSection: 'mcpServers',
+    settingsMachineId: 'remote:attic',
+  })
   await expect.poll(() => page.getByRole('menu').elements()).toEqual([])
 })
 

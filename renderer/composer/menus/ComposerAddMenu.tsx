@@ -11,7 +11,8 @@ import {
 import type { SessionAction } from '../../agents/session/ProviderSessionControls.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useHostSetting } from '../../remote/settings/hostSettings.ts'
-import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { openSettingsOf } from '../../settings/openSettingsOf.ts'
+import { crewScopeOf } from '../../thread-pane/crews/useCrewsForScope.ts'
 import {
   type BuiltinAgentToolToggle,
   COMPUTER_USE_DESCRIPTOR,
@@ -42,13 +43,12 @@ export type ComposerAddMenuProps = {
   pluginLabels?: Readonly<Record<string, string>>
   computerUse?: Switchable & { visible: boolean }
   customMcpServers?: readonly McpServerToggle[]
-  onManageMcpServers?: () => void
   /** Tools and servers are shown, and can't be switched. */
   readOnly?: boolean
   readOnlyCaption?: string
   threadId?: string
-  /** The paired host on which the agent runs. */
-  hostKey?: string | undefined
+  /** Where the agent runs. */
+  machineKey: string
 }
 
 /** What the user adds to the next message, or switches for it. */
@@ -61,7 +61,9 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
     customMcpServers = [],
     readOnly = false,
   } = props
-  const isMemoryOn = useHostSetting(props.hostKey, 'memory').enabled
+  const { machineKey } = props
+  const hostKey = crewScopeOf(machineKey).host
+  const isMemoryOn = useHostSetting(hostKey, 'memory').enabled
   const onPickFiles = props.showFileOption ? props.onPickFiles : undefined
   const tools = listTools(props)
   const countOn = (switches: readonly { enabled: boolean }[]) =>
@@ -108,7 +110,7 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
           servers={customMcpServers}
           readOnly={readOnly}
           readOnlyCaption={props.readOnlyCaption}
-          onManage={props.onManageMcpServers}
+          onManage={() => openSettingsOf(machineKey, 'mcpServers')}
         />
       ),
     },
@@ -120,8 +122,8 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
       content: (
         <MemoryMenu
           threadId={props.threadId}
-          hostKey={props.hostKey}
-          onManage={() => usePanelStore.getState().openSettingsSection('memory')}
+          hostKey={hostKey}
+          onManage={() => openSettingsOf(machineKey, 'memory')}
         />
       ),
     },

@@ -5,9 +5,10 @@ import { AgentSignInNotice } from '../../composer/notices/AgentSignInNotice.tsx'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { t } from '../../frame/text/t.ts'
+import { projectEnvironmentKey } from '../../projects/machines/machine.ts'
 import { useIsProjectUnreachable } from '../../projects/machines/useProjectMachines.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
-import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { openSettingsOf } from '../../settings/openSettingsOf.ts'
 import { ThreadDock } from '../../thread-pane/docks/kit/ThreadDock.tsx'
 import { ThreadDockHeader } from '../../thread-pane/docks/kit/ThreadDockHeader.tsx'
 import type { DraftSelectionState } from '../view/useDraftSelection.ts'
@@ -27,7 +28,7 @@ export function DraftNotices({ project, choice: { agent, selection }, isDetectin
   return (
     <>
       {project.remoteServerId && <HostUpdateNotice desktopId={project.remoteServerId} />}
-      {!agent && !isDetectingAgents && !isUnreachable && <NoAgentNotice />}
+      {!agent && !isDetectingAgents && !isUnreachable && <NoAgentNotice project={project} />}
       {agent && requirement && (
         <AgentRequirementNotice
           requirement={requirement}
@@ -55,7 +56,7 @@ export function DraftNotices({ project, choice: { agent, selection }, isDetectin
   )
 }
 
-function NoAgentNotice() {
+function NoAgentNotice({ project }: Pick<Props, 'project'>) {
   const title = t('No agent is installed on this machine.')
   return (
     <ThreadDock ariaLabel={title}>
@@ -66,7 +67,7 @@ function NoAgentNotice() {
           <Button
             size="sm"
             variant="secondary"
-            onPress={() => usePanelStore.getState().openSettingsSection('agents')}
+            onPress={() => openSettingsOf(projectEnvironmentKey(project), 'agents')}
           >
             {t('Open settings')}
           </Button>

@@ -5,23 +5,22 @@ import { isModeToggleControl } from '../../composer/controls/controlFacts.ts'
 import { ComposerAddMenu } from '../../composer/menus/ComposerAddMenu.tsx'
 import type { ComposerControl } from '../../composer/types.ts'
 import { t } from '../../frame/text/t.ts'
-import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import type { DraftSelectionState } from './useDraftSelection.ts'
 import type { DraftTools } from './useDraftTools.ts'
 
 type Props = {
-  hostKey: string | undefined
+  machineKey: string
   tools: DraftTools
   controls: readonly ComposerControl[]
   onPickFiles: (() => void) | undefined
   experiment: ComponentProps<typeof ComposerAddMenu>['experiment']
 }
 
-export function DraftAddMenu({ hostKey, tools, controls, onPickFiles, experiment }: Props) {
+export function DraftAddMenu({ machineKey, tools, controls, onPickFiles, experiment }: Props) {
   const { builtIn, computerUse, servers, isFixed } = tools
   return (
     <ComposerAddMenu
-      hostKey={hostKey}
+      machineKey={machineKey}
       showFileOption={onPickFiles !== undefined}
       onPickFiles={onPickFiles}
       experiment={experiment}
@@ -29,7 +28,6 @@ export function DraftAddMenu({ hostKey, tools, controls, onPickFiles, experiment
       mcpServers={builtIn}
       computerUse={computerUse}
       customMcpServers={servers}
-      onManageMcpServers={() => usePanelStore.getState().openSettingsSection('mcpServers')}
       readOnly={isFixed}
       readOnlyCaption={isFixed ? t('This agent takes its MCP servers from its own settings.') : undefined}
     />

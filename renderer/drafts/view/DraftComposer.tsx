@@ -34,6 +34,7 @@ import { useHostImageUrlResolver } from '../../timeline/media/useHostImageUrlRes
 import { useDraftExperiment } from '../experiment/useDraftExperiment.ts'
 import { DraftNotices } from '../notices/DraftNotices.tsx'
 import { ClientSubmissionRecoveryNotice } from '../../threads/submissions/ClientSubmissionRecoveryNotice.tsx'
+import { crewScopeFor } from '../../thread-pane/crews/useCrewsForScope.ts'
 import { DraftAddMenu, draftToolChips } from './DraftAddMenu.tsx'
 import { DraftWorktreeControls } from './DraftWorktreeControls.tsx'
 import type { ThreadDraftViewProps } from './types.ts'
@@ -221,7 +222,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
         }
         leadingControls={
           <DraftAddMenu
-            hostKey={project.remoteServerId}
+            machineKey={crewScopeFor(project.location, project.remoteServerId)}
             tools={tools}
             controls={controls}
             experiment={

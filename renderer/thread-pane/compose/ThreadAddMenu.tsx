@@ -6,9 +6,9 @@ import { ComposerAddMenu } from '../../composer/menus/ComposerAddMenu.tsx'
 import type { ComposerControl } from '../../composer/types.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
-import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { canOpenSideChat, revealSideChat } from '../side-chat/openSideChat.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
+import { crewScopeFor } from '../crews/useCrewsForScope.ts'
 import { useLaunchConfig } from './useThreadMcpServers.ts'
 
 type Props = {
@@ -41,7 +41,7 @@ export function ThreadAddMenu({
         <ComposerAddMenu
           readOnly
           threadId={id}
-          hostKey={thread.remoteServerId}
+          machineKey={crewScopeFor(projectLocation, thread.remoteServerId)}
           showFileOption={onPickFiles !== undefined}
           onPickFiles={onPickFiles}
           planControl={controls.find(isModeToggleControl)}
@@ -53,7 +53,6 @@ export function ThreadAddMenu({
           sessionActions={sessionActions}
           mcpServers={tools.map((descriptor) => ({ descriptor, enabled: true }))}
           customMcpServers={mcpServers}
-          onManageMcpServers={() => usePanelStore.getState().openSettingsSection('mcpServers')}
           computerUse={{ enabled: usesComputer, visible: usesComputer && projectLocation.kind !== 'wsl' }}
         />
       )}

@@ -17,6 +17,7 @@ import type {
 import { MAX_CREWS_PER_HOST } from '../../contracts/settings/crewList.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import { openSettingsOf } from '../../settings/openSettingsOf.ts'
 import { useCrewHelperOptions } from './useCrewHelperOptions.ts'
 import { useCrewsForScope } from './useCrewsForScope.ts'
 
@@ -88,6 +89,7 @@ export function useCrewControls(machineKey: string, hasCrew: boolean) {
         onSaveToCrew: (crew, saved) => void save(crew, saved),
         onSaveAsNewCrew: (crew, saved) => void save(crew, saved),
         onHandOff: owner.onHandOff,
+        onEditInSettings: () => openSettingsOf(machineKey, 'crews'),
       }
       return placeCrewControl(
         controls.map((control) => (control === picker ? { ...picker, machineKey } : control)),
