@@ -11,7 +11,14 @@ import { PROTOCOL_VERSION } from '../renderer/contracts/wire/names.ts'
 import { findEngine } from '../host/chromium/findEngine.ts'
 import { EngineError } from '../host/chromium/launchEngine.ts'
 import { SHELL_CAPABILITIES } from './hostValues.ts'
-import { answerSecondStarts, askRunning, runsSinceBefore, type Wish } from './secondStart.ts'
+import {
+  answerSecondStarts,
+  askRunning,
+  isServed,
+  runsSinceBefore,
+  startWhenFree,
+  type Wish,
+} from './secondStart.ts'
 import { startDesktop, type Desktop, type DesktopOptions } from './startDesktop.ts'
 import { commandRunner } from './system/runCommand.ts'
 import { showTrayIcon, type TrayIcon } from './tray/trayIcon.ts'
@@ -35,7 +42,15 @@ const START = basename(process.argv[1] ?? '').startsWith('quorvane') ? 'quorvane
 export type Running = { pairingLink?: () => string; close(): Promise<void> }
 
 /** Does what a start asks for. Nothing is returned when another process has taken that over. */
-export async function runQuorvane(options: RunOptions): Promise<Running | undefined> {
+export function runQuorvane(options: RunOptions): Promise<Running | undefined> {
+  // Without a view there is nothing to ask of a host that runs.
+  return startWhenFree(
+    () => run(options),
+    () => options.view === 'none' && isServed(options.dataDir),
+  )
+}
+
+async function run(options: RunOptions): Promise<Running | undefined> {
   const { dataDir, view } = options
   const opensNothing = view === 'browser' || options.isMinimized
   const reply = view === 'none' ? undefined : await askRunning(dataDir, opensNothing ? 'link' : view)

@@ -5,7 +5,8 @@ import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, it } from 'vitest'
 import { farProgram } from '../host/environments/farProgram.ts'
-import { answerSecondStarts, type Reply } from './secondStart.ts'
+import { openStore } from '../host/store/openStore.ts'
+import { answerSecondStarts, startWhenFree, type Reply } from './secondStart.ts'
 
 it.skipIf(process.platform !== 'linux')(
   'gives a link over SSH no more rights than are asked for',
@@ -31,6 +32,17 @@ it.skipIf(process.platform !== 'linux')(
     ])
   },
 )
+
+it('waits for a host that still ends, and not for one that goes on', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'quorvane-taken-'))
+  const start = async () => openStore(join(dataDir, 'quorvane.sqlite'))
+  const ending = await start()
+  await expect(startWhenFree(start, () => true)).rejects.toThrow('Another running host')
+  const next = startWhenFree(start, () => false)
+  setTimeout(ending.close, 300)
+  ;(await next).close()
+  rmSync(dataDir, { recursive: true })
+})
 
 /** As it comes to the far machine. */
 async function runThere(program: string, home: string): Promise<string> {

@@ -1,11 +1,21 @@
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { text } from 'node:stream/consumers'
-import { StartError } from '../host/startError.ts'
+import { setTimeout as wait } from 'node:timers/promises'
+import { FolderTakenError, StartError } from '../host/startError.ts'
 import { normalizeScopes, type Scope } from '../renderer/contracts/wire/scopes.ts'
 
 /* How a second start reaches the process that serves its data folder: a local socket that only the owner can open. */
@@ -20,10 +30,32 @@ export type Reply =
   | { kind: 'failed'; reason: string }
 
 const REPLY_LIMIT_MS = 90_000
+/** A host that ends gives its agents some seconds to end as well. */
+const END_LIMIT_MS = 20_000
 /** What every system allows for the path of a socket. */
 const MAX_SOCKET_PATH = 100
 
 const addressFile = (dataDir: string) => join(dataDir, 'run', 'address')
+
+/** Whether a process answers for this folder, or was killed while it did. */
+export const isServed = (dataDir: string) => existsSync(addressFile(dataDir))
+
+/**
+ * Starts again while the folder is taken: a host that ends answers nobody any more, and one that begins nobody yet, but
+ * both hold it.
+ */
+export async function startWhenFree<T>(start: () => Promise<T>, isHopeless: () => boolean): Promise<T> {
+  const giveUpAt = Date.now() + END_LIMIT_MS
+  for (let tries = 0; ; tries += 1) {
+    try {
+      return await start()
+    } catch (error) {
+      if (!(error instanceof FolderTakenError) || isHopeless() || Date.now() > giveUpAt) throw error
+    }
+    if (tries === 0) console.log('Waiting for another Quorvane that ends, or starts, on this data folder.')
+    await wait(200)
+  }
+}
 
 /** Nothing when no process serves this folder. */
 export async function askRunning(

@@ -1,6 +1,6 @@
 import { chmodSync, existsSync, writeFileSync } from 'node:fs'
 import { DatabaseSync } from '@photostructure/sqlite'
-import { StartError } from '../startError.ts'
+import { FolderTakenError, StartError } from '../startError.ts'
 import { migrations } from './migrations.ts'
 
 export type SqlValue = string | number | null | Uint8Array
@@ -44,7 +44,7 @@ export function openStore(file: string): Store {
     if (error instanceof StartError) throw error
     const reason = error instanceof Error ? error.message : String(error)
     if (/locked/.test(reason))
-      throw new StartError(
+      throw new FolderTakenError(
         `Another running host uses the data file ${file}. End it first, or choose another folder with --data.`,
       )
     throw new StartError(
