@@ -33,6 +33,17 @@ describe('a configuration changed while the agent runs', () => {
     expect(report({ ...config, effort: 'medium' })).toEqual({ ...config, effort: 'medium' })
   })
 
+  it('gives way to other windows where the host took it without a message, but for the end of planning', async () => {
+    const { actions, report } = await openThread({ config: { ...config, mode: 'plan' } })
+    const chosen: ThreadConfig = { ...config, mode: 'agent', approvalPolicy: 'bypass' }
+    actions.updateThreadConfig('t1', chosen)
+    actions.noteThreadPermissionsTaken('t1', chosen)
+    expect(report({ ...chosen, mode: 'plan', approvalPolicy: 'ask' })).toEqual({
+      ...chosen,
+      approvalPolicy: 'ask',
+    })
+  })
+
   it('comes back when the host refused it', async () => {
     const { actions, report } = await openThread()
     actions.updateThreadConfig('t1', { ...config, effort: 'high' })

@@ -1,5 +1,9 @@
 import type { Thread } from '../../contracts/records/threads/thread.ts'
-import { ThreadConfigSchema, type ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
+import {
+  ThreadConfigSchema,
+  ThreadPermissionsSchema,
+  type ThreadConfig,
+} from '../../contracts/records/threads/threadConfig.ts'
 import { threadConfigsEqual } from '../../contracts/records/threads/threadConfigEquality.ts'
 import { normalizeEffort } from '../../agents/threadConfig/effortNames.ts'
 import { type PendingThreads, withPending } from './pendingThread.ts'
@@ -41,6 +45,8 @@ const modelDependentKeys: ReadonlySet<ConfigKey> = new Set([
   'workflows',
   'selectionBinding',
 ])
+
+const permissionKeys = Object.keys(ThreadPermissionsSchema.shape) as ConfigKey[]
 
 /** Numbers revisions and submissions alike. */
 let lastNumber = 0
@@ -98,6 +104,23 @@ export function settleThreadConfigSubmission(
     keys: [...new Set([...entry.keys, ...returning])],
     submissions: entry.submissions.filter((id) => id !== submission.id),
   })
+}
+
+/**
+ * The entry once the host has taken these permissions, without waiting for a message. Another window may change them next,
+ * and what was chosen here must not come back with what is sent from here.
+ */
+export function withoutTakenPermissions(
+  entry: PendingThreadConfig,
+  taken: ThreadConfig,
+): PendingThreadConfig | undefined {
+  // Until the next message, an agent that plans reports that it does, though the user wants no plan any more.
+  const isTaken = (key: ConfigKey) =>
+    permissionKeys.includes(key) &&
+    agreeOn(key, entry.config, taken) &&
+    (key !== 'mode' || taken.mode === 'plan')
+  const keys = entry.keys.filter((key) => !isTaken(key))
+  return keys.length === 0 && entry.submissions.length === 0 ? undefined : { ...entry, keys }
 }
 
 /** Lays the pending keys over what the host reports. */

@@ -7,6 +7,7 @@ import {
   submitPendingThreadConfig,
   trackPendingThreadConfig,
   type ThreadConfigSubmission,
+  withoutTakenPermissions,
 } from './pendingConfig.ts'
 import { withPending } from './pendingThread.ts'
 import { storedThreadConfig } from './storedThreadConfig.ts'
@@ -21,6 +22,8 @@ export type ThreadConfigActions = {
     submission: ThreadConfigSubmission | null,
     failedDefinitely: boolean,
   ) => void
+  /** The host has taken the permissions of this configuration. */
+  noteThreadPermissionsTaken: (threadId: string, config: ThreadConfig) => void
 }
 
 export const createThreadConfigActions: Slice<ThreadConfigActions> = (set, get) => ({
@@ -62,6 +65,16 @@ export const createThreadConfigActions: Slice<ThreadConfigActions> = (set, get) 
           overlaid === thread
             ? state.threads
             : state.threads.map((each) => (each === thread ? overlaid : each)),
+      }
+    })
+  },
+
+  noteThreadPermissionsTaken: (threadId, config) => {
+    set(({ pendingByThreadId: pending }) => {
+      const held = pending[threadId]?.config
+      if (!held) return unchanged
+      return {
+        pendingByThreadId: withPending(pending, threadId, { config: withoutTakenPermissions(held, config) }),
       }
     })
   },

@@ -58,6 +58,8 @@ it('tells the host at once what the agent may do, and nothing else of the config
     permissions: { approvalPolicy },
   })
   await expect.poll(() => commands).toEqual([told('bypass'), told('ask')])
+  // From then on the host tells what holds, such as what another window chose.
+  await expect.poll(() => useAppStore.getState().pendingByThreadId.t1?.config?.keys).toEqual(['effort'])
 })
 
 describe('a message to an agent', () => {

@@ -19,6 +19,7 @@ export function sendThreadPermissions(threadId: string): void {
     if (!host || !(await hostTakesPermissions(host))) return
     const permissions = permissionsOf(thread.config)
     await host.sendThreadCommand({ kind: 'set-permissions', threadId: host.hostId, permissions })
+    useAppStore.getState().noteThreadPermissionsTaken(threadId, thread.config)
   }
   ignoreFailure(sendUntilReached(() => inSendOrder(threadId, send)).catch(reportCommandFailure))
 }
