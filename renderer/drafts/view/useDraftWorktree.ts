@@ -40,7 +40,10 @@ export function useDraftWorktree(
   }, [isOffered, projectId])
 
   const { worktree: chosen } = useDraftChoices(isOffered ? projectId : undefined)
-  const choose = (worktree: DraftWorktreeSelection | undefined) => setDraftChoices(projectId, { worktree })
+  const choose = (worktree: DraftWorktreeSelection | undefined) => {
+    const { isOfLaunch } = chosen ?? {}
+    setDraftChoices(projectId, { worktree: worktree && { ...(isOfLaunch && { isOfLaunch }), ...worktree } })
+  }
   // What was chosen belongs to what was written: an empty draft must not land in the last one's worktree.
   useLayoutEffect(() => {
     const written = useAppStore.getState().draftContents[projectId] ?? emptyDraft
@@ -57,7 +60,8 @@ export function useDraftWorktree(
 
   const isAvailable = isOffered && isRepository !== false
   const existing = chosen?.worktreePath ? chosen : undefined
-  const wanted = isAvailable && !existing ? (isExperiment ? 'new' : choice.worktreeMode) : 'none'
+  const ownMode = choice.worktreeMode === 'none' && chosen?.isOfLaunch ? 'new' : choice.worktreeMode
+  const wanted = isAvailable && !existing ? (isExperiment ? 'new' : ownMode) : 'none'
   const mode = wanted === 'new-with-changes' && !hasChanges ? 'new' : wanted
   // Uncommitted changes fit the branch that they were made on.
   const defaultBase = (mode !== 'new-with-changes' && usualBase) || currentBranch

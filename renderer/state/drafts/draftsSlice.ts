@@ -11,6 +11,8 @@ export type DraftWorktreeSelection = {
   baseBranch?: string
   isWorktree: boolean
   worktreePath?: string
+  /** It came back with the text of a launch: a new worktree, though threads may be set to have none by now. */
+  isOfLaunch?: true
 }
 
 export type DraftsState = {

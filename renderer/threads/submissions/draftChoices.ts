@@ -39,6 +39,7 @@ const KeptSchema = lazy(() =>
           baseBranch: z.string().optional(),
           isWorktree: z.boolean(),
           worktreePath: z.string().optional(),
+          isOfLaunch: z.literal(true).optional(),
         })
         .optional(),
     }),

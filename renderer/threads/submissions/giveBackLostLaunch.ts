@@ -104,5 +104,6 @@ function chosenWorktree({ existingWorktreePath, ...submission }: ProjectSubmissi
   const { worktreeBranch: branch, worktreeBaseBranch: baseBranch, worktreeIsNewBranch } = submission
   if (existingWorktreePath)
     return { isWorktree: true, worktreePath: existingWorktreePath, ...(branch && { branch }) }
-  return { isWorktree: worktreeIsNewBranch === true, ...(baseBranch && { baseBranch }) }
+  const isNew = worktreeIsNewBranch === true
+  return { isWorktree: isNew, ...(isNew && { isOfLaunch: isNew }), ...(baseBranch && { baseBranch }) }
 }

@@ -1,0 +1,24 @@
+import { expect, it, vi } from 'vitest'
+import { renderHook } from 'vitest-browser-react'
+import { useAppStore } from '../../state/app/store.ts'
+import { restoreChosenWorktree } from '../../threads/submissions/giveBackLostLaunch.ts'
+import { useDraftWorktree } from './useDraftWorktree.ts'
+
+it('gives a text that comes back its new worktree, though threads are set to have none by now', async () => {
+  const project = { id: 'p1', location: { kind: 'posix', path: '/p' } }
+  const content = { segments: [{ kind: 'text' as const, content: 'Bake' }], attachments: [] }
+  useAppStore.setState({ draftContents: { p1: content } })
+  const configuration = { worktreeBranch: 'cake', worktreeIsNewBranch: true, worktreeBaseBranch: 'main' }
+  restoreChosenWorktree({
+    content: { intent: 'launch', configuration, checkpoint: { ownerId: 'p1' } },
+  } as never)
+  const choice = { worktreeMode: 'none', changeWorktreeMode: vi.fn<() => void>() }
+  const { result, act } = await renderHook(() =>
+    useDraftWorktree({ project } as never, choice as never, false),
+  )
+  expect(result.current).toMatchObject({ mode: 'new', branch: 'main' })
+  await act(() => result.current.choose({ isWorktree: true, baseBranch: 'next' }))
+  expect(result.current).toMatchObject({ mode: 'new', branch: 'next' })
+  await act(() => result.current.changeMode('none'))
+  expect(result.current.mode).toBe('none')
+})
