@@ -93,7 +93,7 @@ export function ManagedEnvironmentsSection({ parent, parentScopes, compact = fal
           {t('Loading environments…')}
         </p>
       )}
-      {environments.length === 0 && status !== 'loading' && (
+      {environments.length === 0 && status === 'ready' && (
         <p className="text-sm text-muted">{t('No environments yet')}</p>
       )}
       <div className="flex flex-col">
