@@ -73,7 +73,7 @@ function TailscaleRow({ take }: Props) {
         description={
           <>
             {t('Gives devices in your tailnet a secure address.')}{' '}
-            <span role="status">{describeTailscale(status, isOn)}</span>
+            <span role="status">{describeTailscale(status)}</span>
           </>
         }
       >
@@ -106,12 +106,13 @@ function TailscaleRow({ take }: Props) {
   )
 }
 
-function describeTailscale(status: TailscaleStatus | undefined, isOn: boolean): string {
+function describeTailscale(status: TailscaleStatus | undefined): string {
   if (!status) return t('Checking Tailscale…')
   if (status.daemon === 'not-installed') return t("Tailscale isn't installed.")
   if (status.daemon === 'not-running') return t("Tailscale isn't running.")
   if (status.daemon === 'needs-login') return t('Tailscale needs you to sign in.')
-  return isOn ? t('Tailscale is ready, with HTTPS.') : t('Tailscale is ready, without HTTPS.')
+  // It may be wanted, and refused by the tailnet.
+  return status.serveActive ? t('Tailscale is ready, with HTTPS.') : t('Tailscale is ready, without HTTPS.')
 }
 
 function useTailscaleStatus() {
