@@ -8,6 +8,7 @@ import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { DeferredItemMarkdownInner } from '../../shell/deferred/deferredFeatures.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import { useLasts } from '../../frame/util/useLasts.ts'
 import { useAfterTwoFrames } from '../../shell/frame/useAfterTwoFrames.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useThread } from '../../state/selectors/records.ts'
@@ -182,14 +183,19 @@ function useHistoryLease(threadId: string): boolean {
   return isAwaited
 }
 
+const LOST_AFTER_MS = 5000
+
 function RunningTurn({ thread }: { thread: Thread }) {
   const isWaitingForBackground = useThreadWorkingInBackground(thread.id)
+  const isHostLost = useLasts(useIsHostAway(thread.remoteServerId), LOST_AFTER_MS)
   // The line keeps its room, so that the answer stays where it is when its turn ends.
   const isRunning = isThreadAtWork(thread)
   if (!isRunning && !isWaitingForBackground) return <LiveStatusRow>{interruption(thread)}</LiveStatusRow>
   const startedAt = Date.parse(thread.activeTurnStartedAt ?? thread.updatedAt)
   const turn = { startedAt, endedAt: null, waitedMs: thread.turnWaitedMs }
   const isPaused = thread.status === 'needs_approval' || thread.status === 'needs_reply'
+  // The agent may have ended long ago, and a clock that goes on would say that it hasn't.
+  if (isHostLost && !isPaused) return <LiveStatusRow>{t('At work when last seen')}</LiveStatusRow>
   return (
     <LiveStatusRow>
       <TurnStatusText turn={turn} isPaused={isPaused} isWaitingForBackground={isWaitingForBackground} />
