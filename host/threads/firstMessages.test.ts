@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, it } from 'vitest'
 import type { PromptSegment } from '../../renderer/contracts/records/threads/promptSegment.ts'
 import type { BackgroundTask } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
@@ -196,7 +196,8 @@ it('makes a worktree again whose folder was deleted, unless its branch has gone 
   )
   const goOn = async (prompt: string) => {
     const { worktreePath } = await thread.row()
-    rmSync(worktreePath!, { recursive: true })
+    // Together with the folder of all the project's worktrees.
+    rmSync(dirname(worktreePath!), { recursive: true })
     // Its agent still runs there.
     const sent = thread.post('send', { prompt, config })
     await expect(sent).rejects.toThrow("The agent isn't running")
@@ -216,7 +217,7 @@ it('makes a worktree again whose folder was deleted, unless its branch has gone 
   await expect.poll(async () => (await thread.row()).status).toBe('finished')
   folder.git('worktree', 'remove', '--force', place!)
   folder.git('branch', '-D', 'bake')
-  mkdirSync(place!)
+  mkdirSync(place!, { recursive: true })
   await goOn('More')
   await expect
     .poll(async () => (await thread.row()).errorMessage)

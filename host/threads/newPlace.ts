@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { locationAtPath, locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { BackgroundTask, RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
@@ -13,6 +13,7 @@ import { deleteBranch, hasBranch } from '../git/branches.ts'
 import { carryChanges } from '../git/carryChanges.ts'
 import { inCheckoutQueue } from '../git/checkoutQueue.ts'
 import { git } from '../git/git.ts'
+import { isFolderDeleted } from '../git/isFolderDeleted.ts'
 import { withPullNoted } from '../git/interruptedPulls.ts'
 import { ownWorktreeRoot } from '../git/ownWorktreeRoot.ts'
 import { requireRepository } from '../git/repository.ts'
@@ -36,12 +37,8 @@ export type RunningSetUp = { taskId: string; stop(): void; output(): string }
 /** An agent can do without the rest of it. */
 const SETUP_LIMIT_MS = 10 * 60_000
 
-/**
- * Its folder was deleted, by hand or with others. Not one on a disk that is only unplugged: there, more than the folder is
- * missing.
- */
 export const hasLostWorktree = ({ worktreePath, worktreeBranch }: Thread): boolean =>
-  Boolean(worktreePath && worktreeBranch && !existsSync(worktreePath) && existsSync(dirname(worktreePath)))
+  Boolean(worktreePath && worktreeBranch && isFolderDeleted(worktreePath))
 
 /**
  * Makes what is still missing of a thread's place. Stops between two steps when nobody wants it any more, and takes back
