@@ -338,8 +338,10 @@ it('keeps branches that were never pushed when it fetches into a mirror', async 
 it.each([
   ['gitPull', {}],
   ['gitPullRebase', { 'branch.main.remote': 'origin', 'branch.main.merge': 'refs/heads/main' }],
+  ['gitSync', { 'branch.main.remote': 'origin', 'branch.main.merge': 'refs/heads/main' }],
 ] as const)('keeps commits that were never pushed with %s from a mirror', async (name, settings) => {
   const folder = testRepository({ a: '1\n' })
+  folder.git('config', 'receive.denyCurrentBranch', 'ignore')
   const [mirror, worktree] = [testFolder(), testFolder()]
   mirror.git('clone', '--quiet', '--mirror', folder.path, '.')
   const identity = { 'user.name': 'Test', 'user.email': 'test@example.com' }
@@ -348,8 +350,13 @@ it.each([
   for (const place of [folder, worktree])
     place.git('commit', '--quiet', '--allow-empty', `--message=${place.path}`)
   await call(name, { projectLocation: worktree.location })
-  const subjects = worktree.git('log', '--format=%s').split('\n')
-  expect(subjects).toEqual(expect.arrayContaining([folder.path, worktree.path]))
+  const both = expect.arrayContaining([folder.path, worktree.path]) as unknown
+  expect(worktree.git('log', '--format=%s').split('\n')).toEqual(both)
+
+  folder.git('branch', 'theirs')
+  await call('gitPush', { projectLocation: worktree.location })
+  expect(folder.git('log', '--format=%s', 'main').split('\n')).toEqual(both)
+  expect(folder.git('branch', '--list', 'theirs')).not.toBe('')
 })
 
 it('says that a worktree is merged only when its work is', async () => {

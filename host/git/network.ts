@@ -166,7 +166,9 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
   const target = leaveToGit ? [] : [`refs/heads/${branch}:refs/heads/${theirs}`]
   try {
     const upstream = setUpstream ? ['--set-upstream'] : []
-    await git(folder, ['push', '--progress', ...upstream, '--', remote, ...target])
+    // A mirror would push all branches, and delete those of others. With one that is named, git refuses it.
+    const single = ['-c', `remote.${remote}.mirror=false`]
+    await git(folder, [...single, 'push', '--progress', ...upstream, '--', remote, ...target])
   } catch (error) {
     if (!(error instanceof GitFailure)) throw error
     // Without such settings it goes nowhere: it was begun at another branch, and is to have its own.
