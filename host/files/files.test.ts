@@ -383,10 +383,11 @@ describe('bytes', () => {
 })
 
 it.each([
-  ['moved', renameSync],
-  ['copied', (from: string, to: string) => cpSync(from, to, { recursive: true })],
-])('follows a project to the folder to which it was %s, with its worktrees', async (_how, bring) => {
-  const [folder, other] = [testRepository({ a: '1' }), testFolder()]
+  ['moved', '', renameSync],
+  ['copied', '', (from: string, to: string) => cpSync(from, to, { recursive: true })],
+  ['moved with all of its repository', 'app', renameSync],
+])('follows a project to the folder to which it was %s, with its worktrees', async (_how, part, bring) => {
+  const [folder, other] = [testRepository({ a: '1', 'app/b': '1' }), testFolder()]
   // Nobody has allowed its programs at the new place yet.
   folder.git('config', 'filter.own.clean', 'cat')
   const add = async (path: string) => {
@@ -394,7 +395,7 @@ it.each([
     return (await host().client.post<{ project: { id: string } }>('/api/projects/command', command)).project
       .id
   }
-  const projectId = await add(folder.path)
+  const projectId = await add(join(folder.path, part))
   await add(other.path)
   const worktree = join(testFolder().path, 'worktree')
   folder.git('worktree', 'add', '--quiet', worktree)
@@ -409,7 +410,8 @@ it.each([
   const path = `${folder.path}-moved`
   bring(folder.path, path)
   const moved = testFolder(path)
-  expect(await call('relocateProject', { projectId, path })).toMatchObject({ location: moved.location })
+  const project = { path: join(path, part) }
+  expect(await call('relocateProject', { projectId, ...project })).toMatchObject({ location: project })
   for (const place of [worktree, inner(path)])
     expect(await call('getGitStatus', { projectLocation: { kind: 'posix', path: place } })).toMatchObject({
       isRepo: true,

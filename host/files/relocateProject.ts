@@ -7,6 +7,8 @@ import {
 } from '../../renderer/contracts/records/projects/location.ts'
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
 import { runGit } from '../git/git.ts'
+import { findRepository } from '../git/repository.ts'
+import { rootOf } from '../git/worktrees.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { isSamePath, requireFolder } from './hostPath.ts'
@@ -30,7 +32,12 @@ export async function relocateProject(
 
   const location: ProjectLocation = { kind: process.platform === 'win32' ? 'windows' : 'posix', path }
   const moved = { ...project, location }
-  const placeNow = followFolder(projectLocationPath(project.location), path)
+  // It may be a part of its repository, whose worktrees lie beside it.
+  const repository = (await findRepository(path)) ?? { prefix: '' }
+  const placeNow = followFolder(
+    rootOf(projectLocationPath(project.location), repository),
+    rootOf(path, repository),
+  )
   store.transaction(() => {
     catalog.saveProject(moved)
     for (const thread of catalog.threadsOf(projectId)) {

@@ -221,7 +221,7 @@ function worktreeFolder(commonDir: string, options: NewWorktree): string {
 }
 
 /** The checkout of which this is the project's part. */
-function rootOf(place: string, { prefix }: Repository): string {
+export function rootOf(place: string, { prefix }: Pick<Repository, 'prefix'>): string {
   const part = join(sep, prefix, '.').replace(/[\\/]$/, '')
   return place.endsWith(part) ? place.slice(0, place.length - part.length) : place
 }
