@@ -38,11 +38,16 @@ export function useFooterItems() {
     onPress: () => openSettings(),
     onPreload,
   }
-  const statusText = { online: t('Online'), starting: t('Starting…'), off: t('Off') }[status]
+  const statusText = { online: t('Online'), starting: t('Starting…'), failed: t('Failed'), off: t('Off') }[
+    status
+  ]
   const remoteAccess: FooterItem = {
     id: 'remoteAccess',
     icon: (
-      <WithDot isShown={status === 'online'} color="bg-success">
+      <WithDot
+        isShown={status === 'online' || status === 'failed'}
+        color={status === 'failed' ? 'bg-danger' : 'bg-success'}
+      >
         <Radio />
       </WithDot>
     ),
@@ -58,16 +63,20 @@ export function useFooterItems() {
 }
 
 /** Whether this desktop serves the app to other devices. */
-function useRemoteAccessStatus(): 'off' | 'starting' | 'online' {
+function useRemoteAccessStatus(): 'off' | 'starting' | 'online' | 'failed' {
   const isOn =
     useSharedSettingsStore((settings) => settings.remoteAccessEnabled) && hasClientCapability('localBackend')
   const { value, error } = useLoaded(
     isOn && 'pairing',
-    async () => (await callHost('getRemoteAccessPairing')).status,
+    async () => {
+      const info = await callHost('getRemoteAccessPairing')
+      return info.status === 'disabled' && info.failure ? 'failed' : info.status
+    },
     { pollMs: POLL_MS },
   )
   if (!isOn) return 'off'
   if (error !== undefined) return 'off'
+  if (value === 'failed') return value
   return value === 'ready' ? 'online' : value === undefined || value === 'starting' ? 'starting' : 'off'
 }
 
