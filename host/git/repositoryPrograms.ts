@@ -71,7 +71,7 @@ export const refuseHeld = (held: readonly RepositoryProgram[]) =>
     409,
     PROGRAMS_HELD,
     withDetails(
-      "This repository's own settings start programs, which nobody has allowed yet.",
+      "This repository's own settings start programs, which nobody has allowed yet. Review them in the Git panel.",
       `\n${held.map(({ command }) => command).join('\n')}`,
     ),
   )
