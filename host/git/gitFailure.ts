@@ -18,7 +18,7 @@ export class GitFailure extends HostError {
     const isBusy = isLocked(result)
     const lock = isBusy ? leftLock(errors) : undefined
     const code = lock ? 'git_locked' : isBusy ? 'git_repository_busy' : 'git_failed'
-    const command = args.find((argument) => !argument.startsWith('-'))
+    const command = args.find((argument, index) => !argument.startsWith('-') && args[index - 1] !== '-c')
     const known = KNOWN_REFUSALS.find(([pattern]) => pattern.test(errors))
     const locked =
       lock && `Git is locked. If no git command is at work there, delete ${lock}, then try again.`
