@@ -175,6 +175,16 @@ describe('threads that go', () => {
   const threads = () => ids.map((id) => testThread(id, { worktreePath: id === 'c' ? '/wt/2' : '/wt/1' }))
   beforeEach(() => useAppStore.setState({ projects: [testProject('p1')], threads: threads() }))
 
+  it('leave the worktree to a thread that works in a part of it', async () => {
+    const { commands } = startOwningHost()
+    useAppStore.setState({
+      threads: [testThread('a', { worktreePath: '/wt/1' }), testThread('b', { worktreePath: '/wt/1/app' })],
+    })
+    deleteThreadWithWorktree('a', '/wt/1', 'p1')
+    await settled()
+    expect(commands.map(({ kind }) => kind)).toEqual(['delete'])
+  })
+
   it('go with one command where their host understands it', async () => {
     const { commands } = startOwningHost()
     deleteThreadsCommand(threads())

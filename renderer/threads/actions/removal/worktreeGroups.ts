@@ -37,10 +37,10 @@ export function isOnlyThreadOnWorktree(
   worktreePath: string,
 ): boolean {
   const own = threads.find(({ id }) => id === threadId)
+  // Threads of a project that is only a part of the repository work in that part of it.
+  const isThere = (path = '') => path === worktreePath || path.startsWith(`${worktreePath}/`)
   // Another machine may have a worktree of the same path.
   const isElsewhere = ({ remoteServerId }: Thread) =>
     own !== undefined && remoteServerId !== own.remoteServerId
-  return threads.every(
-    (other) => other.id === threadId || other.worktreePath !== worktreePath || isElsewhere(other),
-  )
+  return threads.every((other) => other.id === threadId || !isThere(other.worktreePath) || isElsewhere(other))
 }
