@@ -241,6 +241,7 @@ it.each([
   const putAway = (terms: object) => post('command', { ...command, threadIds: [threadId], ...terms })
   await expect(putAway({ unlessAtWork: true })).rejects.toMatchObject({ code: 'agent_at_work' })
   expect((await history()).thread).toMatchObject({ status: 'working', archived: false, done: false })
+  await expect(post('close', { unlessAtWork: true })).rejects.toMatchObject({ code: 'agent_at_work' })
   await putAway({})
   await until('inactive')
 })

@@ -21,7 +21,7 @@ import { forkThread } from './forkThread.ts'
 import { removeThreads, removeWorktreeGroup } from './removeThreads.ts'
 import { revertCheckpoint, truncateConversation } from './revertCheckpoint.ts'
 import { startThread } from './startThread.ts'
-import { applyThreadCommand, createThread, requireThread } from './threadCommands.ts'
+import { applyThreadCommand, createThread, refuseAgentsAtWork, requireThread } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 
 /** Other windows have more to do about these than to read the list again. */
@@ -128,8 +128,15 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
         await threads.changeGoal(change)
       },
     ),
-    post('/api/threads/:threadId/close', 'session:operate', '64 KB', nothing, ({ params }) =>
-      threads.close(params.threadId),
+    post(
+      '/api/threads/:threadId/close',
+      'session:operate',
+      '64 KB',
+      z.object({ unlessAtWork: z.literal(true).optional() }),
+      ({ params, body }) => {
+        refuseAgentsAtWork(host, body, [params.threadId])
+        return threads.close(params.threadId)
+      },
     ),
     post(
       '/api/threads/:threadId/checkpoint-revert',

@@ -14,10 +14,10 @@ export const boundHostFunctions = {
     const owner = shellOwnerFor('paired', boundHost()!.connectionKey)
     await shellOwners.start(request.shellId, owner, () => client.startShell(request))
   },
-  async closeThread({ threadId }) {
+  async closeThread({ threadId, unlessAtWork }) {
     const client = await whenHostBound()
     const closed = await shellOwners.close(threadId, () => client.closeShell({ threadId }))
-    if (!closed.routed) await client.closeThread(threadId)
+    if (!closed.routed) await client.closeThread({ threadId, unlessAtWork })
   },
 
   async refreshAgentStatuses() {

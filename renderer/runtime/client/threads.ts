@@ -142,8 +142,8 @@ export class HostThreads extends HostCatalog {
     await this.tell({ path: apiPath`/api/threads/${threadId}/goal`, body })
   }
 
-  closeThread(threadId: string): Promise<void> {
-    return this.tell({ path: apiPath`/api/threads/${threadId}/close` })
+  closeThread({ threadId, unlessAtWork }: ProcedurePayload<'closeThread'>): Promise<void> {
+    return this.tell({ path: apiPath`/api/threads/${threadId}/close`, body: definedOnly({ unlessAtWork }) })
   }
 
   truncateThreadRuntimeAfter({ threadId, itemId }: { threadId: string; itemId: string }): Promise<void> {

@@ -105,7 +105,7 @@ async function runHandler(
     case 'shell-close': {
       const { terminalId, terminalKind } = target
       if (!terminalId) return undefined
-      if (terminalKind === 'thread') return client.closeThread(terminalId)
+      if (terminalKind === 'thread') return client.closeThread(payloadOf<'closeThread'>(target))
       const closed = await shellOwners.close(terminalId, () => client.closeShell({ threadId: terminalId }))
       return closed.routed ? closed.result : undefined
     }

@@ -1,5 +1,7 @@
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
+import type { PutAwayTerms } from '../../contracts/records/threads/threadCommand.ts'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
@@ -7,6 +9,7 @@ import { getProject, getThread } from '../../state/selectors/records.ts'
 import { setThreadWorktreeCommand } from '../../threads/actions/catalog/setThreadWorktreeCommand.ts'
 import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
+import { unlessAgentsWork } from '../../threads/actions/removal/unlessAgentsWork.ts'
 import { closeThreadSession } from '../../threads/actions/sessions/closeThreadSession.ts'
 import { resumeThread } from '../../threads/actions/sessions/resumeThread.ts'
 import { isThreadLocked, withThreadLock } from '../../threads/actions/threadLocks.ts'
@@ -15,23 +18,42 @@ import { generateWorktreeBranchName } from '../../threads/actions/worktrees/gene
 import { setUpNewWorktree } from '../../threads/actions/worktrees/worktreeSetup.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
 
-/** Takes a thread out of its project's checkout, onto a new branch in a worktree. Every outcome is a toast. */
-export async function moveThreadToNewWorktree(threadId: string, transferUncommitted: boolean): Promise<void> {
+/**
+ * Takes a thread out of its project's checkout, onto a new branch in a worktree. Every outcome is a toast. Its agent starts
+ * anew there, and doesn't go on with what it was doing.
+ */
+export function moveThreadToNewWorktree(threadId: string, transferUncommitted: boolean): void {
+  const thread = getThread(threadId)
+  const begin = (terms: PutAwayTerms) => ignoreFailure(moveUnlessLocked(threadId, transferUncommitted, terms))
+  if (thread?.status === 'launching') begin({})
+  else if (thread) unlessAgentsWork([thread], begin)
+}
+
+async function moveUnlessLocked(
+  threadId: string,
+  transferUncommitted: boolean,
+  terms: PutAwayTerms,
+): Promise<void> {
   const thread = getThread(threadId)
   const project = thread && getProject(thread.projectId)
   if (!thread || !project || thread.worktreePath || isThreadLocked(threadId)) return
   if (thread.status === 'launching') return void toast.info(t("A thread can't be moved while it starts."))
-  await withThreadLock(threadId, () => move(thread, project, transferUncommitted))
+  await withThreadLock(threadId, () => move(thread, project, transferUncommitted, terms))
 }
 
-async function move({ id, status }: Thread, project: Project, transferUncommitted: boolean): Promise<void> {
+async function move(
+  { id, status }: Thread,
+  project: Project,
+  transferUncommitted: boolean,
+  terms: PutAwayTerms,
+): Promise<void> {
   const currentBranch = useGitStatusStore.getState().statuses[project.id]?.branch || undefined
   const newBranch = generateWorktreeBranchName()
   let isStopped = false
   let hasWorktree = false
   try {
     if (status !== 'inactive') {
-      await closeThreadSession(id)
+      await closeThreadSession(id, terms)
       isStopped = true
     }
     const { path, changesTransferred } = await addProjectWorktree(project, {

@@ -1,5 +1,4 @@
 import { useEffect, useRef } from 'react'
-import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import {
   type ProviderCapabilities,
   resolveMcpScopeForMode,
@@ -42,7 +41,9 @@ export function useCrewToolsRelaunch(
   useEffect(() => {
     if (!closes || relaunchedFor.current.has(crew)) return
     relaunchedFor.current.add(crew)
-    ignoreFailure(closeThreadSession(id, { keepSidePanels: true }))
+    // Another device may have given it work that this one has not heard of.
+    const closed = closeThreadSession(id, { keepSidePanels: true, unlessAtWork: true })
+    closed.catch(() => relaunchedFor.current.delete(crew))
   }, [closes, crew, id])
   return isDue && !closes ? t("The crew's tools arrive when the agent starts next.") : undefined
 }

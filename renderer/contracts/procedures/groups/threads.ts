@@ -84,7 +84,8 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
       ]),
     adapter: 'thread',
   },
-  closeThread: { payload: onThread },
+  /** Closes shells as well. `unlessAtWork` as in the commands that put threads away. */
+  closeThread: { payload: () => onThread.extend({ unlessAtWork: z.literal(true).optional() }) },
   closeThreadConfirmed: { payload: onThread, result: () => z.object({ confirmed: flag }) },
   getThreadSnapshots: { result: unchecked<(ThreadRuntimeUpdate & { threadId: string })[]>() },
   getResourceAdmissionStatus: { result: HostResourceStatusSchema },

@@ -15,6 +15,7 @@ import {
   deleteThreadsAndWorktreesCommand,
   deleteThreadsCommand,
 } from '../removal/removeThreadsCommand.ts'
+import { closeThreadPaneCommand } from '../sessions/closeThreadSession.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import {
   refused,
@@ -85,6 +86,17 @@ describe('a change of a thread', () => {
       useAskedQuestion.getState().asked?.answer(isAllowed)
       await settled()
       expect(threadOf('t1')?.[field]).toBe(isAllowed)
+    }
+  })
+
+  it('is unloaded only with leave while its agent works', async () => {
+    showChat({ status: 'working' })
+    const host = startFakeHost({ closeThread: () => undefined })
+    for (const isAllowed of [false, true]) {
+      closeThreadPaneCommand('t1')
+      useAskedQuestion.getState().asked?.answer(isAllowed)
+      await settled()
+      expect(host.called('closeThread')).toEqual(isAllowed ? [{ threadId: 't1' }] : [])
     }
   })
 

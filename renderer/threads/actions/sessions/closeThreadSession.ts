@@ -1,22 +1,29 @@
 import { startTransition } from 'react'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import type { PutAwayTerms } from '../../../contracts/records/threads/threadCommand.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { forgetRecentRuntimeWireInterest } from '../../../runtime/interests.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import { getThread } from '../../../state/selectors/records.ts'
 import { ports } from '../../ports.ts'
 import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
+import { unlessAgentsWork } from '../removal/unlessAgentsWork.ts'
 import { closeThreadSidePanels } from '../panels/closeThreadSidePanels.ts'
 
 /** Ends the thread's agent. Rejects with the host's error, and then nothing has changed here. */
 export async function closeThreadSession(
   threadId: string,
-  { keepSidePanels = false, closeThreadPane = false } = {},
+  {
+    keepSidePanels = false,
+    closeThreadPane = false,
+    ...terms
+  }: { keepSidePanels?: boolean; closeThreadPane?: boolean } & PutAwayTerms = {},
 ): Promise<void> {
   const { threads, view } = useAppStore.getState()
   const thread = threads.find(({ id }) => id === threadId)
   if (!thread || thread.status === 'inactive') return
   const wasShown = view.kind === 'thread' && view.panes.includes(threadId)
-  await callHost('closeThread', { threadId })
+  await callHost('closeThread', { threadId, ...terms })
   forgetRecentRuntimeWireInterest(threadId)
   ports.owningHostAdapter(thread)?.refreshCatalog()
   startTransition(() => {
@@ -28,6 +35,7 @@ export async function closeThreadSession(
 }
 
 export function closeThreadPaneCommand(threadId: string): void {
-  const closed = closeThreadSession(threadId, { closeThreadPane: true })
-  ignoreFailure(closed.catch(reportCommandFailure))
+  const close = (terms: PutAwayTerms) => closeThreadSession(threadId, { closeThreadPane: true, ...terms })
+  const thread = getThread(threadId)
+  if (thread) unlessAgentsWork([thread], (terms) => ignoreFailure(close(terms).catch(reportCommandFailure)))
 }
