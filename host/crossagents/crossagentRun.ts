@@ -64,6 +64,7 @@ export class CrossagentRun {
   readonly #messages: string[] = []
   readonly #callKinds = new Map<string, string>()
   #session: AgentSession | undefined
+  #takeRights: (() => Promise<void>) | undefined
   #status: RunStatus = 'running'
   #answer = { itemId: '', text: '' }
   #hasBegun = false
@@ -113,6 +114,11 @@ export class CrossagentRun {
     if (!isTaken) this.#messages.push(message)
   }
 
+  /** Its thread may do more or less than before. */
+  async permit(): Promise<void> {
+    await this.#takeRights?.()
+  }
+
   /** Ends the agent's process, and with it whatever that runs. */
   cancel(): Promise<void> {
     this.#stopping.abort()
@@ -141,7 +147,7 @@ export class CrossagentRun {
     const { threadId, cwd, userMcpServers, appVersion, agents, usage, requests } = this.#place
     const { role, prompt } = this.#task
     const definition = agents.require(agentKind, choice)
-    const rights = this.#task.rightsOf(agentKind)
+    const rights = () => this.#task.rightsOf(agentKind)
     const over = new AbortController()
     const signal = AbortSignal.any([this.#stopping.signal, over.signal])
     const asker = { name: role?.label ?? definition.label, signal }
@@ -162,15 +168,23 @@ export class CrossagentRun {
           this.#show(this.#mapper.map(update, subSessionId))
         },
         onOptionsChanged: () => undefined,
-        onPermission: (request) => this.#permit(request, rights, asker),
+        onPermission: (request) => this.#permit(request, rights(), asker),
         onElicitation: (request) => requests.elicitation(request, asker),
         onCommandOutput: (id, output) => this.#show(this.#mapper.terminalOutput(id, output)),
       },
     })
     this.#session = session
+    const takeRights = async () => {
+      let approvalPolicy: string | undefined
+      do {
+        approvalPolicy = rights().approvalPolicy
+        await session.configure({ ...choice, approvalPolicy })
+      } while (approvalPolicy !== rights().approvalPolicy)
+    }
+    this.#takeRights = takeRights
     try {
-      await session.configure({ ...choice, approvalPolicy: rights.approvalPolicy })
-      const briefing = { ...text(memberBriefing(role, rights.mayEdit)), _meta: { background: true } }
+      await takeRights()
+      const briefing = { ...text(memberBriefing(role, rights().mayEdit)), _meta: { background: true } }
       let blocks = [briefing, text(prompt)]
       while (blocks.length > 0) {
         let reason: StopReason
@@ -198,6 +212,7 @@ export class CrossagentRun {
       throw new Error(`${definition.label} needs the user to sign in.`, { cause: error })
     } finally {
       this.#session = undefined
+      this.#takeRights = undefined
       await session.close()
       over.abort()
     }

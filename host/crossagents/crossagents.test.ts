@@ -135,6 +135,18 @@ describe('a member', () => {
     expect(existsSync(join(folder, `${isWritten}.md`))).toBe(isWritten)
   })
 
+  it('asks from when the user no longer allows its thread everything', async () => {
+    const thread = await lead(
+      script(spawn({ say: 'Starting.' }, { wait: 2000 }, { ask: 'May I?' }), wait),
+      {},
+      'bypass',
+    )
+    await expect.poll(async () => (await thread.items()).some(({ parentItemId }) => parentItemId)).toBe(true)
+    await thread.post('command', { kind: 'set-permissions', permissions: { approvalPolicy: 'ask' } })
+    await thread.until('needs_approval')
+    await thread.post('close')
+  })
+
   it('ends with its thread', async () => {
     const thread = await lead(script(spawn({ say: 'Starting.' }, { silence: true })))
     await expect.poll(async () => (await thread.items()).some(({ parentItemId }) => parentItemId)).toBe(true)

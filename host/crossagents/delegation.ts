@@ -160,6 +160,11 @@ export class Delegation {
       ?.cancel()
   }
 
+  /** The user has allowed or forbidden the thread something, which holds for those who work for it, too. */
+  permit(): void {
+    for (const run of this.#running()) ignoreFailure(run.permit())
+  }
+
   /** The lead was stopped or has failed: nobody waits for results any more. */
   async cancelAll(): Promise<void> {
     this.#owed.clear()

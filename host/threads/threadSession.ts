@@ -302,6 +302,7 @@ export class ThreadSession {
     const earlier = this.#config
     this.#config = this.#wanted = withPermissions(earlier, allowed)
     if (this.#isWorking && !threadConfigsEqual(earlier, this.#config)) this.#warnOfLatePermissions()
+    this.#delegation?.permit()
     // The next turn tries again, and says why it can't begin.
     if (this.#session && this.#isReady && !this.#isClosed) ignoreFailure(this.#configure(this.#session))
   }
