@@ -66,6 +66,7 @@ export function truncateConversation(
   store.transaction(() => {
     histories.items.remove(threadId, removed)
     const anchors = histories.turns.removeAnchored(threadId, new Set(removed))
+    histories.states.write(threadId, { contextUsage: undefined })
     histories.states.touch(threadId)
     const thread = catalog.thread(threadId)
     if (thread) {

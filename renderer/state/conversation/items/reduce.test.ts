@@ -124,13 +124,18 @@ describe('what events leave in the timeline', () => {
     expect(itemLines(play(threadState(), ...events.map((event) => [event])))).toEqual(lines)
   })
 
-  it('drops the turns that a way back undid', () => {
+  it('drops the turns that a way back undid, and how full they made the context', () => {
     const turn = (anchorItemId: string | null) => ({ startedAt: 1, endedAt: 2, anchorItemId })
     const state = threadState(
       {},
-      { runtimeCompletedTurnsByThread: { t: [turn('a'), turn('b'), turn(null)] } },
+      {
+        runtimeCompletedTurnsByThread: { t: [turn('a'), turn('b'), turn(null)] },
+        runtimeContextByThread: { t: { usedTokens: 90_000 } },
+      },
     )
-    expect(play(state, [truncated('a')]).runtimeCompletedTurnsByThread.t).toEqual([turn('a'), turn(null)])
+    const left = play(state, [truncated('a')])
+    expect(left.runtimeCompletedTurnsByThread.t).toEqual([turn('a'), turn(null)])
+    expect(left.runtimeContextByThread).toEqual({})
   })
 })
 

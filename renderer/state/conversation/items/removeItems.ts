@@ -1,6 +1,6 @@
 import type { RuntimeEventOf } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { forgetThreadPromptIndex } from '../../../runtime/history/threadPromptIndex.ts'
-import { dropKeys, setKey } from '../../app/recordKeys.ts'
+import { dropKey, dropKeys, setKey } from '../../app/recordKeys.ts'
 import type { RuntimeItem, ThreadRuntimeState } from './types.ts'
 
 export type ItemsState = Pick<ThreadRuntimeState, 'runtimeItemIdsByThread' | 'runtimeItemsByIdByThread'>
@@ -36,7 +36,7 @@ export function removeItems(
 
 /** The user went back to an earlier point of the conversation. */
 export function truncateRuntimeAfterItem(
-  state: ItemsState & Pick<ThreadRuntimeState, 'runtimeCompletedTurnsByThread'>,
+  state: ItemsState & Pick<ThreadRuntimeState, 'runtimeCompletedTurnsByThread' | 'runtimeContextByThread'>,
   threadId: string,
   event: RuntimeEventOf<'runtime.truncated'>,
 ): Partial<ThreadRuntimeState> {
@@ -45,10 +45,13 @@ export function truncateRuntimeAfterItem(
   const turns = byThread[threadId] ?? []
   const removedAnchors = new Set(event.removedCompletedTurnAnchors)
   const keptTurns = turns.filter(({ anchorItemId }) => !anchorItemId || !removedAnchors.has(anchorItemId))
-  const patch: Partial<ThreadRuntimeState> =
-    keptTurns.length < turns.length
-      ? { runtimeCompletedTurnsByThread: setKey(byThread, threadId, keptTurns) }
-      : {}
+  const patch: Partial<ThreadRuntimeState> = {
+    ...(keptTurns.length < turns.length && {
+      runtimeCompletedTurnsByThread: setKey(byThread, threadId, keptTurns),
+    }),
+    // How full it is now, only the agent's next session can tell.
+    runtimeContextByThread: dropKey(state.runtimeContextByThread, threadId),
+  }
 
   const ids = state.runtimeItemIdsByThread[threadId] ?? []
   const lastKept = ids.indexOf(event.itemId)
