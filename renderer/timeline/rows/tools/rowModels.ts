@@ -1,6 +1,7 @@
 import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { formatDurationSeconds } from '../../../frame/controls/formatDurationSeconds.ts'
+import { showHidden } from '../../../frame/text/showHidden.ts'
 import { t } from '../../../frame/text/t.ts'
 import { cleanTerminalText } from '../../../state/conversation/projection/cleanTerminalText.ts'
 import { addedFileContentFromPatch } from '../../../state/conversation/projection/diffs/applyPatch.ts'
@@ -124,7 +125,8 @@ const commandIcons: Partial<Record<CommandSummary['kind'], ToolIcon>> = {
 
 function commandRowModel(item: RuntimeItem): CompactRowModel {
   const { payload, streams } = item
-  const command = trimmedText(payload.command)
+  const written = trimmedText(payload.command)
+  const command = written && showHidden(written)
   const summary = commandSummaryOf(payload)
   return {
     ...(command && payload.name === 'setup' && payload.turnIndependent === true

@@ -1,5 +1,6 @@
 import { isRecord } from '../../../../contracts/helpers/isRecord.ts'
 import type { RuntimePayload } from '../../../../contracts/records/threads/runtimeEvent.ts'
+import { showHidden } from '../../../../frame/text/showHidden.ts'
 import type { CommandSummary } from './commandSummary.ts'
 import { summarizeParsedCommandActions, type ParsedCommandAction } from './parsedCommandActions.ts'
 import { summarizeShellCommand } from './summarizeShellCommand.ts'
@@ -19,7 +20,7 @@ function summarize(payload: RuntimePayload): CommandSummary | undefined {
     const summary = summarizeParsedCommandActions(actions)
     if (summary) return summary
   }
-  return typeof payload.command === 'string' ? summarizeShellCommand(payload.command) : undefined
+  return typeof payload.command === 'string' ? summarizeShellCommand(showHidden(payload.command)) : undefined
 }
 
 function isAction(action: unknown): action is ParsedCommandAction {
