@@ -103,11 +103,11 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   host.settings.write({ ...host.settings.read(), remotePushRedactContent: true })
   expect(JSON.stringify(await tell())).not.toContain('Secret')
 
-  // A device that wants to hear of the end alone, and without a sound.
-  const wishes = { outcomes: ['finished'], silent: true }
+  // A device that wants to hear of the end alone, without a sound and in its own language.
+  const wishes = { outcomes: ['finished'], silent: true, words: { finished: 'Fertig' } }
   call('/api/push/register', { ...subscriptionAt(endpoint), wishes })
   host.events.publish(notice)
-  expect(await tell({ outcome: 'finished' })).toMatchObject({ message: { body: 'Finished', silent: true } })
+  expect(await tell({ outcome: 'finished' })).toMatchObject({ message: { body: 'Fertig', silent: true } })
   call('/api/push/register', subscriptionAt(endpoint))
 
   // A device says itself which one it is.

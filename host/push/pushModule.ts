@@ -5,6 +5,7 @@ import {
   PushRegistrationSchema,
   PushWishesSchema,
   WebPushSubscriptionSchema,
+  type PushWishes,
 } from '../../renderer/contracts/records/hosts/push.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
@@ -27,6 +28,7 @@ type Devices = z.infer<typeof DevicesSchema>
 const DEVICES = 'push-devices'
 const SECRETS = 'push'
 
+/** For browsers of earlier builds, which don't bring their own words. */
 const OUTCOMES: Record<ThreadNotice['outcome'], string> = {
   finished: 'Finished',
   needs_approval: 'Needs your approval',
@@ -55,10 +57,11 @@ export function createPushModule(host: HostContext, network?: PushNetwork): Host
       Object.fromEntries(Object.entries(readDevices()).filter(([id, device]) => wanted(id, device))),
     )
 
-  function describe({ threadId, projectId, title, outcome }: ThreadNotice) {
-    if (settings.read().remotePushRedactContent) return { title: 'Quorvane', body: OUTCOMES[outcome] }
+  function describe({ threadId, projectId, title, outcome }: ThreadNotice, wishes: PushWishes | undefined) {
+    const news = wishes?.words?.[outcome] ?? OUTCOMES[outcome]
+    if (settings.read().remotePushRedactContent) return { title: 'Quorvane', body: news }
     const project = catalog.projects().find(({ id }) => id === projectId)?.name
-    return { title: title || threadId, body: [OUTCOMES[outcome], project].filter(Boolean).join(' · ') }
+    return { title: title || threadId, body: [news, project].filter(Boolean).join(' · ') }
   }
 
   async function tellDevices(notice: ThreadNotice): Promise<void> {
@@ -74,7 +77,12 @@ export function createPushModule(host: HostContext, network?: PushNetwork): Host
       waiting.map(async ([id, { sessionId, subscription, basePath, wishes }]) => {
         if (await connected.get(sessionId)?.()) return
         const url = `${basePath}thread/${encodeURIComponent(threadId)}`
-        const message = { ...describe(notice), threadId, url, ...(wishes?.silent && { silent: true }) }
+        const message = {
+          ...describe(notice, wishes),
+          threadId,
+          url,
+          ...(wishes?.silent && { silent: true }),
+        }
         const outcome = await sendPush(subscription, message, vapid, network)
         if (outcome === 'gone') keepDevices((other) => other !== id)
       }),

@@ -1,9 +1,12 @@
 import { useEffect, useRef } from 'react'
 import { NOTIFIED_OUTCOMES } from '../../contracts/records/hosts/hostEvent.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { t } from '../../frame/text/t.ts'
+import { useActiveLocale } from '../../frame/text/useActiveLocale.ts'
 import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
 import type { RemoteServer } from '../../remote/servers/types.ts'
+import { OUTCOME_WORDS } from '../notifications/outcomeWords.ts'
 import { wantsOutcome } from '../notifications/shouldNotify.ts'
 import { useNotificationPermissionRevision } from './notificationPermission.ts'
 import { getPushDeviceId } from './pushDeviceId.ts'
@@ -17,6 +20,7 @@ export function useWebPushRegistration(server: RemoteServer | undefined, isConne
   const notificationStatuses = useSharedSettingsStore((settings) => settings.notificationStatuses)
   const silent = useSharedSettingsStore((settings) => !settings.notificationSound)
   const revision = useNotificationPermissionRevision()
+  const locale = useActiveLocale()
   const registered = useRef<Registration>(undefined)
   const earlier = useRef(Promise.resolve())
   const desktopId = server && remoteServerConnectionKey(server)
@@ -42,7 +46,8 @@ export function useWebPushRegistration(server: RemoteServer | undefined, isConne
         const outcomes = NOTIFIED_OUTCOMES.filter((outcome) =>
           wantsOutcome({ notificationStatuses }, outcome),
         )
-        const isTold = await registerWebPush(client, deviceId, { outcomes, silent })
+        const words = Object.fromEntries(outcomes.map((outcome) => [outcome, t(OUTCOME_WORDS[outcome])]))
+        const isTold = await registerWebPush(client, deviceId, { outcomes, silent, words })
         if (isTold && isCurrent) registered.current = { desktopId, endpoint, accessToken, deviceId }
       }
     }
@@ -60,5 +65,6 @@ export function useWebPushRegistration(server: RemoteServer | undefined, isConne
     notificationStatuses,
     silent,
     revision,
+    locale,
   ])
 }

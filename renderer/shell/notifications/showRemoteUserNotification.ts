@@ -3,7 +3,7 @@ import { notificationTag } from '../../boot/offline/threadMessage.ts'
 import type { ProcedurePayload } from '../../contracts/procedures/catalogue.ts'
 import { type ThreadNotice, ThreadNoticeSchema } from '../../contracts/records/hosts/hostEvent.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
-import { msg, t } from '../../frame/text/t.ts'
+import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { detectClientPlatform } from '../../runtime/values/platform.ts'
 import { hasDesktopPreload } from '../../runtime/hostObjects.ts'
@@ -13,15 +13,9 @@ import { selectIsThreadShown } from '../../state/selectors/panes.ts'
 import { projectsById, threadsById } from '../../state/selectors/records.ts'
 import { isWorkspaceCovered } from '../overlays/useOverlayStack.ts'
 import { openNotificationTarget } from './openNotificationTarget.ts'
+import { OUTCOME_WORDS } from './outcomeWords.ts'
 import { shouldNotify } from './shouldNotify.ts'
 import { isUserInOtherTab } from './userInOtherTab.ts'
-
-const OUTCOMES = {
-  finished: msg('Finished'),
-  needs_approval: msg('Needs your approval'),
-  needs_reply: msg('Waits for your answer'),
-  error: msg('Failed'),
-}
 
 /** Tells the user through the system that a thread has ended or asks, as far as the settings want that. */
 export function showRemoteUserNotification(message: unknown): void {
@@ -36,7 +30,7 @@ export function showRemoteUserNotification(message: unknown): void {
   // The news of a short turn may be here before its thread's row.
   const projectId = threadsById(state.threads).get(threadId)?.projectId ?? notice.projectId
   const project = projectsById(state.projects).get(projectId)
-  const body = [t(OUTCOMES[notice.outcome]), project?.name].filter(Boolean).join(' · ')
+  const body = [t(OUTCOME_WORDS[notice.outcome]), project?.name].filter(Boolean).join(' · ')
   const notification = { title: notice.title, body, threadId, silent: !settings.notificationSound }
   if (!hasDesktopPreload())
     return ignoreFailure(showInBrowser(notification, (close) => onceSettled(notice, close)))

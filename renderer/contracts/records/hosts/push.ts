@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { flag, lazy, nonEmpty, text } from '../../kit.ts'
+import { flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
 import { NOTIFIED_OUTCOMES } from './hostEvent.ts'
 
 export const WebPushSubscriptionSchema = lazy(() =>
@@ -14,7 +14,12 @@ export type WebPushSubscription = z.infer<typeof WebPushSubscriptionSchema>
 
 /** What a browser's own settings want to be told of. Those of earlier builds don't say, and hear of everything. */
 export const PushWishesSchema = lazy(() =>
-  z.object({ outcomes: z.array(z.enum(NOTIFIED_OUTCOMES)), silent: flag }),
+  z.object({
+    outcomes: z.array(z.enum(NOTIFIED_OUTCOMES)),
+    silent: flag,
+    /** How the browser's language says them. Hosts know English alone. */
+    words: z.partialRecord(z.enum(NOTIFIED_OUTCOMES), textUnits(1, 200)).optional(),
+  }),
 )
 export type PushWishes = z.infer<typeof PushWishesSchema>
 

@@ -1,0 +1,9 @@
+import { msg } from '../../frame/text/t.ts'
+
+/** What became of a thread, as notifications say it. */
+export const OUTCOME_WORDS = {
+  finished: msg('Finished'),
+  needs_approval: msg('Needs your approval'),
+  needs_reply: msg('Waits for your answer'),
+  error: msg('Failed'),
+}
