@@ -5,19 +5,18 @@ import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { Histories } from '../history/histories.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
-import { readHostValue, writeHostValue } from '../store/hostValues.ts'
+import {
+  isThreadLeftOut,
+  type Learning,
+  readLearning,
+  readOrBeginLearning,
+  setThreadLeftOut,
+  writeLearning,
+} from './learningState.ts'
 import type { Memories } from './memories.ts'
 
-type Learning = {
-  /** What was said before memory was switched on stays unread. */
-  since: string
-  lastAt?: string
-  /** The end of the last turn that was read. Places in a conversation are taken again once it was taken back. */
-  threads: Record<string, { isLeftOut?: boolean; readUntil?: string }>
-}
 type Asked = { thread: Thread; messages: string[]; readUntil: string }
 
-const NAME = 'memory-learning'
 /** The user may be about to say more, or to take it back. */
 const SETTLED_MS = 120_000
 const AT_ONCE = { threads: 20, characters: 40_000 }
@@ -41,9 +40,9 @@ const TASK = [
 
 /** What the user's own messages say that later agents should know. Each message is read once. */
 export function createLearning({ store, catalog, settings, signals }: HostContext, histories: Histories) {
-  const read = () => readHostValue<Learning>(store, NAME)
-  const write = (learning: Learning) => writeHostValue(store, NAME, learning)
-  const readOrBegin = (): Learning => read() ?? { since: new Date().toISOString(), threads: {} }
+  const read = () => readLearning(store)
+  const write = (learning: Learning) => writeLearning(store, learning)
+  const readOrBegin = () => readOrBeginLearning(store)
   const isOn = () => settings.read().memory.enabled && settings.read().memory.learning
 
   let wasOn = isOn()
@@ -94,12 +93,9 @@ export function createLearning({ store, catalog, settings, signals }: HostContex
     waitingCount: () => waiting().length,
     lastAt: () => read()?.lastAt,
     modeOf: (threadId: string | undefined) =>
-      threadId && read()?.threads[threadId]?.isLeftOut ? ('recall' as const) : ('learn' as const),
-    setMode(threadId: string, mode: 'learn' | 'recall'): void {
-      const learning = readOrBegin()
-      const thread = { ...learning.threads[threadId], isLeftOut: mode === 'recall' }
-      write({ ...learning, threads: { ...learning.threads, [threadId]: thread } })
-    },
+      threadId && isThreadLeftOut(store, threadId) ? ('recall' as const) : ('learn' as const),
+    setMode: (threadId: string, mode: 'learn' | 'recall') =>
+      setThreadLeftOut(store, threadId, mode === 'recall'),
 
     /** Answers the ids of the new notes. */
     async learn(memories: Memories, ask: (prompt: string) => Promise<string>): Promise<string[]> {

@@ -4,6 +4,7 @@ import type { ThreadCommandOf } from '../../renderer/contracts/records/threads/t
 import type { Histories } from '../history/histories.ts'
 import type { PlacedItem } from '../history/itemStore.ts'
 import { HostError } from '../http/hostError.ts'
+import { copyLearning } from '../memory/learningState.ts'
 import { newThread } from './newThread.ts'
 import type { ThreadParts } from './threadParts.ts'
 import { createUnheardMessages } from './unheardMessages.ts'
@@ -13,7 +14,7 @@ import { createUnheardMessages } from './unheardMessages.ts'
  * read with the first message, since sessions cannot be copied.
  */
 export function forkThread(
-  { host: { catalog }, histories }: ThreadParts,
+  { host: { catalog, store }, histories }: ThreadParts,
   { threadId, sourceThreadId, throughItemId, title }: ThreadCommandOf<'fork'>,
 ): void {
   const known = catalog.thread(threadId)
@@ -50,6 +51,7 @@ export function forkThread(
     forkedFrom: { threadId: sourceThreadId, title: source.title, throughItemId: last.item.id },
   })
   histories.copy(sourceThreadId, threadId, last.position)
+  copyLearning(store, sourceThreadId, threadId)
   const unheard = createUnheardMessages(histories)
   const copied = unheard.all(sourceThreadId).filter(({ itemId }) => histories.items.get(threadId, itemId))
   histories.apply(threadId, unheard.adopt(threadId, copied))

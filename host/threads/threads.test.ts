@@ -456,9 +456,13 @@ describe('a session', () => {
     await thread.send(script({ say: 'Left behind' }))
     await expect.poll(async () => (await thread.history()).completedTurns.length).toBe(2)
     const fork = randomUUID()
+    const leaveOut = { action: 'thread-mode', threadId: thread.threadId, mode: 'recall' }
+    await host.client.post('/api/memory/catalog', leaveOut)
     const command = { kind: 'fork', sourceThreadId: thread.threadId, throughItemId: kept, title: 'Copy' }
     await host.client.post(`/api/threads/${fork}/command`, command)
     expect((await readConversation(host.client, fork)).at(-1)).toBe('agent: Kept')
+    const memory = await host.client.post('/api/memory/catalog', { action: 'status', threadId: fork })
+    expect(memory).toMatchObject({ result: { threadMode: 'recall' } })
     await host.client.post('/api/threads/start', {
       threadId: fork,
       projectLocation: { kind: 'posix', path: folder },

@@ -13,6 +13,7 @@ import { threadFolder } from '../files/attachments.ts'
 import { findRepository } from '../git/repository.ts'
 import { readHistoryFile } from '../history/portableHistory.ts'
 import { HostError, notFound } from '../http/hostError.ts'
+import { setThreadLeftOut } from '../memory/learningState.ts'
 import { newThread } from '../threads/newThread.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
 import { createUnheardMessages } from '../threads/unheardMessages.ts'
@@ -126,6 +127,7 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
       host.catalog.saveThread(thread)
       history.insert(host.store, threadId)
       histories.states.touch(threadId)
+      if (manifest.thread.isLeftOutOfMemory) setThreadLeftOut(host.store, threadId, true)
       const { config } = thread
       const unsent = unheard.map(({ itemId, input }) => ({ itemId, input: { ...input, config } }))
       histories.apply(threadId, createUnheardMessages(histories).adopt(threadId, unsent))

@@ -18,6 +18,7 @@ import { findRepository } from '../git/repository.ts'
 import { writeHistoryFile } from '../history/portableHistory.ts'
 import { hostId } from '../http/discoveryRoute.ts'
 import { HostError, notFound } from '../http/hostError.ts'
+import { isThreadLeftOut } from '../memory/learningState.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
 import { createUnheardMessages } from '../threads/unheardMessages.ts'
 import { packNestedRepositories } from './nestedRepositories.ts'
@@ -119,7 +120,13 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
         const manifest = {
           version: 1 as const,
           source: { hostId: hostId(host), hostLabel: hostname(), threadId },
-          thread: { title, agentKind, config: transferDestinationConfig(config), starred },
+          thread: {
+            title,
+            agentKind,
+            config: transferDestinationConfig(config),
+            starred,
+            isLeftOutOfMemory: isThreadLeftOut(host.store, threadId),
+          },
           attachmentsFolder,
           waitedMs,
           ...JSON.parse(gather(JSON.stringify(messages))),

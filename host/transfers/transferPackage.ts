@@ -22,6 +22,8 @@ const ManifestSchema = z.object({
     agentKind: z.string().min(1),
     config: ThreadConfigSchema,
     starred: z.boolean(),
+    /** The user wants nothing of it noted in memory. */
+    isLeftOutOfMemory: z.boolean().default(false),
   }),
   /** Where the source keeps what the user sent along; the conversation names files in it. */
   attachmentsFolder: z.string().min(1),

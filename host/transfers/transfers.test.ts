@@ -129,6 +129,8 @@ it('brings conversation, attachments and uncommitted work, and acts once', async
   rmSync(join(repository.path, 'gone.txt'))
   const before = repository.git('status', '--porcelain')
   const lines = await thread.lines()
+  const { threadId } = thread
+  await source.client.post('/api/memory/catalog', { action: 'thread-mode', threadId, mode: 'recall' })
 
   const { source: described } = await ask(source.client, { kind: 'describe', threadId: thread.threadId })
   expect(described).toMatchObject({ git: { branch: 'main', changedFiles: 4 } })
@@ -157,6 +159,10 @@ it('brings conversation, attachments and uncommitted work, and acts once', async
   const moved = /[^\s"]+note\.txt/.exec(JSON.stringify(history.runtimeItems))?.[0] ?? ''
   expect(moved.startsWith(destination.dataDir)).toBe(true)
   expect(readFileSync(moved, 'utf8')).toBe('attached')
+
+  const status = { action: 'status', threadId: commit.threadId }
+  const memory = await destination.client.post('/api/memory/catalog', status)
+  expect(memory).toMatchObject({ result: { threadMode: 'recall' } })
 
   // The source is as it was.
   expect(await thread.lines()).toEqual(lines)

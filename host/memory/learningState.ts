@@ -1,0 +1,33 @@
+import { readHostValue, writeHostValue } from '../store/hostValues.ts'
+import type { Store } from '../store/openStore.ts'
+
+export type Learning = {
+  /** What was said before memory was switched on stays unread. */
+  since: string
+  lastAt?: string
+  /** The end of the last turn that was read. Places in a conversation are taken again once it was taken back. */
+  threads: Record<string, { isLeftOut?: boolean; readUntil?: string }>
+}
+
+const NAME = 'memory-learning'
+
+export const readLearning = (store: Store) => readHostValue<Learning>(store, NAME)
+export const writeLearning = (store: Store, learning: Learning) => writeHostValue(store, NAME, learning)
+export const readOrBeginLearning = (store: Store): Learning =>
+  readLearning(store) ?? { since: new Date().toISOString(), threads: {} }
+
+export const isThreadLeftOut = (store: Store, threadId: string): boolean =>
+  readLearning(store)?.threads[threadId]?.isLeftOut === true
+
+export function setThreadLeftOut(store: Store, threadId: string, leavesOut: boolean): void {
+  const learning = readOrBeginLearning(store)
+  const thread = { ...learning.threads[threadId], isLeftOut: leavesOut }
+  writeLearning(store, { ...learning, threads: { ...learning.threads, [threadId]: thread } })
+}
+
+/** A copied conversation holds the same messages: what was read or left out stays so. */
+export function copyLearning(store: Store, fromThreadId: string, toThreadId: string): void {
+  const learning = readLearning(store)
+  const thread = learning?.threads[fromThreadId]
+  if (thread) writeLearning(store, { ...learning, threads: { ...learning.threads, [toThreadId]: thread } })
+}
