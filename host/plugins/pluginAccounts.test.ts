@@ -77,6 +77,8 @@ it('signs in to a plugin’s server under several names, and agents use the chos
   for (const _window of [1, 2]) await run({ action: 'logout', serverName, accountId: work })
   expect(await shown()).toEqual([['Home', 'connected', true]])
 
+  // Nobody could remove it afterwards.
+  await run({ action: 'begin', serverName, label: 'Cut off by the end of the host' })
   isLocked = true
   await host.restart()
   const signOut = { action: 'logout', serverName, accountId: home }

@@ -148,6 +148,13 @@ export function createPluginAccounts(host: HostContext) {
     return { accountId: account.id, authorization }
   }
 
+  // The end of a host cuts off the sign-ins of new accounts, and nobody else would remove those.
+  if (secrets.isReadable()) {
+    const accounts = readAccounts(host)
+    const signedIn = accounts.filter((account) => signIns.isSignedIn(targetOf(account)))
+    if (signedIn.length < accounts.length) save(signedIn)
+  }
+
   async function run(action: ProcedurePayload<'pluginAccounts'>): Promise<Answer> {
     let more: Omit<Answer, 'accounts'> = {}
     if (action.action === 'begin') more = await begin(action)
