@@ -147,7 +147,8 @@ export const UsageProviderRow = memo(function UsageProviderRow(props: Props) {
         <div className="border-t border-separator px-3 py-2.5">
           {snapshot && summary.hasUsage ? (
             <>
-              {summary.hasWindows && <UsageWindowBars windows={snapshot.windows} />}
+              {/* An old figure measured by today's clock would promise too much. */}
+              {summary.hasWindows && <UsageWindowBars windows={snapshot.windows} showPace={!isOld} />}
               {summary.credits && (
                 <UsageCreditsRow credits={summary.credits} showSeparator={summary.hasWindows} />
               )}
