@@ -3,6 +3,7 @@ import { page } from 'vitest/browser'
 import { cleanup, render } from 'vitest-browser-react'
 import '../../theme/theme.css'
 import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
+import { projectLocationPath } from '../../contracts/records/projects/location.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { attachToastQueue, type ToastAction } from '../../frame/toast/toast.ts'
 import { getThread } from '../../state/selectors/records.ts'
@@ -54,6 +55,22 @@ it('shows a command as it will run, also where it holds characters that turn oth
   await open('permission', { summary: command, details: { toolName: 'Bash', input: { command } }, options })
   const shown = command.replace(/[\u202c\u202e\u200b]/g, '\ufffd')
   expect(document.querySelector('[data-runtime-request]')?.textContent).toContain(shown)
+})
+
+it('names the folder of a command that would run elsewhere, and only then', async () => {
+  const ask = (cwd: string) =>
+    open('permission', {
+      summary: 'rm -rf build',
+      details: { toolName: 'Bash', input: { command: 'rm -rf build', cwd } },
+      options,
+    })
+  await ask('/srv/live')
+  await expect.element(page.getByText('/srv/live')).toBeVisible()
+  await cleanup()
+  const { projects } = useAppStore.getState()
+  const own = projectLocationPath(projects[0]!.location)
+  await ask(`${own}/`)
+  expect(document.querySelector('[data-runtime-request]')?.textContent).not.toContain(own)
 })
 
 it('is out of reach at first: the press may have been meant for the request before it', async () => {

@@ -1,12 +1,16 @@
 import { Suspense } from 'react'
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
+import { projectLocationPath } from '../../contracts/records/projects/location.ts'
 import { DeferredInlineDiffView } from '../../shell/deferred/deferredFeatures.ts'
 import { showHidden } from '../../frame/text/showHidden.ts'
 import { t } from '../../frame/text/t.ts'
+import { locateThread } from '../../threads/actions/input/locateThread.ts'
 import { useRuntimeItem } from '../../timeline/useRuntimeItem.ts'
 import { toolLabel } from './agentWords.ts'
 import { proposedDiff } from './proposedDiff.ts'
 import {
   detailsText,
+  foreignFolder,
   handedTask,
   isAboutOutside,
   isLongSummary,
@@ -40,6 +44,11 @@ export function ToolRequestDetails({
   const diff = item?.type === 'file_change' ? proposedDiff(item.payload) : undefined
   const isCommand = item?.type === 'command_execution' || 'command' in input
   const given = Object.keys(input).length > 0 ? input : item?.payload.args
+  const located = locateThread(threadId)
+  const folder =
+    isCommand && isRecord(given)
+      ? foreignFolder(given, located && projectLocationPath(located.projectLocation))
+      : undefined
   const saysMore = !subject || (Object.keys(input).length > 1 && !isAboutOutside(tool))
   const raw = !diff && !isCommand && saysMore && detailsText(given)
   return (
@@ -49,6 +58,14 @@ export function ToolRequestDetails({
           {label && <span className="text-muted">{label} </span>}
           {shownSubject}
         </p>
+      )}
+      {folder && (
+        <p>
+          <span className="text-muted">{t('In the folder:')}</span> <span className={CODE}>{folder}</span>
+        </p>
+      )}
+      {isRecord(given) && given.dangerouslyDisableSandbox === true && (
+        <p className="text-warning">{t('Runs outside the sandbox.')}</p>
       )}
       {decisionReason && <p className="text-warning">{decisionReason}</p>}
       {blockedPath && (

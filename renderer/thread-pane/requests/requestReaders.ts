@@ -120,6 +120,15 @@ export function toolSubject(input: Record<string, unknown>): string | undefined 
   return undefined
 }
 
+const FOLDER_KEYS = ['cwd', 'workdir', 'working_directory', 'directory', 'dir_path'] as const
+
+/** Where a command would run, if that is another folder than the thread's own: the same words may delete other files. */
+export function foreignFolder(input: Record<string, unknown>, ownFolder: string | undefined) {
+  const folder = FOLDER_KEYS.map((key) => textOf(input[key])).find((path) => path !== undefined)
+  const bare = (path = '') => path.replace(/(?<=.)[\\/]+$/, '')
+  return folder === '.' || bare(folder) === bare(ownFolder) ? undefined : folder
+}
+
 /** OpenCode asks before it leaves the project's folder, whatever for, and names only where it wants to go. */
 export const isAboutOutside = ({ input }: ToolDetails): boolean => textOf(input.parentDir) !== undefined
 
