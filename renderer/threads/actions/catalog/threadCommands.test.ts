@@ -182,15 +182,21 @@ it('a refused change of a project is undone', async () => {
   expect(projects()[0]?.name).toBe('p1')
 })
 
+const posix = (path: string) => ({ kind: 'posix' as const, path })
+
 describe('threads that go', () => {
   const ids = ['a', 'b', 'c']
   const threads = () => ids.map((id) => testThread(id, { worktreePath: id === 'c' ? '/wt/2' : '/wt/1' }))
   beforeEach(() => useAppStore.setState({ projects: [testProject('p1')], threads: threads() }))
 
-  it('leave the worktree to a thread that works in a part of it', async () => {
+  it.each<[string, { threads?: Thread[]; projects?: ReturnType<typeof testProject>[] }]>([
+    ['a thread that works in a part of it', { threads: [testThread('b', { worktreePath: '/wt/1/app' })] }],
+    ['a project that lies in it', { projects: [{ ...testProject('p2'), location: posix('/wt/1/app') }] }],
+  ])('leave the worktree to %s', async (_who, { threads: others = [], projects: inside = [] }) => {
     const { commands } = startOwningHost()
     useAppStore.setState({
-      threads: [testThread('a', { worktreePath: '/wt/1' }), testThread('b', { worktreePath: '/wt/1/app' })],
+      threads: [testThread('a', { worktreePath: '/wt/1' }), ...others],
+      projects: [testProject('p1'), ...inside],
     })
     deleteThreadWithWorktree('a', '/wt/1', 'p1')
     await settled()

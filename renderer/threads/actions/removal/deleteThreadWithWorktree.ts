@@ -11,9 +11,9 @@ import { isOnlyThreadOnWorktree } from './worktreeGroups.ts'
 /** Deletes a thread, and its worktree where it was the last one there. */
 export function deleteThreadWithWorktree(threadId: string, worktreePath?: string, projectId?: string): void {
   if (findExperimentByCandidateThread(threadId)) return
-  const { threads } = useAppStore.getState()
+  const catalog = useAppStore.getState()
   const deleteAlone = () => deleteThreadCommand(threadId)
-  if (worktreePath && projectId && isOnlyThreadOnWorktree(threads, threadId, worktreePath)) {
+  if (worktreePath && projectId && isOnlyThreadOnWorktree(catalog, threadId, worktreePath)) {
     deleteWorktreeGroup(projectId, worktreePath, [threadId], deleteAlone)
   } else deleteAlone()
 }
@@ -27,9 +27,9 @@ export function requestThreadDeletion(
 ): void {
   if (findExperimentByCandidateThread(threadId)) return
   if (!confirmsThreadDeletes()) return deleteThreadWithWorktree(threadId, worktreePath, projectId)
-  const { threads } = useAppStore.getState()
-  const thread = threads.find(({ id }) => id === threadId)
-  const takesWorktree = worktreePath && projectId && isOnlyThreadOnWorktree(threads, threadId, worktreePath)
+  const catalog = useAppStore.getState()
+  const thread = catalog.threads.find(({ id }) => id === threadId)
+  const takesWorktree = worktreePath && projectId && isOnlyThreadOnWorktree(catalog, threadId, worktreePath)
   useDeleteDialogStore.getState().setDialog({
     kind: 'single-thread',
     threadId,

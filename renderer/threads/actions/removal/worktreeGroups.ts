@@ -1,3 +1,5 @@
+import { projectLocationPath } from '../../../contracts/records/projects/location.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 
 /** The threads that work in one worktree. */
@@ -31,16 +33,19 @@ export function worktreeGroupsCoveredBy(
   )
 }
 
+/** Not where another project lies in it, or works in a part of it: the host would keep it. */
 export function isOnlyThreadOnWorktree(
-  threads: readonly Thread[],
+  { threads, projects }: { threads: readonly Thread[]; projects: readonly Project[] },
   threadId: string,
   worktreePath: string,
 ): boolean {
   const own = threads.find(({ id }) => id === threadId)
-  // Threads of a project that is only a part of the repository work in that part of it.
   const isThere = (path = '') => path === worktreePath || path.startsWith(`${worktreePath}/`)
   // Another machine may have a worktree of the same path.
-  const isElsewhere = ({ remoteServerId }: Thread) =>
+  const isElsewhere = ({ remoteServerId }: Thread | Project) =>
     own !== undefined && remoteServerId !== own.remoteServerId
-  return threads.every((other) => other.id === threadId || !isThere(other.worktreePath) || isElsewhere(other))
+  return (
+    threads.every((other) => other.id === threadId || !isThere(other.worktreePath) || isElsewhere(other)) &&
+    projects.every((project) => !isThere(projectLocationPath(project.location)) || isElsewhere(project))
+  )
 }
