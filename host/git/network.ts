@@ -167,7 +167,7 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
   try {
     const upstream = setUpstream ? ['--set-upstream'] : []
     // A mirror would push all branches, and delete those of others. With one that is named, git refuses it.
-    const single = ['-c', `remote.${remote}.mirror=false`]
+    const single = set.isAddress ? [] : ['-c', `remote.${remote}.mirror=false`]
     await git(folder, [...single, 'push', '--progress', ...upstream, '--', remote, ...target])
   } catch (error) {
     if (!(error instanceof GitFailure)) throw error
