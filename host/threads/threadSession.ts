@@ -297,7 +297,8 @@ export class ThreadSession {
     for (const [at, input] of this.#inputs.entries())
       this.#inputs[at] = { ...input, config: withPermissions(input.config, permissions) }
     // The answer to its plan takes an agent out of planning, and may still be on its way.
-    const isPlanning = this.#config.mode === 'plan'
+    const isAtWork = this.#isWorking || this.#ownWork !== undefined
+    const isPlanning = isAtWork && this.#config.mode === 'plan'
     const allowed = isPlanning ? { ...permissions, mode: 'plan' as const } : permissions
     const earlier = this.#config
     this.#config = this.#wanted = withPermissions(earlier, allowed)

@@ -33,16 +33,18 @@ describe('a configuration changed while the agent runs', () => {
     expect(report({ ...config, effort: 'medium' })).toEqual({ ...config, effort: 'medium' })
   })
 
-  it('gives way to other windows where the host took it without a message, but for the end of planning', async () => {
-    const { actions, report } = await openThread({ config: { ...config, mode: 'plan' } })
-    const chosen: ThreadConfig = { ...config, mode: 'agent', approvalPolicy: 'bypass' }
-    actions.updateThreadConfig('t1', chosen)
-    actions.noteThreadPermissionsTaken('t1', chosen)
-    expect(report({ ...chosen, mode: 'plan', approvalPolicy: 'ask' })).toEqual({
-      ...chosen,
-      approvalPolicy: 'ask',
-    })
-  })
+  it.each(['idle', 'working'] as const)(
+    'gives way to other windows once the host took it, but for the end of planning during a turn: %s',
+    async (status) => {
+      const { actions, report } = await openThread({ status, config: { ...config, mode: 'plan' } })
+      const chosen: ThreadConfig = { ...config, mode: 'agent', approvalPolicy: 'bypass' }
+      actions.updateThreadConfig('t1', chosen)
+      actions.noteThreadPermissionsTaken('t1', chosen)
+      const elsewhere: ThreadConfig = { ...config, mode: 'plan', approvalPolicy: 'ask' }
+      const mode = status === 'idle' ? 'plan' : 'agent'
+      expect(report(elsewhere)).toEqual({ ...elsewhere, mode })
+    },
+  )
 
   it('comes back when the host refused it', async () => {
     const { actions, report } = await openThread()

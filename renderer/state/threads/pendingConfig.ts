@@ -113,12 +113,13 @@ export function settleThreadConfigSubmission(
 export function withoutTakenPermissions(
   entry: PendingThreadConfig,
   taken: ThreadConfig,
+  { isWorking }: { isWorking: boolean },
 ): PendingThreadConfig | undefined {
-  // Until the next message, an agent that plans reports that it does, though the user wants no plan any more.
+  // Until its turn ends, an agent that plans reports that it does, though the user wants no plan any more.
   const isTaken = (key: ConfigKey) =>
     permissionKeys.includes(key) &&
     agreeOn(key, entry.config, taken) &&
-    (key !== 'mode' || taken.mode === 'plan')
+    (key !== 'mode' || taken.mode === 'plan' || !isWorking)
   const keys = entry.keys.filter((key) => !isTaken(key))
   return keys.length === 0 && entry.submissions.length === 0 ? undefined : { ...entry, keys }
 }

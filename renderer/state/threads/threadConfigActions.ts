@@ -1,3 +1,4 @@
+import { isTurnActiveStatus } from '../../contracts/records/threads/thread.ts'
 import type { ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
 import { threadConfigsEqual } from '../../contracts/records/threads/threadConfigEquality.ts'
 import { type Slice, unchanged } from '../app/slice.ts'
@@ -70,12 +71,13 @@ export const createThreadConfigActions: Slice<ThreadConfigActions> = (set, get) 
   },
 
   noteThreadPermissionsTaken: (threadId, config) => {
-    set(({ pendingByThreadId: pending }) => {
+    set(({ threads, pendingByThreadId: pending }) => {
+      const thread = threads.find(({ id }) => id === threadId)
       const held = pending[threadId]?.config
-      if (!held) return unchanged
-      return {
-        pendingByThreadId: withPending(pending, threadId, { config: withoutTakenPermissions(held, config) }),
-      }
+      if (!thread || !held) return unchanged
+      const isWorking = isTurnActiveStatus(thread.status)
+      const left = withoutTakenPermissions(held, config, { isWorking })
+      return { pendingByThreadId: withPending(pending, threadId, { config: left }) }
     })
   },
 })
