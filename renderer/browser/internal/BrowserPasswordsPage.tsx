@@ -289,6 +289,7 @@ function BrowserCredentialRow(props: {
 }
 
 function AdvancedSection() {
+  const hasKeyStore = useHasKeyStore()
   return (
     <div className="grid gap-3 sm:grid-cols-2">
       <section className="flex flex-col items-start gap-2 rounded-lg border border-border p-4">
@@ -303,13 +304,15 @@ function AdvancedSection() {
           {t('Import…')}
         </Button>
       </section>
-      <section className="flex flex-col items-start gap-2 rounded-lg border border-border p-4">
-        <ShieldCheck aria-hidden className="size-5 text-muted" />
-        <h3 className="font-medium">{t('Where passwords are kept')}</h3>
-        <p className="text-muted">
-          {t("Encrypted on this computer, with a key that your system's key store keeps.")}
-        </p>
-      </section>
+      {hasKeyStore && (
+        <section className="flex flex-col items-start gap-2 rounded-lg border border-border p-4">
+          <ShieldCheck aria-hidden className="size-5 text-muted" />
+          <h3 className="font-medium">{t('Where passwords are kept')}</h3>
+          <p className="text-muted">
+            {t("Encrypted on this computer, with a key that your system's key store keeps.")}
+          </p>
+        </section>
+      )}
     </div>
   )
 }
