@@ -1,3 +1,5 @@
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { locationHostPath } from '../../../renderer/contracts/records/projects/location.ts'
 import type { Project } from '../../../renderer/contracts/records/projects/project.ts'
 import type { Thread } from '../../../renderer/contracts/records/threads/thread.ts'
@@ -5,12 +7,15 @@ import { hasBranch } from '../../git/branches.ts'
 import { checkRef, checkRemote } from '../../git/checkNames.ts'
 import { git } from '../../git/git.ts'
 import { ownWorktreeRoot } from '../../git/ownWorktreeRoot.ts'
+import { requireRepository } from '../../git/repository.ts'
 import { runProjectScript } from '../../git/runProjectScript.ts'
 import { addWorktree, listWorktrees } from '../../git/worktrees.ts'
 import type { HostContext } from '../../hostContext.ts'
 
 /** An agent can do without the rest of it. */
 const SETUP_LIMIT_MS = 10 * 60_000
+/** Lies in git's own folder of a worktree until the set-up script has ended there. */
+const SETUP_MARK = 'quorvane-setup'
 
 /** Where a branch is checked out, if anywhere. */
 export async function findCheckout(project: Project, headBranch: string) {
@@ -25,9 +30,31 @@ export async function checkoutOfBranch(
   { remote, headBranch, signal }: { remote: string; headBranch: string; signal: AbortSignal },
 ): Promise<Pick<Thread, 'worktreePath' | 'worktreeBranch'> & { isSetupFailed?: boolean }> {
   const branch = checkRef(headBranch)
-  const folder = locationHostPath(project.location)
   const known = await findCheckout(project, branch)
-  if (known) return known.isMain ? {} : { worktreePath: known.path, worktreeBranch: branch }
+  if (known?.isMain) return {}
+  const path = known?.path ?? (await createWorktree(host, project, { remote, branch }))
+  const place = { worktreePath: path, worktreeBranch: branch }
+  const setupScript = project.scripts?.setupScript
+  // The end of a host may have cut it off.
+  const mark = join((await requireRepository(path)).gitDir, SETUP_MARK)
+  if (!setupScript?.trim() || (known && !existsSync(mark))) return place
+  writeFileSync(mark, '')
+  const isSetUp = await runProjectScript(setupScript, {
+    cwd: path,
+    limitMs: SETUP_LIMIT_MS,
+    windowsShellPath: host.settings.read().windowsInternalShellPath,
+    signal,
+  })
+  if (!signal.aborted) rmSync(mark, { force: true })
+  return { ...place, isSetupFailed: !isSetUp }
+}
+
+async function createWorktree(
+  host: Pick<HostContext, 'catalog' | 'settings'>,
+  project: Project,
+  { remote, branch }: { remote: string; branch: string },
+): Promise<string> {
+  const folder = locationHostPath(project.location)
   // Told where to, git can't replace the user's own branch, as the settings of a mirror ask for.
   const ref = `+refs/heads/${branch}:refs/remotes/${checkRemote(remote)}/${branch}`
   await git(folder, ['fetch', '--quiet', '--no-write-fetch-head', '--refmap=', '--', remote, ref])
@@ -39,14 +66,5 @@ export async function checkoutOfBranch(
     copyIgnoredPatterns: project.scripts?.worktreeCopyPatterns,
     ...(createBranch && { startPoint: `${remote}/${branch}` }),
   })
-  const place = { worktreePath: path, worktreeBranch: branch }
-  const setupScript = project.scripts?.setupScript
-  if (!setupScript?.trim()) return place
-  const isSetUp = await runProjectScript(setupScript, {
-    cwd: path,
-    limitMs: SETUP_LIMIT_MS,
-    windowsShellPath: host.settings.read().windowsInternalShellPath,
-    signal,
-  })
-  return { ...place, isSetupFailed: !isSetUp }
+  return path
 }

@@ -1,0 +1,38 @@
+import { existsSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import { ProjectSchema } from '../../../renderer/contracts/records/projects/project.ts'
+import { testRepository } from '../../git/testRepository.ts'
+import { createSettingsStore } from '../../settings/settingsStore.ts'
+import { createCatalog } from '../../store/catalog.ts'
+import { openStore } from '../../store/openStore.ts'
+import { checkoutOfBranch } from './checkoutOfBranch.ts'
+
+it('sets a new worktree up once, and again only where the end of the host cut that off', async () => {
+  const folder = testRepository({ a: '1\n' })
+  folder.git('branch', 'cakes')
+  folder.git('remote', 'add', 'origin', folder.path)
+  const project = ProjectSchema.parse({
+    id: 'shop',
+    name: 'Shop',
+    location: { kind: 'posix', path: folder.path },
+    createdAt: new Date().toISOString(),
+    scripts: { actions: [], setupScript: 'touch ready' },
+    worktreeLocation: { mode: 'project-relative' },
+  })
+  const store = openStore(':memory:')
+  const host = { catalog: createCatalog(store), settings: createSettingsStore(store) }
+  host.catalog.saveProject(project)
+  const checkout = (signal: AbortSignal) =>
+    checkoutOfBranch(host, project, { remote: 'origin', headBranch: 'cakes', signal })
+
+  const { worktreePath } = await checkout(AbortSignal.abort())
+  const ready = join(worktreePath!, 'ready')
+  expect(existsSync(ready)).toBe(false)
+  const running = new AbortController().signal
+  expect(await checkout(running)).toMatchObject({ worktreePath, isSetupFailed: false })
+  expect(existsSync(ready)).toBe(true)
+  rmSync(ready)
+  await checkout(running)
+  expect(existsSync(ready)).toBe(false)
+})
