@@ -52,6 +52,12 @@ describe.skipIf(!hasGh)('a new pull request', () => {
 
   it.each([
     ['what the forge refuses', 'https://github.com/team/shop.git', { branch: 'main' }, /^No commits between/],
+    [
+      'a target that was never pushed',
+      'https://github.com/team/shop.git',
+      { baseBranch: 'next' },
+      'The branch "next" isn\'t on the remote yet.',
+    ],
     ['a host that nobody signed in to', 'https://elsewhere.example/team/shop', {}, /Run gh auth login/],
     ['a remote that is a folder', '/srv/shop.git', {}, /no remote on a code forge/],
   ])('says why there is none: %s', async (_name, url, fields, message) => {

@@ -12,7 +12,7 @@ import {
   SummarySchema,
   toSummary,
 } from './records.ts'
-import { type ForgeRequest, reachForge } from '../reachForge.ts'
+import { type ForgeRequest, reachForge, refuse } from '../reachForge.ts'
 
 const FIND = `query($owner: String!, $name: String!, $head: String!, $base: String!) {
   repository(owner: $owner, name: $name) {
@@ -50,8 +50,16 @@ export async function createPullRequest(
   const headRefName = fork ? `${fork.owner}:${head}` : head
   const input = { repositoryId: repository.id, headRefName, baseRefName: base, title, body, draft }
   // A stranger's fork may have a branch of the same name.
+  const create = () =>
+    forge.query(CREATE, { input }, CreatedSchema).catch((error: Error) => {
+      // Worktrees often come from a branch that is itself still in work.
+      const missing = /(Base|Head) ref must be a branch/.exec(error.message)?.[1]
+      if (!missing) throw error
+      const name = missing === 'Base' ? base : head
+      return refuse('forge_branch_missing', `The branch "${name}" isn't on the remote yet. Push it first.`)
+    })
   const pullRequest =
     repository.pullRequests.nodes.find((one) => !isFromElsewhere(one, forge)) ??
-    (await forge.query(CREATE, { input }, CreatedSchema)).createPullRequest.pullRequest
+    (await create()).createPullRequest.pullRequest
   return toSummary(pullRequest, sourceOf(forge, repository), forge)
 }
