@@ -558,6 +558,23 @@ describe('worktrees', () => {
     expect(folder.git('ls-files')).toBe('a\nb\n')
   })
 
+  it('begins at a branch, not at the tag of its name', async () => {
+    const folder = testRepository({ a: '1' })
+    folder.git('tag', 'next')
+    folder.git('switch', '--quiet', '--create', 'next')
+    commit(folder, { b: '1' })
+    const { path } = await call('gitAddWorktree', {
+      projectLocation: folder.location,
+      branch: 'fix',
+      createBranch: true,
+      startPoint: 'next',
+      worktreeRoot: testFolder().path,
+    })
+    expect(testFolder(path).read('b')).toBe('1')
+    const source = { projectLocation: folder.location, branch: 'fix' }
+    expect(await call('gitGetWorktreeSourceBranch', source)).toMatchObject({ sourceBranch: 'next' })
+  })
+
   it('needs a commit to begin with', async () => {
     const { location } = testRepository()
     const options = { projectLocation: location, branch: 'x', createBranch: true, startPoint: 'main' }

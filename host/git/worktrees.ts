@@ -236,6 +236,8 @@ function freePath(parent: string, branch: string): string {
 
 /** Clients name a remote's branch as the remote does, and git takes that only where it may make a local one of it. */
 async function startCommit(folder: string, name: string): Promise<string> {
+  // Git prefers a tag of the same name, as many releases have.
+  if (await hasBranch(folder, name)) return `refs/heads/${name}`
   if (await hasCommit(folder, name)) return name
   const listed = await git(folder, ['for-each-ref', '--format=%(refname)', `refs/remotes/*/${name}`])
   const refs = listed.split('\n').filter(Boolean)
