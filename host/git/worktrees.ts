@@ -97,6 +97,17 @@ export async function findWorktree(folder: string, path: string): Promise<Checko
   )
 }
 
+/** Which branch a worktree had whose folder was deleted. Agents switch to one of their own, and git still knows. */
+export async function findDeletedBranch(folder: string, path: string): Promise<string | undefined> {
+  const records = (await git(folder, ['worktree', 'list', '--porcelain'])).split('\n\n')
+  for (const record of records) {
+    const [, root, branch] = /^worktree (.+)$[^]*^branch refs\/heads\/(.+)$/m.exec(record) ?? []
+    // A project may be a part of it.
+    if (root !== undefined && !existsSync(root) && isInside(resolve(root), path)) return branch
+  }
+  return undefined
+}
+
 type NewWorktree = {
   branch: string
   createBranch: boolean

@@ -191,7 +191,7 @@ it('makes a worktree again whose folder was deleted, unless its branch has gone 
   const { folder, projectId } = await openProject({ setupScript: 'cp flour.txt milled.txt' })
   const thread = await create(
     projectId,
-    script({ run: 'git commit --quiet --allow-empty -m Risen' }),
+    script({ run: 'git switch --quiet --create rolls; git commit --quiet --allow-empty -m Risen' }),
     newBranch,
   )
   const goOn = async (prompt: string) => {
@@ -216,12 +216,12 @@ it('makes a worktree again whose folder was deleted, unless its branch has gone 
 
   await expect.poll(async () => (await thread.row()).status).toBe('finished')
   folder.git('worktree', 'remove', '--force', place!)
-  folder.git('branch', '-D', 'bake')
+  folder.git('branch', '-D', 'rolls')
   mkdirSync(place!, { recursive: true })
   await goOn('More')
   await expect
     .poll(async () => (await thread.row()).errorMessage)
-    .toMatch(/"bake" were deleted\. Fork the thread/)
+    .toMatch(/"rolls" were deleted\. Fork the thread/)
 })
 
 it('brings a thread back from the archive to which a message was on its way', async () => {

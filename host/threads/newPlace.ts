@@ -18,7 +18,7 @@ import { withPullNoted } from '../git/interruptedPulls.ts'
 import { ownWorktreeRoot } from '../git/ownWorktreeRoot.ts'
 import { requireRepository } from '../git/repository.ts'
 import { runProjectScript } from '../git/runProjectScript.ts'
-import { addWorktree, listWorktrees, removeWorktree } from '../git/worktrees.ts'
+import { addWorktree, findDeletedBranch, listWorktrees, removeWorktree } from '../git/worktrees.ts'
 import { HostError } from '../http/hostError.ts'
 import { requireThread } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
@@ -77,9 +77,11 @@ export async function makePlace(
     const wanted = place()
     const isThere = worktreePath !== undefined && existsSync(worktreePath) && !wanted?.isBegun
     if (isThere || !wanted) return worktreePath
-    if (worktreePath && !wanted.isBegun) await requireFreeBranch(folder, branch!)
+    const isLost = worktreePath !== undefined && !wanted.isBegun
+    const worktreeBranch = (isLost && (await findDeletedBranch(folder, worktreePath))) || branch!
+    if (isLost) await requireFreeBranch(folder, worktreeBranch)
     const { createBranch, transferUncommitted } = wanted
-    const made = wanted.path ?? (await addOwnWorktree(branch!, wanted))
+    const made = wanted.path ?? (await addOwnWorktree(worktreeBranch, wanted))
     const remove = () => removeWorktree(folder, { path: made, force: true, deleteBranch: createBranch })
     if (!catalog.thread(threadId)) {
       await remove()
@@ -101,7 +103,7 @@ export async function makePlace(
       }
       signals.filesChanged(project!.location)
     }
-    catalog.saveThread({ ...requireThread(host, threadId), worktreePath: made })
+    catalog.saveThread({ ...requireThread(host, threadId), worktreePath: made, worktreeBranch })
     events.publish({ type: 'remote-threads-changed' })
     return made
   }
