@@ -235,6 +235,7 @@ it.each([
   ['archive', { kind: 'archive' }],
   ['mark as done', { kind: 'set-done', done: true }],
   ['archive with others', { kind: 'remove-threads', action: 'archive' }],
+  ['delete', { kind: 'delete' }],
 ])('does not stop an agent of which a device that slept knew nothing: %s', async (_name, command) => {
   const { threadId, until, post, history } = await driveThread(host().client, 'slow 600')
   await until('working')
@@ -243,5 +244,10 @@ it.each([
   expect((await history()).thread).toMatchObject({ status: 'working', archived: false, done: false })
   await expect(post('close', { unlessAtWork: true })).rejects.toMatchObject({ code: 'agent_at_work' })
   await putAway({})
-  await until('inactive')
+  const status = () =>
+    history().then(
+      ({ thread }) => thread.status,
+      () => 'inactive',
+    )
+  await expect.poll(status).toBe('inactive')
 })

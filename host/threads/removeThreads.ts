@@ -15,9 +15,11 @@ type Worktree = { projectId: string; worktreePath: string }
 /** Deletes threads together with the worktree that only they use. */
 export async function removeWorktreeGroup(
   parts: ThreadParts,
-  { projectId, worktreePath, threadIds }: ThreadCommandOf<'delete-worktree-group'>,
+  command: ThreadCommandOf<'delete-worktree-group'>,
   commit: Commit,
 ): Promise<void> {
+  const { projectId, worktreePath, threadIds } = command
+  refuseAgentsAtWork(parts.host, command, threadIds)
   const worktree = { projectId, worktreePath }
   if (!isOwnedBy(parts.host, worktree, threadIds)) {
     throw new HostError(409, 'worktree_threads_changed', 'Another thread uses this worktree by now.')

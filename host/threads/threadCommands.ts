@@ -56,6 +56,7 @@ export function applyThreadCommand(host: HostContext, command: RowCommand): void
     case 'acknowledge':
       return requireThread(host, threadId).status === 'finished' ? change({ status: 'idle' }) : undefined
     case 'delete':
+      refuseAgentsAtWork(host, command, [threadId])
       refuseCandidateWorktrees(host, [threadId])
       return deleteThreads(host, [threadId])
     case 'set-worktree': {

@@ -25,7 +25,7 @@ export const ThreadCommandSchema = lazy(() => {
   const thread = { threadId: nonEmpty }
   const putAway = {
     ...thread,
-    /** Nobody was asked whether an agent may be stopped: the host refuses where one works by now. */
+    /** The user knows of no agent at work: the host refuses where one works by now. */
     unlessAtWork: z.literal(true).optional(),
   }
   const placed = {
@@ -97,7 +97,7 @@ export const ThreadCommandSchema = lazy(() => {
     z.object({ kind: z.literal('archive'), ...putAway }),
     z.object({ kind: z.literal('unarchive'), ...thread }),
     z.object({ kind: z.literal('acknowledge'), ...thread }),
-    z.object({ kind: z.literal('delete'), ...thread }),
+    z.object({ kind: z.literal('delete'), ...putAway }),
     z.object({
       kind: z.literal('remove-threads'),
       ...putAway,
@@ -108,7 +108,7 @@ export const ThreadCommandSchema = lazy(() => {
     }),
     z.object({
       kind: z.literal('delete-worktree-group'),
-      ...thread,
+      ...putAway,
       projectId: nonEmpty,
       worktreePath: nonEmpty,
       threadIds: z.array(nonEmpty).min(1),

@@ -213,6 +213,7 @@ describe('threads that go', () => {
         threadId: 'host-a',
         threadIds: ['host-a', 'host-b', 'host-c'],
         action: 'delete',
+        unlessAtWork: true,
       },
     ])
     expect(useAppStore.getState().threads).toHaveLength(0)

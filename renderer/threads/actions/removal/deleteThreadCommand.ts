@@ -11,6 +11,7 @@ import { ports } from '../../ports.ts'
 import { withHostThreadCommand } from '../catalog/withHostThreadCommand.ts'
 import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
 import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
+import { termsAsSeen } from './unlessAgentsWork.ts'
 import { forgetThreadVisuals } from '../../../remote/rows/forgetRows.ts'
 
 /** Says itself when a host refuses. The row is for threads that have left the store already. */
@@ -37,7 +38,7 @@ async function removeThread(thread: Thread): Promise<'a host' | 'this window' | 
   const deletedOnHost = new Promise<boolean>((resolve, reject) => {
     const isSent = withHostThreadCommand(
       thread,
-      (threadId) => ({ kind: 'delete', threadId }),
+      (threadId) => ({ kind: 'delete', threadId, ...termsAsSeen([thread]) }),
       // Out of sight at once; the row goes when the host's list has dropped it.
       () => archiveThread(thread.id),
       { onSuccess: () => resolve(true), onFailure: reject },

@@ -16,7 +16,7 @@ import {
   isProvisioning,
   isUnknownToHost,
 } from './deleteThreadCommand.ts'
-import { unlessAgentsWork } from './unlessAgentsWork.ts'
+import { termsAsSeen, unlessAgentsWork } from './unlessAgentsWork.ts'
 import { worktreeGroupsCoveredBy } from './worktreeGroups.ts'
 import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
 import { archiveThreadsOptimistically } from '../../../remote/catalog/optimisticRemovals.ts'
@@ -34,7 +34,11 @@ export const deleteThreadsAndWorktreesCommand = (threads: readonly Thread[]) =>
   removeThreadsCommand(threads, 'delete with worktrees')
 
 /** Removes the threads of each host with one command, where the host understands it. */
-function removeThreadsCommand(threads: readonly Thread[], removal: Removal, terms: PutAwayTerms = {}): void {
+function removeThreadsCommand(
+  threads: readonly Thread[],
+  removal: Removal,
+  terms: PutAwayTerms = termsAsSeen(threads),
+): void {
   const byId = new Map(threads.map((thread) => [thread.id, thread]))
   const removable = [...byId.values()].filter(({ id }) => !findExperimentByCandidateThread(id))
   const groups = new Map<string, Thread[]>()

@@ -22,3 +22,10 @@ export function unlessAgentsWork(threads: readonly Thread[], putAway: (terms: Pu
   })
   ignoreFailure(question.then((isConfirmed) => (isConfirmed ? putAway({}) : undefined)))
 }
+
+/**
+ * For threads that are deleted, about whose agents there is no question of its own: the user sees which are at work. A side chat
+ * goes with its panel in any case.
+ */
+export const termsAsSeen = (threads: readonly Thread[]): PutAwayTerms =>
+  threads.some((thread) => thread.parentThreadId || isThreadAtWork(thread)) ? {} : { unlessAtWork: true }

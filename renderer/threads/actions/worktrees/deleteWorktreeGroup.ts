@@ -9,6 +9,7 @@ import { ports } from '../../ports.ts'
 import { catalogHostAdapter } from '../catalog/catalogHostAdapter.ts'
 import { findExperimentByCandidateThread } from '../../../state/app/useExperimentsStore.ts'
 import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
+import { termsAsSeen } from '../removal/unlessAgentsWork.ts'
 import type { WorktreeGroup } from '../removal/worktreeGroups.ts'
 import { forgetWorktreeState } from './forgetWorktreeState.ts'
 import { removeProjectWorktree } from './removeProjectWorktree.ts'
@@ -51,6 +52,7 @@ async function deleteOnHost(
   // A thread of another host would lose its worktree without being asked.
   if (hostIds.length === 0 || hostIds.length !== threadIds.length) return
 
+  const terms = termsAsSeen(threads.filter(({ id }) => threadIds.includes(id)))
   const unpin = threadIds.map((threadId) => host.pinThread(threadId))
   try {
     await archiveThreadsOptimistically(threadIds, () =>
@@ -60,6 +62,7 @@ async function deleteOnHost(
         projectId: host.hostId,
         worktreePath,
         threadIds: hostIds,
+        ...terms,
       }),
     )
     cancelWorktreeOperations(worktreeOperationKey(project, worktreePath))
