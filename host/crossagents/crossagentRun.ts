@@ -5,6 +5,7 @@ import type {
   RequestPermissionResponse,
   StopReason,
 } from '@agentclientprotocol/sdk/unstable'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { AgentSelection, CrewRole } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { agentErrorMessage } from '../agents/agentErrorMessage.ts'
@@ -65,6 +66,7 @@ export class CrossagentRun {
   readonly #callKinds = new Map<string, string>()
   #session: AgentSession | undefined
   #takeRights: (() => Promise<void>) | undefined
+  #lateAgent: string | undefined
   #status: RunStatus = 'running'
   #answer = { itemId: '', text: '' }
   #hasBegun = false
@@ -114,9 +116,10 @@ export class CrossagentRun {
     if (!isTaken) this.#messages.push(message)
   }
 
-  /** Its thread may do more or less than before. */
-  async permit(): Promise<void> {
-    await this.#takeRights?.()
+  /** Its thread may do more or less than before. Names the agent when that holds only for its next turn. */
+  permit(): string | undefined {
+    if (this.#takeRights) ignoreFailure(this.#takeRights())
+    return this.#lateAgent
   }
 
   /** Ends the agent's process, and with it whatever that runs. */
@@ -182,6 +185,7 @@ export class CrossagentRun {
       } while (approvalPolicy !== rights().approvalPolicy)
     }
     this.#takeRights = takeRights
+    this.#lateAgent = definition.permitsByTurn && definition.label
     try {
       await takeRights()
       const briefing = { ...text(memberBriefing(role, rights().mayEdit)), _meta: { background: true } }
@@ -213,6 +217,7 @@ export class CrossagentRun {
     } finally {
       this.#session = undefined
       this.#takeRights = undefined
+      this.#lateAgent = undefined
       await session.close()
       over.abort()
     }

@@ -160,9 +160,12 @@ export class Delegation {
       ?.cancel()
   }
 
-  /** The user has allowed or forbidden the thread something, which holds for those who work for it, too. */
-  permit(): void {
-    for (const run of this.#running()) ignoreFailure(run.permit())
+  /**
+   * The user has allowed or forbidden the thread something, which holds for those who work for it, too. Answers the names of
+   * the agents that go on as before until they are done.
+   */
+  permit(): string[] {
+    return this.#running().flatMap((run) => run.permit() ?? [])
   }
 
   /** The lead was stopped or has failed: nobody waits for results any more. */

@@ -302,8 +302,9 @@ export class ThreadSession {
     const allowed = isPlanning ? { ...permissions, mode: 'plan' as const } : permissions
     const earlier = this.#config
     this.#config = this.#wanted = withPermissions(earlier, allowed)
-    if (this.#isWorking && !threadConfigsEqual(earlier, this.#config)) this.#warnOfLatePermissions()
-    this.#delegation?.permit()
+    const lateHelpers = this.#delegation?.permit() ?? []
+    if (this.#isWorking && !threadConfigsEqual(earlier, this.#config))
+      this.#warnOfLatePermissions(lateHelpers)
     // The next turn tries again, and says why it can't begin.
     if (this.#session && this.#isReady && !this.#isClosed) ignoreFailure(this.#configure(this.#session))
   }
@@ -526,11 +527,12 @@ export class ThreadSession {
   }
 
   /** The composer shows what was chosen, and nothing else says that it doesn't hold yet. */
-  #warnOfLatePermissions(): void {
+  #warnOfLatePermissions(helpers: readonly string[]): void {
     const { threadId, feed, definition } = this.#options
-    if (!definition.permitsByTurn) return
-    const message = `${definition.label} goes by the new permissions from your next message on. Stop it if it must not work with the earlier ones until then.`
-    feed.record(threadId, errorItem(threadId, { message, severity: 'warning' }))
+    for (const label of new Set([...(definition.permitsByTurn ? [definition.label] : []), ...helpers])) {
+      const message = `${label} goes by the new permissions from your next message on. Stop it if it must not work with the earlier ones until then.`
+      feed.record(threadId, errorItem(threadId, { message, severity: 'warning' }))
+    }
   }
 
   async #askPermission(asked: RequestPermissionRequest): Promise<RequestPermissionResponse> {
