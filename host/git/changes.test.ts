@@ -356,6 +356,7 @@ describe('commits', () => {
   it('takes messages of any form, and only what lies under the folder', async () => {
     const folder = testRepository({ 'app/a': '1' })
     folder.write({ 'app/a': '2', 'app/new': '1', outside: '1' })
+    folder.git('config', 'commit.cleanup', 'strip')
     const projectLocation = testFolder(join(folder.path, 'app')).location
     await call('gitCommit', {
       projectLocation,

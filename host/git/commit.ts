@@ -34,7 +34,9 @@ export async function commit(folder: string, options: CommitOptions): Promise<vo
 
 async function commitStaged(folder: string, { message, shown }: CommitOptions): Promise<void> {
   // By standard input, since a message may be longer than an argument can be.
-  const run = (env = {}) => git(folder, ['commit', '--quiet', '--file=-'], { input: message, env })
+  // There are no comments in it, though the user's settings may look for some: "#12" names an issue.
+  const args = ['commit', '--quiet', '--cleanup=whitespace', '--file=-']
+  const run = (env = {}) => git(folder, args, { input: message, env })
   const later = shown ? await stagedBeside(folder, new Set(shown)) : []
   const isMixed = later.length > 0 || (await hasStagedOutside(folder))
   // A merge is committed as a whole.
