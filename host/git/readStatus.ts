@@ -8,7 +8,7 @@ import { readChanges } from './readChanges.ts'
 import { readSummary, type Summary } from './readSummary.ts'
 import { countUntracked } from './readUntracked.ts'
 import { describeRemote, mainRemote, readRemotes } from './remotes.ts'
-import { findRepository, type Repository } from './repository.ts'
+import { findRepository, misread, type Repository } from './repository.ts'
 import { unfinishedCommand, unfinishedMessage } from './unfinished.ts'
 import { withSecondLook } from './withSecondLook.ts'
 
@@ -30,6 +30,7 @@ async function lookAt(folder: string, options: Options): Promise<GitStatusEntry>
   const { detail = 'full' } = options
   const repository = await findRepository(folder)
   if (!repository) return existsSync(folder) ? NOT_A_REPOSITORY : { ...NOT_A_REPOSITORY, isFolderGone: true }
+  if (repository.isMisread) throw misread()
 
   const [{ changed, untracked, staged, head }, remotes, programs] = await Promise.all([
     detail === 'full'

@@ -49,9 +49,18 @@ export async function findCheckout(root: string): Promise<Checkout | undefined> 
 
 export async function requireRepository(folder: string): Promise<Repository> {
   const repository = await findRepository(folder)
+  if (repository?.isMisread) throw misread()
   if (repository) return repository
   throw new HostError(404, 'not_a_repository', `${folder} is not in a git repository.`)
 }
+
+/** Such names can't be followed here, but git would, and do what the settings there say. */
+export const misread = () =>
+  new HostError(
+    422,
+    'repository_misread',
+    "This repository's settings can't be checked: a folder on the way to them has a name that is not valid UTF-8. Rename it in a terminal.",
+  )
 
 /** Worktrees and submodules have a file in place of the folder, which says where that is. */
 function readLink(path: string, link: Buffer): string | undefined {

@@ -5,7 +5,7 @@ import { HostError } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Store } from '../store/openStore.ts'
 import { withDetails } from './gitFailure.ts'
-import { findCheckout, findRepository, type Repository } from './repository.ts'
+import { findCheckout, findRepository, misread, type Repository } from './repository.ts'
 
 /*
  * A clone brings no settings, but a repository that was unpacked or copied does, and they can name programs that git
@@ -135,14 +135,6 @@ async function realPath(path: string): Promise<string | undefined> {
   if (found && !isUtf8(found)) throw misread()
   return found?.toString('utf8')
 }
-
-/** Such names can't be followed here, but git would, and do what the settings there say. */
-const misread = () =>
-  new HostError(
-    422,
-    'repository_misread',
-    "This repository's settings can't be checked: a folder on the way to them has a name that is not valid UTF-8. Rename it in a terminal.",
-  )
 
 /** The mode of a submodule in an index; and the mark of one that leaves a part of its list to another file. */
 const MAY_LIST_SUBMODULES = [Buffer.from([0, 0, 0xe0, 0]), Buffer.from('link')]
