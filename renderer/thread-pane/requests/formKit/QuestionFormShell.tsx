@@ -4,6 +4,7 @@ import { Button } from '../../../frame/controls/Button.tsx'
 import { Tooltip } from '../../../frame/controls/Tooltip.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { isComposing } from '../../../frame/util/isComposing.ts'
+import { useEnterSends } from '../../../runtime/values/hardwareKeyboard.ts'
 import { handleOptionKeys, hasModifier, QUESTION_OPTION, stopKey } from './handleOptionKeys.ts'
 
 type Props = {
@@ -24,6 +25,7 @@ const FIRST_CONTROL = '[data-question-step] :is(button, input, textarea):enabled
 /** A form of one step at a time: digits choose, Enter moves on or submits. */
 export function QuestionFormShell(props: Props) {
   const { formId, activeStepId, isLastStep, canAdvance, isDisabled } = props
+  const enterSends = useEnterSends()
   const form = useRef<HTMLFormElement>(null)
   const shownStepId = useRef(activeStepId)
   useLayoutEffect(() => {
@@ -44,8 +46,11 @@ export function QuestionFormShell(props: Props) {
     const isForTabs = target.closest('[role=tablist]') && (event.key === 'Home' || event.key === 'End')
     if (!isDisabled && !isForTabs && handleOptionKeys(event, event.currentTarget, QUESTION_OPTION)) return
     if (event.key !== 'Enter' || isComposing(event) || target.closest('[data-question-enter-local]')) return
+    const isText = target.matches('textarea')
+    // For those who have no Shift+Enter it begins a new line, as in the composer.
+    if (isText && !enterSends) return event.stopPropagation()
     if (hasModifier(event)) {
-      if (event.shiftKey && target.matches('textarea')) event.stopPropagation()
+      if (event.shiftKey && isText) event.stopPropagation()
       else stopKey(event)
     } else if (!target.closest('a, button:not([type=submit])')) {
       stopKey(event)
