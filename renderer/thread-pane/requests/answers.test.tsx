@@ -1,11 +1,12 @@
-import { afterEach, expect, it } from 'vitest'
-import { page } from 'vitest/browser'
+import { afterEach, expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
 import { cleanup, render } from 'vitest-browser-react'
 import '../../theme/theme.css'
 import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
 import { projectLocationPath } from '../../contracts/records/projects/location.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { attachToastQueue, type ToastAction } from '../../frame/toast/toast.ts'
+import { refreshViewportAttributes } from '../../runtime/values/viewport.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { showChat, startFakeHost, stopFakeHosts } from '../../threads/actions/testActions.ts'
@@ -115,6 +116,34 @@ it('says what is missing when an answer is sent too early, until there is one', 
   await expect.element(reason).toBeVisible()
   await page.getByRole('textbox').fill('Robin')
   await expect.element(reason).not.toBeInTheDocument()
+})
+
+it('begins a new line with the Enter of a phone, and sends nothing', async () => {
+  const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
+  const isTouched = { matches: true, addEventListener() {}, removeEventListener() {} }
+  const media = vi.spyOn(window, 'matchMedia').mockReturnValue(isTouched as unknown as MediaQueryList)
+  refreshViewportAttributes()
+  const questions = [{ id: 'name', question: 'Whose bakery?' }]
+  await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
+  await page.getByRole('textbox').fill('Robin')
+  await userEvent.keyboard('{Enter}')
+  media.mockRestore()
+  refreshViewportAttributes()
+  await expect.element(page.getByRole('textbox')).toHaveValue('Robin\n')
+  expect(host.called('resolveThreadServerRequest')).toEqual([])
+})
+
+it('sends what was typed beside the choices, also when nobody pressed Add', async () => {
+  const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
+  const flours = { type: 'array', items: { enum: ['Rye', 'Oats'] }, allowCustom: true }
+  const requestedSchema = { type: 'object', properties: { flours } }
+  await open('permission', { details: { mode: 'form', message: 'Which?', requestedSchema } })
+  await page.getByText('Rye').click()
+  await page.getByRole('textbox').fill('Spelt')
+  await page.getByText('Submit').click()
+  await expect
+    .poll(() => host.called('resolveThreadServerRequest')[0])
+    .toMatchObject({ response: { content: { flours: ['Rye', 'Spelt'] } } })
 })
 
 it('keeps half-given answers for a reload, but not what the form hides', async () => {

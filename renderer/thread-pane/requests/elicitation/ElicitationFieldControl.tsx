@@ -23,6 +23,9 @@ type Props = {
   value: ElicitationValue
   isDisabled: boolean
   onChange: (value: ElicitationValue) => void
+  /** A value that is still being typed, to be added to others. */
+  typed: string
+  onType: (text: string) => void
   /** A single choice, after which the form moves on. */
   onChoice: (value: string, submits: boolean) => void
 }
@@ -162,7 +165,7 @@ const listProps = ({ field, hintId, isInvalid, isDisabled }: ControlProps) => ({
 })
 
 function MultipleChoice(props: ControlProps) {
-  const { field, value, isDisabled, onChange } = props
+  const { field, value, typed, isDisabled, onChange } = props
   const chosen = typeof value === 'object' ? value : []
   const listed = chosen.filter((each) => isChoice(field, each))
   return (
@@ -176,9 +179,11 @@ function MultipleChoice(props: ControlProps) {
       {(field.allowCustom || field.choices.length === 0) && (
         <CustomValuesEditor
           values={chosen.filter((each) => !listed.includes(each))}
+          text={typed}
+          onTextChange={props.onType}
           isDisabled={isDisabled}
           isAtLimit={chosen.length >= (field.maxItems ?? Infinity)}
-          onChange={(typed) => onChange([...new Set([...listed, ...typed])])}
+          onChange={(own) => onChange([...new Set([...listed, ...own])])}
         />
       )}
     </>

@@ -18,6 +18,22 @@ import {
 } from './elicitationFields.ts'
 import type { ElicitationLink, ElicitationParams } from './elicitationParams.ts'
 
+type Draft = {
+  values: ElicitationValues
+  /** Values that are still to be added to others, by their fields. */
+  typed?: Readonly<Record<string, string>>
+  activeIndex: number
+}
+
+function withTyped({ values, typed = {} }: Pick<Draft, 'values' | 'typed'>): ElicitationValues {
+  const added = Object.entries(typed).flatMap(([key, text]) => {
+    const chosen = values[key]
+    const others = typeof chosen === 'object' ? chosen : []
+    return text.trim() ? [[key, [...new Set([...others, text.trim()])]] as const] : []
+  })
+  return { ...values, ...Object.fromEntries(added) }
+}
+
 export function ElicitationForm({
   threadId,
   requestId,
@@ -29,12 +45,13 @@ export function ElicitationForm({
   const formId = useId()
   const { message, sourceText } = params
   const fields = params.mode === 'form' ? params.fields : []
-  const [{ values, activeIndex }, change] = useRequestDraft(
+  const [{ values: chosen, typed = {}, activeIndex }, change] = useRequestDraft(
     threadId,
     requestId,
-    () => ({ values: initialElicitationValues(fields), activeIndex: 0 }),
-    (given) => valuesAsMessage(fields, given.values),
+    (): Draft => ({ values: initialElicitationValues(fields), activeIndex: 0 }),
+    (given) => valuesAsMessage(fields, withTyped(given)),
   )
+  const values = withTyped({ values: chosen, typed })
   const setValues = (next: ElicitationValues) => change(() => ({ values: next }))
   const setActiveIndex = (index: number) => change(() => ({ activeIndex: index }))
   const active = fields[activeIndex]
@@ -50,10 +67,9 @@ export function ElicitationForm({
 
   function handleChoice(value: ElicitationValue, submits: boolean) {
     if (!active) return
-    const next = { ...values, [active.key]: value }
-    setValues(next)
+    setValues({ ...chosen, [active.key]: value })
     if (!isElicitationValueValid(active, value)) return
-    if (submits && isLastStep) submit(next)
+    if (submits && isLastStep) submit({ ...values, [active.key]: value })
     else advance()
   }
 
@@ -114,9 +130,11 @@ export function ElicitationForm({
           key={active.key}
           formId={formId}
           field={active}
-          value={values[active.key] ?? ''}
+          value={chosen[active.key] ?? ''}
           isDisabled={isDisabled}
-          onChange={(value) => setValues({ ...values, [active.key]: value })}
+          onChange={(value) => setValues({ ...chosen, [active.key]: value })}
+          typed={typed[active.key] ?? ''}
+          onType={(text) => change((given) => ({ typed: { ...given.typed, [active.key]: text } }))}
           onChoice={handleChoice}
         />
       )}

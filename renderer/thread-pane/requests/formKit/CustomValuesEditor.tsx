@@ -1,5 +1,4 @@
 import { Plus, X } from 'lucide-react'
-import { useState } from 'react'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { ThreadDockIconButton } from '../../docks/kit/ThreadDockIconButton.tsx'
@@ -14,20 +13,22 @@ import {
 
 type Props = {
   values: readonly string[]
+  /** What stands in the field. The form sends it as well: whoever presses Submit next means this one, too. */
+  text: string
+  onTextChange: (text: string) => void
   isDisabled: boolean
   isAtLimit: boolean
   onChange: (values: string[]) => void
 }
 
 /** What the user adds to the listed choices of a multiple choice. */
-export function CustomValuesEditor({ values, isDisabled, isAtLimit, onChange }: Props) {
-  const [text, setText] = useState('')
+export function CustomValuesEditor({ values, text, onTextChange, isDisabled, isAtLimit, onChange }: Props) {
   const value = text.trim()
   const isClosed = isDisabled || isAtLimit
   function add() {
     if (!value || isClosed) return
     if (!values.includes(value)) onChange([...values, value])
-    setText('')
+    onTextChange('')
   }
   return (
     <div className={OPTION_ROWS_CLASS}>
@@ -54,9 +55,9 @@ export function CustomValuesEditor({ values, isDisabled, isAtLimit, onChange }: 
           aria-label={t('Add a value')}
           placeholder={t('Add a value')}
           className={OPTION_INPUT_CLASS}
-          disabled={isClosed}
+          disabled={isDisabled || (isAtLimit && !text)}
           value={text}
-          onChange={(event) => setText(event.target.value)}
+          onChange={(event) => onTextChange(event.target.value)}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || isComposing(event)) return
             stopKey(event)
