@@ -4,6 +4,7 @@ import { useAppStore } from '../../../state/app/store.ts'
 import { threadWorktreeKey } from '../../../state/git/prKeys.ts'
 import { useSidebarUiStore } from '../../../sidebar/useSidebarUiStore.ts'
 import { closeThreadSession } from '../sessions/closeThreadSession.ts'
+import { isLastOpenInWorktree } from '../removal/worktreeGroups.ts'
 import { closeWorktreeTerminals } from '../terminals/closeFolderTerminals.ts'
 import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
 
@@ -20,12 +21,7 @@ export function putAwayDoneThread(thread: Thread): void {
   closeThreadWindow(thread.id)
   const { worktreePath } = thread
   const key = threadWorktreeKey(thread)
-  const isWorktreeLeft = useAppStore
-    .getState()
-    .threads.every(
-      (other) => other.id === thread.id || threadWorktreeKey(other) !== key || other.done || other.archived,
-    )
-  if (!worktreePath || !key || !isWorktreeLeft) return
+  if (!worktreePath || !key || !isLastOpenInWorktree(thread, useAppStore.getState().threads)) return
   useSidebarUiStore.getState().setWorktreeCollapsed(key, true)
   closeWorktreeTerminals(worktreePath, thread.remoteServerId)
 }

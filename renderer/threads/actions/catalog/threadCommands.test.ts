@@ -15,6 +15,7 @@ import {
   deleteThreadsAndWorktreesCommand,
   deleteThreadsCommand,
 } from '../removal/removeThreadsCommand.ts'
+import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 import { closeThreadPaneCommand } from '../sessions/closeThreadSession.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import {
@@ -44,6 +45,7 @@ beforeEach(() => {
 afterEach(() => {
   stopFakeHosts()
   useExperimentsStore.setState({ experiments: {} })
+  useShellTabStore.setState(useShellTabStore.getInitialState())
 })
 
 describe('a change of a thread', () => {
@@ -98,6 +100,19 @@ describe('a change of a thread', () => {
       await settled()
       expect(host.called('closeThread')).toEqual(isAllowed ? [{ threadId: 't1' }] : [])
     }
+  })
+
+  it.each([
+    ['with the last thread there that is open', { done: true }, 0],
+    ['not while another is open', {}, 1],
+  ])('ends the terminals of its worktree %s', async (_when, other, tabsLeft) => {
+    showChat({ worktreePath: '/w' })
+    const { threads } = useAppStore.getState()
+    useAppStore.setState({ threads: [...threads, testThread('t2', { worktreePath: '/w', ...other })] })
+    useShellTabStore.getState().addTab('p1', 'Server', '/w')
+    closeThreadPaneCommand('t1')
+    await settled()
+    expect(useShellTabStore.getState().tabs).toHaveLength(tabsLeft)
   })
 
   it.each([

@@ -1,5 +1,7 @@
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import { useAppStore } from '../../../state/app/store.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
+import { isLastOpenInWorktree } from '../removal/worktreeGroups.ts'
 import { closeWorktreeTerminals } from '../terminals/closeFolderTerminals.ts'
 import { closeFolderPanels, isSameFolder } from './closeFolderPanels.ts'
 
@@ -9,5 +11,7 @@ export function closeThreadSidePanels(thread: Thread): void {
   if (panels.deviceWorkspaceThreadId === thread.id) panels.setDeviceWorkspaceThreadId(null)
   if (panels.subAgentPanelContext?.threadId === thread.id) panels.setSubAgentPanelContext(null)
   closeFolderPanels((folder) => isSameFolder(folder, thread))
-  if (thread.worktreePath) closeWorktreeTerminals(thread.worktreePath, thread.remoteServerId)
+  // A server that runs there may be what the others are looked at with.
+  if (thread.worktreePath && isLastOpenInWorktree(thread, useAppStore.getState().threads))
+    closeWorktreeTerminals(thread.worktreePath, thread.remoteServerId)
 }

@@ -1,6 +1,7 @@
 import { projectLocationPath } from '../../../contracts/records/projects/location.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import { threadWorktreeKey } from '../../../state/git/prKeys.ts'
 
 /** The threads that work in one worktree. */
 export type WorktreeGroup = { projectId: string; worktreePath: string; threadIds: string[] }
@@ -31,6 +32,14 @@ export function worktreeGroupsCoveredBy(
   return [...groups.values()].filter(
     ({ threadIds }) => threadIds.length > 0 && threadIds.every((id) => removedIds.has(id)),
   )
+}
+
+/** Whether a thread has a worktree in which no other one is still open. */
+export function isLastOpenInWorktree(thread: Thread, threads: readonly Thread[]): boolean {
+  const key = threadWorktreeKey(thread)
+  const isOpenThere = (other: Thread) =>
+    other.id !== thread.id && threadWorktreeKey(other) === key && !other.done && !other.archived
+  return key !== undefined && !threads.some(isOpenThere)
 }
 
 /** Not where another project lies in it, or works in a part of it: the host would keep it. */
