@@ -31,6 +31,8 @@ export type WatchPlan =
 const SETTLE_MS = 60_000
 
 export const CHECKS = 'checks'
+/** An agent's commits have new checks, which would bring the next agent when they fail, all night long. */
+const MAX_CHECK_FIXES = 5
 const remarkCause = ({ id }: Remark) => `comment:${id}`
 const commentCause = ({ comments }: PrReviewThread) => remarkCause(comments.at(-1)!)
 /** A new head has new checks, but the same comments: an agent that leaves one unanswered must not be sent for ever. */
@@ -74,10 +76,24 @@ export function remarkFailure(
 
 const UNFINISHED = new Set(['', 'IN_PROGRESS', 'PENDING', 'QUEUED', 'EXPECTED', 'WAITING', 'REQUESTED'])
 const outcomeOf = ({ conclusion, state }: PrCheck) => (conclusion || state).toUpperCase()
+const isUnfinished = (check: PrCheck) => UNFINISHED.has(outcomeOf(check))
 /** A cancelled one says nothing about the changes. */
 const isFailed = (check: PrCheck) =>
   outcomeOf(check) === 'ERROR' ||
   (outcomeOf(check) !== 'CANCELLED' && FAILED_CHECK_CONCLUSIONS.has(outcomeOf(check)))
+
+/** Agents can't mend everything, such as a secret that the forge lacks. What the user pushes may. */
+export function countCheckFixes(
+  { checkFixes = 0 }: Pick<StoredWatch, 'checkFixes'>,
+  { details: { checks } }: Pick<SeenPullRequest, 'details'>,
+  isPushedByUser: boolean,
+): number {
+  const havePassed = checks.length > 0 && !checks.some((check) => isUnfinished(check) || isFailed(check))
+  return havePassed || isPushedByUser ? 0 : checkFixes
+}
+
+export const hasGivenUpChecks = ({ checkFixes = 0 }: Pick<StoredWatch, 'checkFixes'>): boolean =>
+  checkFixes >= MAX_CHECK_FIXES
 
 /**
  * People often review what their agents wrote, and both use one account. Agents reply, so a thread that was only begun is
@@ -104,10 +120,10 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
   if (pr.state === 'merged' || pr.state === 'closed') return { kind: 'end' }
   const isHandled = (cause: string) => head?.handled.includes(cause)
 
-  const isRunning = details.checks.some((check) => UNFINISHED.has(outcomeOf(check)))
+  const isRunning = details.checks.some(isUnfinished)
   const failed = details.checks.filter(isFailed)
   // All that fail are one piece of work, so the last has to end first.
-  if (failed.length > 0 && !isRunning && !isHandled(CHECKS))
+  if (failed.length > 0 && !isRunning && !isHandled(CHECKS) && !hasGivenUpChecks(stored))
     return { kind: 'fix', causes: [CHECKS], prompt: fixPrompt(watch, pr, { failed }) }
 
   const open = threads.filter(({ isResolved, isOutdated }) => !isResolved && !isOutdated)

@@ -152,6 +152,23 @@ it('has failed checks mended once for each head, when all have ended', async () 
   expect(runs).toHaveLength(2)
 })
 
+it('sends no agent after agent for checks that none can mend, until somebody else pushes', async () => {
+  const { forge, runs, watch, pass } = setUp()
+  forge.checks.unit = 'FAILURE'
+  await pass()
+  for (const run of runs) {
+    run.onPrompted()
+    forge.sha = `by ${run.threadId}`
+    run.end({ status: 'succeeded' })
+    await pass(2)
+  }
+  expect(runs).toHaveLength(5)
+  expect(watch()?.lastError).toMatch(/^Agents have tried/)
+  forge.sha = 'by the user'
+  await pass()
+  expect(runs).toHaveLength(6)
+})
+
 it('starts again after a restart what no agent had heard of', async () => {
   const { forge, runs, pass, restart } = setUp()
   forge.checks.unit = 'FAILURE'

@@ -9,6 +9,8 @@ import type { Clock } from '../../schedules/scheduler.ts'
 import { isForgeRefusal } from '../callForge.ts'
 import {
   CHECKS,
+  countCheckFixes,
+  hasGivenUpChecks,
   listRemarks,
   outlastsHead,
   planWatch,
@@ -27,6 +29,8 @@ type Checkout = NonNullable<RunRequest['place']> & {
 
 const SETUP_FAILED = 'The setup script failed in the new worktree.'
 const STOPPED = 'The agent was stopped before it had finished.'
+const GIVEN_UP =
+  'Agents have tried again and again to mend the checks. Look at them yourself, or switch the automation off and on to let agents go on.'
 
 /** What watching needs of the world. */
 export type WatchWorld = {
@@ -106,22 +110,29 @@ export function createPrWatcher(
 
     const { headSha } = seen.pr
     const isAgentAtWork = isInUse || fixes.has(keyOf(before.watch))
-    const stored = change(projectId, prNumber, ({ watch, head, fixError, ...last }) => ({
-      watch: {
-        ...watch,
-        headBranch: seen.details.headBranch,
-        lastError: fixError ?? (activeThreadOf(watch) ? undefined : remarkFailure(last, seen)),
-        activeThreadId: activeThreadOf(watch),
-        blockedReason: blockedReasonOf(watch, seen),
-      },
-      wasInUse: isAgentAtWork,
-      oldRemarks: last.oldRemarks ?? listRemarks(seen).map(({ id }) => id),
-      ownReplies: sortOwnReplies(last, seen, isAgentAtWork || last.wasInUse === true),
-      head:
-        head?.sha === headSha
-          ? head
-          : { sha: headSha, seenAt: clock.now(), handled: (head?.handled ?? []).filter(outlastsHead) },
-    }))
+    const stored = change(projectId, prNumber, ({ watch, head, fixError, ...last }) => {
+      const isByAgent = isAgentAtWork || last.wasInUse === true
+      const checkFixes = countCheckFixes(last, seen, head?.sha !== headSha && !isByAgent)
+      const trouble = () =>
+        remarkFailure(last, seen) ?? (hasGivenUpChecks({ checkFixes }) ? GIVEN_UP : undefined)
+      return {
+        watch: {
+          ...watch,
+          headBranch: seen.details.headBranch,
+          lastError: fixError ?? (activeThreadOf(watch) ? undefined : trouble()),
+          activeThreadId: activeThreadOf(watch),
+          blockedReason: blockedReasonOf(watch, seen),
+        },
+        wasInUse: isAgentAtWork,
+        checkFixes,
+        oldRemarks: last.oldRemarks ?? listRemarks(seen).map(({ id }) => id),
+        ownReplies: sortOwnReplies(last, seen, isByAgent),
+        head:
+          head?.sha === headSha
+            ? head
+            : { sha: headSha, seenAt: clock.now(), handled: (head?.handled ?? []).filter(outlastsHead) },
+      }
+    })
     if (!stored) return
     const { watch } = stored
     const plan = planWatch(stored, seen, clock.now())
@@ -165,6 +176,7 @@ export function createPrWatcher(
     note((stored) => ({
       fixError: undefined,
       wasInUse: true,
+      checkFixes: (stored.checkFixes ?? 0) + (plan.causes.includes(CHECKS) ? 1 : 0),
       watch: { ...stored.watch, activeThreadId: threadId },
     }))
 

@@ -22,6 +22,8 @@ export type StoredWatch = {
   oldRemarks?: readonly string[]
   /** Of the last thread. What goes wrong on the way to the forge is told as long as it lasts. */
   fixError?: string | undefined
+  /** How often in a row agents were sent to mend checks that have not all passed since. */
+  checkFixes?: number
   /** By cause, why the agent that was sent for it did not end its work. The forge may not know that it is still open. */
   failures?: Readonly<Record<string, string>>
 }
