@@ -8,12 +8,18 @@ import { createWritingProcedures } from './writingProcedures.ts'
 
 vi.mock('./askOnce.ts')
 
-it("describes a pull request without what others have merged since the user's last pull", async () => {
+it.each([
+  ["the user's last pull", ['origin']],
+  ['their fork was brought up to date', ['origin', 'upstream']],
+])('describes a pull request without what others have merged since %s', async (_when, remotes) => {
   const { location: projectLocation, git } = testRepository({ a: '1' })
+  for (const remote of remotes) {
+    git('remote', 'add', remote, '/nowhere')
+    git('update-ref', `refs/remotes/${remote}/main`, 'HEAD')
+  }
   git('switch', '--quiet', '--create', 'fix')
   git('commit', '--quiet', '--allow-empty', '--message=Theirs')
-  git('remote', 'add', 'origin', '/nowhere')
-  git('update-ref', 'refs/remotes/origin/main', 'HEAD')
+  git('update-ref', `refs/remotes/${remotes.at(-1)}/main`, 'HEAD')
   git('commit', '--quiet', '--allow-empty', '--message=Mine')
   const host = {
     settings: { read: () => ({ hostResourceAdmission: { maxActiveGenerationHelpers: 0 } }) },

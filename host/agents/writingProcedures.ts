@@ -3,7 +3,7 @@ import type { ProcedurePayload } from '../../renderer/contracts/procedures/catal
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { requireKnownFolder } from '../files/knownFolders.ts'
 import { addedFileDiff } from '../git/addedFileDiff.ts'
-import { findRemoteBranch } from '../git/branches.ts'
+import { findRemoteBranches } from '../git/branches.ts'
 import { git } from '../git/git.ts'
 import { listUntracked } from '../git/readUntracked.ts'
 import type { HostContext } from '../hostContext.ts'
@@ -74,10 +74,13 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
       for (const name of [branch, baseBranch]) {
         if (name.startsWith('-')) throw new HostError(400, 'invalid_branch', `"${name}" is no branch.`)
       }
-      // The user's own copy may be weeks old, or missing: what others have merged since would seem to be part of the change.
-      const base = (await findRemoteBranch(folder, baseBranch)) ?? baseBranch
-      const commits = await git(folder, ['log', '--format=%s%n%b', `${base}..${branch}`, '--'])
-      const changes = await git(folder, [...DIFF, `${base}...${branch}`, '--'])
+      // The user's own copy may be weeks old, or missing, and so may that of their fork: what others have merged since would
+      // seem to be part of the change.
+      const remoteBases = await findRemoteBranches(folder, baseBranch)
+      const bases = remoteBases.length > 0 ? remoteBases : [baseBranch]
+      const commits = await git(folder, ['log', '--format=%s%n%b', branch, '--not', ...bases, '--'])
+      const start = (await git(folder, ['merge-base', branch, ...bases])).trim()
+      const changes = await git(folder, [...DIFF, start, branch, '--'])
       const task =
         'Write the text of a pull request for the change below: a title in the first line, an empty line, then a short description in Markdown of what changes and why.'
       const text = await write(request, call, task, `${commits}\n\n${changes}`.slice(0, MAX_DIFF_LENGTH))

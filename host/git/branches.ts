@@ -49,13 +49,19 @@ export const hasBranch = (folder: string, branch: string) =>
   gitSucceeds(folder, ['show-ref', '--verify', '--quiet', `refs/heads/${branch}`])
 
 /** What a remote last showed of a branch that is nowhere else, as in the clone of a single other branch: `origin/main`. */
-export async function findRemoteBranch(folder: string, branch: string): Promise<string | undefined> {
+export const findRemoteBranch = async (folder: string, branch: string): Promise<string | undefined> =>
+  (await findRemoteBranches(folder, branch))[0]
+
+/** What each remote last showed of a branch, the one of `origin` first. */
+export async function findRemoteBranches(folder: string, branch: string): Promise<string[]> {
   const places = ['refs/remotes/origin/', 'refs/remotes/*/'].map((place) => `${place}${branch}`)
   const found = (await git(folder, ['for-each-ref', '--format=%(refname)', ...places]))
     .split('\n')
     .filter((name) => name.endsWith(`/${branch}`))
-  const ref = found.find((name) => name === places[0]) ?? found[0]
-  return ref?.slice('refs/remotes/'.length)
+  const first = found.filter((name) => name === places[0])
+  return [...first, ...found.filter((name) => name !== places[0])].map((ref) =>
+    ref.slice('refs/remotes/'.length),
+  )
 }
 
 export async function switchBranch(
