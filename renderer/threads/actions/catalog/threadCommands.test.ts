@@ -271,6 +271,26 @@ describe('threads that go', () => {
     expect(sent).toHaveLength(2)
   })
 
+  it('go without the one whose agent has begun to work, also when that has shown since', async () => {
+    const sent: object[] = []
+    startOwningHost(
+      {},
+      {
+        async sendThreadCommand(command) {
+          sent.push(command)
+          if (command.kind !== 'remove-threads') return
+          useAppStore.setState(({ threads: all }) => ({
+            threads: all.map((thread) => (thread.id === 'b' ? { ...thread, status: 'working' } : thread)),
+          }))
+          throw new RemoteRequestError('An agent has begun to work there.', 409, 'agent_at_work')
+        },
+      },
+    )
+    deleteThreadsCommand(threads())
+    await settled()
+    expect(sent.map((command) => 'unlessAtWork' in command)).toEqual([true, true, true, true])
+  })
+
   it('go without the worktree that another project uses, and the user learns why it stays', async () => {
     const danger = vi.spyOn(toast, 'danger')
     const reason = 'The project "b" lies in this worktree.'

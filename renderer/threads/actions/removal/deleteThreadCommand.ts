@@ -1,5 +1,6 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import type { PutAwayTerms } from '../../../contracts/records/threads/threadCommand.ts'
 import { callHost, readBridge } from '../../../runtime/bridge.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import {
@@ -15,9 +16,9 @@ import { termsAsSeen } from './unlessAgentsWork.ts'
 import { forgetThreadVisuals } from '../../../remote/rows/forgetRows.ts'
 
 /** Says itself when a host refuses. The row is for threads that have left the store already. */
-export function deleteThreadCommand(threadId: string, row?: Thread): void {
+export function deleteThreadCommand(threadId: string, row?: Thread, terms?: PutAwayTerms): void {
   const thread = useAppStore.getState().threads.find(({ id }) => id === threadId) ?? row
-  if (thread) ignoreFailure(removeThread(thread))
+  if (thread) ignoreFailure(removeThread(thread, terms))
 }
 
 /** Resolves once the thread is gone for good, from this window's own database too. */
@@ -26,7 +27,10 @@ export async function deleteThreadAndWait(thread: Thread): Promise<void> {
   if (owner === 'this window') await callHost('dbDeleteThread', thread.id)
 }
 
-async function removeThread(thread: Thread): Promise<'a host' | 'this window' | 'nobody yet'> {
+async function removeThread(
+  thread: Thread,
+  terms = termsAsSeen([thread]),
+): Promise<'a host' | 'this window' | 'nobody yet'> {
   const { deleteThread, archiveThread } = useAppStore.getState()
   if (isUnknownToHost(thread)) {
     deleteThread(thread.id)
@@ -38,7 +42,7 @@ async function removeThread(thread: Thread): Promise<'a host' | 'this window' | 
   const deletedOnHost = new Promise<boolean>((resolve, reject) => {
     const isSent = withHostThreadCommand(
       thread,
-      (threadId) => ({ kind: 'delete', threadId, ...termsAsSeen([thread]) }),
+      (threadId) => ({ kind: 'delete', threadId, ...terms }),
       // Out of sight at once; the row goes when the host's list has dropped it.
       () => archiveThread(thread.id),
       { onSuccess: () => resolve(true), onFailure: reject },

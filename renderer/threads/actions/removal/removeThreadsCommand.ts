@@ -68,16 +68,18 @@ async function supportsBulkRemoval(host: HostConnectionAdapter): Promise<boolean
 
 function removeOneByOne(threads: readonly Thread[], removal: Removal, terms: PutAwayTerms): void {
   if (removal === 'archive') return threads.forEach(({ id }) => archiveThreadAtOnce(id, terms))
-  if (removal === 'delete') return threads.forEach(({ id }) => deleteThreadCommand(id))
+  // By now the list may show an agent at work of which the user didn't know.
+  const deleteOne = (thread: Thread) => deleteThreadCommand(thread.id, undefined, termsAsSeen([thread]))
+  if (removal === 'delete') return threads.forEach(deleteOne)
 
   const groups = worktreeGroupsCoveredBy(threads, useAppStore.getState().threads)
   const covered = new Set(groups.flatMap(({ threadIds }) => threadIds))
   for (const { projectId, worktreePath, threadIds } of groups) {
-    deleteWorktreeGroup(projectId, worktreePath, threadIds, () => {
-      for (const id of threadIds) deleteThreadCommand(id)
-    })
+    const members = threads.filter(({ id }) => threadIds.includes(id))
+    const deleteAlone = () => members.forEach(deleteOne)
+    deleteWorktreeGroup(projectId, worktreePath, threadIds, deleteAlone, termsAsSeen(members))
   }
-  for (const { id } of threads) if (!covered.has(id)) deleteThreadCommand(id)
+  for (const thread of threads) if (!covered.has(thread.id)) deleteOne(thread)
 }
 
 async function removeThreadsOnHost(

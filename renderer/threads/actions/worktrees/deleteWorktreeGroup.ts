@@ -1,5 +1,6 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
+import type { PutAwayTerms } from '../../../contracts/records/threads/threadCommand.ts'
 import { t } from '../../../frame/text/t.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
@@ -25,22 +26,24 @@ export function deleteWorktreeGroup(
   worktreePath: string,
   threadIds: readonly string[],
   onGroupChanged?: () => void,
+  terms = termsAsSeen(useAppStore.getState().threads.filter(({ id }) => threadIds.includes(id))),
 ): void {
   const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
   if (!project || threadIds.some(findExperimentByCandidateThread)) return
   // A host finds a worktree's group by its threads.
   const host = threadIds.length > 0 ? catalogHostAdapter(project) : undefined
   const deletion = host
-    ? deleteOnHost(host, project, worktreePath, threadIds, onGroupChanged)
+    ? deleteOnHost(host, project, { worktreePath, threadIds, terms }, onGroupChanged)
     : deleteHere(project, worktreePath, threadIds)
   ignoreFailure(deletion)
 }
 
+type Deletion = { worktreePath: string; threadIds: readonly string[]; terms: PutAwayTerms }
+
 async function deleteOnHost(
   host: HostConnectionAdapter,
   project: Project,
-  worktreePath: string,
-  threadIds: readonly string[],
+  { worktreePath, threadIds, terms }: Deletion,
   onGroupChanged: (() => void) | undefined,
 ): Promise<void> {
   const { threads } = useAppStore.getState()
@@ -52,7 +55,6 @@ async function deleteOnHost(
   // A thread of another host would lose its worktree without being asked.
   if (hostIds.length === 0 || hostIds.length !== threadIds.length) return
 
-  const terms = termsAsSeen(threads.filter(({ id }) => threadIds.includes(id)))
   const unpin = threadIds.map((threadId) => host.pinThread(threadId))
   try {
     await archiveThreadsOptimistically(threadIds, () =>
