@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
@@ -75,6 +75,22 @@ it('cuts what was selected when it opened', async () => {
   })
   await userEvent.click(page.getByRole('menuitem', { name: 'Cut' }))
   await expect.element(page.getByRole('textbox', { name: 'Name' })).toHaveValue('two')
+})
+
+it('pastes a screenshot into an editor that takes pictures', async () => {
+  const screenshot = { types: ['image/png'], getType: async () => new Blob(['x'], { type: 'image/png' }) }
+  vi.spyOn(navigator.clipboard, 'readText').mockResolvedValue('')
+  vi.spyOn(navigator.clipboard, 'read').mockResolvedValue([screenshot as unknown as ClipboardItem])
+  const pasted: File[] = []
+  await openOn(
+    <div
+      id="target"
+      contentEditable
+      onPaste={({ clipboardData }) => void pasted.push(...clipboardData.files)}
+    />,
+  )
+  await userEvent.click(page.getByRole('menuitem', { name: 'Paste' }))
+  await expect.poll(() => pasted.map(({ type }) => type)).toEqual(['image/png'])
 })
 
 it('quotes from a conversation into its composer', async () => {

@@ -32,15 +32,27 @@ export async function pasteInto(editable: EditableTarget): Promise<void> {
   if (document.execCommand('paste')) return
   // A user who refuses the clipboard has asked for nothing to happen.
   const text = await navigator.clipboard?.readText().catch(() => '')
-  // The browser may have asked first, and the user typed on meanwhile.
-  if (!text || !element.isConnected || contentOf() !== before) return
-  restoreSelection(editable)
   const clipboardData = new DataTransfer()
-  clipboardData.setData('text/plain', text)
+  if (text) clipboardData.setData('text/plain', text)
+  else if (editable.kind === 'contenteditable')
+    for (const picture of await copiedPictures()) clipboardData.items.add(picture)
+  // The browser may have asked first, and the user typed on meanwhile.
+  if (clipboardData.items.length === 0 || !element.isConnected || contentOf() !== before) return
+  restoreSelection(editable)
   const paste = new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData })
   if (editable.kind === 'contenteditable' && !element.dispatchEvent(paste)) return
+  if (!text) return
   if (!document.execCommand('insertText', false, text) && editable.kind === 'input')
     replaceInInput(editable, text)
+}
+
+async function copiedPictures(): Promise<File[]> {
+  const copied = (await navigator.clipboard?.read?.().catch(() => [])) ?? []
+  const pictures = copied.map(async (item) => {
+    const type = item.types.find((each) => each.startsWith('image/'))
+    return type ? [new File([await item.getType(type)], 'image', { type })] : []
+  })
+  return (await Promise.all(pictures)).flat()
 }
 
 export function selectAll({ editable, selectAllRoot }: TextMenuTargets): void {
