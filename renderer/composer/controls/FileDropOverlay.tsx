@@ -10,6 +10,8 @@ export type FileDropProps = {
   onAttachFiles?: (paths: string[]) => void
   /** When given, files from outside the window come here instead. */
   onImportFiles?: (files: File[]) => void
+  /** Gets those that lie in no folder, such as a picture out of a web page. */
+  onPasteFiles?: (files: readonly File[]) => void
   /** `panel` takes drops anywhere on the enclosing `data-quorvane-attachment-drop-target`. */
   attachmentDropScope?: 'composer' | 'panel'
 }
@@ -20,6 +22,7 @@ export function FileDropOverlay({
   attachmentDropScope,
   onAttachFiles,
   onImportFiles,
+  onPasteFiles,
 }: FileDropProps & { shell: HTMLElement }) {
   const panel =
     attachmentDropScope === 'panel'
@@ -40,8 +43,10 @@ export function FileDropOverlay({
       if (path) onAttachFiles?.([path])
     } else if (files.length > 0) {
       if (onImportFiles) return onImportFiles(files)
-      const paths = readBridge()?.getDroppedFilePaths?.(files) ?? []
-      if (paths.length > 0) onAttachFiles?.([...paths])
+      const pathOf = (file: File) => readBridge()?.getDroppedFilePaths?.([file])[0]
+      const paths = files.flatMap((file) => pathOf(file) ?? [])
+      if (paths.length > 0) onAttachFiles?.(paths)
+      if (paths.length < files.length) onPasteFiles?.(files.filter((file) => !pathOf(file)))
     }
   })
 

@@ -128,6 +128,15 @@ it.each([
   expect([onAttachFiles.mock.calls.flat(), onImportFiles.mock.calls.length]).toEqual([attached, imports])
 })
 
+it('keeps a picture that was dragged out of a web page: on the desktop, too, it has no path', async () => {
+  const [onAttachFiles, onPasteFiles] = [vi.fn(), vi.fn()]
+  const { shell } = await open({ onAttachFiles, onPasteFiles })
+  const dataTransfer = new DataTransfer()
+  dataTransfer.items.add(new File([''], 'bread.png'))
+  shell.dispatchEvent(new DragEvent('drop', { dataTransfer, cancelable: true }))
+  expect([onAttachFiles.mock.calls, onPasteFiles.mock.lastCall]).toEqual([[], [[expect.any(File)]]])
+})
+
 it("switches a server without closing the add menu, and closes it for the settings of the agent's machine", async () => {
   const onToggle = vi.fn()
   const servers = [{ id: 'user:a', name: 'Tracker', enabled: true, onToggle }]

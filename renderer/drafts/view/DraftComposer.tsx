@@ -115,6 +115,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
     else if (editor.current || isolatedDraft) attachments.addFiles(paths)
     else appendDraftAttachments(project.id, files)
   }
+  const paste = (files: readonly File[]) => attachPastedFiles(attachments.addClipboardImage, attach, files)
   const pick = props.pickFiles ?? (readBridge()?.pickFiles && (() => callHost('pickFiles', {})))
   const offers = (mode: 'gui' | 'terminal') =>
     choice.agents.some((agent) => supportsPresentationMode(agent, mode))
@@ -139,6 +140,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
         toolbarLayoutKey={`${worktree.isAvailable} ${worktree.mode} ${worktree.hasChanges} ${worktree.branch}`}
         attachmentDropScope="panel"
         onAttachFiles={attach}
+        onPasteFiles={paste}
         onImportFiles={importFiles && ((files) => void importFiles(files).then(attach, showFailure))}
         submitLabel={props.submitLabel ?? (candidates ? t('Start experiment') : t('Send'))}
         submitDisabled={!content.hasContent || launch.blockedReason !== undefined}
@@ -216,7 +218,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
             threadMentions={threadMentions}
             onTextChange={content.save}
             onSubmit={launch.submit}
-            onPasteFiles={(files) => attachPastedFiles(attachments.addClipboardImage, attach, files)}
+            onPasteFiles={paste}
             onInterceptKey={handleKey}
           />
         }

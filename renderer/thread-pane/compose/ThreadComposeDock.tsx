@@ -94,7 +94,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
   const controls = useThreadComposerControls(thread, agentStatus, projectLocation)
   const draft = useThreadDraft(thread, commands)
   const { editor, attachments } = draft
-  const { onPickFiles, onPasteFiles, ...fileDrops } = threadAttachmentInput(props, draft)
+  const { onPickFiles, ...fileDrops } = threadAttachmentInput(props, draft)
   const slashList = useSlashList(commands, editor)
   const handleHistoryKey = usePromptHistoryNavigation(threadId, draft, thread.slashCommands && commands)
   // With its focus comes the keyboard, or the open composer of a narrow window, over what the user wants to read.
@@ -234,7 +234,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
           threadMentions={threadMentions}
           onTextChange={draft.save}
           onSubmit={submit.button.onSubmit}
-          onPasteFiles={onPasteFiles}
+          onPasteFiles={fileDrops.onPasteFiles}
           onInterceptKey={handleKey}
         />
       }
