@@ -5,6 +5,7 @@ import type { BrowserFrameMetadata, PageQuestion } from '../../contracts/wire/fr
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { copyText } from '../../frame/util/copyText.ts'
+import { pastedFiles } from '../../frame/util/pastedFiles.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
 import { browserShortcut } from '../panel/browserShortcut.ts'
 import { keyInput, modifierBits } from './keyInput.ts'
@@ -131,7 +132,7 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
   }
 
   const pastePicture = (event: ClipboardEvent) => {
-    const picture = [...event.clipboardData.files].find(({ type }) => type.startsWith('image/'))
+    const picture = pastedFiles(event.clipboardData).find(({ type }) => type.startsWith('image/'))
     if (!picture) return
     event.preventDefault()
     const sending = readBase64(picture).then((data) =>

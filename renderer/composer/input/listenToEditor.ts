@@ -1,3 +1,4 @@
+import { pastedFiles } from '../../frame/util/pastedFiles.ts'
 import { editorRange, selectRange } from './caret.ts'
 import { CHIP_SELECTOR, isChip } from './chips.ts'
 import { type ComposerEditor, replaceRange } from './createComposerEditor.ts'
@@ -118,18 +119,3 @@ export function chipBeforeCaret(root: HTMLElement): HTMLElement | undefined {
 }
 
 const isLineBreak = (inputType: string) => inputType === 'insertParagraph' || inputType === 'insertLineBreak'
-
-/**
- * Spreadsheets and word processors add a picture of what they copy: there the text is meant. Some systems add the names
- * of copied files as text.
- */
-function pastedFiles(data: DataTransfer): File[] {
-  const listed = [...data.files]
-  const files = listed.length > 0 ? listed : [...data.items].flatMap((item) => item.getAsFile() ?? [])
-  const lines = data
-    .getData('text/plain')
-    .split(/\r?\n/)
-    .filter((line) => line.trim() !== '')
-  const isNameOfFile = (line: string) => files.some(({ name }) => line === name || line.endsWith(`/${name}`))
-  return lines.every(isNameOfFile) ? files : []
-}

@@ -6,6 +6,7 @@ import { SegmentedTabs } from '../../frame/controls/SegmentedTabs.tsx'
 import { TextArea } from '../../frame/controls/TextArea.tsx'
 import { TextField } from '../../frame/controls/TextField.tsx'
 import { msg, t } from '../../frame/text/t.ts'
+import { pastedFiles } from '../../frame/util/pastedFiles.ts'
 import { type Loaded, useLoaded } from '../../frame/util/useLoaded.ts'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
 import { currentPlatform } from '../../runtime/values/platform.ts'
@@ -68,16 +69,17 @@ function FeedbackForm({ onSent, onClose }: { onSent: (issueUrl: string) => void;
   const status = message ?? whyUnavailable(availability)
   const { issues } = makerServices()
 
-  function addFiles(added: FileList) {
+  function addFiles(added: ArrayLike<File>) {
     if (isLocked || added.length === 0) return
-    const all = [...files, ...added]
+    const all = [...files, ...Array.from(added)]
     if (!areAttachable(all)) return setMessage(t('A report takes up to five images or videos of 10 MB each.'))
     patch({ files: all })
     setMessage(undefined)
   }
   function handlePaste(event: ClipboardEvent) {
-    if (event.clipboardData.files.length > 0) event.preventDefault()
-    addFiles(event.clipboardData.files)
+    const pasted = pastedFiles(event.clipboardData)
+    if (pasted.length > 0) event.preventDefault()
+    addFiles(pasted)
   }
   async function send() {
     setSending(true)
