@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { useClosedByBack } from '../frame/controls/closedByBack.ts'
 import { t } from '../frame/text/t.ts'
+import { isComposingKey } from '../frame/util/isComposing.ts'
 import { useFocusWhileVisible } from '../shell/overlays/useFocusWhileVisible.ts'
 import { useAppStore } from '../state/app/store.ts'
 import { useFileEditorStore } from '../state/files/useFileEditorStore.ts'
@@ -57,7 +58,7 @@ function closeOnEscape(event: KeyboardEvent): void {
   const isCovered = document.querySelector(
     '[role="dialog"]:not(.monaco-editor *), [role="alertdialog"]:not([aria-modal="false"]), [role="menu"]',
   )
-  if (event.key !== 'Escape' || event.defaultPrevented || isCovered) return
+  if (event.key !== 'Escape' || event.defaultPrevented || isComposingKey(event) || isCovered) return
   event.preventDefault()
   // First what lies on top.
   if (!uncoverEditor()) close()

@@ -177,12 +177,13 @@ function BranchPickerFooter(
 
   function handleNameKey(event: KeyboardEvent): void {
     if (event.key !== 'Tab') event.stopPropagation()
+    if (isComposing(event)) return
     const branch = newName?.trim()
     if (event.key === 'Escape') {
       setNewName(undefined)
       props.onLeave()
     }
-    if (event.key !== 'Enter' || isComposing(event) || !branch) return
+    if (event.key !== 'Enter' || !branch) return
     event.preventDefault()
     if (!isCreating) void create(branch)
   }

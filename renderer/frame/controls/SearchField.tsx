@@ -1,5 +1,6 @@
 import { Search, X } from 'lucide-react'
 import { type ComponentProps, type KeyboardEvent, type ReactNode, useId } from 'react'
+import { isComposing } from '../util/isComposing.ts'
 import { t } from '../text/t.ts'
 import { IconButton } from './IconButton.tsx'
 
@@ -25,7 +26,7 @@ export function SearchField({
   const ownId = useId()
   const id = props.id ?? ownId
   function handleKeyDown(event: KeyboardEvent<HTMLInputElement>) {
-    if (event.key !== 'Escape' || value === '') return onKeyDown?.(event)
+    if (event.key !== 'Escape' || value === '' || isComposing(event)) return onKeyDown?.(event)
     event.preventDefault()
     event.stopPropagation()
     onChange('')

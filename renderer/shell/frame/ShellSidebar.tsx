@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useRef } from 'react'
 import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import { t } from '../../frame/text/t.ts'
+import { isComposing } from '../../frame/util/isComposing.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useSidebarOverlayStore } from '../../state/panels/useSidebarOverlayStore.ts'
 import { hasMacTrafficLights, titleBarHeight } from '../chrome/titleBar.ts'
@@ -38,7 +39,7 @@ export function ShellSidebar({ state, collapsedWidth, fillsWindow, header, handl
   const isStill = skipTransition || (isOverlay ? !hasEntered : isCompact)
 
   function closeOnEscape(event: KeyboardEvent) {
-    if (isOverlay && event.key === 'Escape' && !event.defaultPrevented) collapse()
+    if (isOverlay && event.key === 'Escape' && !event.defaultPrevented && !isComposing(event)) collapse()
   }
 
   const isAway = isRail && collapsedWidth === 0

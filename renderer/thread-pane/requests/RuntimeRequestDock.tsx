@@ -5,6 +5,7 @@ import { useTextMemo } from '../../frame/text/memo.ts'
 import { showHidden } from '../../frame/text/showHidden.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { isComposing } from '../../frame/util/isComposing.ts'
 import { useThreadRight } from '../../projects/machines/useHostRight.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
@@ -151,7 +152,12 @@ export function RuntimeRequestDock({
         // Agents ask one thing after another, also by themselves, and a press for the last would allow the next.
         className="takes-no-hasty-press @container/request flex flex-col gap-2 p-3"
         onKeyDown={(event) => {
-          if (event.key !== 'Escape' || !event.currentTarget.contains(event.target as Node)) return
+          if (
+            event.key !== 'Escape' ||
+            isComposing(event) ||
+            !event.currentTarget.contains(event.target as Node)
+          )
+            return
           // Not a step further: the conversation may be a panel that closes on Escape.
           event.preventDefault()
           onLeave?.()

@@ -1,3 +1,4 @@
+import { isComposing } from '../../frame/util/isComposing.ts'
 import { createDeferredComponent } from '../../shell/deferred/createDeferredComponent.tsx'
 import { type KeyboardEvent, Suspense, use, useState } from 'react'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
@@ -29,7 +30,7 @@ export function SubAgentOpener({
     useAppStore.getState().requestComposerFocus(threadId)
   }
   function handleKeyDown(event: KeyboardEvent): void {
-    if (event.key !== 'Escape' || event.defaultPrevented) return
+    if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event)) return
     // What lies beneath stays, such as a conversation in a panel.
     event.preventDefault()
     close()

@@ -11,6 +11,7 @@ import { t } from '../../../frame/text/t.ts'
 import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { SETTINGS_HEADING_CLASS } from '../../../frame/controls/SettingsForm.tsx'
+import { isComposing } from '../../../frame/util/isComposing.ts'
 import { createTypedForm } from '../../../state/persistence/createTypedForm.ts'
 
 type Props = { projectId: string | undefined; onApproved: () => void }
@@ -56,7 +57,7 @@ export function SkillSuggestionsPanel({ projectId, onApproved }: Props) {
   }
 
   function handleKeyDown(event: KeyboardEvent): void {
-    if (event.key !== 'Escape') return
+    if (event.key !== 'Escape' || isComposing(event)) return
     event.stopPropagation()
     setEdit(undefined)
   }

@@ -4,6 +4,7 @@ import { type FormEvent, useState } from 'react'
 import { Button } from '../../../../frame/controls/Button.tsx'
 import { IconButton } from '../../../../frame/controls/IconButton.tsx'
 import { t } from '../../../../frame/text/t.ts'
+import { isComposing } from '../../../../frame/util/isComposing.ts'
 import { useCompactLayout } from '../../../../runtime/values/viewport.ts'
 import { PrEditSheet } from '../../parts/PrEditSheet.tsx'
 import { type PrOverlayScope, usePrScope } from '../../scope/usePrOverlayScope.ts'
@@ -104,7 +105,7 @@ function TitleEditor({ title }: { title: string }) {
         readOnly={isSaving}
         onChange={({ target }) => setDraft(target.value)}
         onKeyDown={(event) => {
-          if (event.key !== 'Escape') return
+          if (event.key !== 'Escape' || isComposing(event)) return
           event.preventDefault()
           event.stopPropagation()
           stop()
