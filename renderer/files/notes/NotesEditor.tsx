@@ -106,7 +106,7 @@ function SelectionActions({ editor, projectId }: { editor: Editor; projectId: st
   })
   function startThread() {
     const { doc, selection } = editor.state
-    seedComposerFromNote(projectId, doc.textBetween(selection.from, selection.to, '\n'))
+    seedComposerFromNote(projectId, doc.textBetween(selection.from, selection.to, '\n', '\n'))
   }
   return (
     <>
