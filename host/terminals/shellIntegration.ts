@@ -2,14 +2,17 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
 /*
- * Start files that let a shell mark the end of its prompt (OSC 133;B). Clients that type a command into a fresh
- * shell then need not guess when it is ready. The user's own start files run as ever.
+ * Start files that let a shell mark the end of its prompt (OSC 133;B), and tell its folder there (OSC 7). Clients that type a
+ * command into a fresh shell then need not guess when it is ready, and know where the files lie that a program names. The
+ * user's own start files run as ever.
  */
 
 const MARK = String.raw`\e]133;B\a`
+const TELL_FOLDER = String.raw`printf '\e]7;file://%s\a' "${'$'}{PWD//\%/%25}"`
 
 const BASH_START = String.raw`[ -f ~/.bashrc ] && . ~/.bashrc
 __quorvane_mark_prompt() {
+  ${TELL_FOLDER}
   case "$PS1" in
     *'133;B'*) ;;
     *) PS1="$PS1\[${MARK}\]" ;;
@@ -25,7 +28,7 @@ esac
 const ZSH_START = String.raw`if [[ -n $QUORVANE_ZDOTDIR ]]; then ZDOTDIR=$QUORVANE_ZDOTDIR; else unset ZDOTDIR; fi
 unset QUORVANE_ZDOTDIR
 [[ -f "${'$'}{ZDOTDIR:-$HOME}/.zshenv" ]] && source "${'$'}{ZDOTDIR:-$HOME}/.zshenv"
-__quorvane_mark_prompt() { [[ $PS1 == *'133;B'* ]] || PS1=$PS1$'%{${MARK}%}' }
+__quorvane_mark_prompt() { ${TELL_FOLDER}; [[ $PS1 == *'133;B'* ]] || PS1=$PS1$'%{${MARK}%}' }
 typeset -ga precmd_functions
 precmd_functions+=(__quorvane_mark_prompt)
 `

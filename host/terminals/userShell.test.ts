@@ -20,7 +20,7 @@ it.each([
   ['bash', '.bashrc', `PROMPT_COMMAND='PS1="mine> ";'`],
   ['bash', '.bashrc', `PROMPT_COMMAND=('PS1="mine> "')`],
   ['zsh', '.zshrc', `PS1='mine> '`],
-])('marks the end of the prompt in %s and keeps %s: %s', async (shell, startFile, setting) => {
+])('tells the folder and the end of the prompt in %s and keeps %s: %s', async (shell, startFile, setting) => {
   const file = ['/bin', '/usr/bin', '/usr/local/bin'].map((folder) => join(folder, shell)).find(existsSync)
   if (!file) return
   writeFileSync(join(home, startFile), setting)
@@ -36,4 +36,5 @@ it.each([
   )
   opened.push(terminal)
   await vi.waitFor(() => expect(terminal.output.read(0)).toContain('mine> \x1b]133;B\x07'))
+  expect(terminal.output.read(0)).toContain(`\x1b]7;file://${home}\x07`)
 })

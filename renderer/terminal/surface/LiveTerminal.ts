@@ -11,6 +11,7 @@ import { openWrittenLink } from '../../browser/openWrittenLink.ts'
 import { isManagedLoopbackTerminalLegActive } from '../feed/terminalFeeds.ts'
 import { pairedTerminalOwner, watchRoutedTerminal } from '../feed/watchRoutedTerminal.ts'
 import { createFileLinkSource, type ProjectFileScope } from './createFileLinkSource.ts'
+import { followShellFolder } from './followShellFolder.ts'
 import { translateTyped } from './nextTypedKey.ts'
 import { createKeyFilter } from './terminalClipboard.ts'
 import { TerminalFitter } from './TerminalFitter.ts'
@@ -85,7 +86,12 @@ export class LiveTerminal {
     widget.options.linkHandler = { activate: (_event, url) => openUrl(url) }
     widget.loadAddon(this.search)
     widget.registerLinkProvider(
-      new TerminalLinkProvider(widget, openUrl, createFileLinkSource(terminalId, projectFileScope)),
+      new TerminalLinkProvider(
+        widget,
+        openUrl,
+        createFileLinkSource(terminalId, projectFileScope),
+        followShellFolder(widget),
+      ),
     )
     widget.attachCustomKeyEventHandler(createKeyFilter(widget))
     widget.onData((data) => {

@@ -21,15 +21,18 @@ export class TerminalLinkProvider implements ILinkProvider {
   readonly #widget: Pick<Terminal, 'buffer' | 'cols'>
   readonly #openUrl: (url: string) => void
   readonly #files: FileLinkSource | undefined
+  readonly #foldersAt: (row: number) => string[]
 
   constructor(
     widget: Pick<Terminal, 'buffer' | 'cols'>,
     openUrl: (url: string) => void,
     files?: FileLinkSource,
+    foldersAt: (row: number) => string[] = () => [],
   ) {
     this.#widget = widget
     this.#openUrl = openUrl
     this.#files = files
+    this.#foldersAt = foldersAt
   }
 
   provideLinks(y: number, answer: (links: ILink[] | undefined) => void): void {
@@ -48,7 +51,7 @@ export class TerminalLinkProvider implements ILinkProvider {
         .filter(([url]) => isPlainAddress(url))
         .map(({ 0: url, index }) => link(index, url, () => this.#openUrl(url))),
       ...references.map((reference) =>
-        link(reference.start, reference.text, () => this.#files?.activate(reference)),
+        link(reference.start, reference.text, () => this.#files?.activate(reference, this.#foldersAt(y - 1))),
       ),
     ].filter(({ range }) => range.start.y <= y && y <= range.end.y)
     answer(links.length > 0 ? links : undefined)

@@ -1,6 +1,9 @@
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { callHost } from '../../runtime/bridge.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { isAbsoluteEditorPath } from '../../state/files/editorPaths.ts'
 import { projectsById, threadsById } from '../../state/selectors/records.ts'
 import { resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
 import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
@@ -28,12 +31,37 @@ export function createFileLinkSource(terminalId: string, given?: ProjectFileScop
         ? findFileReferences(text, resolveWorktreeLocation(scope.project.location, scope.worktreePath))
         : []
     },
-    activate({ path, line }: FileReference): void {
+    /** `folders`: where the shell was when that was printed. */
+    activate(reference: FileReference, folders: readonly string[]): void {
       const scope = readScope()
-      if (scope)
-        openProjectFileInEditor(scope.project, scope.worktreePath, scope.branch, path, line).catch(
-          showFailure,
-        )
+      if (!scope) return
+      const { project, worktreePath, branch } = scope
+      const open = (path: string) =>
+        openProjectFileInEditor(project, worktreePath, branch, path, reference.line)
+      findMeantFile(reference, folders, resolveWorktreeLocation(project.location, worktreePath))
+        .then(open)
+        .catch(showFailure)
     },
+  }
+}
+
+/** Programs name files from the folder that they run in, which may be a part of the project. */
+async function findMeantFile(
+  { path, text }: FileReference,
+  folders: readonly string[],
+  projectLocation: ProjectLocation,
+): Promise<string> {
+  if (isAbsoluteEditorPath(text)) return path
+  try {
+    const paths = [...folders.map((folder) => `${folder}/${path}`), path]
+    const { found } = await callHost('findProjectPaths', { projectLocation, paths })
+    const file = found.find((each) => each?.type === 'file')
+    if (file) return file.path
+    // One that runs for each part of a project changes the folder by itself.
+    const { entries } = await callHost('searchProjectFiles', { projectLocation, query: path, limit: 5 })
+    const ending = entries.filter((entry) => entry.type === 'file' && entry.path.endsWith(`/${path}`))
+    return ending.length === 1 ? ending[0]!.path : path
+  } catch {
+    return path // Opening it says what is wrong.
   }
 }

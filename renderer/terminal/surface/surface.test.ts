@@ -3,6 +3,7 @@ import { expect, it, vi } from 'vitest'
 import { hostUnreachableError } from '../../runtime/client/errors.ts'
 import type { TerminalFeedCallbacks } from '../feed/TerminalWatchFeed.ts'
 import { findFileReferences } from './findFileReferences.ts'
+import { followShellFolder } from './followShellFolder.ts'
 import { registerTerminalInputQueue } from './TerminalInputQueue.ts'
 import { TerminalLinkProvider } from './TerminalLinkProvider.ts'
 import { TerminalSession } from './TerminalSession.ts'
@@ -155,4 +156,16 @@ it.each([
   ['/repo/src/a.py:7', ['src/a.py']],
 ])('finds the files in %j', (text, paths) => {
   expect(findFileReferences(text, { kind: 'posix', path: '/repo' }).map(({ path }) => path)).toEqual(paths)
+})
+
+it('knows where the shell was before and after the command that printed a row', async () => {
+  const widget = new Terminal({ cols: 20, rows: 5, allowProposedApi: true })
+  const foldersAt = followShellFolder(widget)
+  const prompt = (address: string) => `\x1b]7;${address}\x07$ `
+  const output = ['/repo', '', 'desk/repo/a%25b #1', ''].map((place) =>
+    place ? prompt(`file://${place}`) : 'a.ts:1',
+  )
+  await new Promise<void>((resolve) => widget.write(output.join('\r\n'), resolve))
+  expect(foldersAt(1)).toEqual(['/repo/a%b #1', '/repo'])
+  expect(foldersAt(3)).toEqual(['/repo/a%b #1'])
 })
