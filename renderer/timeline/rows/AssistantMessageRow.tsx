@@ -1,3 +1,4 @@
+import { useMemo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { Moment } from '../../frame/controls/Moment.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
@@ -14,6 +15,7 @@ import { isVideoSource } from '../../state/conversation/projection/videos.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
 import { CopyButton } from '../markdown/CopyButton.tsx'
+import { MessagePlaceContext } from '../markdown/chips/pathNamedBefore.ts'
 import { LocalFileLinkChip } from '../markdown/FilePathChip.tsx'
 import { ChatVideoCard } from '../media/cards/ChatVideoCard.tsx'
 import { messageImages } from '../media/collection/collectThreadMedia.ts'
@@ -25,8 +27,9 @@ import { elapsedText } from './liveStatus.tsx'
 type Props = { threadId: string; item: RuntimeItem; isTurnActive: boolean }
 
 export function AssistantMessageRow(props: Props) {
-  const { item } = props
+  const { threadId, item } = props
   const context = useItemMarkdownContext()
+  const place = useMemo(() => ({ threadId, itemId: item.id }), [threadId, item.id])
   const text = assistantItemText(item)
   const { payload } = item
   // By payload: each word of the stream makes a new item.
@@ -41,7 +44,11 @@ export function AssistantMessageRow(props: Props) {
   const isWaiting = item.state !== 'completed' && !text && images.length + attached.length === 0
   return (
     <div data-assistant-message="true" className="flex min-w-0 flex-col gap-3">
-      {text && !isReplyFormOnlyMessage(item, text) && <AssistantTextBody {...props} text={text} />}
+      {text && !isReplyFormOnlyMessage(item, text) && (
+        <MessagePlaceContext value={place}>
+          <AssistantTextBody {...props} text={text} />
+        </MessagePlaceContext>
+      )}
       {videos.map(({ path, name, mimeType }) => (
         <ChatVideoCard key={path} src={path} name={name} mimeType={mimeType} />
       ))}

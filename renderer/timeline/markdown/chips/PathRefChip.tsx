@@ -1,11 +1,15 @@
-import type { ReactNode } from 'react'
+import { use, useMemo, type ReactNode } from 'react'
+import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
+import type { FoundPath } from '../../../contracts/records/projects/projectFile.ts'
 import { useFoundPath } from '../../../files/foundPaths.ts'
+import { useAppStore } from '../../../state/app/store.ts'
 import { matchProjectPathRef, type ProjectPathRef } from '../../projectPathRef.ts'
 import { stripDriveLetterSlash } from '../../../frame/util/paths.ts'
 import { toProjectRelativePath } from '../../chatPaths.ts'
 import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { FilePathChip } from '../FilePathChip.tsx'
 import { FolderPathChip } from './FolderPathChip.tsx'
+import { MessagePlaceContext, pathNamedBefore } from './pathNamedBefore.ts'
 
 type Props = {
   reference: ProjectPathRef
@@ -24,7 +28,7 @@ export function PathRefChip({ reference, name, isBareName, children }: Props) {
   const path = projectLocation
     ? toProjectRelativePath(reference.path, projectLocation)
     : stripDriveLetterSlash(reference.path)
-  const found = useFoundPath(openProjectRelativePath && projectLocation, path)
+  const found = useMeantPath(openProjectRelativePath && projectLocation, path)
   // A name alone, such as "Next.js", waits for the answer.
   const isLikely =
     reference.kind === 'folder' ||
@@ -50,4 +54,17 @@ export function PathRefChip({ reference, name, isBareName, children }: Props) {
       onOpen={openProjectRelativePath}
     />
   )
+}
+
+/** Many folders have an `index.ts`. By its name alone the host finds one of them, and the conversation says which is meant. */
+function useMeantPath(location: ProjectLocation | undefined, path: string): FoundPath | null | undefined {
+  const found = useFoundPath(location, path)
+  const place = use(MessagePlaceContext)
+  const isGuess = place !== undefined && !/[/\\]/.test(path) && Boolean(found) && found?.path !== path
+  const named = useMemo(
+    () => (isGuess ? pathNamedBefore(useAppStore.getState(), place, path) : undefined),
+    [isGuess, place, path],
+  )
+  const meant = useFoundPath(location, named && location && toProjectRelativePath(named, location))
+  return meant ?? found
 }

@@ -1,0 +1,28 @@
+import { expect, it } from 'vitest'
+import { useAppStore } from '../../../state/app/store.ts'
+import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
+import { pathNamedBefore } from './pathNamedBefore.ts'
+
+const said = (text: string) => ({ type: 'assistant_message', payload: { content: [{ kind: 'text', text }] } })
+const items = [
+  said('Both `shop/src/index.ts` and `api/src/index.ts` need it.'),
+  { type: 'file_change', payload: { path: '/home/u/p/shop/src/page.ts' } },
+  said('Now `index.ts`, `page.ts` and `lib/util.ts` agree: see `util.ts`. `domain.ts` and `main.ts` stay.'),
+  said('Last comes `web/index.ts`.'),
+].map(
+  (item, index) => ({ streams: {}, state: 'completed', ...item, id: `i${index}` }) as unknown as RuntimeItem,
+)
+
+it.each([
+  ['index.ts', 'api/src/index.ts'],
+  ['page.ts', '/home/u/p/shop/src/page.ts'],
+  ['util.ts', 'lib/util.ts'],
+  ['main.ts', undefined],
+])('knows which %s a conversation means', (name, path) => {
+  const state = {
+    ...useAppStore.getState(),
+    runtimeItemIdsByThread: { t1: items.map(({ id }) => id) },
+    runtimeItemsByIdByThread: { t1: Object.fromEntries(items.map((item) => [item.id, item])) },
+  }
+  expect(pathNamedBefore(state, { threadId: 't1', itemId: 'i2' }, name)).toBe(path)
+})

@@ -1,0 +1,36 @@
+import { createContext } from 'react'
+import type { AppState } from '../../../state/app/types.ts'
+import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
+import { assistantItemText } from '../../../state/conversation/projection/assistantText.ts'
+import { editedPath } from '../../../state/conversation/projection/tools/editedPath.ts'
+import { PROJECT_PATH_REF_PATTERN } from '../../projectPathRef.ts'
+
+type MessagePlace = { threadId: string; itemId: string }
+
+/** The agent's message that a text stands in. */
+export const MessagePlaceContext = createContext<MessagePlace | undefined>(undefined)
+
+/**
+ * Agents name a file with its folders once, or only change it, and then call it by its name alone. Answers the whole path that
+ * was last spoken of, up to the end of that message.
+ */
+export function pathNamedBefore(
+  { runtimeItemIdsByThread, runtimeItemsByIdByThread }: AppState,
+  { threadId, itemId }: MessagePlace,
+  name: string,
+): string | undefined {
+  const ids = runtimeItemIdsByThread[threadId] ?? []
+  for (let index = ids.lastIndexOf(itemId); index >= 0; index -= 1) {
+    const item = runtimeItemsByIdByThread[threadId]?.[ids[index]!]
+    const path = item && pathsIn(item, name).findLast((each) => /[/\\]([^/\\]+)$/.exec(each)?.[1] === name)
+    if (path) return path
+  }
+  return undefined
+}
+
+function pathsIn(item: RuntimeItem, name: string): string[] {
+  if (item.type !== 'assistant_message') return [editedPath(item.payload) ?? '']
+  const text = assistantItemText(item)
+  if (!text.includes(`/${name}`)) return []
+  return Array.from(text.matchAll(new RegExp(PROJECT_PATH_REF_PATTERN, 'gu')), ([, path = '']) => path)
+}
