@@ -63,7 +63,7 @@ export function usePrContent({ projectId, prKey, prNumber, location, enabled }: 
   const { source, headSha, number: summaryNumber } = summary ?? {}
   const sourceKey = prSourceKey(source)
   const isNone = summary === null
-  const request = JSON.stringify([enabled, cacheKey, prKey, sourceKey, summaryNumber, isNone])
+  const request = JSON.stringify([enabled, cacheKey, sourceKey, summaryNumber, isNone])
   const load = JSON.stringify([request, headSha, browserOnline, reloads])
   const done = last?.load === load ? last : undefined
 
@@ -90,7 +90,7 @@ export function usePrContent({ projectId, prKey, prNumber, location, enabled }: 
       if (failure) toast.close(failure)
     }
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- the load stands for what it is made of
-  }, [load])
+  }, [load, prKey])
 
   // No host tells how its checks get on, and the forge allows the merge when they end.
   const isAwaited =
@@ -110,7 +110,7 @@ export function usePrContent({ projectId, prKey, prNumber, location, enabled }: 
       isWanted = false
       clearInterval(timer)
     }
-  }, [isAwaited, load])
+  }, [isAwaited, load, prKey])
 
   const loading = enabled && !isNone && !done
   // Also when the host went away in the middle of a reading: what is shown is then the one before.

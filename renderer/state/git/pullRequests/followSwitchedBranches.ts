@@ -1,5 +1,7 @@
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import { usePanelStore } from '../../panels/usePanelStore.ts'
+import { listedPrKey, targetPrKey } from '../prKeys.ts'
 import { useGitStatusStore } from '../useGitStatusStore.ts'
 import { type BranchTarget, shownBranches } from './branchTargets.ts'
 import { recordPrNumbers } from './readShownPullRequests.ts'
@@ -15,11 +17,25 @@ export function followSwitchedBranches(
 ): ReadonlyMap<string, string> {
   const shown = shownBranches(projectId)
   for (const [prKey, branch] of shown) {
-    if ((before.get(prKey) ?? branch) !== branch)
-      ignoreFailure(lookUp({ projectId, projectLocation, prKey, branch }))
+    const former = before.get(prKey) ?? branch
+    if (former === branch) continue
+    keepOpenReview(projectId, prKey, former)
+    ignoreFailure(lookUp({ projectId, projectLocation, prKey, branch }))
   }
   // A rebase takes a checkout off its branch for a while, and then comes back to it.
   return new Map([...before, ...shown])
+}
+
+/** Who reads the former branch's pull request goes on with it. Under the checkout's key, it would come back as the new one's. */
+function keepOpenReview(projectId: string, prKey: string, branch: string): void {
+  const { prReviewContext: context, setPrReviewContext } = usePanelStore.getState()
+  if (!context || prKey !== (context.prKey ?? targetPrKey(context.projectId, context.worktreePath))) return
+  const { prData, setPrData } = useGitStatusStore.getState()
+  const { prNumber, skipLocalSync } = context
+  const own = listedPrKey(projectId, branch, prNumber)
+  const summary = prData[prKey]
+  if (summary?.number === prNumber) setPrData(own, summary)
+  setPrReviewContext({ projectId, prNumber, prKey: own, ...(skipLocalSync && { skipLocalSync }) })
 }
 
 async function lookUp(target: BranchTarget): Promise<void> {

@@ -6,6 +6,7 @@ import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { testStatus } from '../../../git/testStatus.ts'
 import { useAppStore } from '../../app/store.ts'
 import { testProject, testThread } from '../../app/testStore.ts'
+import { usePanelStore } from '../../panels/usePanelStore.ts'
 import { listedPrKey } from '../prKeys.ts'
 import { useGitStatusStore } from '../useGitStatusStore.ts'
 import { forgetGitPollingState } from '../status/refreshProjectGitStatus.ts'
@@ -156,10 +157,14 @@ it("takes a branch's pull request away once its worktree is on another, and look
   const before = followSwitchedBranches(project, new Map())
   expect(held()?.number).toBe(6)
 
+  usePanelStore.getState().setPrReviewContext({ projectId: project.id, prNumber: 6, prKey: '/w' })
   forge(pr)
   on('fix')
   const after = followSwitchedBranches(project, before)
   expect(held()).toBeUndefined()
+  // Whoever reads the former one goes on with it.
+  const { prKey } = usePanelStore.getState().prReviewContext!
+  expect(git().prData[prKey!]?.number).toBe(6)
   await vi.waitFor(() => expect(held()?.number).toBe(7))
 
   on('')
