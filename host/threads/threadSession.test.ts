@@ -238,12 +238,17 @@ it('says that an agent works with the earlier permissions until its turn ends', 
   const warning = [expect.objectContaining({ payload: expect.objectContaining({ severity: 'warning' }) })]
   const told = ['thread', expect.arrayContaining(warning)]
   expect(record).not.toHaveBeenCalledWith(...told)
-  prompt.mockReturnValueOnce(new Promise(() => {}))
+  let endTurn: (reason: 'end_turn') => void
+  prompt.mockReturnValueOnce(new Promise((resolve) => (endTurn = resolve)))
   send('Work')
   await finishSetup()
   await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce())
   session.permit({ approvalPolicy: 'ask' })
   expect(record).toHaveBeenCalledWith(...told)
+  const takenBack = expect.arrayContaining([expect.objectContaining({ payload: { message: '' } })])
+  expect(record).not.toHaveBeenCalledWith('thread', takenBack)
+  endTurn!('end_turn')
+  await vi.waitFor(() => expect(record).toHaveBeenCalledWith('thread', takenBack))
 })
 
 it('shows the goal that a message sets while the agent has yet to say a word', async () => {

@@ -142,6 +142,8 @@ export class ThreadSession {
   /** How much of that was before this turn. */
   #waitedBefore = 0
   #isAtRest = true
+  /** Tell of permissions that don't hold yet. */
+  readonly #lateWarnings: RuntimeEvent[] = []
 
   constructor(options: Options) {
     this.#options = options
@@ -438,7 +440,8 @@ export class ThreadSession {
     this.#recordSpent(this.#workedMs())
     const state: TurnState = wasCancelled ? this.#cutOffAs : failure ? 'failed' : 'completed'
     const ofTurn = this.#mapper.endTurn(state, failure === undefined ? undefined : agentErrorMessage(failure))
-    feed.record(threadId, [...ofTurn, { type: 'turn.completed', threadId, state }])
+    const ended = { type: 'turn.completed' as const, threadId, state }
+    feed.record(threadId, [...ofTurn, ...this.#takeWarningsBack(), ended])
     const isFailed = failure !== undefined && !wasCancelled
     if (isFailed) this.#fail(failure)
     else {
@@ -531,8 +534,17 @@ export class ThreadSession {
     const { threadId, feed, definition } = this.#options
     for (const label of new Set([...(definition.permitsByTurn ? [definition.label] : []), ...helpers])) {
       const message = `${label} goes by the new permissions from your next message on. Stop it if it must not work with the earlier ones until then.`
-      feed.record(threadId, errorItem(threadId, { message, severity: 'warning' }))
+      const warning = errorItem(threadId, { message, severity: 'warning' })
+      feed.record(threadId, warning)
+      this.#lateWarnings.push(...warning)
     }
+  }
+
+  /** Nobody works with the earlier permissions any more. A notice without words is none. */
+  #takeWarningsBack(): RuntimeEvent[] {
+    return this.#lateWarnings
+      .splice(0)
+      .flatMap((event) => (event.type === 'item.completed' ? { ...event, payload: { message: '' } } : []))
   }
 
   async #askPermission(asked: RequestPermissionRequest): Promise<RequestPermissionResponse> {
